@@ -1,0 +1,147 @@
+/**
+ * The records that travel between client and server, typed once for both.
+ * Flags are 0 or 1 on the wire. Server timestamps are `YYYY-MM-DD HH:MM:SS` in UTC, without a zone.
+ */
+
+export type Flag = 0 | 1
+
+export type ContentFormat = 'tiptap-json' | 'markdown' | 'html'
+
+export interface User {
+  id: string
+  username: string
+  email: string | null
+  displayName: string | null
+  avatarUrl: string | null
+  role: 'admin' | 'user'
+  isDemo?: boolean
+  personalExportEnabled?: boolean
+  personalImportEnabled?: boolean
+  createdAt?: string
+}
+
+export interface Notebook {
+  id: string
+  userId?: string
+  name: string
+  icon: string
+  parentId: string | null
+  sortOrder: number
+  workspaceId: string | null
+  noteCount: number
+  isPasswordProtected?: Flag
+  createdAt?: string
+  updatedAt?: string
+}
+
+export interface Tag {
+  id: string
+  name: string
+  color: string
+  workspaceId?: string | null
+  noteCount?: number
+}
+
+/** What a note's own tag list holds. */
+export type NoteTag = Pick<Tag, 'id' | 'name' | 'color'>
+
+/** The user's right on a note owned by somebody else; absent on own notes. */
+export type NotePermission = 'read' | 'comment' | 'write' | 'manage'
+
+/** One note in full: the answer of reading, creating and updating it. */
+export interface Note {
+  id: string
+  userId: string
+  notebookId: string
+  /** null or absent: the user's personal space. */
+  workspaceId?: string | null
+  title: string
+  /** The stored body, encoded as `contentFormat` says. */
+  content: string
+  contentText: string
+  /** Absent means rich text. */
+  contentFormat?: ContentFormat
+  /** Raised by every save of title, text or format; never by flags or moves. */
+  version: number
+  createdAt: string
+  updatedAt: string
+  isPinned: Flag
+  isFavorite: Flag
+  isLocked: Flag
+  isArchived: Flag
+  isTrashed: Flag
+  trashedAt?: string | null
+  sortOrder?: number
+  tags?: NoteTag[]
+  permission?: NotePermission
+}
+
+export type MatchedField = 'title' | 'content' | 'title+content'
+
+/** One row of a note list: a note without its body. */
+export interface NoteListItem extends Omit<Note, 'content'> {
+  creatorName?: string
+  /** Search hits only: HTML whose matches are wrapped in `mark`. */
+  titleHtml?: string
+  snippetHtml?: string
+  matchedField?: MatchedField
+}
+
+export interface SearchHit {
+  id: string
+  userId?: string
+  workspaceId?: string | null
+  notebookId: string
+  notebookName?: string
+  title: string
+  /** HTML: the title with matches wrapped in `mark`. */
+  titleHtml?: string
+  /** Plain text. */
+  snippet?: string
+  /** HTML: the excerpt with matches wrapped in `mark`. */
+  snippetHtml?: string
+  matchCount?: number
+  matchedField?: MatchedField
+  contentFormat?: ContentFormat
+  isPinned: Flag
+  isFavorite: Flag
+  updatedAt: string
+}
+
+export interface Attachment {
+  id: string
+  noteId?: string | null
+  /** The bare address, `/api/attachments/<id>`: what notes store. */
+  url: string
+  filename: string
+  size: number
+  mimeType: string
+  category: 'image' | 'file'
+  /** Bare address to signed address, ready to load. */
+  accessUrls?: Record<string, string>
+}
+
+export interface SiteSettings {
+  site_title: string
+  site_favicon: string
+  site_icp_beian: string
+  site_public_web_origin: string
+  site_public_web_origin_source: 'settings' | 'environment' | 'current'
+  editor_font_family: string
+  web_ui_enabled: 'true' | 'false'
+  feature_personal_export_enabled: 'true' | 'false'
+  feature_personal_import_enabled: 'true' | 'false'
+}
+
+/** May the signed-in user change this note's text? */
+export function isWritableNote(note: Pick<Note, 'permission'>): boolean {
+  return note.permission === undefined || note.permission === 'write' || note.permission === 'manage'
+}
+
+export function mayCommentOnNote(note: Pick<Note, 'permission'>): boolean {
+  return note.permission !== 'read'
+}
+
+export function mayManageNote(note: Pick<Note, 'permission'>): boolean {
+  return note.permission === undefined || note.permission === 'manage'
+}
