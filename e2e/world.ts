@@ -1,0 +1,127 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import { findChromium } from '../scripts/chromium.mjs'
+
+export const admin = { username: 'admin', password: 'journey-password' }
+
+/** A server with an empty data folder, and a browser. Every journey file has its own. */
+export interface World {
+  url: string
+  browser: Browser
+  /** A new window with storage of its own, signed in as the administrator unless told otherwise. */
+  open(options?: BrowserContextOptions & { signedIn?: boolean; path?: string }): Promise<Page>
+  /** Another window of the same browser profile. */
+  openBeside(page: Page, path?: string): Promise<Page>
+  startServer(): Promise<void>
+  /** Without warning, as a power cut would. */
+  stopServer(): Promise<void>
+  /** A request as the administrator, past the client. */
+  request<T>(path: string, init?: { method?: string; body?: unknown }): Promise<T>
+  close(): Promise<void>
+}
+
+export async function createWorld(): Promise<World> {
+  const port = await freePort()
+  const url = `http://127.0.0.1:${port}`
+  const data = await mkdtemp(join(tmpdir(), 'sorna-journey-'))
+  let server: ChildProcess | undefined
+  let token = ''
+
+  async function startServer() {
+    server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
+      env: {
+        ...process.env,
+        SORNA_PORT: String(port),
+        SORNA_HOST: '127.0.0.1',
+        SORNA_DATA: data,
+        SORNA_ADMIN_PASSWORD: admin.password,
+      },
+      stdio: ['ignore', 'ignore', 'inherit'],
+    })
+    for (let tries = 0; tries < 200; tries += 1) {
+      const healthy = await fetch(`${url}/api/health`).then(
+        (answer) => answer.ok,
+        () => false, // not listening yet
+      )
+      if (healthy) return
+      await new Promise((resolve) => setTimeout(resolve, 50))
+    }
+    throw new Error('The server did not start.')
+  }
+
+  async function stopServer() {
+    const running = server
+    server = undefined
+    if (!running || running.exitCode !== null) return
+    const ended = new Promise((resolve) => running.once('exit', resolve))
+    running.kill('SIGKILL')
+    await ended
+  }
+
+  async function request<T>(path: string, init: { method?: string; body?: unknown } = {}): Promise<T> {
+    if (!token && path !== '/auth/login') {
+      token = (await request<{ token: string }>('/auth/login', { method: 'POST', body: admin })).token
+    }
+    const answer = await fetch(`${url}/api${path}`, {
+      method: init.method ?? 'GET',
+      headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
+      body: init.body === undefined ? undefined : JSON.stringify(init.body),
+    })
+    if (!answer.ok) throw new Error(`${init.method ?? 'GET'} ${path}: ${answer.status} ${await answer.text()}`)
+    return (await answer.json()) as T
+  }
+
+  await startServer()
+  const browser = await chromium.launch({
+    executablePath: findChromium(),
+    args: ['--disable-gpu', '--disable-quic', '--no-first-run', '--disable-background-networking', '--disable-sync'],
+  })
+
+  return {
+    url,
+    browser,
+    startServer,
+    stopServer,
+    request,
+    async open({ signedIn = true, path = '/', ...options } = {}) {
+      const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: 'en-US', ...options })
+      const page = await context.newPage()
+      await page.goto(url + path)
+      if (signedIn) await signIn(page)
+      return page
+    },
+    async openBeside(page, path = '/') {
+      const beside = await page.context().newPage()
+      await beside.goto(url + path)
+      return beside
+    },
+    async close() {
+      await browser.close()
+      await stopServer()
+      await rm(data, { recursive: true, force: true })
+    },
+  }
+}
+
+export async function signIn(page: Page, account = admin) {
+  await page.locator('input[autocomplete="username"]').fill(account.username)
+  await page.locator('input[autocomplete="current-password"]').fill(account.password)
+  await page.keyboard.press('Enter')
+  await page.locator('.nav-rail, [data-mobile-header]').first().waitFor()
+}
+
+function freePort(): Promise<number> {
+  return new Promise((resolve, reject) => {
+    const probe = createServer()
+    probe.on('error', reject)
+    probe.listen(0, '127.0.0.1', () => {
+      const address = probe.address()
+      const port = typeof address === 'object' && address ? address.port : 0
+      probe.close(() => resolve(port))
+    })
+  })
+}

@@ -1,0 +1,98 @@
+#!/usr/bin/env node
+// `npm start` and `npm run dev`: install what is missing, build what is old, start the server.
+// Plain Node without packages, since the first start has none.
+import { spawn, spawnSync } from 'node:child_process'
+import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = join(dirname(fileURLToPath(import.meta.url)), '..')
+const dev = process.argv.includes('--dev')
+
+checkNode()
+installPackages()
+if (dev) startDevelopment()
+else {
+  buildClient()
+  startServer()
+}
+
+function checkNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major > 20 || (major === 20 && minor >= 19)) return
+  stop(`sorna-note needs Node.js 20.19 or later; this is ${process.versions.node}.`)
+}
+
+function installPackages() {
+  const installed = join(root, 'node_modules/.package-lock.json')
+  if (modified(installed) >= modified(join(root, 'package-lock.json'))) return
+  console.log('Installing packages (only the first time, and after an update) …')
+  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: ['ignore', 'ignore', 'inherit'],
+    shell: process.platform === 'win32',
+  })
+  if (result.status !== 0) stop('The packages could not be installed. Is the network there? The lines above say more.')
+  if (existsSync(installed)) utimesSync(installed, new Date(), new Date())
+}
+
+function buildClient() {
+  const built = modified(join(root, 'dist/index.html'))
+  const sources = ['src', 'public', 'index.html', 'vite.config.ts', 'package-lock.json']
+  if (built > 0 && sources.every((source) => newestIn(join(root, source)) <= built)) return
+  console.log('Building the application …')
+  const result = spawnSync(
+    process.execPath,
+    [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn'],
+    {
+      cwd: root,
+      stdio: 'inherit',
+    },
+  )
+  if (result.status !== 0) stop('The application could not be built; the lines above say why.')
+}
+
+function startServer() {
+  passOn(spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], { cwd: root, stdio: 'inherit' }))
+}
+
+function startDevelopment() {
+  const server = spawn(process.execPath, ['--import', 'tsx', '--watch', '--watch-preserve-output', 'server/main.ts'], {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, SORNA_DEV: '1' },
+  })
+  const client = spawn(process.execPath, [join(root, 'node_modules/vite/bin/vite.js')], { cwd: root, stdio: 'inherit' })
+  client.on('exit', () => server.kill())
+  passOn(server, client)
+}
+
+/** Signals go to the children; this process ends with the first one. */
+function passOn(first, ...others) {
+  const children = [first, ...others]
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    process.on(signal, () => {
+      for (const child of children) child.kill(signal)
+    })
+  }
+  first.on('exit', (code, signal) => {
+    for (const child of others) child.kill()
+    process.exitCode = code ?? (signal ? 0 : 1)
+  })
+}
+
+function newestIn(path) {
+  if (!existsSync(path)) return 0
+  const own = modified(path)
+  if (!statSync(path).isDirectory()) return own
+  return readdirSync(path).reduce((newest, name) => Math.max(newest, newestIn(join(path, name))), own)
+}
+
+function modified(path) {
+  return existsSync(path) ? statSync(path).mtimeMs : 0
+}
+
+function stop(sentence) {
+  console.error(sentence)
+  process.exit(1)
+}

@@ -1,0 +1,100 @@
+#!/usr/bin/env node
+// `npm test`: types, lint, unit tests and build side by side, then the journeys in a real browser.
+// The last line counts what the runners themselves reported.
+import { spawn, spawnSync } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { findChromium } from './chromium.mjs'
+
+const root = join(fileURLToPath(import.meta.url), '../..')
+const reports = mkdtempSync(join(tmpdir(), 'sorna-test-'))
+const total = { passed: 0, failed: 0 }
+
+process.exitCode = 1
+try {
+  installPackages()
+  const browser = prepareChromium()
+  await Promise.all([
+    check('types', 'typescript/bin/tsc', ['--noEmit']),
+    check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
+    check('build', 'vite/bin/vite.js', ['build', '--logLevel', 'warn']),
+    tests('unit tests', []),
+    browser,
+  ])
+  const chromium = findChromium()
+  if (chromium) await tests('journeys', ['--config', 'vitest.journeys.config.ts'], { SORNA_CHROMIUM: chromium })
+  else fail('The journeys need Chromium: install it, or name its program in SORNA_CHROMIUM.')
+  if (total.failed === 0) process.exitCode = 0
+} finally {
+  rmSync(reports, { recursive: true, force: true })
+  console.log(`${total.passed} passed, ${total.failed} failed`)
+}
+
+function installPackages() {
+  const installed = join(root, 'node_modules/.package-lock.json')
+  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs) return
+  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: 'inherit',
+  })
+  if (result.status !== 0) throw new Error('The packages could not be installed.')
+}
+
+/** On Debian as root the browser can simply be installed; elsewhere that is the developer's business. */
+async function prepareChromium() {
+  if (findChromium() || process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return
+  const quiet = { env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }, stdio: 'ignore' }
+  await finished(spawn('apt-get', ['update'], quiet))
+  await finished(spawn('apt-get', ['install', '-y', '--no-install-recommends', 'chromium'], quiet))
+}
+
+async function check(name, program, args) {
+  const { code, output } = await run(program, args)
+  if (code === 0) console.log(`✓ ${name}`)
+  else fail(`✗ ${name}\n${output}`)
+}
+
+async function tests(name, args, env = {}) {
+  const report = join(reports, `${name}.json`)
+  const { code, output } = await run(
+    'vitest/vitest.mjs',
+    ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...args],
+    env,
+  )
+  const result = existsSync(report) ? JSON.parse(readFileSync(report, 'utf8')) : undefined
+  total.passed += result?.numPassedTests ?? 0
+  total.failed += result?.numFailedTests ?? 0
+  if (code === 0 && result) console.log(`✓ ${name}: ${result.numPassedTests}`)
+  else if (result?.numFailedTests) console.log(`✗ ${name}\n${output}`)
+  else fail(`✗ ${name}\n${output}`)
+}
+
+function run(program, args, env = {}) {
+  const child = spawn(process.execPath, [join(root, 'node_modules', program), ...args], {
+    cwd: root,
+    env: { ...process.env, ...env },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.setEncoding('utf8')
+    stream.on('data', (text) => {
+      output += text
+    })
+  }
+  return finished(child).then((code) => ({ code, output }))
+}
+
+function finished(child) {
+  return new Promise((resolve) => {
+    child.on('error', () => resolve(1))
+    child.on('close', (code) => resolve(code ?? 1))
+  })
+}
+
+function fail(text) {
+  total.failed += 1
+  console.log(text)
+}
