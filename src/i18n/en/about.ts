@@ -1,0 +1,21 @@
+export const about = {
+  title: 'About',
+  appName: 'Sorna Note',
+  slogan: 'Lightweight Self-Hosted Knowledge Platform',
+  version: 'Version',
+  description:
+    'An open-source, self-hosted note-taking app focused on privacy and productivity. Supports Markdown / rich-text editing, AI assistant, web clipping, mind maps, real-time sync, and team collaboration.',
+  features: 'Key Features',
+  featureEditor: 'Markdown & rich-text dual-mode editor',
+  featureAI: 'AI writing assistant & knowledge Q&A',
+  featureClipper: 'Browser clipper extension for one-click saving',
+  featureMindMap: 'Mind map visualization',
+  featureSync: 'Real-time multi-device sync',
+  featureSelfHost: 'One-click Docker deploy, full data ownership',
+  openSource: 'Open Source',
+  license: 'MIT License',
+  madeWith: 'Made with ❤️',
+  changelog: "What's New",
+  changelogDesc: "See this release's new features and past fixes",
+  viewChangelog: 'View updates',
+}

@@ -1,0 +1,25 @@
+export const calendar = {
+  week: {
+    mon: 'Mon',
+    tue: 'Tue',
+    wed: 'Wed',
+    thu: 'Thu',
+    fri: 'Fri',
+    sat: 'Sat',
+    sun: 'Sun',
+  },
+  months: {
+    '0': 'Jan',
+    '1': 'Feb',
+    '2': 'Mar',
+    '3': 'Apr',
+    '4': 'May',
+    '5': 'Jun',
+    '6': 'Jul',
+    '7': 'Aug',
+    '8': 'Sep',
+    '9': 'Oct',
+    '10': 'Nov',
+    '11': 'Dec',
+  },
+}

@@ -1,0 +1,288 @@
+export const dataManager = {
+  tabs: {
+    export: 'Export',
+    import: 'Import',
+    database: 'Database',
+    backup: 'Backup',
+    danger: 'Danger Zone',
+  },
+  scope: {
+    personal: 'Personal',
+    workspace: 'Workspace',
+    system: 'System',
+    personalHint: 'Operations only affect your personal-space data (notes, notebooks).',
+    workspaceHint: 'Operations only affect the current workspace "{{name}}".',
+    workspaceNeedSwitch: 'Switch to a collaborative workspace from the sidebar first, then use this tab.',
+    systemHint:
+      'Database, Backup and Danger Zone are full-database operations (covering all users, all workspaces and personal spaces) — not scoped to any single workspace.',
+    adminOnly: 'Data Management is restricted to system administrators.',
+    personalExportDisabled:
+      'The administrator has disabled "Personal-space export". The export button is currently unavailable.',
+    personalImportDisabled:
+      'The administrator has disabled "Personal-space import". Import entries are currently unavailable.',
+    currentWorkspaceLabel: 'Current workspace: ',
+    currentScopeLabel: 'Current scope: ',
+  },
+  exportDescription:
+    'Export all notes as Markdown files organized by notebooks into a ZIP archive. Includes YAML frontmatter metadata, compatible with Obsidian, Typora, etc.',
+  exportInlineImages: 'Embed images as base64',
+  exportInlineImagesHint:
+    'Off by default: images are written to an assets/ folder so the .md files stay small and preview correctly in Typora/Obsidian. When on, images are inlined as base64 — the export is larger, but re-importing the archive back into this app is much more reliable. Recommended for backup / migration.',
+  importDescription:
+    'Import Markdown (.md), plain text (.txt), HTML (.html), PDF (.pdf) files or ZIP archives. Compatible with Siyuan Markdown exports, Xiaomi Notes, OPPO/OnePlus Memo, vivo Notes export formats.',
+  siyuanImportDesc: 'Import Siyuan Markdown zip or native .sy workspace/data packages',
+  siyuanImportExperimental: 'Native .sy import is experimental. Complex blocks will be safely downgraded.',
+  genericImportDesc: 'Import Markdown, HTML, PDF, ZIP and other supported files',
+  importMethodSiyuan: 'Siyuan Notes',
+  importMethodSiyuanDesc: 'Markdown zip / native .sy package',
+  importMethodGeneric: 'Generic files',
+  importMethodGenericDesc: 'Markdown / HTML / PDF / ZIP',
+  importMethodSorna: 'Sorna package',
+  importMethodSornaDesc: 'Migrate notebooks, notes, tags and attachments',
+  importMethodUrl: 'URL article',
+  importMethodUrlDesc: 'WeChat article links',
+  importMethodMobileMemo: 'Mobile memos',
+  importMethodMobileMemoDesc: 'Xiaomi Cloud / OPPO / iPhone',
+  importMethodYoudao: 'Youdao Note',
+  importMethodYoudaoDesc: 'Youdao bulk export folder',
+  siyuanImportPanelDesc: 'Import Siyuan Markdown zip and native .sy workspace/data packages.',
+  siyuanImportPanelHint: 'Native .sy import is experimental. Complex blocks will be safely downgraded.',
+  siyuanImportFormatRichText: 'Rich text (RT)',
+  siyuanImportFormatMarkdown: 'Markdown (MD)',
+  supportedFiles:
+    'Supports .md, .txt, .html, .pdf, .zip files (Siyuan Markdown zip and mobile memo exports supported; PDF: text layer only)',
+  siyuanImportSupportedHint: 'Siyuan import supported: Markdown zip / .sy workspace data package (experimental)',
+  siyuanDetected:
+    'Detected a Siyuan Markdown export. Directory hierarchy will be preserved and assets image paths will be matched more reliably.',
+  siyuanSyNotSupported:
+    'Detected a Siyuan .sy native data package. It will be handled by the experimental import flow.',
+  siyuanServerImportReady:
+    'Selected a large Siyuan package ({{size}} MB). It will be imported by the server-side streaming flow.',
+  siyuanServerImportHint:
+    'Assets will be stored as attachments and note bodies will keep attachment references, which is suitable for packages over 1 GB.',
+  siyuanUnsupportedNodesReport: 'Complex blocks downgraded: {{nodes}}',
+  siyuanUnsupportedNode: {
+    NodeAttributeView: 'Database/Attribute View',
+    NodeBlockQueryEmbed: 'Block Query Embed',
+    NodeWidget: 'Widget Block',
+    NodeIFrame: 'IFrame Embed',
+    NodeVideo: 'Video Block (downgraded preview syntax)',
+    NodeAudio: 'Audio Block (downgraded attachment link)',
+    'inline-memo': 'Inline Memo',
+    NodeInlineMemo: 'Inline Memo',
+    NodeFileAnnotationRef: 'File Annotation Reference',
+    unknown: 'Unknown Block',
+  },
+  importSourceSiyuanSy: 'Siyuan .sy',
+  siyuanReportMarkdownFiles: 'Detected {{count}} Markdown documents.',
+  siyuanReportCleanedBlockAttrs: 'Cleaned {{count}} Siyuan block attributes.',
+  siyuanReportConvertedLinks:
+    'Downgraded {{wiki}} wiki links and {{block}} block references; internal-link mapping will be supported later.',
+  siyuanReportDetectedTags: 'Detected tags: {{tags}}. Tags are preserved in the note body for now.',
+  siyuanReportDetectedTagsMore:
+    'Detected tags: {{tags}} and {{more}} more. Tags are preserved in the note body for now.',
+  siyuanReportUnresolvedAssets: '{{count}} image resources could not be matched and may not display after import.',
+  siyuanReportUnsupportedFiles:
+    '{{count}} attachment links were preserved as normal links; attachment import will be supported later.',
+  siyuanSyDetected: 'Detected a Siyuan .sy native data package. This is an experimental import.',
+  siyuanSyExperimentalHint:
+    'Complex blocks may not be restored perfectly, but they will not stop the whole package from importing.',
+  siyuanSyReportDocuments: 'Detected {{total}} .sy documents; {{imported}} will be imported.',
+  siyuanSyReportAssets: 'Detected {{count}} asset files.',
+  siyuanSyReportUnsupportedNodes: 'Safely downgraded complex blocks: {{nodes}}.',
+  siyuanSyReportUnresolvedAssets: '{{count}} image resources could not be matched and may not display after import.',
+  siyuanSyReadFailed: 'Could not parse any importable documents from the Siyuan .sy data package.',
+  pdfTooLarge: 'PDF "{{file}}" exceeds the {{limit}} MB limit. Please split it before importing.',
+  pdfNoTextLayer:
+    'No extractable text found in PDF "{{file}}" (likely a scanned/image PDF). Please run an OCR tool to convert it to a text-layer PDF before importing.',
+  importReadFailed: 'Failed to read file: {{error}}',
+  selectedCount: 'Selected {{selected}} / {{total}} files',
+  autoCreateNotebook: 'Auto-create "Imported Notes"',
+  perFileNotebookHint: 'Create a notebook named after each file and place the file inside it.',
+  duplicateMerge: 'Merge files with the same name into one notebook',
+  duplicateUnique: 'Auto-number duplicates (e.g. Notes, Notes (2))',
+  importButton: 'Import {{count}} notes',
+  importDoneTitle: 'Successfully imported {{count}} notes',
+  importDoneSwitchHint: 'The sidebar is not currently on this workspace — switch to see the imported notes.',
+  dangerDescription:
+    'This will permanently delete all notes, tasks, tags, and notebooks, and reset the admin account. Export a backup first. This action cannot be undone!',
+  resetConfirmTitle: 'Are you sure you want to erase all data?',
+  resetConfirmDesc: 'This will permanently erase all contents in the database, including:',
+  resetItem1: 'All notes and notebooks',
+  resetItem2: 'All tasks and tags',
+  resetItem3: 'Admin password will be reset to tulip586',
+  resetInputHint: 'Type RESET below to confirm.',
+  resetInputPlaceholder: 'Type RESET',
+  confirmDestroy: 'Confirm Destroy Data',
+  incorrectVerification: 'Please enter the correct verification word',
+  resetFailed: 'Reset failed',
+  sudoPasswordHint: 'Factory reset requires password re-verification to prevent token abuse.',
+  importSuccessCount: 'Successfully imported {{count}} notes',
+  importFailed: 'Import failed: {{error}}',
+  dataFile: {
+    title: 'Database File (.data)',
+    description:
+      'Full-database export/import at the SQLite file level. Best for machine migration or offline archival.',
+    exportButton: 'Download .data file',
+    exportSuccess: 'Exported: {{filename}} ({{size}})',
+    exportFailed: 'Export failed: {{error}}',
+    importDescription:
+      'Upload a .data file to replace the current database. Existing data will be overwritten after an automatic safety backup. Backend must restart after success.',
+    importButton: 'Choose .data file',
+    importSelected: 'Selected: {{name}} ({{size}})',
+    importSuccess: 'Import succeeded. Safety backup {{backup}} created. Please restart the backend now.',
+    importFailed: 'Import failed: {{error}}',
+    importNotSqlite: 'The selected file is not a valid SQLite database (.data)',
+    importTooLarge: 'File too large (>500MB)',
+    importConfirmTitle: 'Overwrite the current database?',
+    importConfirmDesc:
+      "This replaces the entire database — every user's data will be overwritten. A safety backup of the current database will be created first.",
+    adminOnly: 'Admins only',
+    maintenanceDescription:
+      'Clean up orphan attachments (physical files) and compact the database to reclaim disk space. Recommended after emptying the trash.',
+    cleanupOrphansSuccess:
+      'Done: DB orphans {{dbRows}} (files {{dbFiles}}), content orphans {{contentRows}} (files {{contentFiles}}), disk orphans {{diskFiles}}; freed {{totalSize}}',
+    cleanupOrphansFailed: 'Cleanup failed: {{error}}',
+    vacuumSuccess: 'Compacted: {{before}} → {{after}}, freed {{freed}}',
+    vacuumFailed: 'Compact failed: {{error}}',
+    healthOk: 'Attachment health: OK ({{attachments}} records / {{files}} files / {{total}})',
+    healthIssues:
+      'Attachment health issues found: {{missing}} missing physical files, {{dangling}} dangling content references',
+    healthFailed: 'Health check failed: {{error}}',
+    healthMissingFilesTitle: 'DB records exist, but physical files are missing',
+    healthDanglingRefsTitle: 'Content references non-existing attachment IDs',
+    healthReferencedBy: 'Referenced {{count}} times',
+    healthMore: '{{count}} more not shown',
+    healthHint:
+      'The health check itself is read-only. Phase D repair actions require admin re-authentication: missing files can be repaired by uploading a replacement file; dangling references can be removed in batch to stop 404 requests. Shared files are normal after deduplication and are shown for reference-count diagnostics.',
+    repairSudoDesc:
+      'Attachment repair writes files or modifies note content. Enter the current admin password to continue.',
+    repairUploadConfirmTitle: 'Upload replacement file?',
+    repairUploadConfirmDesc:
+      'Use {{file}} ({{size}}) to repair the missing physical file for attachment {{id}}: {{filename}}. If multiple records share the same physical file, they will be restored together.',
+    repairUploadSuccess: 'Attachment file restored: {{rows}} records affected, wrote {{size}}',
+    repairUploadFailed: 'Attachment repair failed: {{error}}',
+    repairDanglingConfirmTitle: 'Remove dangling attachment references from content?',
+    repairDanglingConfirmDesc:
+      'This will remove {{refs}} URLs pointing to non-existing attachments from {{notes}} notes. Normal attachments will not be deleted.',
+    repairDanglingSuccess: 'Dangling references removed: {{refs}} refs across {{notes}} notes',
+    repairDanglingFailed: 'Failed to remove dangling references: {{error}}',
+    scanOrphansResult:
+      'Reclaimable {{reclaimable}} (DB orphans {{dbCount}} · content orphans {{contentCount}}); attachments dir total {{total}}',
+    scanOrphansEmpty: 'No orphan attachments found; attachments dir total {{total}}',
+    scanOrphansFailed: 'Scan failed: {{error}}',
+  },
+  backup: {
+    description:
+      'Snapshot (zip) of database + attachments + fonts + plugins. Point BACKUP_DIR to a separate physical volume; otherwise one disk failure loses both data and backups.',
+    createDb: 'Backup now (DB only)',
+    createSuccess: 'Backup created: {{filename}} ({{size}})',
+    createFailed: 'Backup failed: {{error}}',
+    importBackup: 'Import backup file (.bak / .zip)',
+    importHint:
+      'Add a .bak / .zip backup received via email, USB stick, or from another instance to the list. Your live data is NOT touched — click "Restore" on the list entry later to actually apply it.',
+    importSuccess: 'Imported: {{filename}} ({{size}}), added to the list',
+    importFailed: 'Import failed: {{error}}',
+    autoOn: 'Auto backup running (every {{hours}}h)',
+    autoOff: 'Auto backup not running',
+    hoursAgo: '{{hours}}h ago',
+    minutesAgo: '{{minutes}}m ago',
+    lastFailure: 'Last failure',
+    consecutiveFailures: '{{n}} consecutive failures',
+    degradedTitle: 'Backup pipeline degraded',
+    degradedDesc:
+      'Backups have failed repeatedly or no success for a long time. Check BACKUP_DIR permissions and disk space.',
+    sameVolumeTitle: 'Backups on the same volume as data',
+    sameVolumeDesc:
+      'Cannot survive a volume-level failure. Configure BACKUP_DIR in docker-compose to point to a separate volume or remote path.',
+    notWritableTitle: 'Backup directory not writable',
+    notWritableDesc: 'BackupManager cannot write to {{dir}}; auto backups will keep failing.',
+    deleteConfirm: 'Delete this backup? This cannot be undone.',
+    sudoPrompt: 'Enter your current password to confirm this backup/restore action (only required once per 5 minutes)',
+    sudoTitle: 'Authentication required',
+    dirSameVolumeHint:
+      'The current backup directory is on the same physical volume as the data directory, so it cannot protect against volume-level failures. Switch to a separate volume or remote location.',
+    dirInputLabel: 'New backup directory (absolute path inside the container, e.g. /mnt/backup-volume)',
+    dirInputPlaceholder: '/mnt/backup-volume',
+    dirCheckFailed: 'Path not usable',
+    dirSwitchConfirm: 'Write all future backups to {{path}}?\n(Existing backup files will NOT be auto-migrated.)',
+    dirSwitchSuccess: 'Switched to {{path}}. Note: existing backup files were NOT auto-migrated.',
+    dirMigrateHint:
+      'Switching does not auto-migrate old backup files. Use docker exec cp manually if you want to keep them.',
+    intervalUnit: 'hours',
+    intervalHint:
+      'Recommend ≥ 6 hours; too short steals IO from users, too long widens the recovery window. Click Save to apply; persists across restarts.',
+    scheduleModeInterval: 'Interval',
+    scheduleModeDaily: 'Daily at',
+    dailyAtTzNote: '(server local time)',
+    dailyAtHint:
+      "Backup runs once daily at this time; pick an off-peak slot. Restarts won't trigger immediately — it waits for the next slot.",
+    keepCountHint:
+      'Only db-only auto backups are pruned; full backups are kept. Manual backups also trigger pruning. Range 1–100.',
+    autoEmailPlaceholder: 'name@example.com',
+    autoEmailHint:
+      'Requires SMTP configured below. If attachment exceeds 25MB, sends a text-only notice. Silently skipped when SMTP is disabled.',
+    saveAutoFailed: 'Save failed: {{error}}',
+    restoreTooltip: 'Restore from this backup (dangerous)',
+    restoreDangerDesc:
+      'Restore replaces the entire database (notes/tasks/diary/attachments of ALL users). The backend takes a pre-restore safety backup before overwriting, so a manual rollback is still possible.',
+    fileBundle: 'Attachments {{attachments}} · Fonts {{fonts}} · Plugins {{plugins}}',
+    confirmFilenamePrompt: 'To prevent accidents, type the full backup filename:',
+    restoreDoneDesc: 'Database replaced. Restart the backend process to make sure all connections reopen the new file.',
+    restoreFailed: 'Restore failed',
+    sendEmailInvalid: 'Invalid email address',
+    sendEmailNoteOptional: 'optional, up to 500 chars',
+    sendEmailNotePlaceholder: 'e.g. Monthly DR archive — keep ≥ 90 days',
+    sendEmailTooLarge: 'Backup exceeds the 25MB email attachment limit. Please use "Download" and send it manually.',
+    sendEmailSuccess: 'Sent to {{to}}: {{resp}}',
+    sendEmailGeneratedSuccess: 'Created new backup {{filename}} and sent to {{to}}: {{resp}}',
+    sendEmailFailed: 'Send failed: {{error}}',
+    sendEmailFormatCurrent: 'Send the current backup ({{type}} · {{size}})',
+    sendEmailFormatCurrentHint: 'Fastest — no new file is created; attachment size equals the current backup size.',
+    sendEmailFormatFull: 'Create & send a new .zip full backup',
+    sendEmailFormatFullHint:
+      'Packs database + attachments + fonts + plugins + JWT secret into .zip, sends it, and keeps it as a new backup entry. Largest size, fullest restore.',
+    sendEmailFormatDbOnly: 'Create & send a new .bak database snapshot',
+    sendEmailFormatDbOnlyHint:
+      'SQLite snapshot only (.bak) — no attachments/fonts/plugins. Smallest size, best suited for email.',
+  },
+  smtp: {
+    description:
+      'Configure an SMTP gateway to send backup files directly to any mailbox as an attachment — a fast, multi-device offline disaster-recovery path. The password is stored AES-GCM encrypted and never returned in plaintext.',
+    secure: 'Use TLS (check for port 465; uncheck and rely on STARTTLS for 587)',
+    passwordSet: '(set)',
+    passwordHint: 'Leave empty to keep the existing password unchanged.',
+    saveFailed: 'Save failed: {{error}}',
+    testSuccess: 'Test email sent to {{to}}: {{resp}}',
+    testFailed: 'Test failed: {{error}}',
+    guide: {
+      title: 'SMTP setup guide for common providers',
+      subtitle: 'QQ / 163 / Gmail / Outlook quick reference',
+      intro:
+        'Mainstream mailboxes no longer accept the regular login password for SMTP. You must first enable "client auth code / app-specific password" on the provider\'s site. The table below is a copy-ready reference; full click-by-click steps are in the linked docs.',
+      tlsOn: '✅ Check (SSL)',
+      tlsOff: '❌ Uncheck (STARTTLS)',
+      tlsDepends: 'Check for 465 / Uncheck for 587',
+      passAuthCodeQQ: '16-char auth code generated via SMS in QQ Mail settings',
+      passAuthCode163: 'Auth code generated after enabling IMAP/SMTP in mailbox settings',
+      passClientPass: 'Client-specific password generated in the enterprise mail console',
+      passAppPassword: 'App Password generated after enabling 2-step verification',
+      tipAuthCode:
+        "Put the auth code / App Password in the password field, NOT your mailbox login password — otherwise you'll hit 535 Authentication Failed.",
+      tipFromEqLogin:
+        'The "from email" must equal the login account, otherwise Office 365 / Gmail will reject the mail (550 / 553).',
+      tipPortTls:
+        'Always check "Use TLS" for port 465; uncheck it for 587 (the server will upgrade via STARTTLS automatically).',
+      tipAttachmentLimit:
+        'Per-email attachment cap is 25MB. If your backup exceeds it, switch to "create & send a new .bak snapshot" or download it and send manually.',
+    },
+  },
+  importGroupMigration: 'Third-party migrations',
+  importGroupGeneral: 'General content imports',
+  importGroupRestore: 'Sorna data restore',
+  importGroupRestoreDesc: 'Move and restore complete packages between Sorna instances.',
+  importMethodObsidian: 'Obsidian Vault',
+  importMethodObsidianDesc: 'Vault folder or ZIP',
+  importMethodWechatFavorites: 'WeChat Favorites',
+  importMethodWechatFavoritesDesc: 'WeChatDataAnalysis JSON ZIP',
+}

@@ -1,0 +1,31 @@
+export const editor = {
+  aiClassifyNoSuggestion: 'AI did not find a better notebook suggestion',
+  aiClassifyFailed: 'AI classify request failed',
+  lockedBanner: 'This note is locked. Click the lock icon to unlock for editing.',
+  aiTitleFailed: 'AI title generation failed',
+  aiTagsFailed: 'AI tag suggestion failed',
+  aiSummaryEmptyContent: 'Note content is empty, cannot summarize',
+  aiSummaryEmptyResult: 'AI did not return a valid summary',
+  noHeadingsHint: 'Use H1-H3 headings to generate an outline',
+  untitled: 'Untitled',
+  saveFailed: 'Save failed, click to retry',
+  savedSecondsAgo: 'Saved {{count}}s ago',
+  savedMinutesAgo: 'Saved {{count}}min ago',
+  savedHoursAgo: 'Saved {{count}}hr ago',
+  saveFailedStatus: 'Save failed',
+  saveFailedDraftKept: 'Network unstable. Your changes are saved locally and will be synced when network recovers.',
+  queued: 'Saved locally, will sync when online',
+  modeSwitch: {
+    syncingTitle: 'Collaboration is syncing, switch will enable once synced',
+    forceHint: 'click again to force-switch',
+    failRollback: 'Switch failed: normalize content save failed, rolled back',
+  },
+  htmlPreview: {
+    banner: 'This note contains clipped HTML content — shown in read-only preview to preserve full formatting',
+    fullPageBanner: 'This note is a full-page clone — rendered in iframe mode for 1:1 fidelity',
+    switchToEditTooltip: 'Switch to rich-text editor (some HTML tags may be lost)',
+    editWarningTitle: 'Switch to Edit Mode?',
+    editWarningMessage:
+      'The rich-text editor does not support all HTML tags. Some formatting and styles may be lost after switching. Continue?',
+  },
+}

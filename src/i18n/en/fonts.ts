@@ -1,0 +1,6 @@
+export const fonts = {
+  interDefault: 'Inter (Default)',
+  systemDefault: 'System Default',
+  serif: 'Serif',
+  monospace: 'Monospace',
+}

@@ -1,0 +1,31 @@
+export const note = {
+  print: 'Print',
+  printFailed: 'Unable to open the system print service',
+  exportAsPng: 'Export as PNG',
+  exportAsJpg: 'Export as JPG',
+  exportImageExporting: 'Exporting image…',
+  exportImageSuccess: 'Image exported',
+  exportImageFailed: 'Failed to export image',
+  exportImageLongConfirm: 'This note is long. Image export may be slow or fail. Continue?',
+  format: {
+    markdown: 'Markdown note',
+    markdownShort: 'MD',
+    richText: 'Rich text note',
+    richTextShort: 'RT',
+    html: 'HTML note',
+  },
+  sornaPackage: 'Export Sorna Package',
+  sornaPackageDesc:
+    'For importing into another sorna-note instance. Preserves Markdown/rich-text formats, notebooks, tags, and attachments.',
+  sornaPackageExporting: 'Exporting Sorna package…',
+  sornaPackageSuccess: 'Sorna package exported',
+  sornaPackageFailed: 'Failed to export Sorna package',
+  sornaPackageImport: 'Import Sorna Package',
+  sornaPackageImportDesc: 'Import notebooks, notes, tags, and attachments from a .sorna.zip package.',
+  sornaPackageImportDryRun: 'Checking package…',
+  sornaPackageImportConfirmTitle: 'Confirm Sorna Package Import',
+  sornaPackageImportConfirmDesc:
+    'This will import {{notes}} notes and {{attachments}} attachments. Existing data will not be overwritten.',
+  sornaPackageImportSuccess: 'Sorna package imported successfully',
+  sornaPackageImportFailed: 'Failed to import Sorna package',
+}

@@ -1,0 +1,30 @@
+export const oppoCloud = {
+  title: 'OPPO Cloud Notes Import',
+  description:
+    'Import notes from OPPO (ColorOS) cloud sticky notes. Extract data from the OPPO cloud website via browser console, then paste here to import.',
+  howToExport: 'How to extract notes data?',
+  helpTitle: 'Extraction steps:',
+  helpStep1: 'Open cloud.oppo.com in your browser and sign in with your OPPO account',
+  helpStep2: 'Navigate to the Sticky Notes page',
+  helpStep3:
+    'Press F12 to open Developer Tools, switch to the Console tab, paste the following script and press Enter:',
+  helpStep4:
+    'The script will try to extract notes automatically. If prompted to trigger data loading, click on the note categories on the left, then run window.__extractNotes() in the console',
+  helpStep5: 'After notes are copied to clipboard, come back to this page and paste into the input box below',
+  openOppoCloud: 'Open OPPO Cloud',
+  copyScript: 'Copy Script',
+  copied: 'Copied',
+  jsonLabel: 'Paste notes JSON data',
+  jsonPlaceholder: 'Paste the JSON data copied from the console here...',
+  jsonRequired: 'Please paste the notes JSON data',
+  invalidData: 'Invalid data format, please make sure you pasted the correct JSON data',
+  parseError: 'JSON parsing failed, please check the data format',
+  parseSuccess: 'Successfully parsed {{count}} notes',
+  parseButton: 'Parse Data',
+  untitled: 'Untitled Note',
+  autoCreateNotebook: 'Auto-create "OPPO Cloud Notes"',
+  importing: 'Importing {{count}} notes...',
+  importSuccess: 'Successfully imported {{count}} notes',
+  importFailed: 'Import failed',
+  importButton: 'Import {{count}} notes',
+}

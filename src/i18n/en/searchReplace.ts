@@ -1,0 +1,16 @@
+export const searchReplace = {
+  toolbarTitle: 'Find & Replace (Ctrl+F)',
+  findPlaceholder: 'Find',
+  replacePlaceholder: 'Replace with',
+  prev: 'Previous (Shift+Enter)',
+  next: 'Next (Enter)',
+  close: 'Close (Esc)',
+  caseSensitive: 'Case sensitive',
+  wholeWord: 'Whole word',
+  regex: 'Regular expression',
+  showReplace: 'Replace…',
+  hideReplace: 'Hide replace',
+  replace: 'Replace',
+  replaceAll: 'Replace all',
+  replacedCount: 'Replaced {{count}} occurrence(s)',
+}

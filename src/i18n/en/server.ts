@@ -1,0 +1,16 @@
+export const server = {
+  title: 'Connect to Server',
+  subtitle: 'Enter your Sorna Note server address to get started',
+  addressLabel: 'Server Address',
+  addressPlaceholder: 'e.g. 192.168.1.100:3001 or notes.example.com',
+  addressHint: 'Pick a protocol and enter host and port (port is optional)',
+  protocolLabel: 'Protocol',
+  hostPlaceholder: 'Host / IP (e.g. 192.168.1.100)',
+  urlPlaceholder: 'nas.example.com:3001 or 192.168.1.10:3001',
+  portLabel: 'Port',
+  portPlaceholder: 'Port',
+  connectButton: 'Connect',
+  connectFailed: 'Cannot connect to server',
+  disconnect: 'Disconnect',
+  note: 'Make sure the server is running and reachable from this device',
+}

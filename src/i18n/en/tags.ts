@@ -1,0 +1,6 @@
+export const tags = {
+  addTagPlaceholder: 'Add tag...',
+  createTag: 'Create tag "{{name}}"',
+  changeColor: 'Change color',
+  tagColor: 'Tag color',
+}

@@ -1,0 +1,5 @@
+export const theme = {
+  light: 'Light',
+  dark: 'Dark',
+  system: 'System',
+}

@@ -1,0 +1,32 @@
+export const userManagement = {
+  total: '{{count}} users',
+  editUser: 'Edit @{{name}}',
+  resetPasswordFor: 'Reset password for @{{name}}',
+  deleteConfirm: 'Delete user "{{name}}"? This action cannot be undone.',
+  deleteFailed: 'Delete failed',
+  deleteTitle: 'Delete user {{name}}',
+  deleteModeCascade: 'Delete user and all their data',
+  deleteModeCascadeDesc: 'Irreversible. Notebooks, notes, workspaces, tasks, etc. will be permanently purged.',
+  deleteModeTransfer: 'Transfer data to another user, then delete',
+  deleteModeTransferDesc:
+    'Recommended for offboarding / account merge. Notebooks, notes, tags, tasks, moments, share links, and owned workspaces will be reassigned to the selected user.',
+  deleteSelectReceiver: '-- Select a recipient --',
+  deleteNeedReceiver: 'Please select a recipient user',
+  deleteTransferSuccess: 'Data of "{{name}}" was transferred; the account has been deleted.',
+  createFailed: 'Create failed',
+  updateFailed: 'Update failed',
+  loadFailed: 'Failed to load users',
+  passwordTooShort: 'Password must be at least 6 characters',
+  passwordMismatch: 'Passwords do not match',
+  you: '(you)',
+  sudoTitle: 'Confirm with password',
+  sudoDesc: 'This is a high-risk action. Please re-enter your login password to continue.',
+  sudoWrongPassword: 'Wrong password, please try again',
+  sudoRateLimited: 'Too many requests, please try again later',
+  openRegistration: 'Allow public sign-up',
+  openRegistrationDesc: 'When disabled, new users cannot self-register on the login page',
+  fieldPersonalExportEnabledDesc:
+    'When disabled, this user cannot export notebooks or all notes from their personal space (workspace exports are unaffected; admin accounts always bypass this).',
+  fieldPersonalImportEnabledDesc:
+    'When disabled, this user cannot import notes into their personal space (workspace imports are unaffected; admin accounts always bypass this).',
+}

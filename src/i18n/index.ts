@@ -1,0 +1,73 @@
+import { createInstance, type i18n, type TOptions } from 'i18next'
+import LanguageDetector from 'i18next-browser-languagedetector'
+import { initReactI18next } from 'react-i18next'
+import { resources } from './resources'
+
+/** The languages on offer; anything the browser reports beyond them reads Chinese. */
+export const languages = ['zh-CN', 'en'] as const
+export type Language = (typeof languages)[number]
+
+const storageKey = 'i18nextLng'
+
+let current: i18n | undefined
+
+/** Chooses the language and makes every text available, in one go. Components then use `useTranslation()`. */
+export function startI18n(): void {
+  start()
+}
+
+/** Looks a text up outside components. A plain string in place of the options is the default text. */
+export function t(key: string, options?: TOptions | string): string {
+  const { t } = instance()
+  return typeof options === 'string' ? t(key, options) : t(key, options ?? {})
+}
+
+/** The code in force, as stored or as the browser reported it: "en-US" and "fr" are possible. */
+export function currentLanguage(): string {
+  return instance().language
+}
+
+/** The language whose texts are shown. */
+export function resolvedLanguage(): Language {
+  return instance().resolvedLanguage === 'en' ? 'en' : 'zh-CN'
+}
+
+/** Stores the choice for this browser and lets every screen render again. */
+export async function changeLanguage(code: Language): Promise<void> {
+  await instance().changeLanguage(code)
+}
+
+function instance(): i18n {
+  return current ?? start()
+}
+
+function start(): i18n {
+  const next = createInstance()
+  current = next
+  next
+    .use(LanguageDetector)
+    .use(initReactI18next)
+    .init({
+      resources,
+      fallbackLng: 'zh-CN',
+      initAsync: false,
+      nsSeparator: false,
+      interpolation: {
+        escapeValue: false,
+        // References from one text to another are not used; titles and messages may well hold "$t(…)".
+        nestingPrefix: '\u0000',
+      },
+      detection: {
+        order: ['localStorage', 'navigator'],
+        lookupLocalStorage: storageKey,
+        caches: ['localStorage'],
+      },
+      react: { useSuspense: false },
+      // A key that names a group counts as missing.
+      returnedObjectHandler: (key: string, _group, options: TOptions) =>
+        typeof options.defaultValue === 'string'
+          ? next.services.interpolator.interpolate(options.defaultValue, options, next.language, {})
+          : key,
+    })
+  return next
+}

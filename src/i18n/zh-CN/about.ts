@@ -1,0 +1,21 @@
+export const about = {
+  title: '关于',
+  appName: 'Sorna Note',
+  slogan: '轻量级私有化知识管理平台',
+  version: '版本',
+  description:
+    '一款开源、可自托管的笔记应用，专注于隐私与效率。支持 Markdown / 富文本编辑、AI 智能助手、Web 剪藏、思维导图、多端同步与团队协作。',
+  features: '核心能力',
+  featureEditor: 'Markdown 与富文本双模式编辑器',
+  featureAI: 'AI 写作助手 & 知识问答',
+  featureClipper: '浏览器剪藏插件，一键保存网页',
+  featureMindMap: '思维导图可视化',
+  featureSync: '多设备实时同步',
+  featureSelfHost: 'Docker 一键部署，数据完全自主',
+  openSource: '开源项目',
+  license: 'MIT License',
+  madeWith: '用 ❤️ 打造',
+  changelog: '更新日志',
+  changelogDesc: '查看本版新功能与历次修复',
+  viewChangelog: '查看更新',
+}

@@ -1,0 +1,15 @@
+export const exportTexts = {
+  fetchingData: '正在获取笔记数据...',
+  noNotesToExport: '没有可导出的笔记',
+  converting: '正在转换: {{title}}',
+  uncategorized: '未分类',
+  generatingZip: '正在生成压缩包...',
+  compressing: '压缩中 {{percent}}%...',
+  exportComplete: '导出成功！',
+  exportFailed: '导出失败: {{error}}',
+  exportingNotebook: '正在导出笔记本「{{name}}」...',
+  exportingNote: '正在导出笔记「{{name}}」...',
+  someImagesFailed: '有 {{count}} 张图片下载失败，已在 md 中保留原链接',
+  metaCreated: '创建于',
+  metaUpdated: '更新于',
+}

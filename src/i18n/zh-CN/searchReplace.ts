@@ -1,0 +1,16 @@
+export const searchReplace = {
+  toolbarTitle: '查找替换 (Ctrl+F)',
+  findPlaceholder: '查找',
+  replacePlaceholder: '替换为',
+  prev: '上一个 (Shift+Enter)',
+  next: '下一个 (Enter)',
+  close: '关闭 (Esc)',
+  caseSensitive: '区分大小写',
+  wholeWord: '全字匹配',
+  regex: '正则表达式',
+  showReplace: '替换…',
+  hideReplace: '收起替换',
+  replace: '替换',
+  replaceAll: '全部替换',
+  replacedCount: '已替换 {{count}} 处',
+}

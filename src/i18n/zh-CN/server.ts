@@ -1,0 +1,16 @@
+export const server = {
+  title: '连接服务器',
+  subtitle: '输入 Sorna Note 服务器地址以开始使用',
+  addressLabel: '服务器地址',
+  addressPlaceholder: '例如: 192.168.1.100:3001 或 notes.example.com',
+  addressHint: '选择协议、填写主机和端口（端口可留空走默认值）',
+  protocolLabel: '协议',
+  hostPlaceholder: '主机 / IP（例如 192.168.1.100）',
+  urlPlaceholder: 'nas.example.com:3001 或 192.168.1.10:3001',
+  portLabel: '端口',
+  portPlaceholder: '端口',
+  connectButton: '连接',
+  connectFailed: '无法连接到服务器',
+  disconnect: '断开',
+  note: '请确保服务器已启动且网络可达，客户端将通过 HTTP 连接到服务器',
+}

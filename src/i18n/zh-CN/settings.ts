@@ -1,0 +1,26 @@
+export const settings = {
+  siteIdentityAdminOnly: '仅管理员可修改站点标识',
+  panelLoadFailed: '该面板加载失败',
+  panelLoadFailedHint: '可以尝试切换到其它选项卡，或重新打开设置。详情见控制台。',
+  siteNamePlaceholder: '例如: Admin 的知识库',
+  saveFailed: '保存失败，请重试',
+  iconTooLarge: '图标文件不能超过 1MB',
+  mobileKnowledgeTreeModeDesc: '开启后使用可展开的树形目录；关闭时优先展示最近文档，并通过“全部”逐层浏览。',
+  mobileKnowledgeTreeCompactDesc: '默认关闭并使用与桌面端一致的舒适间距；开启后缩小目录行高，适合一次浏览更多内容。',
+  desktopKnowledgeTreeModeDesc: '开启后提供“最近 / 全部”的快捷入口；关闭时使用支持展开、拖拽整理的树形目录。',
+  prefNoteTitleAsAppTitleHint:
+    '开启后，浏览器标签页与桌面窗口的标题显示为「笔记标题 - 站点名」，便于区分多个窗口；关闭后仅显示站点名。',
+  prefOutlineDefaultOpenHint: '开启后，每次打开笔记右侧大纲面板会自动展开；你仍可以随时手动关闭。',
+  prefLockOnOpenHint:
+    '开启后，每次切换到一篇笔记都会先以只读视图打开，需要点解锁按钮才能编辑。该锁仅在本设备生效，不会写入笔记本身、也不会影响其他人。',
+  enableNoteTabsDesc: '打开多个笔记后，可在编辑区顶部快速切换。关闭后恢复当前单笔记模式。',
+  markdownDefaultViewModeDesc: '打开 Markdown 笔记时默认使用源码、预览或分屏模式。',
+  readingDensityDesc: '调节正文段落和列表项的纵向间距，紧凑模式更省空间（仅本设备生效）。',
+  importFontHint: '支持 OTF / OTC / TTC / TTF / WOFF2 · 可批量选择',
+  fontPreviewEn: 'The quick brown fox jumps over the lazy dog.',
+  fontPreviewZh: '我能吞下玻璃而不伤身体。0123456789',
+  sidebarWidthDesc: '260px · 标准',
+  fontUploadSuccess: '成功导入 {{count}} 个字体',
+  fontUploadFailed: '上传失败',
+  interDefault: 'Inter (默认)',
+}

@@ -1,0 +1,38 @@
+export const sidebar = {
+  importUrlPrompt: '请输入微信公众号文章链接（https://mp.weixin.qq.com/s/...）',
+  railMode: {
+    switchTo: {
+      icon: '切换为：仅图标',
+      label: '切换为：图标+文字',
+      hidden: '切换为：隐藏导航栏',
+    },
+  },
+  moveCannotSelf: '不能移动到自身或其子笔记本下',
+  moveFailed: '移动失败',
+  tasks: '待办事项',
+  mindMaps: '思维导图',
+  aiChat: 'AI 问答',
+  diary: '说说',
+  fileManager: '文件管理',
+  shareManagement: '分享管理',
+  favorites: '收藏',
+  trash: '回收站',
+  emptyTrash: '清空回收站',
+  emptyTrashConfirmTitle: '清空回收站',
+  emptyTrashConfirm: '确定要清空回收站吗？其中 {{count}} 篇笔记将被永久删除，此操作不可撤销。',
+  emptyTrashSuccess: '已清空 {{count}} 篇笔记',
+  emptyTrashSkipped: '已清空 {{count}} 篇，另有 {{skipped}} 篇因锁定未删除',
+  emptyTrashEmpty: '回收站已经是空的',
+  emptyTrashFailed: '清空回收站失败',
+  settings: '设置',
+  logout: '退出登录',
+  switchToLocal: '切回本地离线模式',
+  switchToLocalShort: '本地',
+  switchToLocalConfirm: '切回本地离线模式？云端数据不会被删除，本地数据会继续保留。',
+  switchToLocalConfirmWithQueue:
+    '切回本地离线模式？当前云端账号还有未同步操作，切换后这些待同步操作会被丢弃，云端数据不会被删除。',
+  deleteNotebookConfirm:
+    '确定要删除「{{name}}」吗？该笔记本及其子笔记本下的所有笔记将被移入回收站，你可以从回收站恢复或永久删除。',
+  deleteNoteConfirm: '确定要删除这篇笔记吗？此操作将把笔记移入回收站。',
+  confirmDeleteTag: '确定删除标签「{{name}}」吗？删除后将从所有笔记中移除该标签。',
+}

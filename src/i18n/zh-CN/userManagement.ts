@@ -1,0 +1,32 @@
+export const userManagement = {
+  total: '共 {{count}} 位用户',
+  editUser: '编辑用户 @{{name}}',
+  resetPasswordFor: '重置 @{{name}} 的密码',
+  deleteConfirm: '确定要删除用户「{{name}}」吗？此操作不可撤销。',
+  deleteFailed: '删除失败',
+  deleteTitle: '删除用户 {{name}}',
+  deleteModeCascade: '删除用户及其全部数据',
+  deleteModeCascadeDesc: '不可逆操作，该用户名下的笔记、工作区、任务等都会被永久清除。',
+  deleteModeTransfer: '先把数据转移给另一位用户，再删除账号',
+  deleteModeTransferDesc:
+    '推荐：员工离职/账号合并场景。笔记本、笔记、标签、任务、说说、分享链接、以及该用户拥有的工作区都会归入所选用户名下。',
+  deleteSelectReceiver: '-- 选择接收人 --',
+  deleteNeedReceiver: '请选择一位数据接收人',
+  deleteTransferSuccess: '用户「{{name}}」的数据已转移并完成删除',
+  createFailed: '创建失败',
+  updateFailed: '更新失败',
+  loadFailed: '加载用户列表失败',
+  passwordTooShort: '密码长度不能少于 6 位',
+  passwordMismatch: '两次输入的密码不一致',
+  you: '(你)',
+  sudoTitle: '二次密码验证',
+  sudoDesc: '该操作为高风险操作，请输入您当前的登录密码以继续。',
+  sudoWrongPassword: '密码错误，请重试',
+  sudoRateLimited: '请求过于频繁，请稍后再试',
+  openRegistration: '允许公开注册',
+  openRegistrationDesc: '关闭后新用户将无法在登录页自助注册账号',
+  fieldPersonalExportEnabledDesc:
+    '关闭后，该用户将无法从个人空间导出笔记本或全量笔记（不影响工作区导出；管理员账号不受此开关约束）。',
+  fieldPersonalImportEnabledDesc:
+    '关闭后，该用户将无法把笔记导入到个人空间（不影响工作区导入；管理员账号不受此开关约束）。',
+}
