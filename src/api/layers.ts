@@ -1,0 +1,47 @@
+export type FetchLayer = (next: typeof fetch) => typeof fetch
+
+/**
+ * Puts a layer around the page's `fetch`, once per page: `flag` names the window property that guards it.
+ * The result takes it out again. A layer that others have wrapped since stays in the chain and lets every call through.
+ */
+export function installFetchLayer(flag: string, layer: FetchLayer): () => void {
+  const page = window as unknown as Record<string, unknown>
+  if (page[flag]) return () => {}
+  page[flag] = true
+  const uninstall = wrapApiMember(window as { fetch: typeof fetch }, 'fetch', layer)
+  return () => {
+    uninstall()
+    delete page[flag]
+  }
+}
+
+type Callable = (...args: never[]) => unknown
+
+const installed = new WeakMap<object, Map<PropertyKey, Set<unknown>>>()
+
+/**
+ * Puts a layer around one member of a record (`api`, or a group of it). The same layer is installed once.
+ * The result takes it out again, as above.
+ */
+export function wrapApiMember<R extends object, K extends keyof R>(
+  record: R,
+  name: K,
+  layer: (next: R[K]) => R[K],
+): () => void {
+  const members = installed.get(record) ?? new Map<PropertyKey, Set<unknown>>()
+  const layers = members.get(name) ?? new Set()
+  installed.set(record, members.set(name, layers))
+  if (layers.has(layer)) return () => {}
+  layers.add(layer)
+
+  const next = record[name]
+  const outer = layer(next)
+  let active = true
+  const member = ((...args: never[]) => ((active ? outer : next) as Callable)(...args)) as R[K]
+  record[name] = member
+  return () => {
+    active = false
+    layers.delete(layer)
+    if (record[name] === member) record[name] = next
+  }
+}

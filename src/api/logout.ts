@@ -1,0 +1,50 @@
+import { clearDesktopLocalAuth, getDesktopBridge } from '@/platform/desktopBridge'
+import { getBaseUrl } from './serverAddress'
+import { apiServices } from './services'
+import { getAuthToken, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
+
+const SAVED_USER_PREFIX = 'sorna-auth-user:'
+
+/** Signs out here and in every other tab. Settles when the desktop shell has forgotten its sign-in too. */
+export function broadcastLogout(reason = ''): Promise<void> {
+  tellServer()
+  forgetSignIn(reason)
+  // Quick login may be absent or already off; the sign-out stands either way.
+  apiServices()
+    .disableQuickLogin?.()
+    .catch(() => {})
+  return clearDesktopAuthOnLogout()
+}
+
+function tellServer(): void {
+  try {
+    const token = getAuthToken()
+    if (!token) return
+    const headers = { Authorization: `Bearer ${token}` }
+    // Unheard, the server ends the session by its own expiry.
+    fetch(`${getBaseUrl()}/auth/logout`, { method: 'POST', headers, keepalive: true }).catch(() => {})
+  } catch {
+    // Signing out here matters more.
+  }
+}
+
+function forgetSignIn(reason: string): void {
+  try {
+    localStorage.removeItem(TOKEN_KEY)
+    const savedUsers = Object.keys(localStorage).filter((key) => key.startsWith(SAVED_USER_PREFIX))
+    for (const key of savedUsers) localStorage.removeItem(key)
+    pingOtherTabs('sorna-logout-broadcast', reason)
+    window.dispatchEvent(new Event(TOKEN_CHANGED_EVENT))
+  } catch {
+    // Without storage no token is kept.
+  }
+}
+
+export async function clearDesktopAuthOnLogout(): Promise<void> {
+  if (getDesktopBridge()?.isDesktop !== true) return
+  try {
+    await clearDesktopLocalAuth()
+  } catch {
+    // The shell asks again at its next start.
+  }
+}

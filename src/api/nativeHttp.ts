@@ -1,0 +1,49 @@
+import { sendNativeHttp } from '@/platform/nativeHttp'
+
+/** Reads that failed in the phone's web view may still get through its native layer. Writes are never repeated there. */
+export function shouldTryNativeHttpFallback(error: unknown, method = 'GET'): boolean {
+  if (!['GET', 'HEAD'].includes(method.toUpperCase())) return false
+  const { name, message } = (error ?? {}) as { name?: unknown; message?: unknown }
+  if (name === 'TypeError' || name === 'NetworkError' || name === 'AbortError') return true
+  return /failed to fetch|network\s*error|load failed|timeout|cors|aborted/i.test(String(message || error))
+}
+
+function nativeBody(body: unknown): unknown {
+  if (typeof body !== 'string' || body === '') return body ?? undefined
+  try {
+    return JSON.parse(body)
+  } catch {
+    return body
+  }
+}
+
+function bodyText(data: unknown): string {
+  if (data === undefined || data === null) return ''
+  return typeof data === 'string' ? data : JSON.stringify(data)
+}
+
+function plainHeaders(headers: HeadersInit | undefined): Record<string, string> {
+  if (headers instanceof Headers) return Object.fromEntries(headers)
+  const pairs: [string, unknown][] = Array.isArray(headers)
+    ? headers.map(([name, value]) => [name ?? '', value])
+    : Object.entries(headers ?? {})
+  return Object.fromEntries(pairs.filter(([, value]) => value != null).map(([name, value]) => [name, String(value)]))
+}
+
+/** One request through the phone's native layer, answered as `fetch` would. It knows neither time limit nor signal. */
+export async function nativeHttpRequest(url: string, options: RequestInit = {}): Promise<Response> {
+  const answer = await sendNativeHttp({
+    url,
+    method: (options.method ?? 'GET').toUpperCase(),
+    headers: plainHeaders(options.headers),
+    data: nativeBody(options.body),
+    responseType: 'json',
+  })
+  const status = Number(answer.status)
+  if (!(status >= 200 && status <= 599)) throw new Error(`Native HTTP returned invalid status: ${answer.status}`)
+  const headers = new Headers(plainHeaders(answer.headers))
+  const text = bodyText(answer.data)
+  if (text && !headers.has('content-type')) headers.set('content-type', 'application/json')
+  const bodyless = status === 204 || status === 205 || status === 304
+  return new Response(bodyless ? null : text, { status, headers, statusText: String(status) })
+}

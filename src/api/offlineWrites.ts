@@ -1,0 +1,73 @@
+import type { Note } from './records'
+import { apiServices } from './services'
+import { getTokenUserId } from './session'
+
+function lastSegment(path: string): string {
+  return decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
+}
+
+/**
+ * Hands a note write to the offline queue and answers as the server would. Gives nothing when the queue could not store
+ * the write: then its caller must hear of the failure.
+ */
+export function optimisticOfflineWrite(
+  path: string,
+  method: string,
+  bodyText?: string,
+): Record<string, unknown> | null {
+  const { classifyNoteWrite, createClientUuid, enqueueOfflineWrite } = apiServices()
+  const type = classifyNoteWrite?.(path, method)
+  if (!type || !enqueueOfflineWrite) return null
+  const body: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
+  const noteId =
+    type === 'createNote' ? String(body?.id || (createClientUuid ?? crypto.randomUUID)()) : lastSegment(path)
+
+  if (enqueueOfflineWrite({ type, noteId, url: path, method, body }) === false) return null
+  window.dispatchEvent(new Event('sorna:offline-queued'))
+
+  const now = new Date().toISOString()
+  // The queue holds the text; a failing local copy only costs the view of it.
+  updateLocalCopy(type, noteId, body ?? {}, now).catch(() => {})
+
+  if (type === 'deleteNote') return {}
+  if (type === 'updateNote') return { id: noteId, version: 1, updatedAt: now, title: '', ...body }
+  const empty = { title: '', content: '', contentText: '' }
+  return { id: noteId, ...empty, version: 1, createdAt: now, updatedAt: now, ...body }
+}
+
+async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>, now: string): Promise<void> {
+  const { cacheNoteContent, deleteNote, getNote } = apiServices()
+  if (type === 'deleteNote') {
+    await deleteNote?.(noteId)
+  } else if (type === 'createNote') {
+    const blank = { title: '', content: '', contentText: '', version: 1, createdAt: now, updatedAt: now }
+    const flags = { isPinned: 0, isFavorite: 0, isLocked: 0, isArchived: 0, isTrashed: 0 } as const
+    await cacheNoteContent?.({
+      id: noteId,
+      userId: getTokenUserId() ?? '',
+      notebookId: '',
+      ...blank,
+      ...flags,
+      ...body,
+    })
+  } else {
+    const cached = await getNote?.(noteId)
+    if (!cached) return
+    const { __detailCached, ...note } = cached
+    const content = body.content ?? (__detailCached === false ? undefined : note.content)
+    // Without its full text the note stays as it is: an empty one would pass for the truth.
+    if (content !== undefined) await cacheNoteContent?.({ ...note, updatedAt: now, ...body, content })
+  }
+}
+
+/** Drops the queued writes of notes that were just deleted for good. Trashed notes keep theirs: they may come back. */
+export function pruneQueueAfterWrite(path: string, method: string, answer: unknown): void {
+  if (method !== 'DELETE') return
+  const gone = /^\/notes\/trash\/empty(\?|$)/.test(path)
+    ? ((answer as { noteIds?: unknown } | null)?.noteIds ?? [])
+    : /^\/notes\/[^/?]+$/.test(path)
+      ? [lastSegment(path)]
+      : []
+  const noteIds = Array.isArray(gone) ? gone.filter((id): id is string => typeof id === 'string') : []
+  if (noteIds.length > 0) apiServices().removeQueuedWritesForNotes?.(noteIds)
+}

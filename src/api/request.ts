@@ -1,0 +1,213 @@
+import { broadcastLogout } from './logout'
+import { nativeHttpRequest, shouldTryNativeHttpFallback } from './nativeHttp'
+import { optimisticOfflineWrite, pruneQueueAfterWrite } from './offlineWrites'
+import { getBaseUrl, isNativeMobileShell } from './serverAddress'
+import { apiServices } from './services'
+import { getAuthToken } from './session'
+
+/** An answer with a failing status. */
+export class ApiError extends Error {
+  override readonly name = 'ApiError'
+  status: number
+  code?: string
+  /** The server's version of a note, on a version conflict. */
+  currentVersion?: number
+  /** The server's collaboration sub-documents, when the client's are out of date. */
+  manifest?: Record<string, unknown>
+
+  constructor(message: string, fields: Pick<ApiError, 'status' | 'code' | 'currentVersion' | 'manifest'>) {
+    super(message)
+    this.status = fields.status
+    this.code = fields.code
+    this.currentVersion = fields.currentVersion
+    this.manifest = fields.manifest
+  }
+}
+
+const asRecord = (value: unknown): Record<string, unknown> =>
+  value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
+
+/** Builds the error from the body of a failing answer; `fallback` speaks when the body has no `error`. */
+export function apiErrorFrom(status: number, body: unknown, fallback = `Request failed: ${status}`): ApiError {
+  const { error, code, currentVersion, manifest } = asRecord(body)
+  return new ApiError(typeof error === 'string' && error ? error : fallback, {
+    status,
+    code: typeof code === 'string' ? code : undefined,
+    currentVersion: typeof currentVersion === 'number' ? currentVersion : undefined,
+    manifest: manifest && typeof manifest === 'object' ? asRecord(manifest) : undefined,
+  })
+}
+
+export interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
+  /** JSON text. */
+  body?: string
+  headers?: Record<string, string>
+  /** The re-authentication token of an administrative call. */
+  sudoToken?: string
+  /** Never hand this request to the offline queue. */
+  _skipOfflineQueue?: boolean
+}
+
+declare global {
+  interface Window {
+    /** The id of the open realtime connection. The server sends it back with every change made under it. */
+    __sornaGetConnectionId?: () => string | null | undefined
+  }
+}
+
+export const INTERNAL_NOTE_TYPE = 'application/vnd.sorna.internal-note+json'
+const SESSION_OVER_CODES = ['ACCOUNT_DISABLED', 'TOKEN_REVOKED', 'USER_NOT_FOUND', 'TOKEN_INVALID', 'UNAUTHENTICATED']
+
+/** Sends one JSON request to the server and gives its answer. Note writes go to the offline queue when it is away. */
+export async function apiRequest<T>(path: string, options: ApiRequestOptions = {}): Promise<T> {
+  const { sudoToken, _skipOfflineQueue, headers: ownHeaders, signal, ...init } = options
+  const token = getAuthToken()
+  const url = getBaseUrl() + path
+  const method = (init.method ?? 'GET').toUpperCase()
+
+  const mayQueue = (error: unknown) =>
+    !_skipOfflineQueue && apiServices().shouldQueueOffline?.(path, method, error) === true
+  const queueOrThrow = (error: unknown, reason = error): T => {
+    const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body) : null
+    if (!answer) throw error
+    return answer as T
+  }
+  // The queue knows a network failure by its type, never by these messages.
+  const offline = new TypeError('offline')
+  if (navigator.onLine === false && mayQueue(offline)) return queueOrThrow(offline)
+
+  const headers: Record<string, string> = {
+    'Content-Type': 'application/json',
+    Accept: INTERNAL_NOTE_TYPE,
+    ...(token && { Authorization: `Bearer ${token}` }),
+    ...(sudoToken && { 'X-Sudo-Token': sudoToken }),
+  }
+  const controller = new AbortController()
+  const abort = () => controller.abort()
+  if (signal?.aborted) abort()
+  else signal?.addEventListener('abort', abort, { once: true })
+
+  try {
+    const timer = setTimeout(abort, timeLimit(method))
+    let response: Response
+    try {
+      response = await send(url, { ...init, signal: controller.signal }, headers, ownHeaders)
+    } catch (error) {
+      if (isAbort(error) && signal?.aborted) throw error
+      const answer = await sendNatively(url, path, { ...init, method, headers: { ...headers, ...ownHeaders } }, error)
+      if (!answer) return queueOrThrow(error, isAbort(error) ? new TypeError('timeout') : error)
+      response = answer
+    } finally {
+      clearTimeout(timer)
+    }
+
+    if (response.status === 401 || response.status === 403) await endSessionWhenRefused(response, token)
+    if (!response.ok) {
+      const error = apiErrorFrom(response.status, await readJson(response))
+      if (error.status >= 500 || [408, 425, 429].includes(error.status)) return queueOrThrow(error)
+      throw error
+    }
+    const answer = (await parseJsonStrict(response, url)) as T
+    pruneQueueAfterWrite(path, method, answer)
+    return answer
+  } finally {
+    signal?.removeEventListener('abort', abort)
+  }
+}
+
+const isAbort = (error: unknown) => (error as Error | null)?.name === 'AbortError'
+
+function timeLimit(method: string): number {
+  if (method !== 'GET' && method !== 'HEAD') return 30_000
+  return isNativeMobileShell() ? 20_000 : 60_000
+}
+
+function readConnectionId(): string | null {
+  try {
+    return window.__sornaGetConnectionId?.() || null
+  } catch {
+    return null // the request matters more than knowing its echo
+  }
+}
+
+/** A server behind an older proxy may refuse the connection id's header; then it is left out for good. */
+async function send(
+  url: string,
+  init: Omit<RequestInit, 'headers'>,
+  headers: Record<string, string>,
+  ownHeaders?: Record<string, string>,
+): Promise<Response> {
+  const connectionId = readConnectionId()
+  const sendPlain = () => fetch(url, { ...init, headers: { ...headers, ...ownHeaders } })
+  if (!connectionId) return sendPlain()
+  try {
+    return await fetch(url, { ...init, headers: { ...headers, 'X-Connection-Id': connectionId, ...ownHeaders } })
+  } catch (error) {
+    if (init.signal?.aborted) throw error
+  }
+  const response = await sendPlain()
+  console.warn(
+    '[api] retry without X-Connection-Id succeeded — backend CORS likely missing this header in allowHeaders. Disabling injection for this session.',
+  )
+  window.__sornaGetConnectionId = () => null
+  return response
+}
+
+async function sendNatively(url: string, path: string, init: RequestInit, cause: unknown): Promise<Response | null> {
+  const { method } = init
+  if (!isNativeMobileShell() || !shouldTryNativeHttpFallback(cause, method)) return null
+  const failed = cause as Error
+  try {
+    const response = await nativeHttpRequest(url, init)
+    const details = { method, url: path, errorName: failed.name, errorMessage: failed.message }
+    console.warn('[api] fetch failed; the native HTTP fallback serves this Android request', details)
+    return response
+  } catch (error) {
+    const { name: nativeErrorName, message: nativeErrorMessage } = error as Error
+    const details = { method, url: path, fetchErrorName: failed.name, nativeErrorName, nativeErrorMessage }
+    console.warn('[api] the native HTTP fallback failed', details)
+    return null
+  }
+}
+
+/** Share pages are read by guests: a refusal there says nothing about the user's own session. */
+const isSharePage = () => /^\/(notebook-)?share\//.test(window.location.pathname)
+
+/** Signs out when the server says that the session is over, and fails for every 401. */
+async function endSessionWhenRefused(response: Response, sentToken: string | null): Promise<void> {
+  const unauthorized = response.status === 401
+  const error = apiErrorFrom(response.status, await readJson(response.clone()), '未授权')
+  const over = unauthorized || SESSION_OVER_CODES.includes(error.code ?? '')
+  // A late answer about a former token must leave the new session alone.
+  if (over && sentToken && sentToken === getAuthToken() && !isSharePage()) {
+    await broadcastLogout('session_revoked')
+    window.location.reload()
+    throw error
+  }
+  if (unauthorized) throw error
+}
+
+async function readJson(response: Response): Promise<unknown> {
+  try {
+    return await response.json()
+  } catch {
+    return {}
+  }
+}
+
+/** Success is JSON, always: a proxy's web page with status 200 must not pass for an answer. */
+export async function parseJsonStrict(response: Response, url: string): Promise<unknown> {
+  const type = response.headers.get('content-type') ?? ''
+  const text = await response.text()
+  const preview = text.slice(0, 200).replace(/\s+/g, ' ').trim()
+  if (!/json/i.test(type) && !/^\s*[[{]/.test(text)) {
+    throw new Error(
+      `Expected JSON from ${url} but got ${type || 'unknown'} (status=${response.status}). Body[0..200]: ${preview}`,
+    )
+  }
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw new Error(`Invalid JSON from ${url} (status=${response.status}, ct=${type}). Body[0..200]: ${preview}`)
+  }
+}

@@ -1,0 +1,130 @@
+import { apiErrorFrom, apiRequest } from './request'
+import { getBaseUrl } from './serverAddress'
+import { getAuthToken, getCurrentWorkspace, PERSONAL_WORKSPACE } from './session'
+import { shareSessionHeaders } from './shareSession'
+
+/*
+ * What every route file is made of: paths and queries, the workspace rules, and the kinds of request.
+ *
+ *   getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
+ *   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
+ */
+
+// Paths and queries
+
+/** A path whose values are percent-encoded: route`/notes/${id}/headings`. */
+export function route(texts: TemplateStringsArray, ...values: (string | number)[]): string {
+  return texts.reduce((path, text, index) => path + encodeURIComponent(values[index - 1] ?? '') + text)
+}
+
+type QueryValue = string | number | null | undefined
+
+/**
+ * Adds the query in the record's order. Missing and empty values and the number 0 are left out;
+ * a parameter that is always sent goes in as `always(value)`.
+ */
+export function withQuery(path: string, query: Record<string, QueryValue | AlwaysSent>): string {
+  const pairs = Object.entries(query).flatMap(([name, value]) => {
+    const text = value && typeof value === 'object' ? value.always : value ? String(value) : null
+    return text === null ? [] : `${encodeURIComponent(name)}=${encodeURIComponent(text)}`
+  })
+  return pairs.length > 0 ? `${path}?${pairs.join('&')}` : path
+}
+
+interface AlwaysSent {
+  always: string
+}
+
+export const always = (value: string | number | boolean): AlwaysSent => ({ always: String(value) })
+
+// The workspace rules. "Personal" is the server's default and is not sent, except where the rule says "always".
+
+/** "query" and "argument": the given workspace, else the current one. */
+export function workspaceQuery(workspaceId: string | null = getCurrentWorkspace()): { workspaceId?: string } {
+  return workspaceId && workspaceId !== PERSONAL_WORKSPACE ? { workspaceId } : {}
+}
+
+/** "always": the current workspace, the personal one too. */
+export function alwaysWorkspaceQuery(): { workspaceId: string } {
+  return { workspaceId: getCurrentWorkspace() }
+}
+
+/** "params" and "body": the record's own workspace counts, whatever it is (null means personal); else the current one. */
+export function withWorkspace<T extends { workspaceId?: string | null }>(record: T): T {
+  return record.workspaceId === undefined ? { ...record, ...workspaceQuery() } : record
+}
+
+// Requests through `apiRequest`: time limit, offline queue, forced sign-out, strict JSON. Most members send these.
+
+export function getJson<T>(path: string): Promise<T> {
+  return apiRequest<T>(path)
+}
+
+type WriteMethod = 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+
+/** No `body` sends none. The re-authentication token is sent when there is one. */
+export function sendJson<T>(method: WriteMethod, path: string, body?: object, sudoToken?: string): Promise<T> {
+  return apiRequest<T>(path, { method, body: body && JSON.stringify(body), sudoToken })
+}
+
+// Direct requests: only the page's `fetch`, none of the above.
+
+export interface DirectOptions extends RequestInit {
+  /** The error's text when the answer's body has no `error`. */
+  failure: (status: number) => string
+}
+
+/** A failing answer throws an `ApiError` with the body's `code` and `currentVersion`. */
+export async function directRequest<T>(path: string, { failure, ...init }: DirectOptions): Promise<T> {
+  const response = await fetch(getBaseUrl() + path, init)
+  if (!response.ok) throw await failedAnswer(response, failure)
+  return response.json()
+}
+
+export async function failedAnswer(response: Response, failure: DirectOptions['failure']): Promise<Error> {
+  const body: unknown = await response.json().catch(() => ({}))
+  return apiErrorFrom(response.status, body, failure(response.status))
+}
+
+/** "Public": no header, no token. The member judges the answer itself. */
+export function fetchPublic(path: string, init?: RequestInit): Promise<Response> {
+  return fetch(getBaseUrl() + path, init)
+}
+
+export function bearerHeaders(token = getAuthToken()): Record<string, string> {
+  return token ? { Authorization: `Bearer ${token}` } : {}
+}
+
+type FormPart = [name: string, value: File | Blob | string | null | undefined]
+
+/** "Multipart": the parts in their order, missing and empty ones left out. `sudoToken`, when given, is always sent. */
+export function sendForm<T>(
+  path: string,
+  parts: FormPart[],
+  { sudoToken, ...options }: Pick<DirectOptions, 'failure' | 'credentials'> & { sudoToken?: string },
+): Promise<T> {
+  const body = new FormData()
+  for (const [name, value] of parts) if (value) body.append(name, value)
+  const headers = { ...bearerHeaders(), ...(sudoToken !== undefined && { 'X-Sudo-Token': sudoToken }) }
+  return directRequest<T>(path, { method: 'POST', headers, body, ...options })
+}
+
+interface DirectJsonOptions extends Omit<DirectOptions, 'body' | 'headers'> {
+  body?: object
+}
+
+/** "JSON with the token". */
+export function directJson<T>(path: string, { body, ...options }: DirectJsonOptions): Promise<T> {
+  const headers = { ...bearerHeaders(), ...(body && { 'Content-Type': 'application/json' }) }
+  return directRequest<T>(path, { ...options, headers, body: body && JSON.stringify(body) })
+}
+
+/** "Guest": a visitor of a share link. Carries the share's own access token, never the user's. */
+export function guestRequest<T>(path: string, options: DirectJsonOptions & { accessToken?: string }): Promise<T> {
+  const { body, accessToken, ...init } = options
+  const headers = shareSessionHeaders({
+    ...(body && { 'Content-Type': 'application/json' }),
+    ...bearerHeaders(accessToken || null),
+  })
+  return directRequest<T>(path, { ...init, headers, body: body && JSON.stringify(body) })
+}

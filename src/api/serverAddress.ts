@@ -1,0 +1,184 @@
+import { isDesktopApp } from '@/platform/desktopBridge'
+import { isNativeApp } from '@/platform/nativeApp'
+import { getAuthToken } from './session'
+
+export const SERVER_URL_CHANGED_EVENT = 'sorna:server-url-changed'
+
+const SERVER_URL_KEY = 'sorna-server-url'
+
+/** A server address as the sign-in screens edit it. */
+export interface ServerUrlParts {
+  protocol: 'http' | 'https'
+  /** An IPv6 address stands in square brackets. */
+  host: string
+  /** Empty: the scheme's own port. */
+  port: string
+  /** Empty, or beginning with "/". */
+  path: string
+}
+
+const emptyParts: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
+
+function isIpv6LikeHost(text: string): boolean {
+  const host = text.trim()
+  return host.startsWith('[') ? host.includes(']') : host.split(':').length > 2
+}
+
+export function bracketIpv6Host(text: string): string {
+  const host = text.trim()
+  if (host.startsWith('[') && host.endsWith(']')) return host
+  return isIpv6LikeHost(host) ? `[${host}]` : host
+}
+
+function cleanPath(path: string): string {
+  const api = path.search(/\/api(?=\/|$)/)
+  return (api < 0 ? path : path.slice(0, api)).replace(/\/+$/, '')
+}
+
+function splitAuthority(text: string): [authority: string, suffix: string] {
+  const end = text.search(/[/?#]/)
+  return end < 0 ? [text, ''] : [text.slice(0, end), text.slice(end)]
+}
+
+/** People paste addresses with their network's prefix length (fe80::1/64). It is dropped; a senseless one is refused. */
+function dropIpv6Prefix(text: string): string {
+  const ending = /\/(\d{1,3})\/?$/.exec(text)
+  if (!ending) return text
+  const before = text.slice(0, ending.index)
+  const [authority] = splitAuthority(before.replace(/^https?:\/\//i, ''))
+  if (!isIpv6LikeHost(authority)) return text
+  return Number(ending[1]) <= 128 ? before : ''
+}
+
+/** The one spelling of an address: scheme, host, port and path, without `/api`. The empty text: no valid address. */
+export function normalizeServerUrl(value: string | null | undefined): string {
+  const trimmed = (value ?? '').trim()
+  if (!trimmed || trimmed === 'null' || trimmed === 'undefined' || trimmed.startsWith('file:')) return ''
+  const text = dropIpv6Prefix(trimmed)
+  if (!text) return ''
+  const scheme = /^(https?):\/\//i.exec(text)
+  const [rawAuthority, suffix] = splitAuthority(scheme ? text.slice(scheme[0].length) : text)
+  const authority = rawAuthority.trim()
+  if (!authority) return ''
+  const host = authority.startsWith('[') ? authority : bracketIpv6Host(authority)
+  const url = parseUrl(`${scheme?.[1]?.toLowerCase() ?? 'http'}://${host}${suffix}`)
+  if (!url?.hostname) return ''
+  return `${url.protocol}//${url.host}${cleanPath(url.pathname)}`
+}
+
+export function extractServerHost(value: string): string {
+  const trimmed = value.trim()
+  if (/^https?:\/\//i.test(trimmed)) return parseUrl(normalizeServerUrl(trimmed))?.hostname ?? ''
+  const [host] = splitAuthority(dropIpv6Prefix(trimmed).replace(/^\/\//, ''))
+  if (host.startsWith('[')) return host.slice(0, host.indexOf(']') + 1)
+  return isIpv6LikeHost(host) ? bracketIpv6Host(host) : host.replace(/:\d+$/, '')
+}
+
+export function parseServerUrl(value: string | null | undefined): ServerUrlParts {
+  const url = parseUrl(normalizeServerUrl(value))
+  if (!url) return { ...emptyParts }
+  return {
+    protocol: url.protocol === 'https:' ? 'https' : 'http',
+    host: url.hostname,
+    port: url.port,
+    path: cleanPath(url.pathname),
+  }
+}
+
+export function buildServerUrl(parts: ServerUrlParts): string {
+  const host = extractServerHost(parts.host)
+  if (!host) return ''
+  const port = /^\d+$/.test(parts.port.trim()) ? `:${parts.port.trim()}` : ''
+  const path = parts.path.replace(/\/+$/, '')
+  return normalizeServerUrl(`${parts.protocol}://${host}${port}${path && !path.startsWith('/') ? '/' : ''}${path}`)
+}
+
+function parseUrl(text: string): URL | null {
+  try {
+    return new URL(text)
+  } catch {
+    return null
+  }
+}
+
+/** This very machine, by name. Attachments and uploads have a wider test of their own. */
+export function isLoopbackServerUrl(address: string): boolean {
+  return ['127.0.0.1', 'localhost', '::1', '[::1]'].includes(parseUrl(address)?.hostname ?? '')
+}
+
+/** From a phone, such an address never reaches the server. */
+export function isAndroidInvalidServerUrl(address: string): boolean {
+  return !parseUrl(address) || isLoopbackServerUrl(address)
+}
+
+/** The page runs inside the phone app. */
+export function isNativeMobileShell(): boolean {
+  return isNativeApp()
+}
+
+/**
+ * The address a shell gives in the page's own address. On an ordinary web page anybody can write it into a link,
+ * so there it never counts while a token is stored: the token would travel to a stranger.
+ */
+function readQueryServerUrl(): string {
+  if (typeof window === 'undefined') return ''
+  const shell = isDesktopApp() || isNativeApp() || window.location.protocol === 'file:'
+  if (!shell && getAuthToken()) return ''
+  const query = new URLSearchParams(window.location.search)
+  return normalizeServerUrl(query.get('serverUrl') || query.get('sorna-server-url'))
+}
+
+const queryWins = (query: string, stored: string) => query !== '' && (stored === '' || isLoopbackServerUrl(stored))
+
+/** The server's address; the empty text means the page's own origin. */
+export function getServerUrl(): string {
+  const query = readQueryServerUrl()
+  const stored = localStorage.getItem(SERVER_URL_KEY) ?? ''
+  return queryWins(query, stored) ? query : normalizeServerUrl(stored)
+}
+
+export function getBaseUrl(): string {
+  return `${getServerUrl()}/api`
+}
+
+export function setServerUrl(value: string): void {
+  const serverUrl = normalizeServerUrl(value)
+  if (!serverUrl) return
+  storeServerUrl(serverUrl)
+  announceServerUrl(serverUrl)
+}
+
+export function clearServerUrl(): void {
+  try {
+    localStorage.removeItem(SERVER_URL_KEY)
+  } catch {
+    // Nothing was stored then.
+  }
+  announceServerUrl('')
+}
+
+/** Repairs a stored address that is no longer in its one spelling, and takes over the one a shell gives. */
+export function initializeServerUrlFromRuntime(): void {
+  const query = readQueryServerUrl()
+  const stored = localStorage.getItem(SERVER_URL_KEY) ?? ''
+  const normal = normalizeServerUrl(stored)
+  if (stored && !normal) {
+    console.warn('[api] clearing invalid stored serverUrl:', stored)
+    storeServerUrl('')
+  }
+  if (queryWins(query, stored)) storeServerUrl(query)
+  else if (normal && normal !== stored) storeServerUrl(normal)
+}
+
+function storeServerUrl(serverUrl: string): void {
+  try {
+    if (serverUrl) localStorage.setItem(SERVER_URL_KEY, serverUrl)
+    else localStorage.removeItem(SERVER_URL_KEY)
+  } catch {
+    // The address then lives as long as the page's own.
+  }
+}
+
+function announceServerUrl(serverUrl: string): void {
+  window.dispatchEvent(new CustomEvent(SERVER_URL_CHANGED_EVENT, { detail: { serverUrl } }))
+}

@@ -1,0 +1,63 @@
+import type { Note, Notebook, NoteListItem, Tag } from './records'
+
+export type NoteWriteKind = 'createNote' | 'updateNote' | 'deleteNote'
+
+/** A note write handed to the offline queue. */
+export interface OfflineWrite {
+  type: NoteWriteKind
+  noteId: string
+  /** The route as the caller gave it, without the API base. */
+  url: string
+  method: string
+  body?: Record<string, unknown>
+}
+
+/** A note of the local store. List rows are kept there too; only a complete note holds its text. */
+export type LocalNote = NoteListItem & { content?: string; __detailCached?: boolean }
+
+export interface OfflineReadHooks<T> {
+  onOnline?(answer: T): void
+  onFallback?(answer: T): void
+}
+
+/**
+ * What the rooms above lend to the line to the server. All of it is optional: without an offline store, a failed note
+ * write fails visibly and reads ask only the server.
+ */
+export interface ApiServices {
+  shouldQueueOffline(path: string, method: string, error: unknown): boolean
+  classifyNoteWrite(path: string, method: string): NoteWriteKind | null | undefined
+  createClientUuid(): string
+  /** `false`: storage refused the write, and nobody else holds it. */
+  enqueueOfflineWrite(write: OfflineWrite): boolean
+  removeQueuedWritesForNotes(noteIds: string[]): number
+  cacheNoteContent(note: Note): Promise<unknown>
+  /** Of the local store, as the next one. */
+  deleteNote(noteId: string): Promise<unknown>
+  getNote(noteId: string): Promise<LocalNote | null | undefined>
+  getOfflineAttachmentsByNote(noteId: string): Promise<{ id: string; blob: Blob }[]>
+  markOfflineAttachmentsAccessed(ids: string[]): Promise<unknown>
+  readWithOfflineFallback<T>(
+    network: () => Promise<T>,
+    local: () => Promise<T>,
+    hooks?: OfflineReadHooks<T>,
+  ): Promise<T>
+  getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note>
+  getAllNotebooks(): Promise<Notebook[]>
+  getAllNotes(): Promise<LocalNote[]>
+  getAllTags(): Promise<Tag[]>
+  installTaskOfflineApi(api: object, scope: { getServerUrl(): string; getWorkspaceId(): string }): unknown
+  disableQuickLogin(): Promise<unknown>
+  /** Shows a failure that no caller is there to show. */
+  showError(message: string): void
+}
+
+const services: Partial<ApiServices> = {}
+
+export function provideApiServices(provided: Partial<ApiServices>): void {
+  Object.assign(services, provided)
+}
+
+export function apiServices(): Readonly<Partial<ApiServices>> {
+  return services
+}

@@ -1,0 +1,79 @@
+export const TOKEN_KEY = 'sorna-token'
+export const TOKEN_CHANGED_EVENT = 'sorna:token-changed'
+export const WORKSPACE_CHANGED_EVENT = 'sorna:workspace-changed'
+export const PERSONAL_WORKSPACE = 'personal'
+
+const WORKSPACE_KEY = 'sorna-current-workspace'
+const TRANSFER_BRIDGE_FLAG = '__SORNA_NOTE_TRANSFER_REFRESH_BRIDGE__'
+
+export function getAuthToken(): string | null {
+  return localStorage.getItem(TOKEN_KEY) || null
+}
+
+/** The claims the client reads. They are never verified here: that is the server's work. */
+export interface TokenPayload {
+  userId?: string
+  username?: string
+  /** Seconds since the epoch. */
+  exp?: number
+}
+
+export function decodeTokenPayload(token: string): TokenPayload | null {
+  try {
+    const part = token.split('.')[1]
+    if (!part) return null
+    const base64 = part.replaceAll('-', '+').replaceAll('_', '/')
+    const bytes = Uint8Array.from(atob(base64.padEnd(Math.ceil(base64.length / 4) * 4, '=')), (c) => c.charCodeAt(0))
+    const payload: unknown = JSON.parse(new TextDecoder().decode(bytes))
+    return payload && typeof payload === 'object' && !Array.isArray(payload) ? payload : null
+  } catch {
+    return null
+  }
+}
+
+/** The id of the signed-in user, as far as the stored token tells it. */
+export function getTokenUserId(): string | null {
+  const token = getAuthToken()
+  return (token && decodeTokenPayload(token)?.userId) || null
+}
+
+export function getCurrentWorkspace(): string {
+  return localStorage.getItem(WORKSPACE_KEY) || PERSONAL_WORKSPACE
+}
+
+export function setCurrentWorkspace(workspaceId: string): void {
+  localStorage.setItem(WORKSPACE_KEY, workspaceId)
+}
+
+export function clearCurrentWorkspace(): void {
+  localStorage.removeItem(WORKSPACE_KEY)
+}
+
+/** Tells the other tabs: they get a storage event, and nothing stays behind. */
+export function pingOtherTabs(key: 'sorna-auth-changed' | 'sorna-logout-broadcast', reason = ''): void {
+  localStorage.setItem(key, `${Date.now()}|${reason}`)
+  localStorage.removeItem(key)
+}
+
+export function broadcastAuthChanged(reason?: string): void {
+  try {
+    pingOtherTabs('sorna-auth-changed', reason)
+  } catch {
+    // Without storage there are no other tabs to tell.
+  }
+}
+
+/** Turns a finished note transfer into a refresh of the current workspace. */
+export function installNoteTransferRefreshBridge(): void {
+  const page = window as unknown as Record<string, unknown>
+  if (page[TRANSFER_BRIDGE_FLAG]) return
+  const refresh = () => {
+    const detail = { workspaceId: getCurrentWorkspace(), reason: 'note-transfer' }
+    requestAnimationFrame(() => window.dispatchEvent(new CustomEvent(WORKSPACE_CHANGED_EVENT, { detail })))
+  }
+  window.addEventListener('sorna:note-transfer-complete', refresh)
+  page[TRANSFER_BRIDGE_FLAG] = () => {
+    window.removeEventListener('sorna:note-transfer-complete', refresh)
+    delete page[TRANSFER_BRIDGE_FLAG]
+  }
+}

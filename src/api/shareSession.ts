@@ -1,0 +1,29 @@
+const SESSION_KEY = 'sorna-share-session-v1'
+
+let unstoredId: string | undefined
+
+function newSessionId(): string {
+  if (typeof crypto.randomUUID === 'function') return crypto.randomUUID()
+  const digits = () => Math.random().toString(36).slice(2)
+  return `${Date.now().toString(36)}-${digits()}-${digits()}`
+}
+
+/** Tells the guests of a share link apart: one random id per tab. */
+export function getShareSessionId(): string {
+  try {
+    const stored = sessionStorage.getItem(SESSION_KEY)
+    if (stored) return stored
+    const id = newSessionId()
+    sessionStorage.setItem(SESSION_KEY, id)
+    return id
+  } catch {
+    unstoredId ??= newSessionId()
+    return unstoredId
+  }
+}
+
+export function shareSessionHeaders(headers?: HeadersInit): Headers {
+  const result = new Headers(headers)
+  result.set('X-Share-Session', getShareSessionId())
+  return result
+}

@@ -1,0 +1,28 @@
+/** What the desktop shell lends to the page. Every member may be missing in an older shell. */
+export interface DesktopBridge {
+  isDesktop?: boolean
+  platform?: string
+  clearLocalAuth?: () => Promise<unknown> | unknown
+}
+
+declare global {
+  interface Window {
+    sornaDesktop?: DesktopBridge
+  }
+}
+
+export function getDesktopBridge(): DesktopBridge | null {
+  return typeof window === 'undefined' ? null : (window.sornaDesktop ?? null)
+}
+
+export function isDesktopApp(): boolean {
+  return getDesktopBridge() !== null
+}
+
+const notSupported = { ok: false, reason: 'not-supported' } as const
+
+/** Makes the shell forget its stored sign-in. */
+export async function clearDesktopLocalAuth(): Promise<unknown> {
+  const bridge = getDesktopBridge()
+  return bridge?.clearLocalAuth ? bridge.clearLocalAuth() : notSupported
+}
