@@ -1,3 +1,4 @@
+import { newClientId } from './clientId'
 import type { Note } from './records'
 import { apiServices } from './services'
 import { getTokenUserId } from './session'
@@ -19,8 +20,7 @@ export function optimisticOfflineWrite(
   const type = classifyNoteWrite?.(path, method)
   if (!type || !enqueueOfflineWrite) return null
   const body: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
-  const noteId =
-    type === 'createNote' ? String(body?.id || (createClientUuid ?? crypto.randomUUID)()) : lastSegment(path)
+  const noteId = type === 'createNote' ? String(body?.id || (createClientUuid ?? newClientId)()) : lastSegment(path)
 
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body }) === false) return null
   window.dispatchEvent(new Event('sorna:offline-queued'))

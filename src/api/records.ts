@@ -133,6 +133,35 @@ export interface SiteSettings {
   feature_personal_import_enabled: 'true' | 'false'
 }
 
+/** The settings that follow an account to every device. */
+export interface UserPreferences {
+  noteTitleAsAppTitle: boolean
+  outlineDefaultOpen: boolean
+  lockOnOpen: boolean
+  folderAutoLockMinutes: 0 | 5 | 15 | 30 | 60
+  folderLockOnBackground: boolean
+  readingDensity: 'cozy' | 'compact'
+  showNoteListUpdatedTime: boolean
+  enableNoteTabs: boolean
+  markdownDefaultViewMode: 'source' | 'preview' | 'split'
+  defaultEditorMode: 'tiptap' | 'md'
+  codeBlockTheme: 'github-dark' | 'github-light' | 'dracula' | 'monokai' | 'solarized-light' | 'one-dark' | 'nord'
+  noteListTitleOnly: boolean
+}
+
+export interface ServerVersionInfo {
+  appVersion: string
+  /** The name of the front-end bundle that the server delivers now. */
+  frontendBuildId?: string
+  /** The lowest client version that the server accepts. */
+  minClientVersion?: string
+}
+
+/** The answer of a write that has nothing to tell. */
+export interface Done {
+  success: boolean
+}
+
 /** May the signed-in user change this note's text? */
 export function isWritableNote(note: Pick<Note, 'permission'>): boolean {
   return note.permission === undefined || note.permission === 'write' || note.permission === 'manage'

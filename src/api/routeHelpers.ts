@@ -1,5 +1,7 @@
+import type { Note } from './records'
 import { apiErrorFrom, apiRequest } from './request'
 import { getBaseUrl } from './serverAddress'
+import { apiServices } from './services'
 import { getAuthToken, getCurrentWorkspace, PERSONAL_WORKSPACE } from './session'
 import { shareSessionHeaders } from './shareSession'
 
@@ -65,6 +67,22 @@ type WriteMethod = 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 /** No `body` sends none. The re-authentication token is sent when there is one. */
 export function sendJson<T>(method: WriteMethod, path: string, body?: object, sudoToken?: string): Promise<T> {
   return apiRequest<T>(path, { method, body: body && JSON.stringify(body), sudoToken })
+}
+
+/** Answers from the local store when the server can't be reached; without a local store, only the server answers. */
+export function readOfflineFirst<T>(network: () => Promise<T>, local: () => Promise<T>): Promise<T> {
+  return apiServices().readWithOfflineFallback?.(network, local) ?? network()
+}
+
+/** Keeps a note that the server just answered for offline reading, and passes it on without waiting. */
+export function cacheNoteAnswer(note: Note): Note {
+  // A queued write is answered with what the caller sent: the queue has updated the local copy already.
+  if (note?.userId) {
+    apiServices()
+      .cacheNoteContent?.(note)
+      .catch(() => {})
+  }
+  return note
 }
 
 // Direct requests: only the page's `fetch`, none of the above.

@@ -1,0 +1,34 @@
+import type { Done, Notebook } from '../records'
+import { getJson, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
+import { apiServices } from '../services'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '../session'
+
+export type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
+export type NotebookChange = Partial<Pick<Notebook, 'name' | 'icon' | 'parentId' | 'sortOrder'>>
+
+export interface NotebookMove {
+  parentId: string | null
+  sortOrder?: number
+}
+
+export interface SortPosition {
+  id: string
+  sortOrder: number
+}
+
+export const notebookRoutes = {
+  getNotebooks: (workspaceId: string = getCurrentWorkspace()) =>
+    readOfflineFirst(
+      () => getJson<Notebook[]>(withQuery('/notebooks', workspaceQuery(workspaceId))),
+      async () => {
+        const notebooks = (await apiServices().getAllNotebooks?.()) ?? []
+        return notebooks.filter((notebook) => (notebook.workspaceId || PERSONAL_WORKSPACE) === workspaceId)
+      },
+    ),
+  createNotebook: (notebook: NewNotebook) => sendJson<Notebook>('POST', '/notebooks', withWorkspace(notebook)),
+  updateNotebook: (id: string, changes: NotebookChange) => sendJson<Notebook>('PUT', route`/notebooks/${id}`, changes),
+  /** `trashedNoteIds`: the notes that went to the trash with it. */
+  deleteNotebook: (id: string) => sendJson<Done & { trashedNoteIds: string[] }>('DELETE', route`/notebooks/${id}`),
+  moveNotebook: (id: string, move: NotebookMove) => sendJson<Notebook>('PUT', route`/notebooks/${id}/move`, move),
+  reorderNotebooks: (items: SortPosition[]) => sendJson<Done>('PUT', '/notebooks/reorder/batch', { items }),
+}

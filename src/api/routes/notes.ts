@@ -1,0 +1,130 @@
+import { newClientId } from '../clientId'
+import type { Done, Note, NoteListItem, SearchHit } from '../records'
+import {
+  always,
+  cacheNoteAnswer,
+  getJson,
+  readOfflineFirst,
+  route,
+  sendJson,
+  withQuery,
+  withWorkspace,
+  workspaceQuery,
+} from '../routeHelpers'
+import { apiServices, type LocalNote } from '../services'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '../session'
+import type { SortPosition } from './notebooks'
+
+export type NoteQuery = {
+  notebookId?: string
+  isFavorite?: '1'
+  isTrashed?: '1'
+  sortBy?: string
+  sortOrder?: string
+  dateFrom?: string
+  dateTo?: string
+  workspaceId?: string
+}
+
+export type NewNote = Pick<Note, 'notebookId'> & Partial<Note>
+
+export type NoteChange = Partial<Note> & {
+  /** Set by collaborative Markdown saves. */
+  syncToYjs?: boolean
+}
+
+export interface NoteHeading {
+  id: string
+  level: number
+  text: string
+}
+
+export interface NoteBacklink {
+  sourceNoteId: string
+  sourceBlockId?: string
+  title: string
+  linkType: 'note' | 'block'
+  excerpt?: string
+  linkText?: string
+}
+
+export interface EmptiedTrash {
+  count: number
+  /** Locked notes are kept. */
+  skipped: number
+  vacuumed: boolean
+  freedBytesEstimate?: number
+  noteIds: string[]
+}
+
+export type NotePick = Pick<SearchHit, 'id' | 'title' | 'notebookId' | 'updatedAt'>
+
+export interface SubdocumentManifest {
+  rootGuid: string
+  generation: number
+  structureVersion: number
+  sections: { id: string; guid: string; startBlock: number; endBlock: number }[]
+}
+
+export interface SubdocumentCommit extends Pick<Note, 'version' | 'content' | 'contentText'> {
+  generation: number
+  structureVersion: number
+}
+
+/** The local answer knows the newest-first order only; date ranges and other orders wait for the server. */
+function pickLocalNotes(notes: LocalNote[], query: NoteQuery): NoteListItem[] {
+  const workspaceId = query.workspaceId || getCurrentWorkspace()
+  return notes
+    .filter(
+      (note) =>
+        (note.workspaceId || PERSONAL_WORKSPACE) === workspaceId &&
+        (!query.notebookId || note.notebookId === query.notebookId) &&
+        (query.isFavorite !== '1' || Boolean(note.isFavorite)) &&
+        Boolean(note.isTrashed) === (query.isTrashed === '1'),
+    )
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
+    .map(({ content, __detailCached, ...note }) => note)
+}
+
+export const noteRoutes = {
+  getNotes: (query: NoteQuery = {}) =>
+    readOfflineFirst(
+      () => getJson<NoteListItem[]>(withQuery('/notes', withWorkspace(query))),
+      async () => pickLocalNotes((await apiServices().getAllNotes?.()) ?? [], query),
+    ),
+  getNote: (id: string) => {
+    const ask = async () => cacheNoteAnswer(await getJson<Note>(route`/notes/${id}`))
+    return apiServices().getNoteOfflineFirst?.(id, ask) ?? ask()
+  },
+  getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
+  getNoteHeadings: (id: string) => getJson<NoteHeading[]>(route`/notes/${id}/headings`),
+  createNote: (note: NewNote) => sendJson<Note>('POST', '/notes', { ...note, id: note.id || newClientId() }),
+  updateNote: async (id: string, changes: NoteChange) =>
+    cacheNoteAnswer(await sendJson<Note>('PUT', route`/notes/${id}`, changes)),
+  deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
+  reorderNotes: (items: SortPosition[]) => sendJson<Done>('PUT', '/notes/reorder/batch', { items }),
+  getBacklinks: (id: string, limit = 50) =>
+    getJson<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) })),
+  getTrashSummary: () => getJson<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),
+  emptyTrash: () => sendJson<EmptiedTrash>('DELETE', withQuery('/notes/trash/empty', workspaceQuery())),
+
+  search: (query: string) => getJson<SearchHit[]>(withQuery('/search', { q: always(query), ...workspaceQuery() })),
+  /** Quick title search for pickers, over every workspace. */
+  searchNotes: async (query: string, limit = 10): Promise<NotePick[]> => {
+    const q = query.trim()
+    if (!q) return []
+    const answer = await getJson<SearchHit[] | { items?: SearchHit[] }>(withQuery('/search', { q }))
+    const hits = Array.isArray(answer) ? answer : (answer?.items ?? [])
+    return hits.slice(0, limit).map(({ id, title, notebookId, updatedAt }) => ({ id, title, notebookId, updatedAt }))
+  },
+
+  releaseYjsRoom: (noteId: string) => sendJson<Done>('POST', route`/notes/${noteId}/yjs/release-room`),
+  getYjsSubdocumentManifest: (noteId: string) => getJson<SubdocumentManifest>(route`/notes/${noteId}/yjs/subdocuments`),
+  getYjsSubdocumentState: (noteId: string, subdocumentId: string) =>
+    getJson<{ guid: string; stateBase64: string }>(route`/notes/${noteId}/yjs/subdocuments/${subdocumentId}`),
+  applyYjsSubdocumentUpdate: (noteId: string, subdocumentId: string, updateBase64: string, generation: number) =>
+    sendJson<SubdocumentCommit>('POST', route`/notes/${noteId}/yjs/subdocuments/${subdocumentId}`, {
+      updateBase64,
+      generation,
+    }),
+}

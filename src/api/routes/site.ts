@@ -1,0 +1,107 @@
+import type { Done, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
+import { fetchPublic, getJson, route, sendForm, sendJson } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+
+/** What a page may know of the site before anybody signs in. */
+export type PublicSiteSettings = Pick<
+  SiteSettings,
+  | 'site_title'
+  | 'site_favicon'
+  | 'site_icp_beian'
+  | 'editor_font_family'
+  | 'feature_personal_export_enabled'
+  | 'feature_personal_import_enabled'
+> &
+  Partial<SiteSettings>
+
+const defaultSettings: PublicSiteSettings = {
+  site_title: 'sorna-note',
+  site_favicon: '',
+  site_icp_beian: '',
+  editor_font_family: '',
+  feature_personal_export_enabled: 'true',
+  feature_personal_import_enabled: 'true',
+}
+
+export type SiteSettingsChange = Partial<
+  Pick<SiteSettings, 'site_title' | 'site_favicon' | 'site_public_web_origin' | 'editor_font_family'> & {
+    web_ui_enabled: boolean
+  }
+>
+
+export interface ReleaseAsset {
+  name: string
+  size: number
+  browserDownloadUrl: string
+}
+
+export interface LatestReleaseInfo {
+  available: boolean
+  /** Why there is none. */
+  reason?: string
+  /** Without the leading "v". */
+  version?: string
+  tag?: string
+  name?: string
+  htmlUrl?: string
+  assets?: ReleaseAsset[]
+}
+
+export interface EditorFont {
+  id: string
+  name: string
+}
+
+export interface StoredPreferences extends Partial<UserPreferences> {
+  userId: string
+  hasPreferences: boolean
+  revision: number
+}
+
+export interface PreferencesChange extends Partial<UserPreferences> {
+  /** The revision that the change was made on. */
+  _baseRevision?: number
+  _migration?: boolean
+}
+
+export const siteRoutes = {
+  getSiteSettingsPublic: async (): Promise<PublicSiteSettings> => {
+    const response = await fetchPublic('/settings', { cache: 'no-store' })
+    return response.ok ? response.json() : { ...defaultSettings }
+  },
+  getVersion: async (): Promise<ServerVersionInfo> => {
+    const response = await fetchPublic('/version')
+    if (!response.ok) throw new Error(`版本信息获取失败: ${response.status}`)
+    return response.json()
+  },
+  /** Never fails: a missing answer is an answer too. */
+  getLatestRelease: async (): Promise<LatestReleaseInfo> => {
+    try {
+      const response = await fetchPublic('/releases/latest')
+      return response.ok ? await response.json() : { available: false, reason: `HTTP ${response.status}` }
+    } catch (error) {
+      return { available: false, reason: error instanceof Error ? error.message : String(error) }
+    }
+  },
+  getSiteSettings: () => getJson<SiteSettings>('/settings'),
+  updateSiteSettings: (settings: SiteSettingsChange) => sendJson<SiteSettings>('PUT', '/settings', settings),
+
+  getFonts: () => getJson<EditorFont[]>('/fonts'),
+  getFontsPublic: async (): Promise<EditorFont[]> => {
+    const response = await fetchPublic('/fonts')
+    return response.ok ? response.json() : []
+  },
+  uploadFonts: (files: Iterable<File>) =>
+    sendForm<{ uploaded: EditorFont[]; errors: string[] }>(
+      '/fonts/upload',
+      Array.from(files, (file) => ['files', file]),
+      { failure: () => '上传失败' },
+    ),
+  deleteFont: (id: string) => sendJson<Done>('DELETE', route`/fonts/${id}`),
+  getFontFileUrl: (id: string) => getBaseUrl() + route`/fonts/file/${id}`,
+
+  getMe: () => getJson<User>('/me'),
+  getUserPreferences: () => getJson<StoredPreferences>('/user-preferences'),
+  updateUserPreferences: (preferences: PreferencesChange) =>
+    sendJson<StoredPreferences>('PUT', '/user-preferences', preferences),
+}

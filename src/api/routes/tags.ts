@@ -1,0 +1,32 @@
+import type { Done, NoteListItem, Tag } from '../records'
+import { getJson, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
+import { apiServices } from '../services'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '../session'
+import type { NoteQuery } from './notes'
+
+type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
+
+export const tagRoutes = {
+  getTags: (workspaceId: string = getCurrentWorkspace()) =>
+    readOfflineFirst(
+      () => getJson<Tag[]>(withQuery('/tags', workspaceQuery(workspaceId))),
+      async () => {
+        const tags = (await apiServices().getAllTags?.()) ?? []
+        return tags.filter((tag) => (tag.workspaceId || PERSONAL_WORKSPACE) === workspaceId)
+      },
+    ),
+  createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>>) =>
+    sendJson<Tag>('POST', '/tags', withWorkspace(tag)),
+  updateTag: (id: string, changes: Partial<Pick<Tag, 'name' | 'color'>>) =>
+    sendJson<Tag>('PUT', route`/tags/${id}`, changes),
+  deleteTag: (id: string) => sendJson<Done>('DELETE', route`/tags/${id}`),
+  addTagToNote: (noteId: string, tagId: string) => sendJson<Done>('POST', route`/tags/note/${noteId}/tag/${tagId}`),
+  removeTagFromNote: (noteId: string, tagId: string) =>
+    sendJson<Done>('DELETE', route`/tags/note/${noteId}/tag/${tagId}`),
+  getNotesWithTag: (tagId: string, query: NoteQuery = {}) =>
+    getJson<NoteListItem[]>(withQuery('/notes', withWorkspace({ tagId, ...query }))),
+  getNotesWithTags: (tagIds: readonly string[], query: TaggedNoteQuery = {}) =>
+    getJson<NoteListItem[]>(
+      withQuery('/notes', withWorkspace({ tagIds: [...tagIds].sort().join(','), tagMode: 'and', ...query })),
+    ),
+}
