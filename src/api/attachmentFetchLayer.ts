@@ -1,0 +1,115 @@
+import {
+  attachmentIdFromUrl,
+  learnAttachmentOrigin,
+  observeAttachments,
+  parseAddress,
+  registerSignedAttachmentUrls,
+  rewriteAttachmentUrl,
+  scheduleAttachmentRewrite,
+} from './attachmentAccess'
+import { type FetchLayer, installFetchLayer } from './layers'
+import { getBaseUrl } from './serverAddress'
+import { apiServices } from './services'
+import { getShareSessionId } from './shareSession'
+
+const INSTALL_FLAG = '__SORNA_NOTE_ATTACHMENT_ACCESS_BRIDGE_V1__'
+const FORWARDED_HEADERS = ['Authorization', 'X-Requested-With', 'X-Share-Session']
+const WARNING_PAUSE = 2000
+
+let lastWarning = 0
+
+/** Attachments load everywhere on the page, and a note arrives together with its signed addresses. */
+export function installAttachmentAccessBridge(): void {
+  if (typeof window === 'undefined' || INSTALL_FLAG in window) return
+  observeAttachments()
+  installFetchLayer(INSTALL_FLAG, attachmentAccess)
+}
+
+const attachmentAccess: FetchLayer = (next) => async (input, init) => {
+  const request = input instanceof Request ? input : null
+  const url = parseAddress(request ? request.url : String(input))
+  if (!url) return next(input, init)
+  const isRead = (init?.method ?? request?.method ?? 'GET').toUpperCase() === 'GET'
+  // Any other server with the same paths must neither serve our attachments nor see our token.
+  const isOwn = url.origin === parseAddress(getBaseUrl())?.origin
+  if (isOwn) learnAttachmentOrigin(url)
+
+  const isAttachment = attachmentIdFromUrl(url.href) !== null
+  if (isRead && isAttachment) {
+    const address = rewriteAttachmentUrl(url.href)
+    if (address !== url.href) {
+      const response = await (request ? next(new Request(address, new Request(request, init))) : next(address, init))
+      warnOfRefusal(response)
+      return response
+    }
+  }
+
+  const refresh = (path: string, headers: Headers) =>
+    refreshSignedAddresses(next, new URL(getBaseUrl() + path, url.origin), {
+      headers,
+      credentials: request?.credentials ?? init?.credentials ?? 'same-origin',
+      signal: init?.signal ?? request?.signal,
+    })
+  const noteId = isRead && isOwn && url.searchParams.get('slim') !== '1' ? segment(url, /\/api\/notes\/([^/]+)$/) : null
+  const shareToken = isRead && isOwn ? segment(url, /\/api\/shared\/([^/]+)\/content$/) : null
+  let refreshed: Promise<void> | undefined
+  if (noteId) {
+    refreshed = refresh(`/attachments/access/urls?noteId=${encodeURIComponent(noteId)}`, forwarded(request, init))
+  } else if (shareToken) {
+    const headers = forwarded(request, init)
+    if (!headers.has('X-Share-Session')) headers.set('X-Share-Session', getShareSessionId())
+    await refresh(`/attachments/share-access?token=${encodeURIComponent(shareToken)}`, headers)
+  }
+
+  const response = await next(input, init)
+  await refreshed
+  if (response.ok && (noteId || shareToken)) scheduleAttachmentRewrite()
+  if (isAttachment) warnOfRefusal(response)
+  return response
+}
+
+function segment(url: URL, pattern: RegExp): string | null {
+  const found = pattern.exec(url.pathname)?.[1]
+  try {
+    return found ? decodeURIComponent(found) : null
+  } catch {
+    return null
+  }
+}
+
+function forwarded(request: Request | null, init?: RequestInit): Headers {
+  const given = new Headers(request?.headers)
+  for (const [name, value] of new Headers(init?.headers)) given.set(name, value)
+  const headers = new Headers()
+  for (const name of FORWARDED_HEADERS) {
+    const value = given.get(name)
+    if (value) headers.set(name, value)
+  }
+  return headers
+}
+
+/** Never fails: without signed addresses the note still opens. */
+async function refreshSignedAddresses(next: typeof fetch, address: URL, init: RequestInit): Promise<void> {
+  try {
+    learnAttachmentOrigin(address)
+    const response = await next(address.href, { ...init, method: 'GET', cache: 'no-store' })
+    if (!response.ok) return
+    const { urls } = (await response.json()) as { urls?: Record<string, string> }
+    registerSignedAttachmentUrls(urls, address)
+  } catch (error) {
+    console.warn('[attachment-access] failed to refresh signed URLs', error)
+  }
+}
+
+/** One message for a page full of refused pictures. */
+async function warnOfRefusal(response: Response): Promise<void> {
+  const now = Date.now()
+  if (![401, 403, 410].includes(response.status) || now - lastWarning < WARNING_PAUSE) return
+  lastWarning = now
+  const body: { error?: unknown } | null = await response
+    .clone()
+    .json()
+    .catch(() => null)
+  const message = typeof body?.error === 'string' && body.error
+  apiServices().showError?.(message || '附件访问权限已失效，请刷新笔记后重试')
+}

@@ -1,0 +1,132 @@
+import { decodeTokenPayload, getTokenUserId } from './session'
+
+export { decodeTokenPayload }
+
+export const FOLDER_SESSION_CHANGED_EVENT = 'sorna:knowledge-tree-password-session-changed'
+export const FOLDERS_LOCKED_EVENT = 'sorna:knowledge-tree-password-locked'
+/** A local storage key: other tabs get a storage event for every value written to it. */
+export const FOLDER_LOCK_BROADCAST_KEY = 'sorna-knowledge-tree-password-lock-broadcast'
+
+const TOKENS_KEY = 'sorna-knowledge-tree-folder-unlock-tokens'
+
+/** Folder id to the token that opens it. Kept by the tab, for as long as it lives. */
+export type FolderUnlockTokenMap = Record<string, string>
+
+export type FolderLockReason = 'manual' | 'expired' | 'idle' | 'background' | 'remote' | 'account-changed'
+
+export interface FoldersLocked {
+  reason: FolderLockReason
+  folderIds: string[]
+}
+
+function readStoredTokens(): FolderUnlockTokenMap {
+  try {
+    const stored: unknown = JSON.parse(sessionStorage.getItem(TOKENS_KEY) ?? '{}')
+    if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return {}
+    return Object.fromEntries(Object.entries(stored).filter(([, token]) => typeof token === 'string' && token !== ''))
+  } catch {
+    return {}
+  }
+}
+
+/** Tokens of another user or past their time open nothing. */
+export function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
+  try {
+    const userId = getTokenUserId()
+    if (!userId) return {}
+    const now = Math.floor(Date.now() / 1000)
+    const isValid = (token: string) => {
+      const payload = decodeTokenPayload(token)
+      return payload?.userId === userId && (!payload.exp || payload.exp > now)
+    }
+    return Object.fromEntries(Object.entries(readStoredTokens()).filter(([, token]) => isValid(token)))
+  } catch {
+    return {}
+  }
+}
+
+export function getUnlockedFolderIds(): Set<string> {
+  return new Set(Object.keys(getValidFolderUnlockTokens()))
+}
+
+/** `earliestExpiresAt`: when the first of them locks by itself, in milliseconds since the epoch. */
+export function getFolderUnlockState(): { folderIds: Set<string>; earliestExpiresAt: number | null } {
+  const tokens = getValidFolderUnlockTokens()
+  const expiries = Object.values(tokens).flatMap((token) => decodeTokenPayload(token)?.exp || [])
+  return {
+    folderIds: new Set(Object.keys(tokens)),
+    earliestExpiresAt: expiries.length > 0 ? Math.min(...expiries) * 1000 : null,
+  }
+}
+
+export function folderUnlockHeaders(): Record<string, string> {
+  const tokens = Object.values(getValidFolderUnlockTokens())
+  return tokens.length > 0 ? { 'X-Folder-Unlock-Tokens': tokens.join(',') } : {}
+}
+
+export function setFolderUnlockToken(folderId: string, token: string): Set<string> {
+  return storeTokens({ ...getValidFolderUnlockTokens(), [folderId]: token })
+}
+
+export function removeFolderUnlockToken(folderId: string): Set<string> {
+  const { [folderId]: _removed, ...others } = getValidFolderUnlockTokens()
+  return storeTokens(others)
+}
+
+function storeTokens(tokens: FolderUnlockTokenMap): Set<string> {
+  ignoringStorageFailure(() => sessionStorage.setItem(TOKENS_KEY, JSON.stringify(tokens)))
+  window.dispatchEvent(new Event(FOLDER_SESSION_CHANGED_EVENT))
+  return new Set(Object.keys(tokens))
+}
+
+/** Locks every folder of this tab; with `broadcast`, those of the other tabs too. */
+export function lockAllFolders(options: { reason?: FolderLockReason; broadcast?: boolean } = {}): void {
+  const { reason = 'manual', broadcast = false } = options
+  const folderIds = Object.keys(readStoredTokens())
+  ignoringStorageFailure(() => sessionStorage.removeItem(TOKENS_KEY))
+  window.dispatchEvent(new Event(FOLDER_SESSION_CHANGED_EVENT))
+  if (folderIds.length > 0) {
+    const detail: FoldersLocked = { reason, folderIds }
+    window.dispatchEvent(new CustomEvent(FOLDERS_LOCKED_EVENT, { detail }))
+  }
+  if (broadcast) {
+    // Every value differs, or the other tabs would not notice a second one.
+    const nonce = crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
+    const message = JSON.stringify({ reason, at: Date.now(), nonce })
+    ignoringStorageFailure(() => localStorage.setItem(FOLDER_LOCK_BROADCAST_KEY, message))
+  }
+}
+
+/** Folders are locked unless a token says otherwise, so a tab without storage only asks for the password again. */
+function ignoringStorageFailure(write: () => void): void {
+  try {
+    write()
+  } catch {
+    // see above
+  }
+}
+
+interface TreeNode {
+  id: string
+  parentId?: string | null
+  isPasswordProtected?: number
+}
+
+export function isNodeUnlocked(node: TreeNode, unlocked: ReadonlySet<string>): boolean {
+  return node.isPasswordProtected !== 1 || unlocked.has(node.id)
+}
+
+/** Leaves out what lies below a locked folder; the folder itself stays. */
+export function filterUnlockedBranches<T extends TreeNode>(nodes: readonly T[], unlocked: ReadonlySet<string>): T[] {
+  const byId = new Map(nodes.map((node) => [node.id, node]))
+  return nodes.filter((node) => {
+    const visited = new Set([node.id])
+    let parent = byId.get(node.parentId ?? '')
+    while (parent && !visited.has(parent.id)) {
+      if (!isNodeUnlocked(parent, unlocked)) return false
+      visited.add(parent.id)
+      parent = byId.get(parent.parentId ?? '')
+    }
+    return true
+  })
+}
