@@ -1,3 +1,11 @@
+import {
+  announcing,
+  confirmedNoteWrites,
+  defaultingToThisYear,
+  restoringCompletedAt,
+  taskHistory,
+  uploadAttachment,
+} from './additions'
 import { accountRoutes } from './routes/accounts'
 import { adminRoutes } from './routes/admin'
 import { aiRoutes } from './routes/ai'
@@ -12,6 +20,7 @@ import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
 import { taskRoutes } from './routes/tasks'
 import { transferRoutes } from './routes/transfer'
+import { createSupersedingSearch } from './supersedingSearch'
 
 /*
  * Each file in routes/ exports one record of plain arrow functions, typed from arguments to answer. A nested group
@@ -24,7 +33,7 @@ import { transferRoutes } from './routes/transfer'
  *
  * Members never call each other through `api`: layers replace them there.
  */
-export const api = {
+const plain = {
   ...siteRoutes,
   ...notebookRoutes,
   ...noteRoutes,
@@ -39,6 +48,23 @@ export const api = {
   ...accountRoutes,
   ...transferRoutes,
   ...adminRoutes,
+}
+
+/**
+ * The one client object: a member for every route of the server. It is a mutable record, since later layers replace
+ * members (`wrapApiMember`), some only while a screen is open. Always call through it, never keep a member.
+ */
+export const api = {
+  ...plain,
+  ...taskHistory,
+  ...confirmedNoteWrites,
+  search: createSupersedingSearch(plain.search),
+  attachments: { ...plain.attachments, upload: uploadAttachment },
+  moveNotebook: announcing('move', plain.moveNotebook),
+  reorderNotebooks: announcing('reorder', plain.reorderNotebooks),
+  updateNotebook: announcing('move', plain.updateNotebook, (_id, changes) => Object.hasOwn(changes, 'parentId')),
+  createTask: restoringCompletedAt(plain.createTask),
+  getHabitCheckinLog: defaultingToThisYear(plain.getHabitCheckinLog),
 }
 
 export type Api = typeof api

@@ -1,0 +1,117 @@
+import { getDesktopBridge } from '@/platform/desktopBridge'
+import { registerSignedAttachmentUrls } from './attachmentAccess'
+import { newClientId } from './clientId'
+import { confirmedRequest, requestJson } from './plainRequest'
+import type { Attachment, Note } from './records'
+import { bearerHeaders, cacheNoteAnswer, route, withQuery, workspaceQuery } from './routeHelpers'
+import type { NewNote, NoteChange } from './routes/notes'
+import type { Task } from './routes/tasks'
+import { getBaseUrl, getServerUrl } from './serverAddress'
+import { isDesktopLocalServer, shouldRefuseOfflineUpload, UploadRequestError, uploadWithTimeout } from './upload'
+
+// What `api` offers beyond its plain routes: outer functions that receive the plain member, and writes that must not
+// be queued.
+
+export function notifyNotebooksInvalidated(reason = 'unknown'): void {
+  window.dispatchEvent(new CustomEvent('sorna:notebooks-invalidated', { detail: { reason } }))
+}
+
+type Member<A extends unknown[], T> = (...args: A) => Promise<T>
+
+/** Announces a changed notebook tree after the call succeeded. */
+export function announcing<A extends unknown[], T>(
+  reason: string,
+  member: Member<A, T>,
+  concerns: (...args: A) => boolean = () => true,
+): Member<A, T> {
+  return async (...args) => {
+    const answer = await member(...args)
+    if (concerns(...args)) notifyNotebooksInvalidated(reason)
+    return answer
+  }
+}
+
+/** 20 seconds, and a second more for each 128 kB: a long video arrives on a slow line too. */
+const uploadLimit = (file: Blob) => 20_000 + Math.ceil(file.size / 128_000) * 1000
+
+export async function uploadAttachment(noteId: string, file: File): Promise<Attachment> {
+  const isLocal = isDesktopLocalServer(getServerUrl(), getDesktopBridge()?.isDesktop === true)
+  if (shouldRefuseOfflineUpload(navigator.onLine, isLocal)) {
+    const message = '当前处于离线状态，图片尚未上传；请恢复网络后重试'
+    throw new UploadRequestError(message, { code: 'OFFLINE', retryable: true })
+  }
+  const body = new FormData()
+  body.append('file', file)
+  body.append('noteId', noteId)
+  const url = `${getBaseUrl()}/attachments`
+  const attachment = await uploadWithTimeout<Attachment>(
+    url,
+    { method: 'POST', headers: bearerHeaders(), body },
+    {
+      timeoutMs: uploadLimit(file),
+      timeoutMessage: '附件上传超时，请检查本地服务或网络后重试',
+      httpErrorMessage: '附件上传失败',
+    },
+  )
+  registerSignedAttachmentUrls(attachment?.accessUrls, url)
+  return attachment
+}
+
+/** Note writes whose caller must know that the server holds them. They are never queued. */
+export const confirmedNoteWrites = {
+  createNoteConfirmed: async (note: NewNote): Promise<Note> => {
+    const body = JSON.stringify({ ...note, id: note.id || newClientId() })
+    return cacheNoteAnswer(await confirmedRequest<Note>('/notes', { method: 'POST', body }))
+  },
+  updateNoteConfirmed: async (id: string, patch: NoteChange): Promise<Note> => {
+    const body = JSON.stringify(patch)
+    return cacheNoteAnswer(await confirmedRequest<Note>(route`/notes/${id}`, { method: 'PUT', body }))
+  },
+}
+
+export interface TaskActivityEvent {
+  taskId: string
+  eventType: 'created' | 'completed'
+  occurredAt: string
+  taskTitle?: string
+  userId?: string
+  workspaceId?: string | null
+  projectId?: string | null
+}
+
+export const taskHistory = {
+  getTaskActivityEvents: ({ from, to, limit }: { from?: string; to?: string; limit?: number } = {}) =>
+    requestJson<TaskActivityEvent[]>(
+      withQuery('/tasks/stats/activity-events', { ...workspaceQuery(), from, to, limit }),
+    ),
+  restoreTaskCompletedAt: (id: string, completedAt: string) =>
+    requestJson<Task>(route`/tasks/${id}/completed-at`, { method: 'PATCH', body: JSON.stringify({ completedAt }) }),
+}
+
+/** An imported task keeps the time it was completed at. */
+export function restoringCompletedAt<I extends { completedAt?: string | null }>(
+  createTask: (task: I) => Promise<Task>,
+): (task: I) => Promise<Task> {
+  return async (input) => {
+    const task = await createTask(input)
+    const time = Date.parse(input.completedAt ?? '')
+    if (!task.isCompleted || Number.isNaN(time)) return task
+    try {
+      return await taskHistory.restoreTaskCompletedAt(task.id, new Date(time).toISOString())
+    } catch (error) {
+      // The task exists. Reported as failed, it would be created a second time.
+      console.warn('[task-import] old backend cannot restore completedAt; keeping imported task', error)
+      return task
+    }
+  }
+}
+
+export function defaultingToThisYear<O extends { from?: string; to?: string }, T>(
+  getHabitCheckinLog: (options?: O) => Promise<T>,
+): (options?: O) => Promise<T> {
+  return (options) => {
+    const year = new Date().getFullYear()
+    const range = { from: options?.from || `${year}-01-01`, to: options?.to || `${year}-12-31` }
+    return getHabitCheckinLog({ ...options, ...range } as O)
+  }
+}

@@ -1,0 +1,80 @@
+import { requestJson } from './plainRequest'
+import type { SearchHit } from './records'
+import { withQuery, workspaceQuery } from './routeHelpers'
+
+export interface SearchOptions {
+  /** Search at once, however short the query. */
+  skipProgressiveDelay?: boolean
+  signal?: AbortSignal
+}
+
+const SHORT_QUERY_DELAY = 420
+
+/** One or two letters match half of the notes, so they wait for the next keystroke. A single ideograph is a word. */
+export function searchDelayFor(query: string): number {
+  const text = query.normalize('NFKC').trim().toLocaleLowerCase()
+  const isShort = text.length <= 2 && /^[\p{L}\p{Nd}_]+$/u.test(text)
+  return isShort && !/[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/.test(text) ? SHORT_QUERY_DELAY : 0
+}
+
+const superseded = () => new DOMException('Search superseded', 'AbortError')
+
+/**
+ * A search in which every call ends the one before it, also an empty one: the older caller sees an abort error.
+ * Any other failure is answered by `plainSearch`, with its time limits.
+ */
+export function createSupersedingSearch(plainSearch: (query: string) => Promise<SearchHit[]>) {
+  let generation = 0
+  let cancelPending = () => {}
+
+  async function request(query: string, own: number, signal?: AbortSignal): Promise<SearchHit[]> {
+    const controller = new AbortController()
+    const abort = () => controller.abort()
+    cancelPending = abort
+    if (signal?.aborted) abort()
+    else signal?.addEventListener('abort', abort, { once: true })
+    try {
+      const path = withQuery('/search', { q: query, ...workspaceQuery() })
+      return await requestJson<SearchHit[]>(path, { signal: controller.signal })
+    } catch (error) {
+      if ((error as Error).name === 'AbortError') throw error
+      const hits = await plainSearch(query)
+      if (controller.signal.aborted) throw superseded()
+      return hits
+    } finally {
+      signal?.removeEventListener('abort', abort)
+      if (own === generation) cancelPending = () => {}
+    }
+  }
+
+  /** Settles after the delay, or rejects as soon as a newer call or the caller's signal ends it. */
+  function pause(delay: number, signal?: AbortSignal): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const end = (settle: () => void) => {
+        clearTimeout(timer)
+        signal?.removeEventListener('abort', cancel)
+        settle()
+      }
+      const cancel = () => end(() => reject(superseded()))
+      const timer = setTimeout(() => end(resolve), delay)
+      cancelPending = cancel
+      if (signal?.aborted) cancel()
+      else signal?.addEventListener('abort', cancel, { once: true })
+    })
+  }
+
+  return async (text: string, options: SearchOptions = {}): Promise<SearchHit[]> => {
+    const query = text.trim()
+    generation += 1
+    const own = generation
+    cancelPending()
+    cancelPending = () => {}
+    if (!query) return []
+    const delay = options.skipProgressiveDelay ? 0 : searchDelayFor(query)
+    if (delay > 0) {
+      await pause(delay, options.signal)
+      if (own !== generation) throw superseded()
+    }
+    return request(query, own, options.signal)
+  }
+}
