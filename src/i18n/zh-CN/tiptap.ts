@@ -136,7 +136,7 @@ export const tiptap = {
   imageFileInvalid: '请选择图片文件',
   imageDelete: '删除图片',
   imageCopyAddress: '复制图片地址',
-  imageAddressCopied: '图片地址已复制',
+  imageAddressCopied: '已复制图片地址',
   imageMoreSizes: '更多尺寸',
   imageEdit: '编辑图片',
   imageEditComingSoon: '图片编辑将在下一阶段支持',
