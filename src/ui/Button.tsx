@@ -1,0 +1,41 @@
+import clsx from 'clsx'
+import type { ComponentProps, ReactNode } from 'react'
+import { Spinner } from './Spinner'
+
+export type ButtonVariant = 'default' | 'outline' | 'ghost' | 'destructive'
+
+export interface ButtonProps extends ComponentProps<'button'> {
+  /** One `default` button at most in a group: the way forward. */
+  variant?: ButtonVariant
+  size?: 'sm' | 'md' | 'lg'
+  icon?: ReactNode
+  /** Work is under way: a spinner takes the icon's place, and the button can't be pressed again. */
+  busy?: boolean
+}
+
+export function Button({
+  variant = 'default',
+  size = 'md',
+  icon,
+  busy = false,
+  type = 'button',
+  disabled,
+  className,
+  children,
+  ...rest
+}: ButtonProps) {
+  return (
+    <button
+      {...rest}
+      type={type}
+      disabled={disabled || busy}
+      aria-busy={busy || undefined}
+      data-variant={variant}
+      data-size={size}
+      className={clsx('ui-button', className)}
+    >
+      {busy ? <Spinner /> : icon}
+      {children}
+    </button>
+  )
+}

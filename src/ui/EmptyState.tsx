@@ -1,0 +1,31 @@
+import clsx from 'clsx'
+import type { ReactNode } from 'react'
+
+export interface EmptyStateProps {
+  icon?: ReactNode
+  title: ReactNode
+  description?: ReactNode
+  /** What the user can do about it, usually one button. */
+  action?: ReactNode
+  /** The place is empty because something went wrong: announced, and marked in red. */
+  failed?: boolean
+  className?: string
+}
+
+export function EmptyState({ icon, title, description, action, failed = false, className }: EmptyStateProps) {
+  return (
+    <div
+      role={failed ? 'alert' : undefined}
+      className={clsx('flex flex-col items-center justify-center gap-1 px-6 py-10 text-center', className)}
+    >
+      {icon && (
+        <span className={clsx('mb-2 [&_svg]:size-7 [&_svg]:stroke-[1.4]', failed ? 'text-danger' : 'text-faint')}>
+          {icon}
+        </span>
+      )}
+      <p className="font-medium text-secondary">{title}</p>
+      {description && <p className="max-w-72 text-sm text-tertiary">{description}</p>}
+      {action && <div className="mt-3 flex flex-wrap justify-center gap-2">{action}</div>}
+    </div>
+  )
+}

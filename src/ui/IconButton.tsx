@@ -1,0 +1,42 @@
+import clsx from 'clsx'
+import type { ComponentProps } from 'react'
+import { Tooltip, type TooltipProps } from './Tooltip'
+
+export interface IconButtonProps extends ComponentProps<'button'> {
+  /** The button's name for screen readers, and its tooltip unless `title` says more. */
+  label: string
+  /** The tooltip's text; an empty one turns it off. */
+  title?: string
+  side?: TooltipProps['side']
+  /** sm 26 px (columns, toolbars), md 32 px, lg 40 px (the phone's bars) */
+  size?: 'sm' | 'md' | 'lg'
+  /** Set for buttons that stay pressed. */
+  pressed?: boolean
+  danger?: boolean
+}
+
+export function IconButton({
+  label,
+  title = label,
+  side,
+  size = 'sm',
+  pressed,
+  danger,
+  type = 'button',
+  className,
+  ...rest
+}: IconButtonProps) {
+  return (
+    <Tooltip content={title} side={side}>
+      <button
+        aria-label={label}
+        aria-pressed={pressed}
+        {...rest}
+        type={type}
+        data-size={size}
+        data-danger={danger || undefined}
+        className={clsx('ui-icon-button', className)}
+      />
+    </Tooltip>
+  )
+}

@@ -1,0 +1,22 @@
+import clsx from 'clsx'
+import { Switch as Radix } from 'radix-ui'
+
+export interface SwitchProps extends Radix.SwitchProps {
+  checked: boolean
+}
+
+/** Takes effect at once. Give it an `aria-label`, or an `id` that a label names. */
+export function Switch({ className, ...rest }: SwitchProps) {
+  return (
+    <Radix.Root
+      {...rest}
+      className={clsx(
+        'inline-flex h-[18px] w-8 shrink-0 items-center rounded-full bg-field p-0.5 transition-colors',
+        'data-[state=checked]:bg-accent disabled:cursor-not-allowed disabled:opacity-50',
+        className,
+      )}
+    >
+      <Radix.Thumb className="block size-3.5 rounded-full bg-white transition-transform data-[state=checked]:translate-x-3.5" />
+    </Radix.Root>
+  )
+}
