@@ -72,8 +72,7 @@ export interface SubdocumentCommit extends Pick<Note, 'version' | 'content' | 'c
 }
 
 /** The local answer knows the newest-first order only; date ranges and other orders wait for the server. */
-function pickLocalNotes(notes: LocalNote[], query: NoteQuery): NoteListItem[] {
-  const workspaceId = query.workspaceId || getCurrentWorkspace()
+function pickLocalNotes(notes: LocalNote[], query: NoteQuery, workspaceId: string): NoteListItem[] {
   return notes
     .filter(
       (note) =>
@@ -87,11 +86,13 @@ function pickLocalNotes(notes: LocalNote[], query: NoteQuery): NoteListItem[] {
 }
 
 export const noteRoutes = {
-  getNotes: (query: NoteQuery = {}) =>
-    readOfflineFirst(
+  getNotes: (query: NoteQuery = {}) => {
+    const workspaceId = query.workspaceId || getCurrentWorkspace()
+    return readOfflineFirst(
       () => getJson<NoteListItem[]>(withQuery('/notes', withWorkspace(query))),
-      async () => pickLocalNotes((await apiServices().getAllNotes?.()) ?? [], query),
-    ),
+      async () => pickLocalNotes((await apiServices().getAllNotes?.()) ?? [], query, workspaceId),
+    )
+  },
   getNote: (id: string) => {
     const ask = async () => cacheNoteAnswer(await getJson<Note>(route`/notes/${id}`))
     return apiServices().getNoteOfflineFirst?.(id, ask) ?? ask()

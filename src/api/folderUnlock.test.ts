@@ -1,0 +1,50 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import {
+  FOLDERS_LOCKED_EVENT,
+  filterUnlockedBranches,
+  folderUnlockHeaders,
+  getFolderUnlockState,
+  lockAllFolders,
+  setFolderUnlockToken,
+} from './folderUnlock'
+
+const now = Math.floor(Date.now() / 1000)
+const token = (userId: string, exp?: number) => `h.${btoa(JSON.stringify({ userId, exp }))}.s`
+const stored = () => Object.keys(JSON.parse(sessionStorage.getItem('sorna-knowledge-tree-folder-unlock-tokens')!))
+
+beforeEach(() => localStorage.setItem('sorna-token', token('me')))
+
+it('counts only tokens of this user that have not expired, and drops the others', () => {
+  localStorage.setItem('sorna-token', token('somebody'))
+  setFolderUnlockToken('theirs', token('somebody'))
+  localStorage.setItem('sorna-token', token('me'))
+  expect(folderUnlockHeaders()).toEqual({})
+  setFolderUnlockToken('expired', token('me', now - 1))
+  setFolderUnlockToken('open', token('me'))
+  setFolderUnlockToken('soon', token('me', now + 60))
+  expect(stored()).toEqual(['open', 'soon'])
+  expect(folderUnlockHeaders()['X-Folder-Unlock-Tokens']).toBe(`${token('me')},${token('me', now + 60)}`)
+  expect(getFolderUnlockState().earliestExpiresAt).toBe((now + 60) * 1000)
+  sessionStorage.setItem('sorna-knowledge-tree-folder-unlock-tokens', '[1]')
+  expect(folderUnlockHeaders()).toEqual({})
+})
+
+it('names every folder it locks, expired ones too', () => {
+  setFolderUnlockToken('expired', token('me', now - 1))
+  const locked = vi.fn()
+  window.addEventListener(FOLDERS_LOCKED_EVENT, (event) => locked((event as CustomEvent).detail), { once: true })
+  lockAllFolders({ reason: 'idle' })
+  expect(locked).toHaveBeenCalledWith({ reason: 'idle', folderIds: ['expired'] })
+})
+
+it('hides what lies below a locked folder, not the folder', () => {
+  const nodes = [
+    { id: 'locked', parentId: null, isPasswordProtected: 1 },
+    { id: 'open', parentId: 'locked' },
+    { id: 'note', parentId: 'open' },
+    { id: 'loop', parentId: 'loop', isPasswordProtected: 1 },
+  ]
+  const ids = (unlocked: string[]) => filterUnlockedBranches(nodes, new Set(unlocked)).map((node) => node.id)
+  expect(ids([])).toEqual(['locked', 'loop'])
+  expect(ids(['locked'])).toEqual(['locked', 'open', 'note', 'loop'])
+})

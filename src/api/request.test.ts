@@ -1,0 +1,189 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Note } from './records'
+import { apiRequest } from './request'
+import { type ApiServices, apiServices, type OfflineWrite, provideApiServices } from './services'
+
+vi.mock('@/platform/nativeHttp', () => ({ sendNativeHttp: vi.fn() }))
+const { sendNativeHttp } = await import('@/platform/nativeHttp')
+
+const json = (body: unknown, status = 200) =>
+  new Response(JSON.stringify(body), { status, headers: { 'content-type': 'application/json' } })
+
+const server = vi.fn<typeof fetch>()
+const sentHeaders = (call: number) => server.mock.calls[call]?.[1]?.headers as Record<string, string>
+
+/** A server that never answers. */
+const silence: typeof fetch = (_url, init) =>
+  new Promise((_resolve, reject) => {
+    init?.signal?.addEventListener('abort', () => reject(new DOMException('aborted', 'AbortError')))
+  })
+
+function offlineStore(own: Partial<ApiServices> = {}) {
+  const store = {
+    shouldQueueOffline: (path: string, method: string, error: unknown) =>
+      method !== 'GET' &&
+      /^\/notes(\/[^/]+)?$/.test(path) &&
+      (error instanceof TypeError || (error as { status?: number }).status! >= 500),
+    classifyNoteWrite: (_path: string, method: string) =>
+      (({ POST: 'createNote', PUT: 'updateNote', DELETE: 'deleteNote' }) as const)[method as 'POST'],
+    enqueueOfflineWrite: vi.fn((_write: OfflineWrite) => true),
+    cacheNoteContent: vi.fn(async (_note: Note) => {}),
+    removeQueuedWritesForNotes: vi.fn((_noteIds: string[]) => 0),
+  }
+  provideApiServices({ ...store, ...own })
+  return store
+}
+
+beforeEach(() => {
+  vi.stubGlobal('fetch', server)
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+  server.mockReset()
+  for (const name of Object.keys(apiServices())) delete (apiServices() as Record<string, unknown>)[name]
+  window.__sornaGetConnectionId = undefined
+  window.history.replaceState(null, '', '/')
+})
+
+describe('answers', () => {
+  it('gives the parsed body, and an error with every field that callers read', async () => {
+    server.mockResolvedValueOnce(json({ id: 'n' }))
+    await expect(apiRequest('/notes/n')).resolves.toEqual({ id: 'n' })
+    server.mockResolvedValueOnce(json({ error: 'stale', code: 'VERSION_CONFLICT', currentVersion: 7 }, 409))
+    await expect(apiRequest('/notes/n', { method: 'PUT' })).rejects.toMatchObject({
+      message: 'stale',
+      status: 409,
+      code: 'VERSION_CONFLICT',
+      currentVersion: 7,
+    })
+    server.mockResolvedValueOnce(new Response('oops', { status: 500 }))
+    await expect(apiRequest('/x')).rejects.toThrow('Request failed: 500')
+  })
+
+  it.each([
+    [
+      '<html>  a\n page',
+      'text/html',
+      'Expected JSON from /api/x but got text/html (status=200). Body[0..200]: <html> a page',
+    ],
+    ['', '', 'Expected JSON from /api/x but got unknown (status=200). Body[0..200]: '],
+    ['', 'application/json', 'Invalid JSON from /api/x (status=200, ct=application/json). Body[0..200]: '],
+  ])('refuses the successful body %j of type %j', async (body, type, message) => {
+    server.mockResolvedValueOnce(new Response(Buffer.from(body), { headers: { 'content-type': type } }))
+    await expect(apiRequest('/x')).rejects.toThrow(message)
+  })
+})
+
+describe('the end of a session', () => {
+  const signIn = (token: string) => localStorage.setItem('sorna-token', token)
+  const token = () => localStorage.getItem('sorna-token')
+
+  it.each([
+    [401, 'ANYTHING', '/', null],
+    [403, 'TOKEN_REVOKED', '/', null],
+    [403, 'SUDO_REQUIRED', '/', 'old'],
+    [401, 'ANYTHING', '/notebook-share/x', 'old'],
+  ])('%i %s on %s leaves the token %j', async (status, code, page, left) => {
+    vi.spyOn(console, 'error').mockImplementation(() => {}) // the test page cannot reload
+    window.history.replaceState(null, '', page)
+    signIn('old')
+    server.mockImplementation(async () => json({ error: 'no', code }, status))
+    await expect(apiRequest('/notes')).rejects.toMatchObject({ message: 'no', status })
+    expect(token()).toBe(left)
+  })
+
+  it('leaves a new session alone when the refusal belongs to the former one', async () => {
+    signIn('old')
+    server.mockImplementationOnce(async () => {
+      signIn('new')
+      return json({}, 401)
+    })
+    await expect(apiRequest('/notes')).rejects.toMatchObject({ message: '未授权', status: 401 })
+    expect(token()).toBe('new')
+  })
+})
+
+describe('a network that fails', () => {
+  it('leaves out the connection id for good once a request succeeds only without it', async () => {
+    window.__sornaGetConnectionId = () => 'c1'
+    server.mockRejectedValueOnce(new TypeError('Failed to fetch')).mockImplementation(async () => json({}))
+    await apiRequest('/tags')
+    await apiRequest('/tags')
+    expect([0, 1, 2].map((call) => sentHeaders(call)['X-Connection-Id'])).toEqual(['c1', undefined, undefined])
+  })
+
+  it('queues a note write that ran out of time; other writes and the caller’s own abort fail', async () => {
+    vi.useFakeTimers()
+    const { enqueueOfflineWrite } = offlineStore()
+    server.mockImplementation(silence)
+    const saved = apiRequest('/notes/n1', { method: 'PUT', body: '{"title":"T","version":3}' })
+    const renamed = apiRequest('/notebooks/b', { method: 'PUT', body: '{}' })
+    const failed = expect(renamed).rejects.toMatchObject({ name: 'AbortError' })
+    const caller = new AbortController()
+    const left = apiRequest('/notes/n2', { method: 'PUT', body: '{}', signal: caller.signal })
+    const aborted = expect(left).rejects.toMatchObject({ name: 'AbortError' })
+    caller.abort()
+    await vi.advanceTimersByTimeAsync(30_000)
+    await expect(saved).resolves.toMatchObject({ id: 'n1', title: 'T', version: 3 })
+    await Promise.all([failed, aborted])
+    expect(enqueueOfflineWrite.mock.calls).toEqual([
+      [{ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body: { title: 'T', version: 3 } }],
+    ])
+  })
+
+  it('reads through the native layer in the phone app', async () => {
+    vi.stubGlobal('Capacitor', { isNativePlatform: () => true })
+    vi.mocked(sendNativeHttp).mockResolvedValueOnce({ status: 200, headers: {}, data: { id: 'n' } })
+    server.mockRejectedValue(new TypeError('Load failed'))
+    await expect(apiRequest('/notes/n')).resolves.toEqual({ id: 'n' })
+    await expect(apiRequest('/notes/n', { method: 'PUT' })).rejects.toThrow('Load failed')
+  })
+})
+
+describe('a note written offline', () => {
+  beforeEach(() => {
+    vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    localStorage.setItem('sorna-token', `h.${btoa('{"userId":"u1"}')}.s`)
+  })
+
+  it('is kept in the lists under its client id, without a request', async () => {
+    const { cacheNoteContent } = offlineStore({ createClientUuid: () => 'new-id' })
+    const body = JSON.stringify({ notebookId: 'b', title: 'T' })
+    const note = await apiRequest('/notes', { method: 'POST', body })
+    expect(note).toMatchObject({ id: 'new-id', title: 'T', content: '', version: 1 })
+    expect(cacheNoteContent).toHaveBeenCalledWith(
+      expect.objectContaining({ id: 'new-id', userId: 'u1', notebookId: 'b', createdAt: expect.any(String) }),
+    )
+    expect(server).not.toHaveBeenCalled()
+  })
+
+  it('keeps the text that a change does not name', async () => {
+    const cached = { id: 'n', userId: 'u1', title: 'Old', content: 'text', contentText: 'text', version: 3 }
+    const { cacheNoteContent } = offlineStore({ getNote: async () => cached as never })
+    await apiRequest('/notes/n', { method: 'PUT', body: '{"title":"New"}' })
+    await vi.waitFor(() => expect(cacheNoteContent).toHaveBeenCalled())
+    expect(cacheNoteContent).toHaveBeenCalledWith(expect.objectContaining({ ...cached, title: 'New' }))
+  })
+
+  it('fails visibly when storage refused it, and without an offline store', async () => {
+    server.mockRejectedValue(new TypeError('Failed to fetch'))
+    await expect(apiRequest('/notes/n', { method: 'PUT', body: '{}' })).rejects.toThrow('Failed to fetch')
+    offlineStore({ enqueueOfflineWrite: () => false })
+    await expect(apiRequest('/notes/n', { method: 'PUT', body: '{}' })).rejects.toThrow('offline')
+  })
+})
+
+it('drops queued writes of notes deleted for good, and keeps those of trashed notes', async () => {
+  const { removeQueuedWritesForNotes } = offlineStore()
+  server.mockImplementation(async () => json({ noteIds: ['a', 'b'], trashedNoteIds: ['c'] }))
+  await apiRequest('/notes/t', { method: 'PUT', body: '{"isTrashed":1}' })
+  await apiRequest('/notebooks/b', { method: 'DELETE' })
+  expect(removeQueuedWritesForNotes).not.toHaveBeenCalled()
+  await apiRequest('/notes/d', { method: 'DELETE' })
+  await apiRequest('/notes/trash/empty?workspaceId=w', { method: 'DELETE' })
+  expect(removeQueuedWritesForNotes.mock.calls).toEqual([[['d']], [['a', 'b']]])
+})

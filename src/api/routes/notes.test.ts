@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { apiServices, type LocalNote, provideApiServices } from '../services'
+import { setCurrentWorkspace } from '../session'
+import { notebookRoutes } from './notebooks'
+import { noteRoutes } from './notes'
+import { siteRoutes } from './site'
+import { tagRoutes } from './tags'
+
+const server = vi.fn<typeof fetch>()
+const json = (body: unknown, status = 200) => new Response(JSON.stringify(body), { status })
+const sent = (call = 0) => String(server.mock.calls[call]?.[0]).replace('/api', '')
+const sentBody = (call = 0) => JSON.parse(String(server.mock.calls[call]?.[1]?.body))
+
+beforeEach(() => {
+  vi.stubGlobal('fetch', server)
+  server.mockReset().mockImplementation(async () => json([]))
+})
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  for (const name of Object.keys(apiServices())) delete (apiServices() as Record<string, unknown>)[name]
+})
+
+it.each([
+  ['personal', '/notes', () => noteRoutes.getNotes({})],
+  ['team', '/notes?notebookId=b%2F1&workspaceId=team', () => noteRoutes.getNotes({ notebookId: 'b/1' })],
+  ['team', '/notes?workspaceId=personal', () => noteRoutes.getNotes({ workspaceId: 'personal' })],
+  ['personal', '/notes/trash/summary', () => noteRoutes.getTrashSummary()],
+  ['team', '/notes/trash/summary?workspaceId=team', () => noteRoutes.getTrashSummary()],
+  ['team', '/notebooks?workspaceId=other', () => notebookRoutes.getNotebooks('other')],
+  ['team', '/notebooks', () => notebookRoutes.getNotebooks('personal')],
+  ['personal', '/notes?tagIds=a%2Cb&tagMode=and', () => tagRoutes.getNotesWithTags(['b', 'a'])],
+  ['personal', '/search?q=', () => noteRoutes.search('')],
+  ['personal', '/notes/a%2Fb/headings', () => noteRoutes.getNoteHeadings('a/b')],
+])('in the workspace %s it asks for %s', async (workspace, address, call) => {
+  setCurrentWorkspace(workspace)
+  await call()
+  expect(sent()).toBe(address)
+})
+
+it('sends the workspace of a new notebook: its own, none for the personal space, or the current one', async () => {
+  setCurrentWorkspace('team')
+  await notebookRoutes.createNotebook({ name: 'A' })
+  await notebookRoutes.createNotebook({ name: 'A', workspaceId: null })
+  expect([sentBody(0).workspaceId, sentBody(1).workspaceId]).toEqual(['team', null])
+})
+
+it('gives every new note an id of its own, and keeps one that it has', async () => {
+  for (const id of [undefined, undefined, 'mine']) await noteRoutes.createNote({ notebookId: 'b', id })
+  const [first, second, third] = [0, 1, 2].map((call) => sentBody(call).id)
+  expect(first).toMatch(/^[\da-f-]{36}$/)
+  expect(second).not.toBe(first)
+  expect(third).toBe('mine')
+})
+
+it('searches titles for pickers only when there is something to search', async () => {
+  await expect(noteRoutes.searchNotes('  ')).resolves.toEqual([])
+  expect(server).not.toHaveBeenCalled()
+  const hit = { id: 'n', title: 'T', notebookId: 'b', updatedAt: '', snippet: 'x' }
+  server.mockImplementation(async () => json({ items: [hit, hit, hit] }))
+  const { snippet, ...pick } = hit
+  await expect(noteRoutes.searchNotes(' a ', 2)).resolves.toEqual([pick, pick])
+})
+
+it('lists the local notes of the workspace, newest first and without text, while the server is away', async () => {
+  const note = (id: string, own: object) => ({ id, updatedAt: id, content: 'text', __detailCached: true, ...own })
+  provideApiServices({
+    readWithOfflineFallback: (_network, local) => local(),
+    getAllNotes: async () =>
+      [
+        note('1', { isTrashed: 0 }),
+        note('2', { isTrashed: 1 }),
+        note('3', { workspaceId: 'team' }),
+        note('4', { isFavorite: 1 }),
+      ] as LocalNote[],
+  })
+  setCurrentWorkspace('team')
+  const list = async (query: Parameters<typeof noteRoutes.getNotes>[0]) =>
+    (await noteRoutes.getNotes({ workspaceId: 'personal', ...query })).map((item) => item.id)
+  expect(await list({})).toEqual(['4', '1'])
+  expect(await list({ isTrashed: '1' })).toEqual(['2'])
+  expect(await list({ isFavorite: '1' })).toEqual(['4'])
+  expect(await noteRoutes.getNotes()).toEqual([{ id: '3', updatedAt: '3', workspaceId: 'team' }])
+})
+
+it('opens the page with the usual settings when the server answers with an error', async () => {
+  server.mockImplementation(async () => json({}, 500))
+  await expect(siteRoutes.getSiteSettingsPublic()).resolves.toMatchObject({ site_title: 'sorna-note' })
+  await expect(siteRoutes.getLatestRelease()).resolves.toEqual({ available: false, reason: 'HTTP 500' })
+  server.mockRejectedValue(new TypeError('refused'))
+  await expect(siteRoutes.getSiteSettingsPublic()).rejects.toThrow('refused')
+  await expect(siteRoutes.getLatestRelease()).resolves.toEqual({ available: false, reason: 'refused' })
+})
