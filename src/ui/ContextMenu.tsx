@@ -1,0 +1,349 @@
+import clsx from 'clsx'
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import {
+  Fragment,
+  type MouseEvent as ReactMouseEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { placeFlyout, placeMenu } from './menuPlacement'
+
+export interface ContextMenuItem {
+  /** Reported to `onAction`; unique within the menu. */
+  id: string
+  label: string
+  icon?: ReactNode
+  disabled?: boolean
+  danger?: boolean
+  separator?: boolean
+  /** Plain actions; there is one level of submenus. */
+  children?: ContextMenuItem[]
+}
+
+export interface ContextMenuProps {
+  isOpen: boolean
+  x: number
+  y: number
+  items: readonly ContextMenuItem[]
+  /** Holds the menu's root element while it is open, so that the owner can tell presses inside from outside. */
+  menuRef?: RefObject<HTMLDivElement | null>
+  onAction(id: string): void
+  header?: string
+}
+
+/** The menu at the pointer's place. Its owner opens and closes it, and does what was chosen. */
+export function ContextMenu({ isOpen, ...rest }: ContextMenuProps) {
+  return isOpen ? createPortal(<OpenMenu {...rest} />, document.body) : null
+}
+
+const hoverDelay = 150
+
+function OpenMenu({ x, y, items, menuRef, onAction, header }: Omit<ContextMenuProps, 'isOpen'>) {
+  const ownRef = useRef<HTMLDivElement>(null)
+  const rootRef = menuRef ?? ownRef
+  const [point, setPoint] = useState({ x, y })
+  const [openId, setOpenId] = useState<string>()
+  const closeTimer = useRef<number>(undefined)
+  const narrow = useMediaQuery('(max-width: 639.98px)')
+
+  useLayoutEffect(() => setPoint({ x, y }), [x, y])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other entries make another size
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      const root = rootRef.current
+      if (root) setPoint(placeMenu({ x, y }, { width: root.offsetWidth, height: root.offsetHeight }, viewport()))
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [x, y, items, openId && narrow, rootRef])
+
+  useEffect(() => () => window.clearTimeout(closeTimer.current), [])
+  useEffect(ignoreOpeningTouch, [])
+  useMenuKeys(rootRef, openId, setOpenId)
+
+  const keepOpen = () => window.clearTimeout(closeTimer.current)
+  const closeSoon = () => {
+    keepOpen()
+    closeTimer.current = window.setTimeout(() => setOpenId(undefined), hoverDelay)
+  }
+  const choose = (item: ContextMenuItem) => {
+    setOpenId(undefined)
+    if (!item.disabled) onAction(item.id)
+  }
+
+  const openItem = items.find((item) => item.id === openId)
+  return (
+    <div
+      ref={rootRef}
+      role="menu"
+      aria-label={header}
+      tabIndex={-1}
+      style={{ position: 'fixed', left: point.x, top: point.y, zIndex: 100 }}
+      className={clsx(
+        'ui-panel w-48 origin-top-left animate-menu-in select-none p-[5px]',
+        'max-sm:max-h-[calc(100dvh-16px)] max-sm:overflow-y-auto max-sm:overscroll-contain',
+      )}
+      onContextMenu={(event) => event.preventDefault()}
+    >
+      {header && (
+        <div className="-mx-[5px] mb-[5px] truncate border-line border-b px-3.5 pt-1 pb-2 font-medium text-tertiary text-xs">
+          {header}
+        </div>
+      )}
+      {narrow && openItem ? (
+        <>
+          <button
+            type="button"
+            role="menuitem"
+            tabIndex={-1}
+            className="ui-menu-item font-medium"
+            onMouseDown={press(() => setOpenId(undefined))}
+            onClick={byKeyboard(() => setOpenId(undefined))}
+          >
+            <ChevronLeft />
+            <span className="min-w-0 flex-1 truncate">{openItem.label}</span>
+          </button>
+          <hr className="ui-separator" />
+          {openItem.children?.map((child) => (
+            <Entry key={child.id} item={child} onChoose={choose} />
+          ))}
+        </>
+      ) : (
+        items.map((item) => (
+          <Fragment key={item.id}>
+            {item.separator ? (
+              <hr className="ui-separator" />
+            ) : item.children ? (
+              <Submenu
+                item={item}
+                isOpen={openId === item.id}
+                onOpen={() => {
+                  keepOpen()
+                  setOpenId(item.id)
+                }}
+                onKeepOpen={keepOpen}
+                onCloseSoon={closeSoon}
+                onChoose={choose}
+                menuPoint={point}
+              />
+            ) : (
+              <Entry item={item} onChoose={choose} />
+            )}
+          </Fragment>
+        ))
+      )}
+    </div>
+  )
+}
+
+interface EntryProps {
+  item: ContextMenuItem
+  small?: boolean
+  onChoose(item: ContextMenuItem): void
+}
+
+function Entry({ item, small = false, onChoose }: EntryProps) {
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      tabIndex={-1}
+      aria-disabled={item.disabled || undefined}
+      data-danger={(item.danger && !small) || undefined}
+      className={clsx('ui-menu-item', small && 'text-sm')}
+      onMouseDown={press(() => onChoose(item))}
+      onClick={byKeyboard(() => onChoose(item))}
+    >
+      <EntryFace item={item} small={small} />
+    </button>
+  )
+}
+
+function EntryFace({ item, small = false }: { item: ContextMenuItem; small?: boolean }) {
+  return (
+    <>
+      {item.icon && (
+        <span className={clsx('grid shrink-0 place-items-center', small ? 'size-3.5' : 'size-4')}>{item.icon}</span>
+      )}
+      <span className="min-w-0 flex-1 truncate">{item.label}</span>
+    </>
+  )
+}
+
+interface SubmenuProps {
+  item: ContextMenuItem
+  isOpen: boolean
+  menuPoint: { x: number; y: number }
+  onOpen(): void
+  onKeepOpen(): void
+  onCloseSoon(): void
+  onChoose(item: ContextMenuItem): void
+}
+
+function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onChoose }: SubmenuProps) {
+  const entryRef = useRef<HTMLDivElement>(null)
+  const flyoutRef = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState<{ side: 'left' | 'right'; top: number }>({ side: 'right', top: 0 })
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a menu that moves takes its flyout along
+  useLayoutEffect(() => {
+    if (!isOpen) return
+    const update = () => {
+      const entry = entryRef.current?.getBoundingClientRect()
+      const flyout = flyoutRef.current
+      if (!entry || !flyout) return
+      const next = placeFlyout(entry, { width: flyout.offsetWidth, height: flyout.offsetHeight }, viewport())
+      setPlace((last) => (last.side === next.side && last.top === next.top ? last : next))
+    }
+    update()
+    window.addEventListener('resize', update)
+    return () => window.removeEventListener('resize', update)
+  }, [isOpen, menuPoint])
+
+  const hovers = () => window.matchMedia?.('(min-width: 640px) and (hover: hover)').matches
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: hovering is a short cut; the button inside does the same
+    <div
+      ref={entryRef}
+      className="relative"
+      onMouseEnter={() => !item.disabled && hovers() && onOpen()}
+      onMouseLeave={() => hovers() && onCloseSoon()}
+    >
+      <button
+        type="button"
+        role="menuitem"
+        tabIndex={-1}
+        aria-haspopup="menu"
+        aria-expanded={isOpen}
+        aria-disabled={item.disabled || undefined}
+        className="ui-menu-item"
+        onMouseDown={press(() => {})}
+        onClick={() => !item.disabled && onOpen()}
+      >
+        <EntryFace item={item} />
+        <ChevronRight className="size-3.5 text-faint" />
+      </button>
+      {isOpen && (
+        <div
+          ref={flyoutRef}
+          role="menu"
+          aria-label={item.label}
+          tabIndex={-1}
+          style={{ top: place.top, zIndex: 101 }}
+          className={clsx(
+            'ui-panel absolute max-h-[calc(100dvh-16px)] w-40 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden',
+            place.side === 'right' ? 'left-full ml-1' : 'right-full mr-1',
+          )}
+          onMouseEnter={onKeepOpen}
+          onMouseLeave={onCloseSoon}
+        >
+          {item.children?.map((child) => (
+            <Entry key={child.id} item={child} small onChoose={onChoose} />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
+
+/** Entries act on the press, and leave the focus where it was, so that an editor keeps its selection. */
+function press(act: () => void) {
+  return (event: ReactMouseEvent) => {
+    event.preventDefault()
+    event.stopPropagation()
+    if (event.button === 0) act()
+  }
+}
+
+/** The press has already acted by the time its click arrives; only a click without one, from a key, acts here. */
+function byKeyboard(act: () => void) {
+  return (event: ReactMouseEvent) => {
+    if (event.detail === 0) act()
+  }
+}
+
+/** A finger that opened the menu by resting on the page still has to be lifted; that must not choose an entry. */
+function ignoreOpeningTouch() {
+  const forget = () => {
+    window.removeEventListener('touchstart', forget, true)
+    window.removeEventListener('touchend', swallow, true)
+  }
+  const swallow = (event: TouchEvent) => {
+    if (event.cancelable) event.preventDefault()
+    forget()
+  }
+  window.addEventListener('touchstart', forget, true)
+  window.addEventListener('touchend', swallow, { capture: true, passive: false })
+  return forget
+}
+
+/** Arrow keys walk through the entries, and only then take the focus; closing gives it back. */
+function useMenuKeys(
+  rootRef: RefObject<HTMLDivElement | null>,
+  openId: string | undefined,
+  setOpenId: (id?: string) => void,
+) {
+  const submenuOpen = useRef(openId)
+  submenuOpen.current = openId
+
+  useEffect(() => {
+    const before = document.activeElement
+    let tookFocus = false
+    const move = (event: KeyboardEvent) => {
+      const root = rootRef.current
+      if (!root || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
+      const focused = root.contains(document.activeElement) ? (document.activeElement as HTMLElement) : null
+      const list = focused?.closest<HTMLElement>('[role="menu"]') ?? root
+      const entries = [...list.querySelectorAll<HTMLElement>('[role="menuitem"]')].filter(
+        (entry) => entry.closest('[role="menu"]') === list,
+      )
+      const at = focused ? entries.indexOf(focused) : -1
+      const target = {
+        ArrowDown: entries[(at + 1) % entries.length],
+        ArrowUp: entries.at(at <= 0 ? -1 : at - 1),
+        Home: entries[0],
+        End: entries.at(-1),
+      }[event.key]
+      if (target) {
+        tookFocus = true
+        target.focus()
+      } else if (event.key === 'ArrowRight' && focused?.getAttribute('aria-haspopup')) {
+        focused.click()
+        requestAnimationFrame(() =>
+          focused.parentElement?.querySelector<HTMLElement>('[role="menu"] [role="menuitem"]')?.focus(),
+        )
+      } else if (event.key === 'ArrowLeft' && list !== root && submenuOpen.current) {
+        list.parentElement?.querySelector<HTMLElement>('[role="menuitem"]')?.focus()
+        setOpenId(undefined)
+      } else return
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    window.addEventListener('keydown', move, true)
+    return () => {
+      window.removeEventListener('keydown', move, true)
+      const lost = !document.activeElement || document.activeElement === document.body
+      if (tookFocus && lost && before instanceof HTMLElement) before.focus({ preventScroll: true })
+    }
+  }, [rootRef, setOpenId])
+}
+
+function useMediaQuery(query: string): boolean {
+  const [matches, setMatches] = useState(() => window.matchMedia?.(query).matches ?? false)
+  useEffect(() => {
+    const list = window.matchMedia?.(query)
+    const update = () => setMatches(list.matches)
+    list?.addEventListener('change', update)
+    return () => list?.removeEventListener('change', update)
+  }, [query])
+  return matches
+}
+
+function viewport() {
+  return { width: window.innerWidth, height: window.innerHeight }
+}
