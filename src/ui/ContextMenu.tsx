@@ -5,6 +5,7 @@ import {
   type MouseEvent as ReactMouseEvent,
   type ReactNode,
   type RefObject,
+  useCallback,
   useEffect,
   useLayoutEffect,
   useRef,
@@ -64,7 +65,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header }: Omit<ContextMenuPr
 
   useEffect(() => () => window.clearTimeout(closeTimer.current), [])
   useEffect(ignoreOpeningTouch, [])
-  useMenuKeys(rootRef, openId, setOpenId)
+  const releaseFocus = useMenuKeys(rootRef, openId, setOpenId)
 
   const keepOpen = () => window.clearTimeout(closeTimer.current)
   const closeSoon = () => {
@@ -72,8 +73,10 @@ function OpenMenu({ x, y, items, menuRef, onAction, header }: Omit<ContextMenuPr
     closeTimer.current = window.setTimeout(() => setOpenId(undefined), hoverDelay)
   }
   const choose = (item: ContextMenuItem) => {
+    if (item.disabled) return
     setOpenId(undefined)
-    if (!item.disabled) onAction(item.id)
+    releaseFocus()
+    onAction(item.id)
   }
 
   const openItem = items.find((item) => item.id === openId)
@@ -287,13 +290,16 @@ function useMenuKeys(
   rootRef: RefObject<HTMLDivElement | null>,
   openId: string | undefined,
   setOpenId: (id?: string) => void,
-) {
+): () => void {
   const submenuOpen = useRef(openId)
   submenuOpen.current = openId
+  const origin = useRef<Element | null>(null)
+  const releaseFocus = useCallback(() => {
+    if (origin.current instanceof HTMLElement) origin.current.focus({ preventScroll: true })
+    origin.current = null
+  }, [])
 
   useEffect(() => {
-    const before = document.activeElement
-    let tookFocus = false
     const move = (event: KeyboardEvent) => {
       const root = rootRef.current
       if (!root || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
@@ -310,7 +316,7 @@ function useMenuKeys(
         End: entries.at(-1),
       }[event.key]
       if (target) {
-        tookFocus = true
+        if (!focused) origin.current = document.activeElement
         target.focus()
       } else if (event.key === 'ArrowRight' && focused?.getAttribute('aria-haspopup')) {
         focused.click()
@@ -327,10 +333,11 @@ function useMenuKeys(
     window.addEventListener('keydown', move, true)
     return () => {
       window.removeEventListener('keydown', move, true)
-      const lost = !document.activeElement || document.activeElement === document.body
-      if (tookFocus && lost && before instanceof HTMLElement) before.focus({ preventScroll: true })
+      releaseFocus()
     }
-  }, [rootRef, setOpenId])
+  }, [rootRef, setOpenId, releaseFocus])
+
+  return releaseFocus
 }
 
 function useMediaQuery(query: string): boolean {

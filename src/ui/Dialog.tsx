@@ -4,6 +4,7 @@ import { Dialog as Radix } from 'radix-ui'
 import type { ComponentProps, ReactNode, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from './IconButton'
+import { useReturnFocus } from './returnFocus'
 
 const widths = { sm: 'md:max-w-sm', md: 'md:max-w-lg', lg: 'md:max-w-3xl', xl: 'md:max-w-5xl' }
 
@@ -41,11 +42,12 @@ export function Dialog({
   ...rest
 }: DialogProps) {
   const { t } = useTranslation()
+  const returnFocus = useReturnFocus(open)
   const fillsPhone = size === 'lg' || size === 'xl'
   return (
     <Radix.Root open={open} onOpenChange={(next) => (next || dismissible) && onOpenChange(next)}>
       <Radix.Portal>
-        <Radix.Overlay className="fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop md:items-center md:p-6">
+        <Radix.Overlay className="fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6">
           <Radix.Content
             {...rest}
             {...(description ? {} : { 'aria-describedby': undefined })}
@@ -55,8 +57,13 @@ export function Dialog({
               event.preventDefault()
               initialFocus.current.focus()
             }}
+            onCloseAutoFocus={returnFocus}
+            onInteractOutside={(event) => {
+              // A message may be dismissed while the dialog stays.
+              if (event.target instanceof Element && event.target.closest('[data-toasts]')) event.preventDefault()
+            }}
             className={clsx(
-              'ui-panel relative flex w-full animate-rise-in flex-col overflow-hidden',
+              'ui-panel relative flex w-full animate-rise-in flex-col overflow-hidden data-[state=closed]:animate-sink-out',
               'max-md:border-x-0 max-md:border-b-0 max-md:pb-(--safe-area-bottom,0px)',
               fillsPhone
                 ? 'max-md:h-dvh max-md:rounded-none max-md:border-t-0 max-md:pt-(--safe-area-top,0px)'

@@ -1,0 +1,99 @@
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
+import { DialogView } from './DialogView'
+import { type DialogRequest, setDialogHost } from './dialogs'
+
+interface HostedRequest {
+  id: number
+  request: DialogRequest
+  /** What had the keyboard when the question came up. */
+  origin: HTMLElement | null
+  /** False once answered, while the dialog still fades away. */
+  open: boolean
+}
+
+const leavingTime = 200
+
+let lastId = 0
+
+/** Shows the questions that any code asks, the latest on top. One host stands around every tree of pages. */
+export function DialogHost({ children }: { children: ReactNode }) {
+  const requests = useRef<readonly HostedRequest[]>([])
+  const [, redraw] = useState(0)
+
+  const change = useCallback((next: readonly HostedRequest[]) => {
+    requests.current = next
+    redraw((count) => count + 1)
+  }, [])
+
+  const answer = useCallback(
+    (id: number, value: boolean | string | null) => {
+      const entry = requests.current.find((candidate) => candidate.id === id && candidate.open)
+      if (!entry) return
+      change(requests.current.map((candidate) => (candidate === entry ? { ...entry, open: false } : candidate)))
+      window.setTimeout(() => change(requests.current.filter((candidate) => candidate.id !== id)), leavingTime)
+      settle(entry.request, value)
+    },
+    [change],
+  )
+
+  const mounted = useRef(false)
+  useEffect(() => {
+    mounted.current = true
+    setDialogHost({
+      push(request) {
+        const id = ++lastId
+        change([...requests.current, { id, request, origin: focusOrigin(), open: true }])
+        return id
+      },
+      resolve: answer,
+    })
+    return () => {
+      mounted.current = false
+      setDialogHost(null)
+      // Strict mode unmounts for a trial and is back within the same task.
+      queueMicrotask(() => {
+        if (mounted.current) return
+        for (const entry of requests.current) if (entry.open) settle(entry.request, null)
+        requests.current = []
+      })
+    }
+  }, [answer, change])
+
+  const open = requests.current.filter((entry) => entry.open)
+  const topId = open.at(-1)?.id
+
+  useEffect(() => {
+    if (topId === undefined) return
+    const cancelTop = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape' || event.isComposing) return
+      event.stopPropagation()
+      answer(topId, null)
+    }
+    window.addEventListener('keydown', cancelTop, true)
+    return () => window.removeEventListener('keydown', cancelTop, true)
+  }, [topId, answer])
+
+  return (
+    <>
+      {children}
+      {requests.current.map(({ id, request, open, origin }) => (
+        <DialogView
+          key={id}
+          request={request}
+          open={open}
+          isTop={id === topId}
+          onCancel={() => answer(id, null)}
+          onConfirm={(value) => answer(id, value ?? true)}
+          onClosed={() => giveFocusBack(origin)}
+        />
+      ))}
+    </>
+  )
+}
+
+/** null stands for cancelled in all three kinds. */
+function settle(request: DialogRequest, value: boolean | string | null): void {
+  if (request.kind === 'confirm') request.resolve(value === true)
+  else request.resolve(typeof value === 'string' ? value : null)
+}

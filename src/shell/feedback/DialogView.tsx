@@ -1,0 +1,152 @@
+import { TriangleAlert, X } from 'lucide-react'
+import { Dialog as Radix } from 'radix-ui'
+import { type KeyboardEvent, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import type { DialogRequest } from './dialogs'
+
+export interface DialogViewProps {
+  request: DialogRequest
+  open: boolean
+  isTop: boolean
+  onCancel(): void
+  onConfirm(value?: string): void
+  /** The dialog has gone, and the keyboard may go back to where it was. */
+  onClosed(): void
+}
+
+const focusDelay = 30
+
+export function DialogView({ request, open, isTop, onCancel, onConfirm, onClosed }: DialogViewProps) {
+  const { t } = useTranslation()
+  const { kind, options } = request
+  const { title, description, danger = false } = options
+  const [value, setValue] = useState(kind === 'prompt' ? (request.options.defaultValue ?? '') : '')
+  const [error, setError] = useState('')
+  const errorId = useId()
+  const firstRef = useRef<HTMLInputElement & HTMLButtonElement>(null)
+
+  const confirm = () => {
+    if (kind !== 'prompt') {
+      onConfirm()
+      return
+    }
+    const message =
+      !request.options.allowEmpty && !value.trim() ? t('fixed.feedback.required') : request.options.validate?.(value)
+    if (message) setError(message)
+    else onConfirm(value)
+  }
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (kind === 'choice' || (danger && kind !== 'prompt')) return
+    if (event.target instanceof Element && event.target.closest('[data-dialog-cancel]')) return
+    event.preventDefault()
+    confirm()
+  }
+
+  const cancelFirst = kind === 'choice' || (danger && kind === 'confirm')
+  return (
+    <Radix.Root open={open}>
+      <Radix.Portal>
+        <Radix.Overlay
+          className="fixed inset-0 z-question flex animate-fade-in items-center justify-center bg-black/50 p-4 data-[state=closed]:animate-fade-out"
+          onMouseDown={(event) => event.target === event.currentTarget && isTop && onCancel()}
+        >
+          <Radix.Content
+            aria-modal="true"
+            {...(description ? {} : { 'aria-describedby': undefined })}
+            className="ui-panel relative w-full max-w-md animate-rise-in data-[state=closed]:animate-sink-out"
+            onKeyDown={onKeyDown}
+            onEscapeKeyDown={(event) => event.preventDefault()}
+            onOpenAutoFocus={(event) => {
+              event.preventDefault()
+              if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
+              window.setTimeout(() => firstRef.current?.focus(), focusDelay)
+            }}
+            onCloseAutoFocus={(event) => {
+              event.preventDefault()
+              onClosed()
+            }}
+          >
+            <div className="absolute top-2.5 right-2.5">
+              <IconButton
+                label={options.cancelText ?? t('fixed.feedback.close')}
+                title=""
+                data-dialog-cancel
+                onClick={onCancel}
+              >
+                <X />
+              </IconButton>
+            </div>
+            <div className="flex gap-3.5 py-5 pr-11 pl-5">
+              {danger && (
+                <span className="grid size-9 shrink-0 place-items-center rounded-full bg-danger-muted text-danger">
+                  <TriangleAlert aria-hidden className="size-[18px]" />
+                </span>
+              )}
+              <div className="min-w-0 flex-1">
+                <Radix.Title className="break-words font-semibold text-lg tracking-tight">{title}</Radix.Title>
+                {description && (
+                  <Radix.Description asChild>
+                    <div className="mt-1.5 space-y-2 break-words text-secondary leading-normal">
+                      {description.split(/\n{2,}/).map((paragraph, index) => (
+                        // biome-ignore lint/suspicious/noArrayIndexKey: paragraphs never move
+                        <p key={index}>{paragraph}</p>
+                      ))}
+                    </div>
+                  </Radix.Description>
+                )}
+                {kind === 'prompt' && (
+                  <>
+                    <Input
+                      ref={firstRef}
+                      type={request.options.type ?? 'text'}
+                      placeholder={request.options.placeholder}
+                      aria-label={title}
+                      aria-invalid={error ? true : undefined}
+                      aria-describedby={error ? errorId : undefined}
+                      className="mt-3"
+                      value={value}
+                      onChange={(event) => {
+                        setValue(event.target.value)
+                        setError('')
+                      }}
+                    />
+                    {error && (
+                      <p id={errorId} role="alert" className="mt-1.5 text-danger text-sm">
+                        {error}
+                      </p>
+                    )}
+                  </>
+                )}
+              </div>
+            </div>
+            <footer className="flex flex-wrap justify-end gap-2 px-5 pb-4">
+              <Button variant="outline" data-dialog-cancel ref={cancelFirst ? firstRef : undefined} onClick={onCancel}>
+                {options.cancelText ?? t('fixed.feedback.cancel')}
+              </Button>
+              {kind === 'choice' ? (
+                request.options.choices.map((choice) => (
+                  <Button key={choice.value} variant={choice.variant} onClick={() => onConfirm(choice.value)}>
+                    {choice.label}
+                  </Button>
+                ))
+              ) : (
+                <Button
+                  variant={danger ? 'destructive' : 'default'}
+                  ref={kind === 'confirm' && !cancelFirst ? firstRef : undefined}
+                  onClick={confirm}
+                >
+                  {options.confirmText ?? t('fixed.feedback.confirm')}
+                </Button>
+              )}
+            </footer>
+          </Radix.Content>
+        </Radix.Overlay>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}

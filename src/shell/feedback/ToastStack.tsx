@@ -1,0 +1,52 @@
+import clsx from 'clsx'
+import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { subscribeToasts, type Toast, toast } from './toasts'
+
+const looks = {
+  success: { Icon: CircleCheck, icon: 'text-success', border: 'border-success/30' },
+  error: { Icon: CircleAlert, icon: 'text-danger', border: 'border-danger/30' },
+  info: { Icon: Info, icon: 'text-accent', border: 'border-accent/30' },
+  warning: { Icon: TriangleAlert, icon: 'text-warning', border: 'border-warning/30' },
+}
+
+/** Shows the toasts. Mounted once in every tree of pages. */
+export function ToastStack() {
+  const [toasts, setToasts] = useState<Toast[]>([])
+  useEffect(() => subscribeToasts(setToasts), [])
+
+  return createPortal(
+    <div
+      role="status"
+      aria-live="polite"
+      data-toasts
+      className="pointer-events-none fixed inset-x-4 top-[calc(16px+var(--safe-area-top,0px))] z-toast flex flex-col items-center gap-2"
+    >
+      {toasts.map(({ id, type, message }) => {
+        const { Icon, icon, border } = looks[type]
+        return (
+          <div
+            key={id}
+            className={clsx(
+              'ui-panel pointer-events-auto flex max-w-[480px] animate-drop-in items-start gap-2.5 py-2 pr-2 pl-3',
+              border,
+            )}
+          >
+            <Icon aria-hidden className={clsx('mt-0.5 size-4', icon)} />
+            <span className="min-w-0 whitespace-pre-line break-words py-px">{message}</span>
+            <button
+              type="button"
+              aria-label="dismiss"
+              className="ui-icon-button -my-0.5 size-6"
+              onClick={() => toast.dismiss(id)}
+            >
+              <X className="size-3.5" />
+            </button>
+          </div>
+        )
+      })}
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,90 @@
+import type { ButtonVariant } from '@/ui/Button'
+
+export interface DialogOptions {
+  title: string
+  /** A blank line separates paragraphs. */
+  description?: string
+  confirmText?: string
+  cancelText?: string
+  danger?: boolean
+}
+
+export interface PromptOptions extends DialogOptions {
+  /** The field's input type, "text" by default. */
+  type?: string
+  placeholder?: string
+  defaultValue?: string
+  allowEmpty?: boolean
+  /** Gives an error message, or nothing when the text is acceptable. */
+  validate?(value: string): string | null | undefined
+}
+
+export interface DialogChoice {
+  value: string
+  label: string
+  variant?: Extract<ButtonVariant, 'default' | 'outline' | 'destructive'>
+}
+
+export interface ChoiceOptions extends DialogOptions {
+  choices: readonly DialogChoice[]
+}
+
+export type DialogRequest =
+  | { kind: 'confirm'; options: DialogOptions; resolve(answer: boolean): void }
+  | { kind: 'prompt'; options: PromptOptions; resolve(answer: string | null): void }
+  | { kind: 'choice'; options: ChoiceOptions; resolve(answer: string | null): void }
+
+export interface RegisteredDialogHost {
+  push(request: DialogRequest): number
+  resolve(id: number, value: boolean | string | null): void
+}
+
+/** How long a question waits for a host before the browser's own dialogs answer it. */
+const hostDelay = 100
+
+let host: RegisteredDialogHost | null = null
+let waiting: DialogRequest[] = []
+
+/** True when confirmed, false when cancelled. */
+export function showConfirmDialog(options: DialogOptions): Promise<boolean> {
+  return new Promise((resolve) => ask({ kind: 'confirm', options, resolve }))
+}
+
+/** The text as typed, or null when cancelled. */
+export function showPromptDialog(options: PromptOptions): Promise<string | null> {
+  return new Promise((resolve) => ask({ kind: 'prompt', options, resolve }))
+}
+
+/** The `value` of the chosen button, or null when cancelled. */
+export function showChoiceDialog(options: ChoiceOptions): Promise<string | null> {
+  return new Promise((resolve) => ask({ kind: 'choice', options, resolve }))
+}
+
+export function setDialogHost(next: RegisteredDialogHost | null): void {
+  host = next
+  if (!next) return
+  const requests = waiting
+  waiting = []
+  for (const request of requests) next.push(request)
+}
+
+function ask(request: DialogRequest): void {
+  if (host) {
+    host.push(request)
+    return
+  }
+  waiting.push(request)
+  window.setTimeout(() => {
+    if (!waiting.includes(request)) return
+    waiting = waiting.filter((entry) => entry !== request)
+    askBrowser(request)
+  }, hostDelay)
+}
+
+function askBrowser(request: DialogRequest): void {
+  const { title, description } = request.options
+  const message = [title, description].filter(Boolean).join('\n\n')
+  if (request.kind === 'prompt') request.resolve(window.prompt(message, request.options.defaultValue ?? ''))
+  else if (request.kind === 'confirm') request.resolve(window.confirm(message))
+  else request.resolve(window.confirm(message) ? (request.options.choices[0]?.value ?? null) : null)
+}

@@ -1,0 +1,12 @@
+export { DialogHost } from './DialogHost'
+export {
+  type ChoiceOptions,
+  type DialogChoice,
+  type DialogOptions,
+  type PromptOptions,
+  showChoiceDialog,
+  showConfirmDialog,
+  showPromptDialog,
+} from './dialogs'
+export { ToastStack } from './ToastStack'
+export { subscribeToasts, type Toast, type ToastType, toast } from './toasts'

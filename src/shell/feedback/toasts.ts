@@ -1,0 +1,49 @@
+export type ToastType = 'success' | 'error' | 'info' | 'warning'
+
+export interface Toast {
+  id: number
+  type: ToastType
+  message: string
+  /** Milliseconds; 0 or less keeps the toast until it is dismissed. */
+  duration: number
+}
+
+export type ToastListener = (toasts: Toast[]) => void
+
+const defaultDuration = 2800
+
+let toasts: readonly Toast[] = []
+let lastId = 0
+const listeners = new Set<ToastListener>()
+
+/** Short messages at the top of the page, from anywhere in the code. Each call gives the new toast's id. */
+export const toast = {
+  success: (message: string, duration?: number) => add('success', message, duration),
+  error: (message: string, duration?: number) => add('error', message, duration),
+  info: (message: string, duration?: number) => add('info', message, duration),
+  warning: (message: string, duration?: number) => add('warning', message, duration),
+  dismiss(id: number): void {
+    change(toasts.filter((entry) => entry.id !== id))
+  },
+}
+
+/** Hands over the list, oldest first, now and after every change. */
+export function subscribeToasts(listener: ToastListener): () => void {
+  listeners.add(listener)
+  listener([...toasts])
+  return () => {
+    listeners.delete(listener)
+  }
+}
+
+function add(type: ToastType, message: string, duration = defaultDuration): number {
+  const id = ++lastId
+  change([...toasts, { id, type, message, duration }])
+  if (duration > 0) window.setTimeout(() => toast.dismiss(id), duration)
+  return id
+}
+
+function change(next: readonly Toast[]): void {
+  toasts = next
+  for (const listener of [...listeners]) listener([...toasts])
+}
