@@ -10,6 +10,8 @@ interface HostedRequest {
   origin: HTMLElement | null
   /** False once answered, while the dialog still fades away. */
   open: boolean
+  /** True once the dialog stands on the page. */
+  ready: boolean
 }
 
 const leavingTime = 200
@@ -43,7 +45,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
     setDialogHost({
       push(request) {
         const id = ++lastId
-        change([...requests.current, { id, request, origin: focusOrigin(), open: true }])
+        change([...requests.current, { id, request, origin: focusOrigin(), open: true, ready: false }])
         return id
       },
       resolve: answer,
@@ -74,10 +76,14 @@ export function DialogHost({ children }: { children: ReactNode }) {
     return () => window.removeEventListener('keydown', cancelTop, true)
   }, [topId, answer])
 
+  // Each dialog hides the page behind it from screen readers, so those asked together come one after the other.
+  const firstNew = requests.current.findIndex((entry) => !entry.ready)
+  const drawn = firstNew < 0 ? requests.current : requests.current.slice(0, firstNew + 1)
+
   return (
     <>
       {children}
-      {requests.current.map(({ id, request, open, origin }) => (
+      {drawn.map(({ id, request, open, origin }) => (
         <DialogView
           key={id}
           request={request}
@@ -85,6 +91,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
           isTop={id === topId}
           onCancel={() => answer(id, null)}
           onConfirm={(value) => answer(id, value ?? true)}
+          onReady={() => change(requests.current.map((entry) => (entry.id === id ? { ...entry, ready: true } : entry)))}
           onClosed={() => giveFocusBack(origin)}
         />
       ))}

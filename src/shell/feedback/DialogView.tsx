@@ -13,13 +13,15 @@ export interface DialogViewProps {
   isTop: boolean
   onCancel(): void
   onConfirm(value?: string): void
+  /** The dialog stands on the page. */
+  onReady(): void
   /** The dialog has gone, and the keyboard may go back to where it was. */
   onClosed(): void
 }
 
 const focusDelay = 30
 
-export function DialogView({ request, open, isTop, onCancel, onConfirm, onClosed }: DialogViewProps) {
+export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady, onClosed }: DialogViewProps) {
   const { t } = useTranslation()
   const { kind, options } = request
   const { title, description, danger = false } = options
@@ -64,6 +66,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onClosed
             onOpenAutoFocus={(event) => {
               event.preventDefault()
               if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
+              onReady()
               window.setTimeout(() => firstRef.current?.focus(), focusDelay)
             }}
             onCloseAutoFocus={(event) => {

@@ -1,0 +1,129 @@
+import { act, cleanup, render, screen, within } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { StrictMode } from 'react'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { changeLanguage, startI18n } from '@/i18n'
+import { DialogHost, showChoiceDialog, showConfirmDialog, showPromptDialog, subscribeToasts, toast } from './index'
+
+beforeEach(async () => {
+  startI18n()
+  await changeLanguage('en')
+})
+
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+})
+
+function renderHost() {
+  return render(
+    <StrictMode>
+      <DialogHost>
+        <button type="button">page</button>
+      </DialogHost>
+    </StrictMode>,
+  )
+}
+
+function ask<Answer>(question: () => Promise<Answer>): Promise<Answer> {
+  let answer: Promise<Answer> | undefined
+  act(() => {
+    answer = question()
+  })
+  return answer as Promise<Answer>
+}
+
+/** Waits until a question stands and has the keyboard where it belongs. */
+async function asked(title: string) {
+  const dialog = await screen.findByRole('dialog', { name: title })
+  await act(() => new Promise((resolve) => setTimeout(resolve, 50)))
+  return dialog
+}
+
+describe('questions', () => {
+  it('shows what was asked before the host came, and Escape answers only the top one', async () => {
+    const first = showConfirmDialog({ title: 'first' })
+    const second = showPromptDialog({ title: 'second' })
+    renderHost()
+    await asked('second')
+    await userEvent.keyboard('{Escape}')
+    expect(await second).toBeNull()
+    await userEvent.click(within(await asked('first')).getByRole('button', { name: 'OK' }))
+    expect(await first).toBe(true)
+  })
+
+  it('lets Enter press the button that has the keyboard', async () => {
+    renderHost()
+    const plain = ask(() => showConfirmDialog({ title: 'plain' }))
+    await asked('plain')
+    expect(document.activeElement?.textContent).toBe('OK')
+    await userEvent.keyboard('{Enter}')
+    expect(await plain).toBe(true)
+
+    const dangerous = ask(() => showConfirmDialog({ title: 'dangerous', danger: true }))
+    await asked('dangerous')
+    await userEvent.keyboard('{Enter}')
+    expect(await dangerous).toBe(false)
+
+    const prompt = ask(() => showPromptDialog({ title: 'prompt', defaultValue: 'text' }))
+    const dialog = await asked('prompt')
+    within(dialog).getByRole('button', { name: 'Cancel' }).focus()
+    await userEvent.keyboard('{Enter}')
+    expect(await prompt).toBeNull()
+  })
+
+  it('keeps a prompt open until its text is acceptable, and hands the text over untrimmed', async () => {
+    renderHost()
+    const answer = ask(() =>
+      showPromptDialog({ title: 'name', validate: (text) => (text.includes('/') ? 'no slashes' : null) }),
+    )
+    const dialog = await asked('name')
+    await userEvent.keyboard('  {Enter}')
+    const field = within(dialog).getByRole('textbox')
+    expect(field.getAttribute('aria-invalid')).toBe('true')
+    await userEvent.keyboard('a/b{Enter}')
+    expect(within(dialog).getByRole('alert').textContent).toBe('no slashes')
+    await userEvent.clear(field)
+    await userEvent.keyboard(' a b {Enter}')
+    expect(await answer).toBe(' a b ')
+  })
+
+  it('answers what is still open as cancelled when the host goes, and gives the keyboard back before', async () => {
+    const { unmount } = renderHost()
+    screen.getByRole('button', { name: 'page' }).focus()
+    const choice = ask(() => showChoiceDialog({ title: 'choice', choices: [{ value: 'a', label: 'A' }] }))
+    await userEvent.click(within(await asked('choice')).getByRole('button', { name: 'A' }))
+    expect(await choice).toBe('a')
+    await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
+    expect(document.activeElement?.textContent).toBe('page')
+
+    const left = ask(() => showConfirmDialog({ title: 'left' }))
+    await asked('left')
+    unmount()
+    expect(await left).toBe(false)
+  })
+
+  it('asks through the browser where no host comes', async () => {
+    const confirm = vi.fn(() => true)
+    vi.stubGlobal('confirm', confirm)
+    expect(await showConfirmDialog({ title: 'Leave?', description: 'Unsaved text.' })).toBe(true)
+    expect(confirm).toHaveBeenCalledWith('Leave?\n\nUnsaved text.')
+    expect(await showChoiceDialog({ title: 'Which?', choices: [{ value: 'a', label: 'A' }] })).toBe('a')
+    vi.unstubAllGlobals()
+  })
+})
+
+describe('toasts', () => {
+  it('go after their time, or stay until dismissed', () => {
+    vi.useFakeTimers()
+    const seen: string[] = []
+    const unsubscribe = subscribeToasts((toasts) => seen.push(toasts.map((entry) => entry.message).join()))
+    toast.info('short')
+    const staying = toast.error('long', 0)
+    vi.advanceTimersByTime(2800)
+    toast.dismiss(staying)
+    unsubscribe()
+    expect(seen).toEqual(['', 'short', 'short,long', 'long', ''])
+    vi.useRealTimers()
+  })
+})
