@@ -1,0 +1,94 @@
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
+import { api, SERVER_URL_CHANGED_EVENT } from '@/api'
+import { applyEditorFont, findFontName } from './editorFonts'
+import { defaultSiteConfig, mapSiteSettings, type SiteConfig } from './siteConfig'
+import { applySiteIdentity } from './siteIdentity'
+
+interface SiteConfigContext {
+  siteConfig: SiteConfig
+  /** Each update reaches the server first; a refusal is the caller's to show, and changes nothing here. */
+  updateSiteConfig(title: string, favicon: string): Promise<void>
+  updatePublicWebOrigin(origin: string): Promise<void>
+  updateEditorFont(fontId: string): Promise<void>
+  /** True after the first load, whether it succeeded or not. */
+  isLoaded: boolean
+}
+
+const nothing = async () => {}
+
+const Context = createContext<SiteConfigContext>({
+  siteConfig: defaultSiteConfig,
+  updateSiteConfig: nothing,
+  updatePublicWebOrigin: nothing,
+  updateEditorFont: nothing,
+  isLoaded: false,
+})
+
+export function useSiteConfig(): SiteConfigContext {
+  return useContext(Context)
+}
+
+/** Title, icon and editor font as the server's administrator set them. */
+export function SiteConfigProvider({ children }: { children: ReactNode }) {
+  const [siteConfig, setSiteConfig] = useState(defaultSiteConfig)
+  const [isLoaded, setIsLoaded] = useState(false)
+  const current = useRef(siteConfig)
+
+  const store = useCallback((next: SiteConfig) => {
+    current.current = next
+    setSiteConfig(next)
+  }, [])
+
+  useEffect(() => {
+    let latest = 0
+    const load = async () => {
+      const turn = ++latest
+      let next: SiteConfig | undefined
+      try {
+        next = mapSiteSettings(await api.getSiteSettingsPublic())
+      } catch (error) {
+        console.warn('[site] settings not loaded:', error)
+      }
+      if (turn !== latest) return
+      if (next) store(next)
+      const shown = next ?? defaultSiteConfig
+      applySiteIdentity(shown.title, shown.favicon)
+      const fontName = await findFontName(shown.editorFontFamily, () => api.getFontsPublic())
+      if (turn !== latest) return
+      applyEditorFont(shown.editorFontFamily, fontName)
+      setIsLoaded(true)
+    }
+    void load()
+    window.addEventListener(SERVER_URL_CHANGED_EVENT, load)
+    return () => {
+      latest = -1
+      window.removeEventListener(SERVER_URL_CHANGED_EVENT, load)
+    }
+  }, [store])
+
+  const value = useMemo(
+    () => ({
+      siteConfig,
+      isLoaded,
+      async updateSiteConfig(title: string, favicon: string) {
+        const answer = await api.updateSiteSettings({ site_title: title, site_favicon: favicon })
+        const next = mapSiteSettings(answer, current.current)
+        store(next)
+        applySiteIdentity(next.title, next.favicon)
+      },
+      async updatePublicWebOrigin(origin: string) {
+        const answer = await api.updateSiteSettings({ site_public_web_origin: origin })
+        store(mapSiteSettings(answer, current.current))
+      },
+      async updateEditorFont(fontId: string) {
+        const answer = await api.updateSiteSettings({ editor_font_family: fontId })
+        const editorFontFamily = answer.editor_font_family || ''
+        store({ ...current.current, editorFontFamily })
+        applyEditorFont(editorFontFamily, await findFontName(editorFontFamily, () => api.getFonts()))
+      },
+    }),
+    [siteConfig, isLoaded, store],
+  )
+
+  return <Context value={value}>{children}</Context>
+}

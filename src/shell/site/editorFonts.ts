@@ -1,0 +1,65 @@
+import { api } from '@/api'
+import { t } from '@/i18n'
+
+interface BuiltInFont {
+  id: string
+  nameKey: string
+  family: string
+}
+
+export const builtInFonts: readonly BuiltInFont[] = [
+  // The interface's own typeface, which each skin sets.
+  { id: '', nameKey: 'fonts.interDefault', family: 'var(--interface-font-family)' },
+  {
+    id: '__system',
+    nameKey: 'fonts.systemDefault',
+    family: "system-ui, -apple-system, 'Segoe UI', Roboto, sans-serif",
+  },
+  { id: '__serif', nameKey: 'fonts.serif', family: "Georgia, 'Noto Serif SC', 'Source Han Serif SC', serif" },
+  {
+    id: '__mono',
+    nameKey: 'fonts.monospace',
+    family: "'Cascadia Code', 'Fira Code', 'Source Code Pro', 'Menlo', 'Consolas', monospace",
+  },
+]
+
+export function fontOptionLabel(font: { id: string; name?: string }): string {
+  const builtIn = findBuiltIn(font.id)
+  return builtIn ? t(builtIn.nameKey) : (font.name ?? font.id)
+}
+
+/** An uploaded font counts only with its name from the server's list; one that is gone gives the default. */
+export function applyEditorFont(id: string, name?: string): void {
+  const builtIn = findBuiltIn(id)
+  if (builtIn || !name) {
+    setFamily((builtIn ?? builtInFonts[0])?.family ?? '')
+    return
+  }
+  const family = `CustomFont-${id.replace(/[^\w-]/g, '').slice(0, 8)}`
+  const styleId = `font-face-${id}`
+  if (!document.getElementById(styleId)) {
+    const style = document.createElement('style')
+    style.id = styleId
+    style.textContent = `@font-face { font-family: '${family}'; src: url(${JSON.stringify(api.getFontFileUrl(id))}); font-display: swap; }`
+    document.head.append(style)
+  }
+  setFamily(`'${family}', system-ui, sans-serif`)
+}
+
+/** The name of an uploaded font, which its rule on the page needs; built-in fonts ask nobody. */
+export async function findFontName(
+  id: string,
+  listFonts: () => Promise<readonly { id: string; name: string }[]>,
+): Promise<string | undefined> {
+  if (findBuiltIn(id)) return undefined
+  const fonts = await listFonts().catch(() => [])
+  return fonts.find((font) => font.id === id)?.name
+}
+
+function findBuiltIn(id: string): BuiltInFont | undefined {
+  return builtInFonts.find((font) => font.id === id)
+}
+
+function setFamily(family: string): void {
+  document.documentElement.style.setProperty('--editor-font-family', family)
+}

@@ -1,0 +1,28 @@
+import { defaultSiteConfig } from './siteConfig'
+
+const iconLinks = ['icon', 'shortcut icon', 'alternate icon', 'apple-touch-icon']
+
+/** Puts the site's title and icon on the page; an empty one brings back the built-in. */
+export function applySiteIdentity(title: string, favicon: string): void {
+  document.title = title || defaultSiteConfig.title
+  for (const rel of iconLinks) for (const link of document.head.querySelectorAll(`link[rel="${rel}"]`)) link.remove()
+  addLink('icon', favicon || builtInIcon('favicon.svg'), favicon ? dataUrlMimeType(favicon) : 'image/svg+xml')
+  addLink('apple-touch-icon', favicon || builtInIcon('apple-touch-icon.svg'))
+}
+
+export function dataUrlMimeType(address: string): string {
+  return /^data:([^;,]+)/i.exec(address)?.[1]?.toLowerCase() ?? 'image/png'
+}
+
+function addLink(rel: string, href: string, type?: string): void {
+  const link = document.createElement('link')
+  link.rel = rel
+  link.href = href
+  if (type) link.type = type
+  document.head.append(link)
+}
+
+/** A page opened from a file has no root of its own to start from. */
+function builtInIcon(name: string): string {
+  return location.protocol === 'file:' ? `./${name}` : `/${name}`
+}

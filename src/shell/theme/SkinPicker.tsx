@@ -1,0 +1,59 @@
+import clsx from 'clsx'
+import { Check } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { type SkinCard, skinCatalogue, useSkin } from './skins'
+
+export function SkinPicker() {
+  const { t } = useTranslation()
+  const { skin, setSkin } = useSkin()
+  return (
+    <div className="grid grid-cols-2 gap-3">
+      {skinCatalogue.map((card) => {
+        const chosen = card.key === skin
+        return (
+          <button
+            key={card.key}
+            type="button"
+            aria-pressed={chosen}
+            onClick={() => setSkin(card.key)}
+            className={clsx(
+              'relative rounded-window border p-2 text-left transition-colors hover:bg-hover',
+              chosen ? 'border-accent' : 'border-line',
+            )}
+          >
+            <WindowPreview colours={card.preview} />
+            <span className="mt-2 block px-1 font-medium">{t(card.titleKey)}</span>
+            <span className="mt-0.5 block px-1 pb-1 text-sm text-tertiary">{t(card.descriptionKey)}</span>
+            {chosen && (
+              <span className="absolute top-3.5 right-3.5 grid size-[18px] place-items-center rounded-full bg-accent-strong text-inverse">
+                <Check aria-hidden className="size-3 stroke-[2.4]" />
+              </span>
+            )}
+          </button>
+        )
+      })}
+    </div>
+  )
+}
+
+function WindowPreview({ colours }: { colours: SkinCard['preview'] }) {
+  return (
+    <span
+      aria-hidden
+      className="flex h-20 overflow-hidden rounded-button border border-line"
+      style={{ background: colours.background }}
+    >
+      <span className="flex w-1/3 gap-1 p-1.5" style={{ background: colours.sidebar }}>
+        {['#ff5f57', '#febc2e', '#28c840'].map((dot) => (
+          <span key={dot} className="size-1.5 rounded-full" style={{ background: dot }} />
+        ))}
+      </span>
+      <span className="flex flex-1 flex-col gap-1.5 p-2.5">
+        {['70%', '90%', '55%'].map((width) => (
+          <span key={width} className="h-1 rounded-full opacity-45" style={{ width, background: colours.text }} />
+        ))}
+        <span className="mt-auto h-2 w-2/5 rounded-full" style={{ background: colours.accent }} />
+      </span>
+    </span>
+  )
+}

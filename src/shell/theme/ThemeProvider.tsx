@@ -1,0 +1,17 @@
+import { ThemeProvider as NextThemes } from 'next-themes'
+import type { ReactNode } from 'react'
+
+/** Puts "light" or "dark" on the root element as its class; the choice belongs to this browser. */
+export function ThemeProvider({ children }: { children: ReactNode }) {
+  return (
+    <NextThemes
+      storageKey="sorna-note-theme"
+      attribute="class"
+      defaultTheme="light"
+      enableSystem
+      disableTransitionOnChange
+    >
+      {children}
+    </NextThemes>
+  )
+}

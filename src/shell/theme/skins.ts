@@ -1,0 +1,68 @@
+import { useCallback, useEffect, useState } from 'react'
+
+export type Skin = 'default' | 'macos'
+
+export interface SkinCard {
+  key: Skin
+  titleKey: string
+  descriptionKey: string
+  /** What the little window in the picker is painted with, whatever skin is in force. */
+  preview: { background: string; sidebar: string; accent: string; text: string }
+}
+
+export const skinCatalogue: readonly SkinCard[] = [
+  {
+    key: 'default',
+    titleKey: 'appearance.skinDefault',
+    descriptionKey: 'appearance.skinDefaultDesc',
+    preview: { background: '#ffffff', sidebar: '#f3f4f6', accent: '#3b82f6', text: '#111827' },
+  },
+  {
+    key: 'macos',
+    titleKey: 'appearance.skinMacos',
+    descriptionKey: 'appearance.skinMacosDesc',
+    preview: { background: '#ECECEC', sidebar: 'rgba(246,246,246,0.85)', accent: '#007AFF', text: '#000000' },
+  },
+]
+
+const skins = skinCatalogue.map((card) => card.key)
+const storageKey = 'sorna-note-skin'
+
+export function useSkin(): { skin: Skin; setSkin(skin: Skin): void; skins: readonly Skin[] } {
+  const [skin, show] = useState(readSkin)
+
+  useEffect(() => applySkin(skin), [skin])
+
+  useEffect(() => {
+    const follow = (event: StorageEvent) => {
+      if (event.key === storageKey) show(readSkin())
+    }
+    window.addEventListener('storage', follow)
+    return () => window.removeEventListener('storage', follow)
+  }, [])
+
+  const setSkin = useCallback((next: Skin) => {
+    try {
+      localStorage.setItem(storageKey, next)
+    } catch {
+      // Without storage the choice lasts as long as the page.
+    }
+    show(next)
+  }, [])
+
+  return { skin, setSkin, skins }
+}
+
+function readSkin(): Skin {
+  try {
+    const stored = localStorage.getItem(storageKey)
+    return skins.find((skin) => skin === stored) ?? 'default'
+  } catch {
+    return 'default'
+  }
+}
+
+function applySkin(skin: Skin): void {
+  if (skin === 'default') delete document.documentElement.dataset.skin
+  else document.documentElement.dataset.skin = skin
+}
