@@ -1,0 +1,76 @@
+import { closesFence, type Fence, openingFence } from './codeRanges'
+
+/**
+ * In Markdown a block's id stands behind a caret: at the end of the block's last line, or on a line of its own.
+ * These functions find such markers, and take them out of text that is shown, copied or pasted.
+ */
+
+export interface BlockMarker {
+  from: number
+  /** Exclusive. */
+  to: number
+  /** `line`: the marker fills its line, line break included. `inline`: it follows the line's text. */
+  kind: 'line' | 'inline'
+  blockId: string
+}
+
+const HEX = '[0-9a-fA-F]'
+const ID = `blk_${HEX}{8}-${HEX}{4}-${HEX}{4}-${HEX}{4}-${HEX}{8,12}`
+const TRAILING_MARKER = new RegExp(`(?<![ \\t])[ \\t]*\\^(${ID})[ \\t]*$`)
+const MARKER_TOKENS = new RegExp(`(?:^|[ \\t]+)\\^${ID}(?:[ \\t]+\\^${ID})*(?=$|[ \\t])[ \\t]*`, 'g')
+
+export function findBlockMarkers(text: string): BlockMarker[] {
+  const markers: BlockMarker[] = []
+  if (!text.includes('^blk_')) return markers
+  walkProseLines(text, (line, from, next) => {
+    const match = line.includes('^') ? TRAILING_MARKER.exec(line) : null
+    if (!match?.[1]) return
+    if (line.slice(0, match.index).trim() === '') markers.push({ from, to: next, kind: 'line', blockId: match[1] })
+    else markers.push({ from: from + match.index, to: from + line.length, kind: 'inline', blockId: match[1] })
+  })
+  return markers
+}
+
+/** The text without its markers; a line that held nothing else goes with its marker. */
+export function stripBlockMarkers(text: string): string {
+  let result = ''
+  let position = 0
+  for (const marker of findBlockMarkers(text)) {
+    result += text.slice(position, marker.from)
+    position = marker.to
+  }
+  return position === 0 ? text : result + text.slice(position)
+}
+
+/** The text without marker tokens, wherever they stand in a line. Every line stays, if only as an empty one. */
+export function stripBlockMarkerTokens(text: string): string {
+  if (!text.includes('^blk_')) return text
+  let result = ''
+  let position = 0
+  walkProseLines(text, (line, from) => {
+    const stripped = line.replace(MARKER_TOKENS, (tokens: string, index: number) =>
+      index > 0 && index + tokens.length < line.length ? ' ' : '',
+    )
+    if (stripped === line) return
+    result += text.slice(position, from) + stripped
+    position = from + line.length
+  })
+  return result + text.slice(position)
+}
+
+function walkProseLines(text: string, visit: (line: string, from: number, next: number) => void) {
+  let fence: Fence | null = null
+  for (let from = 0; from < text.length; ) {
+    const lineFeed = text.indexOf('\n', from)
+    const next = lineFeed === -1 ? text.length : lineFeed + 1
+    const end = lineFeed === -1 ? text.length : lineFeed
+    const line = text.slice(from, text[end - 1] === '\r' && end > from ? end - 1 : end)
+    if (fence) {
+      if (closesFence(line, fence)) fence = null
+    } else {
+      fence = openingFence(line)
+      if (!fence) visit(line, from, next)
+    }
+    from = next
+  }
+}

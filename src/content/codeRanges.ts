@@ -1,0 +1,108 @@
+/** Where Markdown text is code: fenced blocks and code spans. What stands there is never markup. */
+
+export interface Fence {
+  character: string
+  length: number
+}
+
+export interface TextRange {
+  from: number
+  /** Exclusive. */
+  to: number
+}
+
+/** The fence that a line opens: three or more backticks or tildes, indented by at most three blanks. */
+export function openingFence(line: string): Fence | null {
+  const run = /^[ \t]{0,3}(`{3,}|~{3,})/.exec(line)?.[1]
+  return run ? { character: run.charAt(0), length: run.length } : null
+}
+
+export function closesFence(line: string, fence: Fence): boolean {
+  const run = /^[ \t]{0,3}(`{3,}|~{3,})[ \t]*$/.exec(line)?.[1]
+  return run !== undefined && run.charAt(0) === fence.character && run.length >= fence.length
+}
+
+const CONTAINER_MARKS = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
+
+/** Every fenced block (inside lists and quotes too) and every code span, in text order. */
+export function findCodeRanges(text: string): TextRange[] {
+  if (!text.includes('`') && !text.includes('~~~')) return []
+  const ranges: TextRange[] = []
+  let fence: (Fence & { from: number; quoted: boolean }) | null = null
+  let proseStart = 0
+  for (let lineStart = 0; lineStart < text.length; ) {
+    const lineFeed = text.indexOf('\n', lineStart)
+    const lineEnd = lineFeed === -1 ? text.length : lineFeed
+    const nextLine = lineFeed === -1 ? text.length : lineFeed + 1
+    const line = text.slice(lineStart, lineEnd).replace(/\r$/, '')
+    if (fence?.quoted && !/^[ \t]*>/.test(line)) {
+      ranges.push({ from: fence.from, to: lineStart })
+      proseStart = lineStart
+      fence = null
+    }
+    if (fence) {
+      if (closesFence(line.replace(/^[ \t>]+/, ''), fence)) {
+        ranges.push({ from: fence.from, to: lineEnd })
+        proseStart = lineEnd
+        fence = null
+      }
+    } else {
+      const marks = CONTAINER_MARKS.exec(line)?.[0] ?? ''
+      const rest = line.slice(marks.length).trimStart()
+      const opened = openingFence(rest)
+      if (opened && !(opened.character === '`' && rest.slice(opened.length).includes('`'))) {
+        ranges.push(...findCodeSpans(text, proseStart, lineStart))
+        fence = { ...opened, from: lineStart, quoted: marks.includes('>') }
+      }
+    }
+    lineStart = nextLine
+  }
+  if (fence) ranges.push({ from: fence.from, to: text.length })
+  else ranges.push(...findCodeSpans(text, proseStart, text.length))
+  return ranges
+}
+
+/** A run of backticks, closed by the next run of the same length within the paragraph. */
+function findCodeSpans(text: string, from: number, to: number): TextRange[] {
+  const ranges: TextRange[] = []
+  let paragraphStart = from
+  for (const paragraph of text.slice(from, to).split(/(?<=\n)(?=[ \t]*\r?\n)/)) {
+    const runs = [...paragraph.matchAll(/`+/g)]
+    const unclosed = new Set<number>()
+    for (let index = 0; index < runs.length; index++) {
+      const run = runs[index] as RegExpExecArray
+      // Outside a span a backslash takes the first backtick away; inside one it is ordinary text.
+      const escaped = backslashesBefore(paragraph, run.index) % 2
+      const length = run[0].length - escaped
+      if (length === 0 || unclosed.has(length)) continue
+      let closing = index + 1
+      while (closing < runs.length && runs[closing]?.[0].length !== length) closing += 1
+      const end = runs[closing]
+      if (end) {
+        ranges.push({ from: paragraphStart + run.index + escaped, to: paragraphStart + end.index + length })
+        index = closing
+      } else {
+        unclosed.add(length)
+      }
+    }
+    paragraphStart += paragraph.length
+  }
+  return ranges
+}
+
+function backslashesBefore(text: string, position: number): number {
+  let count = 0
+  while (text[position - count - 1] === '\\') count += 1
+  return count
+}
+
+/** Changes what is not code; code stays to the character. */
+export function replaceOutsideCode(text: string, replace: (prose: string) => string): string {
+  let result = ''
+  let position = 0
+  for (const range of findCodeRanges(text)) {
+    result += replace(text.slice(position, range.from)) + text.slice(range.from, range.to)
+    position = range.to
+  }
+  return result + replace(text.slice(position))
+}

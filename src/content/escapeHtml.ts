@@ -1,0 +1,6 @@
+const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+/** Text as HTML text, or as a quoted attribute's value. */
+export function escapeHtmlText(text: string): string {
+  return text.replace(/[&<>"']/g, (character) => entities[character] as string)
+}

@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import {
+  expandNoteLinkMarkup,
+  findNoteLinkMarkup,
+  findNoteLinkQuery,
+  formatNoteLink,
+  parseNoteLink,
+  splitNoteLinkQuery,
+} from './noteLink'
+
+const id = '0a1b2c3d-1111-4222-8333-444455556666'
+
+test('targets are read in either case and refused when anything else stands around them', () => {
+  expect(parseNoteLink(`NOTE:${id.toUpperCase()}#BLK:blk_Ab-1`)).toEqual({ noteId: id, blockId: 'blk_Ab-1' })
+  expect(parseNoteLink(`note:${id}`)).toEqual({ noteId: id, blockId: null })
+  for (const bad of [`note:${id}#x`, ` note:${id}`, `note:${id}\n`, `note:${'-'.repeat(36)}`, '']) {
+    expect(parseNoteLink(bad)).toBeNull()
+  }
+})
+
+test.each(['Plan', 'a]b', 'a|b', 'back\\slash', 'ends in \\', 'a\\]b', '<b>"x"</b>', 'two\nlines'])(
+  'the alias %j is read back as it was written',
+  (alias) => {
+    const text = `see ${formatNoteLink(id, 'blk_1', alias)} there`
+    expect(findNoteLinkMarkup(text)).toMatchObject([{ alias, blockId: 'blk_1', from: 4, to: text.length - 6 }])
+  },
+)
+
+test('wiki forms become elements, in prose only', () => {
+  const link = `<a href="note:${id}" data-sorna-title-mode="auto" rel="noopener noreferrer nofollow sorna-title-auto">关联笔记</a>`
+  const wiki = `[[note:${id}]]`
+  const cases: [string, string][] = [
+    [`a ${wiki} b`, `a ${link} b`],
+    [
+      `[[note:${id}|a & b]]`,
+      `<a href="note:${id}" data-sorna-title-mode="alias" rel="noopener noreferrer nofollow sorna-title-alias">a &amp; b</a>`,
+    ],
+    [`![[note:${id}|x]]`, `<div data-sorna-block-embed="note:${id}"></div>`],
+    [`\`${wiki}\` ${wiki}`, `\`${wiki}\` ${link}`],
+    [`\\\`${wiki}\\\``, `\\\`${link}\\\``],
+    [`\`\`\`${wiki}\`\`\``, `\`\`\`${wiki}\`\`\``],
+    [`- x\n  ~~~md\n  ${wiki}\n\n  ~~~\n${wiki}`, `- x\n  ~~~md\n  ${wiki}\n\n  ~~~\n${link}`],
+    [`> \`\`\`\n> ${wiki}\n\n${wiki}`, `> \`\`\`\n> ${wiki}\n\n${link}`],
+    [`one \` tick\n\n${wiki} and \` another`, `one \` tick\n\n${link} and \` another`],
+  ]
+  for (const [markdown, html] of cases) expect(expandNoteLinkMarkup(markdown)).toBe(html)
+})
+
+test('the picker opens for the last open brackets of the line', () => {
+  expect(findNoteLinkQuery('see ![[abc', 110, 100)).toEqual({ query: 'abc', from: 105, to: 110 })
+  expect(findNoteLinkQuery('[[a]] [[b', 9, 0)).toMatchObject({ query: 'b', from: 6 })
+  expect(findNoteLinkQuery('[[a]] b', 7, 0)).toBeNull()
+  expect(splitNoteLinkQuery(' plan | my | plan ')).toEqual({ searchText: 'plan', alias: 'my | plan' })
+})

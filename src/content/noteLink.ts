@@ -1,0 +1,130 @@
+import { findCodeRanges } from './codeRanges'
+import { escapeHtmlText } from './escapeHtml'
+
+/**
+ * A note link names a note, or one block of it: `note:<noteId>` or `note:<noteId>#blk:<blockId>`.
+ * Markdown writes it as `[[target]]` or `[[target|alias]]`, an embedded block as `![[target]]`.
+ */
+
+export interface NoteLinkTarget {
+  noteId: string
+  /** null: the link names the whole note. */
+  blockId: string | null
+}
+
+/** `auto` shows the target's current title, `alias` the text that the writer gave. */
+export type NoteLinkTitleMode = 'auto' | 'alias'
+
+export interface NoteLinkQuery {
+  /** What was typed after the `[[`. */
+  query: string
+  from: number
+  to: number
+}
+
+export interface NoteLinkMarkup extends NoteLinkTarget {
+  from: number
+  to: number
+  href: string
+  /** Empty when the link has none. */
+  alias: string
+  embed: boolean
+}
+
+/** What a link without an alias reads until its target's title is known. */
+export const NOTE_LINK_LABEL = '关联笔记'
+
+const TARGET = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
+const MARKUP = /(!?)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:\|((?:\\\]|[^\]])*))?\]\]/gi
+
+export function parseNoteLink(href: string): NoteLinkTarget | null {
+  const match = TARGET.exec(href)
+  return match?.[1] ? { noteId: match[1].toLowerCase(), blockId: match[2] ?? null } : null
+}
+
+export function noteLinkHref(noteId: string, blockId?: string | null): string {
+  return blockId ? `note:${noteId}#blk:${blockId}` : `note:${noteId}`
+}
+
+/** Backslashes of an alias stay as they are: only `\]` is read back as something else. */
+export function formatNoteLink(noteId: string, blockId: string | null, alias?: string | null): string {
+  const href = noteLinkHref(noteId, blockId)
+  return alias ? `[[${href}|${alias.replaceAll(']', '\\]')}]]` : `[[${href}]]`
+}
+
+export function titleModeFor(alias: string): NoteLinkTitleMode {
+  return alias.trim() ? 'alias' : 'auto'
+}
+
+/** The `rel` of a note link: the only place where rich text keeps the title mode. */
+export function noteLinkRel(mode: NoteLinkTitleMode): string {
+  return `noopener noreferrer nofollow sorna-title-${mode}`
+}
+
+/** What is typed into the picker: `title` or `title|alias`. */
+export function splitNoteLinkQuery(query: string): { searchText: string; alias: string } {
+  const bar = query.indexOf('|')
+  if (bar === -1) return { searchText: query.trim(), alias: '' }
+  return { searchText: query.slice(0, bar).trim(), alias: query.slice(bar + 1).trim() }
+}
+
+/** The open `[[` before the caret, if there is one on its line. */
+export function findNoteLinkQuery(textBeforeCaret: string, caret: number, lineStart: number): NoteLinkQuery | null {
+  const start = textBeforeCaret.lastIndexOf('[[')
+  if (start === -1) return null
+  const query = textBeforeCaret.slice(start + 2)
+  return query.includes(']]') ? null : { query, from: lineStart + start, to: caret }
+}
+
+/** Every wiki link and block embed of a Markdown text, code left out. */
+export function findNoteLinkMarkup(markdown: string): NoteLinkMarkup[] {
+  if (!/\[\[note:/i.test(markdown)) return []
+  const code = findCodeRanges(markdown)
+  const found: NoteLinkMarkup[] = []
+  let codeIndex = 0
+  for (const match of markdown.matchAll(MARKUP)) {
+    const from = match.index
+    const to = from + match[0].length
+    while ((code[codeIndex]?.to ?? Number.POSITIVE_INFINITY) <= from) codeIndex += 1
+    if ((code[codeIndex]?.from ?? Number.POSITIVE_INFINITY) < to) continue
+    found.push({ from, to, ...readMarkup(match) })
+  }
+  return found
+}
+
+/** The wiki link or embed that stands exactly at a position. Says nothing about code. */
+export function matchNoteLinkMarkup(markdown: string, from: number): NoteLinkMarkup | null {
+  const pattern = new RegExp(MARKUP.source, 'iy')
+  pattern.lastIndex = from
+  const match = pattern.exec(markdown)
+  return match && { from, to: from + match[0].length, ...readMarkup(match) }
+}
+
+function readMarkup([, mark, href = '', noteId = '', blockId, alias = '']: RegExpExecArray) {
+  return {
+    href,
+    noteId: noteId.toLowerCase(),
+    blockId: blockId ?? null,
+    alias: alias.replaceAll('\\]', ']'),
+    embed: mark === '!',
+  }
+}
+
+export function noteLinkHtml({ href, alias, embed }: Pick<NoteLinkMarkup, 'href' | 'alias' | 'embed'>): string {
+  const target = escapeHtmlText(href)
+  if (embed) return `<div data-sorna-block-embed="${target}"></div>`
+  const mode = titleModeFor(alias)
+  const label = escapeHtmlText(alias || NOTE_LINK_LABEL)
+  return `<a href="${target}" data-sorna-title-mode="${mode}" rel="${noteLinkRel(mode)}">${label}</a>`
+}
+
+/** Wiki links and embeds as HTML elements, before anything else reads the Markdown. */
+export function expandNoteLinkMarkup(markdown: string): string {
+  let result = ''
+  let position = 0
+  for (const link of findNoteLinkMarkup(markdown)) {
+    result += markdown.slice(position, link.from) + noteLinkHtml(link)
+    position = link.to
+  }
+  return result + markdown.slice(position)
+}
