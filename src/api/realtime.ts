@@ -317,10 +317,13 @@ export class RealtimeClient {
   }
 }
 
-function parseMessage(data: unknown): { type: string } | null {
+/** The fields that the client itself reads; listeners know those of their own type. */
+type ServerMessage = { type: string } & RealtimeMessages['connected'] & RealtimeMessages['force-logout']
+
+function parseMessage(data: unknown): ServerMessage | null {
   if (typeof data !== 'string') return null
   const message: unknown = ignoringFailure(() => JSON.parse(data))
-  return message && typeof message === 'object' ? (message as { type: string }) : null
+  return message && typeof message === 'object' ? (message as ServerMessage) : null
 }
 
 function ignoringFailure<T>(attempt: () => T): T | undefined {

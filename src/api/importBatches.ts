@@ -1,0 +1,94 @@
+import type { ContentFormat } from './records'
+
+/** A note that an import hands over. */
+export interface ImportNote {
+  title: string
+  content: string
+  contentText: string
+  contentFormat?: ContentFormat
+  createdAt?: string
+  updatedAt?: string
+  notebookName?: string
+  /** Folder names from the top. */
+  notebookPath?: string[]
+}
+
+export interface ImportedNote {
+  id: string
+  version: number
+}
+
+export interface ImportBatchResult {
+  success: boolean
+  count: number
+  notebookId: string
+  notebookIds?: string[]
+  notes: ImportedNote[]
+  workspaceId?: string | null
+}
+
+export type ImportBatchAnswer = Partial<ImportBatchResult>
+
+const MOST_NOTES = 20
+const MOST_CHARACTERS = 8 * 1024 * 1024
+const BATCH_FRAME = 512
+const NOTE_FRAME = 256
+const PATH_ENTRY_FRAME = 8
+
+/** In characters. Serialising a large note only to measure it would cost as much as sending it. */
+export function estimateImportNoteSize(note: ImportNote): number {
+  const texts = [note.title, note.content, note.contentText, note.createdAt, note.updatedAt, note.notebookName]
+  const path = (note.notebookPath ?? []).reduce((size, name) => size + name.length + PATH_ENTRY_FRAME, 0)
+  return texts.reduce((size, text) => size + (text?.length ?? 0), NOTE_FRAME + path)
+}
+
+export function splitImportBatches(notes: readonly ImportNote[]): ImportNote[][] {
+  const batches: ImportNote[][] = []
+  let batch: ImportNote[] = []
+  let batchSize = BATCH_FRAME
+  for (const note of notes) {
+    const size = estimateImportNoteSize(note)
+    if (batch.length > 0 && (batch.length >= MOST_NOTES || batchSize + size > MOST_CHARACTERS)) {
+      batches.push(batch)
+      batch = []
+      batchSize = BATCH_FRAME
+    }
+    batch.push(note)
+    batchSize += size
+  }
+  return batch.length > 0 ? [...batches, batch] : batches
+}
+
+function saysTooLarge(error: unknown): boolean {
+  const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown }
+  // The first is what building a text beyond the runtime's limit says.
+  return status === 413 || /invalid string length|\b413\b|payload too large|entity too large/i.test(String(message))
+}
+
+/** Sends a batch, or its halves one after the other when it is too large. */
+export async function sendInBatches(
+  batch: ImportNote[],
+  send: (batch: ImportNote[]) => Promise<ImportBatchAnswer>,
+): Promise<ImportBatchAnswer[]> {
+  try {
+    return [await send(batch)]
+  } catch (error) {
+    if (batch.length < 2 || !saysTooLarge(error)) throw error
+  }
+  const half = Math.ceil(batch.length / 2)
+  const first = await sendInBatches(batch.slice(0, half), send)
+  return [...first, ...(await sendInBatches(batch.slice(half), send))]
+}
+
+export function mergeImportResults(answers: readonly ImportBatchAnswer[]): ImportBatchResult {
+  const notebookIds = [...new Set(answers.flatMap((answer) => answer.notebookIds ?? []))]
+  const withWorkspace = answers.find((answer) => answer.workspaceId !== undefined)
+  return {
+    success: answers.every((answer) => answer.success === true),
+    count: answers.reduce((count, answer) => count + (answer.count ?? 0), 0),
+    notebookId: answers.find((answer) => answer.notebookId)?.notebookId ?? notebookIds[0] ?? '',
+    ...(notebookIds.length > 0 && { notebookIds }),
+    notes: answers.flatMap((answer) => answer.notes ?? []),
+    ...(withWorkspace && { workspaceId: withWorkspace.workspaceId }),
+  }
+}

@@ -1,0 +1,44 @@
+import type { User } from './records'
+import { failedAnswer } from './routeHelpers'
+import { getBaseUrl } from './serverAddress'
+
+export interface RegistrationRequest {
+  username: string
+  password: string
+  email?: string
+  displayName?: string
+}
+
+export interface RegisterConfig {
+  allowRegistration: boolean
+  hasUsers?: boolean
+  userCount?: number
+}
+
+/** The sign-in page asks the server that was typed there, before its address is stored. */
+const apiBaseOf = (serverAddress?: string) =>
+  serverAddress ? `${serverAddress.replace(/\/+$/, '')}/api` : getBaseUrl()
+
+export async function registerAccount(
+  request: RegistrationRequest,
+  serverAddress?: string,
+): Promise<{ token: string; user: User }> {
+  const response = await fetch(`${apiBaseOf(serverAddress)}/auth/register`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(request),
+  })
+  if (!response.ok) throw await failedAnswer(response, (status) => `注册失败: ${status}`)
+  return response.json()
+}
+
+/** A server that refuses to tell takes registrations, or refuses them itself. Fails when it can't be reached. */
+export async function getRegisterConfig(serverAddress?: string): Promise<RegisterConfig> {
+  const response = await fetch(`${apiBaseOf(serverAddress)}/auth/register/config`)
+  return response.ok ? response.json() : { allowRegistration: true }
+}
+
+/** The same, but never fails. */
+export function fetchRegisterConfig(serverAddress?: string): Promise<RegisterConfig> {
+  return getRegisterConfig(serverAddress).catch(() => ({ allowRegistration: true }))
+}

@@ -1,0 +1,104 @@
+import { isAbort, parseBody } from './plainRequest'
+
+export type UploadErrorCode = 'HTTP_ERROR' | 'UPLOAD_TIMEOUT' | 'UPLOAD_ABORTED' | 'NETWORK_ERROR' | 'OFFLINE'
+
+interface UploadErrorDetails {
+  code: UploadErrorCode
+  status?: number
+  retryable?: boolean
+  cause?: unknown
+}
+
+export class UploadRequestError extends Error {
+  override readonly name = 'UploadRequestError'
+  code: UploadErrorCode
+  /** Only for HTTP_ERROR. */
+  status?: number
+  /** The same upload may succeed when it is tried again. */
+  retryable: boolean
+
+  constructor(message: string, { code, status, retryable = true, cause }: UploadErrorDetails) {
+    super(message, cause === undefined ? undefined : { cause })
+    this.code = code
+    this.status = status
+    this.retryable = retryable
+  }
+}
+
+export interface UploadOptions {
+  timeoutMs: number
+  timeoutMessage: string
+  /** Begins the message of a failing answer that says nothing itself. */
+  httpErrorMessage: string
+}
+
+/** Sends one upload to an absolute address. Every failure is an `UploadRequestError`. */
+export async function uploadWithTimeout<T>(url: string, init: RequestInit, options: UploadOptions): Promise<T> {
+  const { signal } = init
+  const controller = new AbortController()
+  let timedOut = false
+  const abort = () => controller.abort()
+  const timer = setTimeout(() => {
+    timedOut = true
+    abort()
+  }, options.timeoutMs)
+  if (signal?.aborted) abort()
+  else signal?.addEventListener('abort', abort, { once: true })
+  try {
+    controller.signal.throwIfAborted()
+    const response = await fetch(url, { ...init, signal: controller.signal })
+    const body = parseBody(await response.text())
+    if (!response.ok) throw refusedUpload(response.status, body, options.httpErrorMessage)
+    return body as T
+  } catch (cause) {
+    if (timedOut) throw new UploadRequestError(options.timeoutMessage, { code: 'UPLOAD_TIMEOUT', cause })
+    if (signal?.aborted || isAbort(cause)) throw new UploadRequestError('上传已取消', { code: 'UPLOAD_ABORTED', cause })
+    if (cause instanceof UploadRequestError) throw cause
+    throw new UploadRequestError(networkMessage(cause), { code: 'NETWORK_ERROR', cause })
+  } finally {
+    clearTimeout(timer)
+    signal?.removeEventListener('abort', abort)
+  }
+}
+
+function refusedUpload(status: number, body: unknown, prefix: string): UploadRequestError {
+  const { error, message } = body && typeof body === 'object' ? (body as Record<string, unknown>) : {}
+  const text = [error, message, typeof body === 'string' && body.slice(0, 240)].find(
+    (candidate): candidate is string => typeof candidate === 'string' && candidate.trim() !== '',
+  )
+  return new UploadRequestError(text ?? `${prefix}: HTTP ${status}`, {
+    code: 'HTTP_ERROR',
+    status,
+    retryable: status === 408 || status === 429 || status >= 500,
+  })
+}
+
+const networkMessage = (error: unknown) => (error instanceof Error && error.message) || '网络连接失败'
+
+export function describeUploadError(error: unknown): Pick<UploadRequestError, 'code' | 'retryable' | 'message'> {
+  if (error instanceof UploadRequestError) {
+    const { code, retryable, message } = error
+    return { code, retryable, message }
+  }
+  return { code: 'NETWORK_ERROR', retryable: true, message: networkMessage(error) }
+}
+
+/** The desktop shell's own server runs on this machine and takes uploads without any network. */
+export function isDesktopLocalServer(serverAddress: string, isDesktop: boolean): boolean {
+  return isDesktop && (serverAddress === '' || isThisMachine(serverAddress))
+}
+
+/** Wider than the test for server addresses: every name under which a server on this machine answers. */
+function isThisMachine(address: string): boolean {
+  try {
+    const host = new URL(address).hostname.toLowerCase()
+    return ['localhost', '0.0.0.0', '::1', '[::1]'].includes(host) || host.startsWith('127.')
+  } catch {
+    return false
+  }
+}
+
+/** Only a plain "offline" refuses: not every platform knows. */
+export function shouldRefuseOfflineUpload(online: boolean | undefined, isDesktopLocal: boolean): boolean {
+  return online === false && !isDesktopLocal
+}
