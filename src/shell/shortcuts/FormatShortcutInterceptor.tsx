@@ -1,0 +1,63 @@
+import { useEffect } from 'react'
+import { getDefaultShortcutBindings, isShortcutAllowedHere, matchesShortcut } from './bindings'
+import { detectShortcutPlatform, detectShortcutSurface, matchesKeyCombo } from './keyboard'
+import { shortcutCommands } from './registry'
+
+/** What the editors do on "sorna:format". */
+export interface FormatAction {
+  mark?: 'bold' | 'italic' | 'underline' | 'strike' | 'code'
+  node?: 'paragraph' | 'heading'
+  level?: 1 | 2 | 3 | 4 | 5 | 6
+}
+
+const actions: Record<string, FormatAction> = {
+  'heading-1': { node: 'heading', level: 1 },
+  'heading-2': { node: 'heading', level: 2 },
+  'heading-3': { node: 'heading', level: 3 },
+  'heading-4': { node: 'heading', level: 4 },
+  'heading-5': { node: 'heading', level: 5 },
+  'heading-6': { node: 'heading', level: 6 },
+  paragraph: { node: 'paragraph' },
+  bold: { mark: 'bold' },
+  italic: { mark: 'italic' },
+  underline: { mark: 'underline' },
+  strikethrough: { mark: 'strike' },
+  'inline-code': { mark: 'code' },
+}
+
+const formatCommands = shortcutCommands
+  .filter((command) => command.customizable && actions[command.id])
+  .map((command) => command.id)
+
+/** Turns the format keys pressed in an editor into "sorna:format", before the editor's own keys see them. */
+export function FormatShortcutInterceptor() {
+  useEffect(() => {
+    const platform = detectShortcutPlatform()
+    const surface = detectShortcutSurface()
+    if (surface === 'android') return
+
+    const intercept = (event: KeyboardEvent) => {
+      if (event.isComposing || event.keyCode === 229 || event.defaultPrevented) return
+      const allowed = formatCommands.filter((id) => isShortcutAllowedHere(id, event.target))
+      const chosen = allowed.find((id) => matchesShortcut(id, event, platform, surface))
+      if (chosen) {
+        stop(event)
+        window.dispatchEvent(new CustomEvent<FormatAction>('sorna:format', { detail: actions[chosen] }))
+        return
+      }
+      // The user gave this command other keys, or none; the editor must not act on the old ones by itself.
+      const isFormerKey = allowed.some((id) =>
+        getDefaultShortcutBindings(id, platform, surface).some((chord) => matchesKeyCombo(chord, event, platform)),
+      )
+      if (isFormerKey) stop(event)
+    }
+    window.addEventListener('keydown', intercept, true)
+    return () => window.removeEventListener('keydown', intercept, true)
+  }, [])
+  return null
+}
+
+function stop(event: KeyboardEvent): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}

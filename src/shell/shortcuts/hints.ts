@@ -1,0 +1,25 @@
+import { getShortcutLabel } from './bindings'
+import type { ShortcutPlatform, ShortcutSurface } from './keyboard'
+import { shortcutCommands } from './registry'
+
+const trailingHint = /\s*\(\s*(?:ctrl|cmd|command|⌘|alt|option|⌥|shift|⇧)[^()]*\)\s*$/i
+
+const idsByAlias = new Map(
+  shortcutCommands.flatMap((command) => (command.tooltipAliases ?? []).map((alias) => [normalize(alias), command.id])),
+)
+
+/** The command that a button's title names. */
+export function findShortcutByLabel(label: string): string | undefined {
+  return idsByAlias.get(normalize(label))
+}
+
+/** The title with the command's current keys behind it: "Bold" becomes "Bold (Ctrl+B)". */
+export function withShortcutHint(label: string, platform?: ShortcutPlatform, surface?: ShortcutSurface): string {
+  const id = findShortcutByLabel(label)
+  const keys = id && getShortcutLabel(id, platform, surface)
+  return keys ? `${label.replace(trailingHint, '').trim()} (${keys})` : label
+}
+
+function normalize(label: string): string {
+  return label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()
+}

@@ -1,0 +1,114 @@
+import { isDesktopApp } from '@/platform/desktopBridge'
+
+export const shortcutPlatforms = ['macos', 'windows', 'linux'] as const
+export type ShortcutPlatform = (typeof shortcutPlatforms)[number]
+
+export type ShortcutSurface = 'web' | 'desktop' | 'android'
+
+/** `Mod` (Command on macOS, Ctrl elsewhere), `Alt`, `Shift`, and one main key. */
+export type Chord = readonly string[]
+
+const modifiers = ['Mod', 'Alt', 'Shift']
+
+const namedKeys = new Set([
+  ...['Enter', 'Escape', 'Backspace', 'Delete', 'Tab', 'Space', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
+  ...['Home', 'End', 'PageUp', 'PageDown'],
+  ...Array.from({ length: 12 }, (_, index) => `F${index + 1}`),
+])
+
+export function detectShortcutPlatform(): ShortcutPlatform {
+  const platform = navigator.platform.toLowerCase()
+  const agent = navigator.userAgent.toLowerCase()
+  if (platform.includes('mac') || agent.includes('mac os')) return 'macos'
+  if (platform.includes('win') || agent.includes('windows')) return 'windows'
+  return 'linux'
+}
+
+/** Every phone and tablet counts as `android`. */
+export function detectShortcutSurface(): ShortcutSurface {
+  const agent = navigator.userAgent.toLowerCase()
+  if (/android|iphone|ipad/.test(agent)) return 'android'
+  return agent.includes('electron') || isDesktopApp() ? 'desktop' : 'web'
+}
+
+export function mainKey(chord: Chord): string | undefined {
+  return chord.find((key) => !modifiers.includes(key))
+}
+
+const macSigns: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫' }
+
+export function formatKeyCombo(chord: Chord, platform: ShortcutPlatform = detectShortcutPlatform()): string {
+  const mac = platform === 'macos'
+  const names = chord.map((key) => {
+    if (key === 'Escape') return 'Esc'
+    if (mac && macSigns[key]) return macSigns[key]
+    if (key === 'Mod') return 'Ctrl'
+    return key.length === 1 ? key.toUpperCase() : key
+  })
+  return names.join(mac ? '' : '+')
+}
+
+export function matchesKeyCombo(
+  chord: Chord,
+  event: KeyboardEvent,
+  platform: ShortcutPlatform = detectShortcutPlatform(),
+): boolean {
+  const main = mainKey(chord)?.toUpperCase()
+  if (!main) return false
+  const mac = platform === 'macos'
+  const mod = chord.includes('Mod')
+  return (
+    event.metaKey === (mod && mac) &&
+    event.ctrlKey === (mod && !mac) &&
+    event.altKey === chord.includes('Alt') &&
+    event.shiftKey === chord.includes('Shift') &&
+    (keyName(event.key).toUpperCase() === main || keyUnderOption(event, platform) === main)
+  )
+}
+
+/** The chord that a key press means, or nothing for a modifier alone and during composition. */
+export function chordFromKeyEvent(event: KeyboardEvent, platform: ShortcutPlatform): Chord | undefined {
+  if (event.isComposing) return undefined
+  const key = keyUnderOption(event, platform) ?? normalizeShortcutKey(keyName(event.key))
+  if (!key || modifiers.includes(key)) return undefined
+  const mod = platform === 'macos' ? event.metaKey : event.ctrlKey
+  return [...(mod ? ['Mod'] : []), ...(event.altKey ? ['Alt'] : []), ...(event.shiftKey ? ['Shift'] : []), key]
+}
+
+/** Two chords collide when this text is the same. */
+export function comboConflictKey(chord: Chord, platform: ShortcutPlatform): string {
+  return chord
+    .map((key) => (key === 'Mod' ? (platform === 'macos' ? 'Meta' : 'Ctrl') : key).toLowerCase())
+    .sort()
+    .join('+')
+}
+
+export function normalizeShortcutKey(name: string): string | undefined {
+  if (modifiers.includes(name) || namedKeys.has(name)) return name
+  return [...name].length === 1 && name.trim() ? name.toUpperCase() : undefined
+}
+
+export function normalizeShortcutChord(value: unknown): Chord | undefined {
+  if (!Array.isArray(value) || value.length === 0 || value.length > 4) return undefined
+  const keys = value.map((key) => (typeof key === 'string' ? normalizeShortcutKey(key) : undefined))
+  const chord = keys.filter((key) => key !== undefined)
+  const sound = chord.length === keys.length && new Set(chord).size === chord.length
+  return sound && chord.filter((key) => !modifiers.includes(key)).length === 1 ? chord : undefined
+}
+
+function keyName(key: string): string {
+  if (key === '?') return '/'
+  if (key === ' ') return 'Space'
+  return key === 'Esc' ? 'Escape' : key
+}
+
+const signsByCode: Record<string, string> = {
+  ...{ Minus: '-', Equal: '=', BracketLeft: '[', BracketRight: ']', Backslash: '\\', Semicolon: ';' },
+  ...{ Quote: "'", Comma: ',', Period: '.', Slash: '/', Backquote: '`' },
+}
+
+/** Option changes the typed character on macOS, so there the place of the key counts as well. Elsewhere AltGr types. */
+function keyUnderOption(event: KeyboardEvent, platform: ShortcutPlatform): string | undefined {
+  if (platform !== 'macos' || !event.altKey || !event.code) return undefined
+  return /^(?:Key|Digit)(.)$/.exec(event.code)?.[1] ?? signsByCode[event.code]
+}

@@ -1,0 +1,168 @@
+import { t } from '@/i18n'
+import { type Chord, mainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
+
+/** The user's own keys, kept by this browser. An empty list: the command has no keys. */
+export interface ShortcutOverrides {
+  version: 1
+  platforms: Partial<Record<ShortcutPlatform, Record<string, readonly Chord[]>>>
+}
+
+export interface ShortcutImportRules {
+  ids: ReadonlySet<string>
+  customizableIds: ReadonlySet<string>
+  /** Gives the reason against a chord, or nothing. */
+  validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
+}
+
+export const SHORTCUT_OVERRIDES_CHANGED_EVENT = 'sorna:shortcut-overrides-changed'
+
+const storageKey = 'sorna-shortcut-overrides:v1'
+
+export function emptyShortcutOverrides(): ShortcutOverrides {
+  return { version: 1, platforms: {} }
+}
+
+/** Read afresh at every look-up, so that a change works at the next key press, in every window. */
+export function loadShortcutOverrides(): ShortcutOverrides {
+  try {
+    return normalizeShortcutOverrides(JSON.parse(localStorage.getItem(storageKey) ?? 'null'))
+  } catch {
+    // Unreadable keys are as good as none: the defaults hold.
+    return emptyShortcutOverrides()
+  }
+}
+
+export function saveShortcutOverrides(overrides: ShortcutOverrides): void {
+  localStorage.setItem(storageKey, JSON.stringify(overrides))
+  window.dispatchEvent(new CustomEvent(SHORTCUT_OVERRIDES_CHANGED_EVENT))
+}
+
+export function normalizeShortcutOverrides(value: unknown): ShortcutOverrides {
+  const result = emptyShortcutOverrides()
+  if (!isRecord(value) || value.version !== 1 || !isRecord(value.platforms)) return result
+  for (const platform of shortcutPlatforms) {
+    const commands = value.platforms[platform]
+    if (!isRecord(commands)) continue
+    const kept: [string, Chord[]][] = []
+    for (const [id, chords] of Object.entries(commands)) {
+      if (!Array.isArray(chords)) continue
+      const sound = chords.map(normalizeShortcutChord).filter((chord) => chord !== undefined)
+      if (sound.length === chords.length) kept.push([id, sound])
+    }
+    if (kept.length > 0) result.platforms[platform] = Object.fromEntries(kept)
+  }
+  return result
+}
+
+export function getShortcutOverride(id: string, platform: ShortcutPlatform): readonly Chord[] | undefined {
+  const commands = loadShortcutOverrides().platforms[platform]
+  return commands && Object.hasOwn(commands, id) ? commands[id] : undefined
+}
+
+export function hasShortcutOverride(id: string, platform: ShortcutPlatform): boolean {
+  return getShortcutOverride(id, platform) !== undefined
+}
+
+export function setShortcutOverride(id: string, platform: ShortcutPlatform, chords: readonly Chord[]): void {
+  const overrides = loadShortcutOverrides()
+  overrides.platforms[platform] = { ...overrides.platforms[platform], [id]: chords }
+  saveShortcutOverrides(overrides)
+}
+
+export function removeShortcutOverride(id: string, platform: ShortcutPlatform): void {
+  const overrides = loadShortcutOverrides()
+  const commands = overrides.platforms[platform]
+  if (!commands || !Object.hasOwn(commands, id)) return
+  delete commands[id]
+  if (Object.keys(commands).length === 0) delete overrides.platforms[platform]
+  saveShortcutOverrides(overrides)
+}
+
+/** Without a platform, all of them. */
+export function resetShortcutOverrides(platform?: ShortcutPlatform): void {
+  if (!platform) {
+    saveShortcutOverrides(emptyShortcutOverrides())
+    return
+  }
+  const overrides = loadShortcutOverrides()
+  if (!overrides.platforms[platform]) return
+  delete overrides.platforms[platform]
+  saveShortcutOverrides(overrides)
+}
+
+export function exportShortcutOverrides(): string {
+  return JSON.stringify(loadShortcutOverrides(), null, 2)
+}
+
+/** Replaces all overrides by those of the file, and gives their number. Throws, and changes nothing, at the first fault. */
+export function importShortcutOverrides(text: string, rules: ShortcutImportRules): number {
+  const value = parse(text)
+  if (!isRecord(value)) throw refusal('badFormat')
+  if (value.version !== 1) throw refusal('badVersion')
+  if (!isRecord(value.platforms)) throw refusal('noPlatforms')
+
+  const result = emptyShortcutOverrides()
+  let count = 0
+  for (const [key, commands] of Object.entries(value.platforms)) {
+    const platform = shortcutPlatforms.find((known) => known === key)
+    if (!platform) throw refusal('unknownPlatform', { platform: key })
+    if (!isRecord(commands)) throw refusal('badPlatform', { platform: key })
+    const imported = Object.entries(commands).map(([id, chords]) => [id, readImported(id, chords, platform, rules)])
+    if (imported.length > 0) result.platforms[platform] = Object.fromEntries(imported)
+    count += imported.length
+  }
+  saveShortcutOverrides(result)
+  return count
+}
+
+function readImported(
+  id: string,
+  chords: unknown,
+  platform: ShortcutPlatform,
+  rules: ShortcutImportRules,
+): readonly Chord[] {
+  if (!rules.ids.has(id)) throw refusal('unknownCommand', { command: id })
+  if (!rules.customizableIds.has(id)) throw refusal('fixedCommand', { command: id })
+  if (!Array.isArray(chords) || chords.length > 1) throw refusal('oneChord', { command: id })
+  return chords.map((value) => {
+    const chord = normalizeShortcutChord(value)
+    if (!chord) throw refusal('badChord', { command: id })
+    const reason = rules.validate(chord, platform, id)
+    if (reason) throw new Error(`${id}：${reason}`)
+    return chord
+  })
+}
+
+/** Why a chord can't be taken, or nothing. The same rules hold on every platform and for every command. */
+export function validateShortcutChord(chord: Chord): string | undefined {
+  const main = mainKey(chord)
+  const has = (key: string) => chord.includes(key)
+  const isOneOf = (...keys: string[]) => main !== undefined && keys.includes(main)
+  const reasons: [boolean, string][] = [
+    [!main, 'noMainKey'],
+    [!has('Mod') && !has('Alt'), 'noModifier'],
+    [isOneOf('F5', 'F12'), 'browserKey'],
+    [has('Alt') && isOneOf('F4'), 'closeWindow'],
+    [has('Mod') && isOneOf('A', 'C', 'V', 'X', 'Z'), 'clipboard'],
+    [has('Mod') && has('Shift') && isOneOf('I', 'J', 'C'), 'devTools'],
+    [has('Mod') && isOneOf('R', 'W', 'Q'), 'systemKey'],
+  ]
+  const reason = reasons.find(([applies]) => applies)?.[1]
+  return reason && t(`fixed.shortcuts.refused.${reason}`)
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    throw refusal('notJson')
+  }
+}
+
+function refusal(reason: string, values?: Record<string, string>): Error {
+  return new Error(t(`fixed.shortcuts.import.${reason}`, values))
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
