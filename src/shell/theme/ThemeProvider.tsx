@@ -10,6 +10,8 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
       defaultTheme="light"
       enableSystem
       disableTransitionOnChange
+      // The library's own script is for pages drawn by a server; as plain data React leaves it in peace.
+      scriptProps={{ type: 'application/json' }}
     >
       {children}
     </NextThemes>

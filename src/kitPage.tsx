@@ -1,0 +1,489 @@
+import {
+  Copy,
+  FileText,
+  FolderInput,
+  Inbox,
+  Lock,
+  Menu as MenuIcon,
+  Pencil,
+  Pin,
+  Plus,
+  RefreshCw,
+  Search,
+  Settings,
+  Share2,
+  Star,
+  Trash2,
+  WifiOff,
+} from 'lucide-react'
+import { type ReactNode, StrictMode, useRef, useState } from 'react'
+import { createRoot } from 'react-dom/client'
+import { changeLanguage, resolvedLanguage, startI18n } from '@/i18n'
+import { DialogHost, showChoiceDialog, showConfirmDialog, showPromptDialog, ToastStack, toast } from '@/shell/feedback'
+import { SkinPicker, ThemeProvider, ThemeToggle } from '@/shell/theme'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import {
+  Menu,
+  MenuCheckItem,
+  MenuItem,
+  MenuLabel,
+  MenuRadioGroup,
+  MenuRadioItem,
+  MenuSeparator,
+  MenuSub,
+} from '@/ui/Menu'
+import { Popover } from '@/ui/Popover'
+import { ScrollArea } from '@/ui/ScrollArea'
+import { Select } from '@/ui/Select'
+import { Skeleton } from '@/ui/Skeleton'
+import { Spinner } from '@/ui/Spinner'
+import { Switch } from '@/ui/Switch'
+import { TabPanel, Tabs } from '@/ui/Tabs'
+import { Textarea } from '@/ui/Textarea'
+import { TooltipProvider } from '@/ui/Tooltip'
+import '@/ui/styles.css'
+
+// Everything the kit has on one page, for whoever draws a screen: `npm run dev`, then /kit.html. Never built or shipped.
+
+startI18n()
+const root = document.getElementById('root')
+if (root) {
+  createRoot(root).render(
+    <StrictMode>
+      <ThemeProvider>
+        <TooltipProvider>
+          <DialogHost>
+            <KitPage />
+          </DialogHost>
+          <ToastStack />
+        </TooltipProvider>
+      </ThemeProvider>
+    </StrictMode>,
+  )
+}
+
+function KitPage() {
+  const [language, setLanguage] = useState(resolvedLanguage)
+  return (
+    <div className="mx-auto max-w-6xl p-4 md:p-8">
+      <header className="mb-6 flex flex-wrap items-center gap-3">
+        <h1 className="flex-1 font-bold text-2xl tracking-tight">The kit</h1>
+        <Select
+          aria-label="Language"
+          className="w-32"
+          value={language}
+          onValueChange={(next) => {
+            setLanguage(next)
+            void changeLanguage(next)
+          }}
+          options={[
+            { value: 'zh-CN', label: '简体中文' },
+            { value: 'en', label: 'English' },
+          ]}
+        />
+        <ThemeToggle />
+      </header>
+      <div className="grid gap-x-8 gap-y-7 md:grid-cols-2">
+        <Buttons />
+        <Fields />
+        <Menus />
+        <Dialogs />
+        <Rows />
+        <States />
+        <Section title="Tabs">
+          <TabsSample />
+        </Section>
+        <Section title="Skin">
+          <SkinPicker />
+        </Section>
+        <Colours />
+      </div>
+    </div>
+  )
+}
+
+function Section({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className="min-w-0">
+      <h2 className="ui-caption mb-2.5 border-line border-b pb-1.5">{title}</h2>
+      {children}
+    </section>
+  )
+}
+
+function Line({ children }: { children: ReactNode }) {
+  return <div className="mb-2.5 flex flex-wrap items-center gap-2">{children}</div>
+}
+
+function Buttons() {
+  const [pressed, setPressed] = useState(true)
+  return (
+    <Section title="Button, IconButton, Badge">
+      <Line>
+        <Button>保存</Button>
+        <Button variant="outline">取消</Button>
+        <Button variant="ghost" icon={<Plus />}>
+          新建笔记
+        </Button>
+        <Button variant="destructive">删除</Button>
+      </Line>
+      <Line>
+        <Button size="sm">Small</Button>
+        <Button size="lg" variant="outline" icon={<RefreshCw />}>
+          Large
+        </Button>
+        <Button busy>Saving</Button>
+        <Button disabled>Disabled</Button>
+        <Button variant="outline" disabled>
+          Disabled
+        </Button>
+      </Line>
+      <Line>
+        <IconButton label="搜索">
+          <Search />
+        </IconButton>
+        <IconButton label="置顶" pressed={pressed} onClick={() => setPressed(!pressed)}>
+          <Pin />
+        </IconButton>
+        <IconButton label="删除" danger>
+          <Trash2 />
+        </IconButton>
+        <IconButton label="锁定" disabled>
+          <Lock />
+        </IconButton>
+        <IconButton label="设置" size="md">
+          <Settings />
+        </IconButton>
+        <IconButton label="菜单" size="lg">
+          <MenuIcon />
+        </IconButton>
+        <Badge>RT</Badge>
+        <Badge tone="accent">12</Badge>
+        <Badge tone="success">已同步</Badge>
+        <Badge tone="warning">未同步</Badge>
+        <Badge tone="danger">冲突</Badge>
+      </Line>
+    </Section>
+  )
+}
+
+function Fields() {
+  const [checked, setChecked] = useState(true)
+  const [font, setFont] = useState('')
+  return (
+    <Section title="Input, Textarea, Select, Checkbox, Switch">
+      <div className="grid gap-2.5">
+        <Input placeholder="输入笔记标题" aria-label="title" />
+        <Input aria-invalid defaultValue="a/b" aria-label="invalid" />
+        <Input disabled defaultValue="Disabled" aria-label="disabled" />
+        <Textarea placeholder="写点什么…" aria-label="text" />
+        <Select
+          aria-label="Font"
+          value={font}
+          onValueChange={setFont}
+          options={[
+            { value: '', label: 'Inter (默认)' },
+            { value: 'serif', label: '衬线体' },
+            { value: 'gone', label: 'Not available', disabled: true },
+          ]}
+        />
+      </div>
+      <div className="mt-3 flex flex-wrap items-center gap-5">
+        <Checkbox label="显示更新时间" checked={checked} onCheckedChange={setChecked} />
+        <Checkbox label="部分" checked="indeterminate" />
+        <Checkbox label="Off" checked={false} />
+        <Switch aria-label="sample" checked={checked} onCheckedChange={setChecked} />
+        <Switch aria-label="disabled" checked={false} disabled />
+      </div>
+    </Section>
+  )
+}
+
+const noteMenu: ContextMenuItem[] = [
+  { id: 'rename', label: '重命名', icon: <Pencil /> },
+  { id: 'separator-1', label: '', separator: true },
+  { id: 'pin', label: '置顶', icon: <Pin /> },
+  { id: 'favorite', label: '收藏', icon: <Star /> },
+  { id: 'move', label: '移动到…', icon: <FolderInput />, disabled: true },
+  {
+    id: 'export',
+    label: '导出',
+    icon: <Share2 />,
+    children: [
+      { id: 'markdown', label: 'Markdown', icon: <FileText /> },
+      { id: 'pdf', label: 'PDF', icon: <FileText /> },
+    ],
+  },
+  { id: 'separator-2', label: '', separator: true },
+  { id: 'trash', label: '移到回收站', icon: <Trash2 />, danger: true },
+]
+
+function Menus() {
+  const [sort, setSort] = useState('manual')
+  const [times, setTimes] = useState(true)
+  const [place, setPlace] = useState<{ x: number; y: number }>()
+  const menuRef = useRef<HTMLDivElement>(null)
+  return (
+    <Section title="Menu, Popover, ContextMenu">
+      <Line>
+        <Menu trigger={<Button variant="outline">Menu</Button>}>
+          <MenuItem icon={<Pencil />} shortcut="F2" onSelect={() => showPromptDialog({ title: '重命名笔记' })}>
+            重命名
+          </MenuItem>
+          <MenuItem icon={<Copy />} disabled>
+            复制
+          </MenuItem>
+          <MenuSub icon={<Share2 />} label="导出">
+            <MenuItem>Markdown</MenuItem>
+            <MenuItem>PDF</MenuItem>
+          </MenuSub>
+          <MenuSeparator />
+          <MenuLabel>排序方式</MenuLabel>
+          <MenuRadioGroup value={sort} onValueChange={setSort}>
+            <MenuRadioItem value="manual">手动排序</MenuRadioItem>
+            <MenuRadioItem value="recent">最近更新</MenuRadioItem>
+          </MenuRadioGroup>
+          <MenuSeparator />
+          <MenuCheckItem checked={times} onCheckedChange={setTimes}>
+            显示更新时间
+          </MenuCheckItem>
+          <MenuItem danger icon={<Trash2 />}>
+            移到回收站
+          </MenuItem>
+        </Menu>
+        <Popover label="Popover" trigger={<Button variant="outline">Popover</Button>} className="w-64">
+          <p className="mb-2 text-secondary">标签颜色</p>
+          <Input aria-label="colour" placeholder="#58a6ff" />
+        </Popover>
+      </Line>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to press with the other mouse button */}
+      <div
+        className="grid h-16 place-items-center rounded-card border border-line border-dashed text-sm text-tertiary"
+        onContextMenu={(event) => {
+          event.preventDefault()
+          setPlace({ x: event.clientX, y: event.clientY })
+        }}
+      >
+        right-click here
+      </div>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: stands in for the shell's hook */}
+      <div className={place ? 'fixed inset-0 z-drawer' : 'hidden'} onMouseDown={() => setPlace(undefined)} />
+      <ContextMenu
+        isOpen={place !== undefined}
+        x={place?.x ?? 0}
+        y={place?.y ?? 0}
+        items={noteMenu}
+        menuRef={menuRef}
+        header="离线优先的设计"
+        onAction={(id) => {
+          setPlace(undefined)
+          toast.info(id)
+        }}
+      />
+    </Section>
+  )
+}
+
+function Dialogs() {
+  const [open, setOpen] = useState<'sm' | 'md' | 'lg'>()
+  return (
+    <Section title="Dialog, questions, toasts">
+      <Line>
+        {(['sm', 'md', 'lg'] as const).map((size) => (
+          <Button key={size} variant="outline" onClick={() => setOpen(size)}>
+            Dialog {size}
+          </Button>
+        ))}
+        <Dialog
+          open={open !== undefined}
+          onOpenChange={() => setOpen(undefined)}
+          size={open}
+          title="移动笔记"
+          description="选择笔记要放进的文件夹。"
+          footer={
+            <>
+              <Button variant="outline" onClick={() => setOpen(undefined)}>
+                取消
+              </Button>
+              <Button onClick={() => showConfirmDialog({ title: '移动到“产品”？' })}>移动</Button>
+            </>
+          }
+        >
+          <div className="grid gap-3">
+            <Input aria-label="filter" placeholder="筛选文件夹…" />
+            <Select
+              aria-label="space"
+              value="a"
+              onValueChange={() => {}}
+              options={[{ value: 'a', label: '我的笔记' }]}
+            />
+          </div>
+        </Dialog>
+      </Line>
+      <Line>
+        <Button
+          variant="outline"
+          onClick={() => showConfirmDialog({ title: '恢复这个版本？', description: '当前内容会先存为新版本。' })}
+        >
+          Confirm
+        </Button>
+        <Button
+          variant="outline"
+          onClick={() =>
+            showConfirmDialog({
+              title: '永久删除 3 篇笔记？',
+              description: '笔记和它们的附件都会删除。\n\n此操作无法撤销。',
+              confirmText: '删除',
+              danger: true,
+            })
+          }
+        >
+          Danger
+        </Button>
+        <Button variant="outline" onClick={() => showPromptDialog({ title: '重命名笔记', defaultValue: '路线图' })}>
+          Prompt
+        </Button>
+        <Button
+          variant="outline"
+          onClick={() =>
+            showChoiceDialog({
+              title: '服务器上有更新的版本',
+              choices: [
+                { value: 'theirs', label: '使用服务器版本', variant: 'outline' },
+                { value: 'mine', label: '保留我的版本' },
+              ],
+            })
+          }
+        >
+          Choice
+        </Button>
+      </Line>
+      <Line>
+        <Button variant="ghost" onClick={() => toast.success('已保存')}>
+          Success
+        </Button>
+        <Button variant="ghost" onClick={() => toast.error('保存失败：服务器没有回应。内容已保留在本机。', 0)}>
+          Error
+        </Button>
+        <Button variant="ghost" onClick={() => toast.warning('版本冲突')}>
+          Warning
+        </Button>
+        <Button variant="ghost" onClick={() => toast.info('修改已加入离线队列')}>
+          Info
+        </Button>
+      </Line>
+    </Section>
+  )
+}
+
+function Rows() {
+  const rows = ['离线优先的设计', '第四季度回顾', 'Release checklist', '设计系统', '阅读笔记', '家庭', '旅行', '随手记']
+  return (
+    <Section title="ui-row, ScrollArea">
+      <ScrollArea className="h-40 rounded-card bg-sidebar p-2">
+        {rows.map((row, index) => (
+          <button key={row} type="button" className="ui-row" aria-current={index === 1}>
+            <FileText className="size-3.5 text-faint" />
+            <span className="min-w-0 flex-1 truncate">{row}</span>
+            <span className="text-quaternary text-xs tabular-nums">{index * 7}</span>
+          </button>
+        ))}
+      </ScrollArea>
+    </Section>
+  )
+}
+
+function States() {
+  return (
+    <Section title="EmptyState, Skeleton, Spinner">
+      <div className="grid grid-cols-2 gap-3">
+        <div className="rounded-card border border-line">
+          <EmptyState
+            icon={<Inbox />}
+            title="暂无笔记"
+            description="点击下方按钮创建你的第一篇笔记"
+            action={
+              <Button size="sm" icon={<Plus />}>
+                新建笔记
+              </Button>
+            }
+          />
+        </div>
+        <div className="rounded-card border border-line">
+          <EmptyState
+            failed
+            icon={<WifiOff />}
+            title="内容暂时没有加载出来"
+            action={
+              <Button size="sm" variant="outline">
+                重试
+              </Button>
+            }
+          />
+          <div className="space-y-2 p-4">
+            <Skeleton className="h-4 w-2/3" />
+            <Skeleton />
+            <Spinner label="加载中" className="size-5 text-accent" />
+          </div>
+        </div>
+      </div>
+    </Section>
+  )
+}
+
+function TabsSample() {
+  const [tab, setTab] = useState('appearance')
+  return (
+    <Tabs
+      label="Settings"
+      orientation="vertical"
+      value={tab}
+      onValueChange={setTab}
+      tabs={[
+        { value: 'appearance', label: '外观', icon: <Star /> },
+        { value: 'editor', label: '编辑器', icon: <Pencil /> },
+        { value: 'about', label: '关于', icon: <FileText /> },
+      ]}
+      className="rounded-card border border-line"
+    >
+      <TabPanel value="appearance" className="p-4">
+        外观
+      </TabPanel>
+      <TabPanel value="editor" className="p-4">
+        编辑器
+      </TabPanel>
+      <TabPanel value="about" className="p-4">
+        关于
+      </TabPanel>
+    </Tabs>
+  )
+}
+
+function Colours() {
+  const surfaces = ['bg-bg', 'bg-surface', 'bg-sidebar', 'bg-elevated']
+  const texts = ['text-primary', 'text-secondary', 'text-tertiary', 'text-quaternary', 'text-accent-strong']
+  const accents = ['text-danger', 'text-warning', 'text-success', 'text-faint']
+  return (
+    <Section title="Colours">
+      <div className="grid grid-cols-2 gap-2 sm:grid-cols-4">
+        {surfaces.map((surface) => (
+          <div key={surface} className={`${surface} rounded-card border border-line p-2.5 text-sm`}>
+            <p className="mb-1 text-xs">{surface}</p>
+            {[...texts, ...accents].map((text) => (
+              <p key={text} className={text}>
+                {text.slice(5)}
+              </p>
+            ))}
+          </div>
+        ))}
+      </div>
+    </Section>
+  )
+}
