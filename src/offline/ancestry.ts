@@ -1,0 +1,147 @@
+import type { ContentFormat, Note } from '@/api/records'
+import { contentFingerprint } from './snapshots'
+
+/*
+ * Where an edit comes from. Queue and editor write the same note, and answers get lost, so the server's version may have
+ * moved through this very writer. Whether somebody else changed the text is told by the text itself: every edit carries
+ * fingerprints of the texts it grew from.
+ */
+
+export interface NotePayload {
+  title?: string
+  content?: string
+  contentText?: string
+  contentFormat?: ContentFormat
+  version?: number
+}
+
+export interface TextMark {
+  title?: string
+  content?: string
+}
+
+export interface Ancestry {
+  /** What the server held when the edit began. Text equal to it holds no change of its own. */
+  base?: TextMark
+  /** Texts the edit passed through since; any of them may have reached the server. */
+  passed: TextMark[]
+}
+
+const TEXT_FIELDS = ['title', 'content', 'contentText', 'contentFormat'] as const
+
+export function hasContentFields(payload: object | null | undefined): boolean {
+  return TEXT_FIELDS.some((field) => (payload as NotePayload | null | undefined)?.[field] != null)
+}
+
+export function isTextField(name: string): boolean {
+  return (TEXT_FIELDS as readonly string[]).includes(name)
+}
+
+export function markOf(text: { title?: unknown; content?: unknown }): TextMark {
+  const title = contentFingerprint(text.title)
+  const content = contentFingerprint(text.content)
+  return { ...(title && { title }), ...(content && { content }) }
+}
+
+const sameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content === b.content
+
+// Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts.
+const KEPT_AT_EACH_END = 12
+
+function addMark(passed: TextMark[], mark: TextMark): TextMark[] {
+  if (!mark.title && !mark.content) return passed
+  const marks = [...passed.filter((known) => !sameMark(known, mark)), mark]
+  return marks.length <= 2 * KEPT_AT_EACH_END
+    ? marks
+    : [...marks.slice(0, KEPT_AT_EACH_END), ...marks.slice(-KEPT_AT_EACH_END)]
+}
+
+export function withPassed(
+  ancestry: Ancestry | undefined,
+  ...texts: { title?: unknown; content?: unknown }[]
+): Ancestry {
+  return { ...ancestry, passed: texts.reduce((passed, text) => addMark(passed, markOf(text)), ancestry?.passed ?? []) }
+}
+
+/** `newer` was written on top of `older`. */
+export function joinAncestry(older: Ancestry | undefined, newer: Ancestry | undefined, movedOn: boolean): Ancestry {
+  const passed = (newer?.passed ?? []).reduce(addMark, older?.passed ?? [])
+  if (!movedOn) return { base: older?.base ?? newer?.base, passed }
+  return { base: newer?.base, passed: older?.base ? addMark(passed, older.base) : passed }
+}
+
+export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'content', text: string): boolean {
+  const mark = contentFingerprint(text)
+  return ancestry?.base?.[field] === mark || !!ancestry?.passed.some((passed) => passed[field] === mark)
+}
+
+// ---- what this page knows, by note and server version ----
+
+const VERSIONS_KEPT = 4
+const known = new Map<string, Map<number, Ancestry>>()
+
+function versionsOf(noteId: string): Map<number, Ancestry> {
+  const versions = known.get(noteId) ?? new Map<number, Ancestry>()
+  known.set(noteId, versions)
+  return versions
+}
+
+function setAncestry(noteId: string, version: number, ancestry: Ancestry): void {
+  const versions = versionsOf(noteId)
+  versions.set(version, ancestry)
+  for (const old of [...versions.keys()].sort((a, b) => a - b).slice(0, -VERSIONS_KEPT)) versions.delete(old)
+}
+
+/** The server's own text of a note. */
+export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
+  setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: markOf(note) })
+}
+
+/** Text on this version that later edits of this page grow from. */
+export function learnOwnText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
+  setAncestry(noteId, version, withPassed(versionsOf(noteId).get(version), text))
+}
+
+/** This page goes on with text that another page wrote. */
+export function adoptAncestry(noteId: string, version: number, ancestry: Ancestry): void {
+  setAncestry(noteId, version, ancestry)
+}
+
+export function ancestryOf(noteId: string, version: number | undefined): Ancestry | undefined {
+  return version === undefined ? undefined : known.get(noteId)?.get(version)
+}
+
+// ---- an edit that meets a newer server version ----
+
+export type Rebased<T> = { kind: 'send'; payload: T } | { kind: 'delivered' } | { kind: 'conflict' }
+
+/**
+ * Puts an edit on the server's version, if nobody else changed what it changes. Fields that only somebody else changed
+ * are left to them; content only where no editor still shows the older one, which would write it back (`unattended`).
+ */
+export function rebase<T extends object>(
+  payload: T,
+  ancestry: Ancestry | undefined,
+  server: Note,
+  { unattended }: { unattended: boolean },
+): Rebased<T> {
+  const next = { ...payload } as T & NotePayload
+  let changes = false
+  for (const field of ['title', 'content'] as const) {
+    const mine = next[field]
+    if (typeof mine !== 'string' || mine === server[field]) continue
+    if (descendsFrom(ancestry, field, server[field])) changes = true
+    else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || unattended)) {
+      delete next[field]
+      if (field === 'content') delete next.contentText
+    } else return { kind: 'conflict' }
+  }
+  if (next.contentFormat && next.contentFormat !== (server.contentFormat ?? 'tiptap-json')) {
+    // On a text that somebody else wrote, the format would be a wrong label.
+    if (typeof next.content === 'string' || descendsFrom(ancestry, 'content', server.content)) changes = true
+    else delete next.contentFormat
+  }
+  const others = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
+  if (!changes && !others) return { kind: 'delivered' }
+  return { kind: 'send', payload: { ...next, version: server.version } }
+}

@@ -1,0 +1,19 @@
+import { formatUuid } from '../page'
+
+/** The same text always gives the same id: a copy that was created once is found again, not created twice. */
+export function deriveConflictCopyId(text: string): string {
+  let h1 = 2166136261
+  let h2 = 2654435769
+  for (let i = 0; i < text.length; i++) {
+    const unit = text.charCodeAt(i)
+    h1 = Math.imul(h1 ^ unit, 16777619)
+    h2 = Math.imul(h2 ^ (unit + i), 2246822507)
+  }
+  const bytes = new Uint8Array(16)
+  for (let k = 0; k < 16; k++) {
+    h1 = Math.imul(h1 ^ (h1 >>> 13), 1540483477)
+    h2 = Math.imul(h2 ^ (h2 >>> 15), 668265261)
+    bytes[k] = (k % 2 === 0 ? h1 : h2) >>> (8 * (k % 4))
+  }
+  return formatUuid(bytes)
+}

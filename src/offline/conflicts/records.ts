@@ -1,0 +1,162 @@
+import type { Note } from '@/api/records'
+import type { NotePayload } from '../ancestry'
+import { saveDraftFromPayload } from '../drafts'
+import { CONFLICTS_KEY, readJson, removeKey, storeText } from '../localSpace'
+import { pageId } from '../page'
+import { fileConflict, findPredecessor, isPastConflict } from '../queue/coalesce'
+import { changeQueue, isVersionConflictItem, loadOfflineQueue } from '../queue/items'
+import { getOfflineScope, getWriterScope } from '../scope'
+
+export type ConflictReason = 'VERSION_CONFLICT' | 'STALE_OFFLINE_BASE'
+
+/** Both sides of a save that the server refused because its own text had moved on. */
+export interface NoteConflictRecord {
+  noteId: string
+  baseVersion: number
+  serverVersion?: number
+  serverUpdatedAt?: string
+  localTitle?: string
+  localContent?: string
+  localContentText?: string
+  serverTitle?: string
+  serverContent?: string
+  serverContentText?: string
+  createdAt: number
+  reason: ConflictReason
+  page?: string
+  scope?: string
+}
+
+const MAX_TEXT = 500_000
+const MAX_RECORDS = 20
+
+function cutText(text: unknown): string | undefined {
+  if (typeof text !== 'string') return undefined
+  return text.length <= MAX_TEXT ? text : `${text.slice(0, MAX_TEXT)}\n\n[Snapshot truncated locally]`
+}
+
+export function buildConflictRecord(
+  noteId: string,
+  payload: NotePayload,
+  baseVersion: number,
+  server: Note | null,
+  reason: ConflictReason,
+): NoteConflictRecord {
+  return {
+    noteId,
+    baseVersion,
+    serverVersion: typeof server?.version === 'number' ? server.version : undefined,
+    serverUpdatedAt: server?.updatedAt,
+    localTitle: typeof payload.title === 'string' ? payload.title : undefined,
+    localContent: cutText(payload.content),
+    localContentText: cutText(payload.contentText),
+    serverTitle: server?.title,
+    serverContent: cutText(server?.content),
+    serverContentText: cutText(server?.contentText),
+    createdAt: Date.now(),
+    reason,
+  }
+}
+
+// ---- the stored list: one record for each note and page, newest first ----
+
+function readRecords(): NoteConflictRecord[] {
+  const records = readJson<unknown>(CONFLICTS_KEY)
+  return Array.isArray(records) ? (records as NoteConflictRecord[]) : []
+}
+
+function writeRecords(records: NoteConflictRecord[]): void {
+  try {
+    if (records.length === 0) removeKey(CONFLICTS_KEY)
+    else storeText(CONFLICTS_KEY, JSON.stringify(records))
+  } catch {
+    // The queue holds the text; a record only tells about it.
+  }
+}
+
+const isOf = (noteId: string, page: string | undefined, scope: string) => (record: NoteConflictRecord) =>
+  record.noteId === noteId && record.page === page && record.scope === scope
+
+export function findConflictRecord(noteId: string, page: string | undefined = pageId): NoteConflictRecord | null {
+  return readRecords().find(isOf(noteId, page, getOfflineScope())) ?? null
+}
+
+export function storeConflictRecord(record: NoteConflictRecord): void {
+  const stored = { ...record, page: pageId, scope: getWriterScope(record.noteId) }
+  const isSame = isOf(stored.noteId, stored.page, stored.scope)
+  writeRecords([stored, ...readRecords().filter((other) => !isSame(other))].slice(0, MAX_RECORDS))
+}
+
+export function removeConflictRecord(noteId: string, page: string | undefined = pageId): void {
+  const isRemoved = isOf(noteId, page, getOfflineScope())
+  const records = readRecords()
+  if (records.some(isRemoved)) writeRecords(records.filter((record) => !isRemoved(record)))
+}
+
+// ---- open conflicts of this page ----
+
+const queuedConflict = (noteId: string) =>
+  loadOfflineQueue().find((item) => item.noteId === noteId && item.page === pageId && isVersionConflictItem(item))
+
+/**
+ * Is a text of this page in conflict, waiting for the next sync to become a copy? A save on the server's newer version
+ * (`version`) has left the conflict behind.
+ */
+export function hasOpenConflict(noteId: string, version?: number): boolean {
+  const conflict = queuedConflict(noteId) ?? findConflictRecord(noteId)
+  return !!conflict && !isPastConflict(version, conflict)
+}
+
+const HELD_MESSAGE = '版本冲突：本地内容已保留，等待用户选择最终版本。'
+
+/** `false`: storage refused it. */
+function recordConflictQueueItem(noteId: string, payload: NotePayload, serverVersion?: number): boolean {
+  const conflict = { noteId, serverVersion, message: HELD_MESSAGE }
+  return changeQueue(
+    (queue) => fileConflict(queue, findPredecessor(queue, noteId, payload), conflict, payload),
+    getWriterScope(noteId),
+  )
+}
+
+export function recordNoteConflict(
+  noteId: string,
+  payload: NotePayload,
+  baseVersion: number,
+  server: Note | null,
+  reason: ConflictReason,
+): NoteConflictRecord {
+  const record = buildConflictRecord(noteId, payload, baseVersion, server, reason)
+  const { serverVersion } = record
+  saveDraftFromPayload(noteId, payload, baseVersion, { serverVersion })
+  recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion)
+  storeConflictRecord(record)
+  return record
+}
+
+export function recordVersionConflict(
+  noteId: string,
+  payload: NotePayload,
+  baseVersion: number,
+  server: Note | null,
+): NoteConflictRecord {
+  return recordNoteConflict(noteId, payload, baseVersion, server, 'VERSION_CONFLICT')
+}
+
+/** Keeps a save of a note in conflict on the device. The answer is no saved note, and the guards tell its caller so. */
+export function holdConflictedSave(noteId: string, payload: NotePayload, baseVersion: number): Partial<Note> {
+  const record = findConflictRecord(noteId)
+  const serverVersion = record?.serverVersion ?? queuedConflict(noteId)?.serverVersion ?? baseVersion
+  const isDraft = saveDraftFromPayload(noteId, payload, baseVersion, { serverVersion })
+  const isQueued = recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion)
+  if (!isDraft && !isQueued) throw new DOMException('Local storage is full', 'QuotaExceededError')
+  const text = (value: unknown, recorded: string | undefined) => (typeof value === 'string' ? value : (recorded ?? ''))
+  return {
+    id: noteId,
+    title: text(payload.title, record?.localTitle),
+    content: text(payload.content, record?.localContent),
+    contentText: text(payload.contentText, record?.localContentText),
+    contentFormat: payload.contentFormat ?? 'markdown',
+    version: serverVersion,
+    updatedAt: record?.serverUpdatedAt ?? new Date().toISOString(),
+  }
+}

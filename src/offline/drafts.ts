@@ -1,0 +1,316 @@
+import {
+  type Ancestry,
+  adoptAncestry,
+  ancestryOf,
+  descendsFrom,
+  markOf,
+  type NotePayload,
+  type TextMark,
+  withPassed,
+} from './ancestry'
+import {
+  CONFIRMED_PREFIX,
+  DRAFT_INDEX_KEY,
+  DRAFT_PREFIX,
+  isConfirmedSlot,
+  readDraftIndex,
+  removeKey,
+  storeText,
+} from './localSpace'
+import { isOtherPageOpen, pageId } from './page'
+import { isVersionConflictItem, loadOfflineQueue } from './queue/items'
+import { getOfflineScope, getWriterScope } from './scope'
+
+/*
+ * A draft is the last text of a note in one page. It stays until the server has confirmed that very text. Pages never
+ * share a slot; the first one has the plain note id.
+ */
+
+export interface DraftText {
+  noteId: string
+  editorMode: 'md' | 'tiptap'
+  content: string
+  contentText: string
+  title: string
+  /** The server version the text was written against. */
+  baseVersion: number
+  savedAt: number
+}
+
+export interface NoteDraft extends DraftText {
+  /** The text is known to conflict with a newer server copy. */
+  conflicted?: true
+  serverVersion?: number
+  page?: string
+  scope?: string
+  ancestry?: Ancestry
+}
+
+const MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000
+export const ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS = 10_000
+
+interface Stored {
+  slot: string
+  draft: NoteDraft
+}
+
+// Long notes: parsing the same text again on every save is felt while typing.
+let lastRead: { raw: string; draft: NoteDraft } | null = null
+
+function readSlot(slot: string): NoteDraft | null {
+  try {
+    const raw = localStorage.getItem(DRAFT_PREFIX + slot)
+    if (!raw) return null
+    if (lastRead?.raw !== raw) lastRead = { raw, draft: JSON.parse(raw) }
+    return lastRead.draft
+  } catch {
+    return null
+  }
+}
+
+const belongsTo = (noteId: string) => (slot: string) => slot === noteId || slot.startsWith(`${noteId}~`)
+
+function storedDrafts(noteId: string, scope = getOfflineScope()): Stored[] {
+  const slots = new Set([noteId, ...readDraftIndex().filter(belongsTo(noteId))])
+  return [...slots].flatMap((slot) => {
+    const draft = readSlot(slot)
+    return draft && (draft.scope ?? scope) === scope ? [{ slot, draft }] : []
+  })
+}
+
+const ownDraft = (noteId: string) =>
+  storedDrafts(noteId, getWriterScope(noteId)).find(({ draft }) => draft.page === pageId) ?? null
+
+function freeSlot(noteId: string): string {
+  let slot = noteId
+  for (let n = 2; localStorage.getItem(DRAFT_PREFIX + slot) !== null; n++) slot = `${noteId}~${n}`
+  return slot
+}
+
+function writeSlot(slot: string, draft: NoteDraft): boolean {
+  try {
+    const index = readDraftIndex()
+    // The index first: an entry without a draft is harmless, a draft without an entry would be forgotten.
+    if (!index.includes(slot)) storeText(DRAFT_INDEX_KEY, JSON.stringify([...index, slot]))
+    const raw = JSON.stringify(draft)
+    storeText(DRAFT_PREFIX + slot, raw)
+    // Going back to a text that was confirmed once does not make it the server's again.
+    removeKey(CONFIRMED_PREFIX + slot)
+    lastRead = { raw, draft }
+    return true
+  } catch (error) {
+    console.error('[draftStorage] saveDraft failed:', error)
+    return false
+  }
+}
+
+function removeSlot(slot: string): void {
+  removeKey(DRAFT_PREFIX + slot)
+  removeKey(CONFIRMED_PREFIX + slot)
+  const index = readDraftIndex()
+  if (!index.includes(slot)) return
+  try {
+    localStorage.setItem(DRAFT_INDEX_KEY, JSON.stringify(index.filter((other) => other !== slot)))
+  } catch {
+    // An entry without a draft is harmless.
+  }
+}
+
+// ---- saving ----
+
+const sameText = (a: DraftText, b: DraftText) =>
+  a.content === b.content && a.title === b.title && a.contentText === b.contentText
+
+/** The same text, saved again against a newer server copy than it was written for, is a text in conflict. */
+function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefined): NoteDraft {
+  if (!previous || !sameText(draft, previous)) return draft
+  const movedOn = draft.baseVersion > previous.baseVersion
+  const conflicted = previous.conflicted || draft.conflicted || movedOn
+  const versions = [previous.serverVersion, draft.serverVersion, movedOn ? draft.baseVersion : undefined]
+  const serverVersion = Math.max(0, ...versions.filter((version) => version !== undefined))
+  return {
+    ...draft,
+    baseVersion: Math.min(draft.baseVersion, previous.baseVersion),
+    ancestry: movedOn ? previous.ancestry : draft.ancestry,
+    conflicted: conflicted ? true : undefined,
+    serverVersion: serverVersion || undefined,
+  }
+}
+
+/** `false`: the device did not store the text. */
+export function saveDraft(text: NoteDraft): boolean {
+  const { noteId } = text
+  if (!noteId || noteId.startsWith('local-')) return false
+  cancelDraftClear(noteId)
+  const own = ownDraft(noteId)
+  const ancestry = ancestryOf(noteId, text.baseVersion)
+  const scope = getWriterScope(noteId)
+  const draft: NoteDraft = {
+    ...text,
+    contentText: text.contentText ?? '',
+    title: text.title ?? '',
+    page: pageId,
+    scope,
+    ancestry,
+  }
+
+  // Versions that this very text brought about are no conflict.
+  const isOwnStep = !!own && (isConfirmedSlot(own.slot, own.draft) || grewThrough(own.draft, ancestry?.base))
+  const merged = mergeDraftWithPrevious(draft, isOwnStep ? undefined : own?.draft)
+  if (own && sameText(own.draft, merged) && own.draft.baseVersion === merged.baseVersion) {
+    if (own.draft.conflicted === merged.conflicted && own.draft.serverVersion === merged.serverVersion) return true
+  }
+  return writeSlot(own?.slot ?? freeSlot(noteId), merged)
+}
+
+const grewThrough = (draft: NoteDraft, base: TextMark | undefined) =>
+  !!base?.content && !!draft.ancestry?.passed.some((mark) => mark.content === base.content)
+
+export function saveDraftFromPayload(
+  noteId: string,
+  payload: NotePayload,
+  baseVersion: number,
+  conflict?: { serverVersion?: number },
+): boolean {
+  if (typeof payload.content !== 'string') return false
+  return saveDraft({
+    noteId,
+    editorMode: payload.contentFormat === 'markdown' ? 'md' : 'tiptap',
+    content: payload.content,
+    contentText: payload.contentText ?? '',
+    title: payload.title ?? '',
+    baseVersion,
+    savedAt: Date.now(),
+    ...(conflict && { conflicted: true, serverVersion: conflict.serverVersion }),
+  })
+}
+
+// ---- reading ----
+
+export function readDraft(noteId: string, page: string | undefined = pageId): NoteDraft | null {
+  const drafts = storedDrafts(noteId).filter(({ draft }) => draft.page === page)
+  return drafts[0]?.draft ?? null
+}
+
+/**
+ * The draft that this page may show or offer: its own, else the newest one that a closed page left behind. Confirmed text
+ * is no draft any more, and conflicted text becomes a copy.
+ */
+export function loadDraft(noteId: string): NoteDraft | null {
+  const conflicts = new Set(
+    loadOfflineQueue()
+      .filter((item) => item.noteId === noteId && isVersionConflictItem(item))
+      .map((item) => item.page),
+  )
+  const candidates = storedDrafts(noteId).filter(({ slot, draft }) => {
+    if (Date.now() - draft.savedAt > MAX_AGE_MS) {
+      removeSlot(slot)
+      return false
+    }
+    if (isConfirmedSlot(slot, draft) || conflicts.has(draft.page)) return false
+    return draft.page === pageId || !isOtherPageOpen(draft.page)
+  })
+  const rank = ({ draft }: Stored) => (draft.page === pageId ? Number.POSITIVE_INFINITY : draft.savedAt)
+  return candidates.sort((a, b) => rank(b) - rank(a))[0]?.draft ?? null
+}
+
+/** Server times carry no zone: they are UTC. */
+const parseServerTime = (text: string) =>
+  Date.parse(/^[\d-]+ [\d:.]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
+
+export function shouldOfferRestore(
+  draft: NoteDraft | null,
+  serverVersion: number,
+  serverUpdatedAt: string,
+  serverContent?: string,
+  serverTitle?: string,
+): boolean {
+  if (!draft) return false
+  if (draft.conflicted) return true
+  if (draft.baseVersion > serverVersion) return false
+  if (serverContent !== undefined) {
+    return draft.content !== serverContent || (serverTitle !== undefined && draft.title !== serverTitle)
+  }
+  const updatedAt = parseServerTime(serverUpdatedAt)
+  return Number.isNaN(updatedAt) || updatedAt < draft.savedAt
+}
+
+/** This page goes on with a draft that another one left behind. */
+export function takeOverDraft(draft: NoteDraft): void {
+  adoptAncestry(draft.noteId, draft.baseVersion, withPassed(draft.ancestry, draft))
+  const stored = storedDrafts(draft.noteId).find((other) => other.draft.page === draft.page)
+  if (stored && stored.draft.page !== pageId) writeSlot(stored.slot, { ...stored.draft, page: pageId })
+}
+
+// ---- confirmation and clearing ----
+
+const acknowledged = new Set<string>()
+const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
+
+export function cancelDraftClear(noteId: string): void {
+  clearTimeout(clearTimers.get(noteId))
+  clearTimers.delete(noteId)
+}
+
+function confirmSlot({ slot, draft }: Stored): void {
+  try {
+    localStorage.setItem(CONFIRMED_PREFIX + slot, JSON.stringify(markOf(draft)))
+  } catch {
+    // Full storage: the draft is gone sooner than its confirmation.
+    removeSlot(slot)
+  }
+}
+
+/** The server holds this text: no page's draft of it is needed any more. */
+export function confirmEqualDrafts(noteId: string, text: NotePayload): void {
+  for (const stored of storedDrafts(noteId)) {
+    const { content, title } = stored.draft
+    if (content === text.content && (text.title === undefined || title === text.title)) confirmSlot(stored)
+  }
+}
+
+/** Settles this page's draft after a confirmed save that left at `sentAt`. Text typed since stays unconfirmed. */
+export function settleDraft(
+  confirmed: { id: string; version: number; title: string; content: string },
+  sent: NotePayload,
+  sentAt: number,
+): void {
+  if (sent.content === undefined) return
+  cancelDraftClear(confirmed.id)
+  acknowledged.add(confirmed.id)
+  confirmEqualDrafts(confirmed.id, sent)
+  const own = ownDraft(confirmed.id)
+  if (!own || own.draft.conflicted || isConfirmedSlot(own.slot, own.draft)) return
+  if (own.draft.savedAt <= sentAt) confirmSlot(own)
+  else if (!descendsFrom(own.draft.ancestry, 'content', sent.content)) {
+    const ancestry = { base: markOf(confirmed), passed: withPassed(own.draft.ancestry, sent).passed }
+    writeSlot(own.slot, { ...own.draft, baseVersion: confirmed.version, ancestry })
+  }
+}
+
+/** `true`: the draft is gone, or will be after a grace. `false`: it holds text that the server has not confirmed. */
+export function clearDraft(noteId: string): boolean {
+  const own = ownDraft(noteId)
+  if (!own) return true
+  if (!isConfirmedSlot(own.slot, own.draft)) {
+    if (acknowledged.has(noteId) || own.draft.conflicted) return false
+    removeSlot(own.slot)
+    return true
+  }
+  if (!clearTimers.has(noteId)) {
+    const timer = setTimeout(() => {
+      clearTimers.delete(noteId)
+      const left = ownDraft(noteId)
+      if (left && isConfirmedSlot(left.slot, left.draft)) removeSlot(left.slot)
+    }, ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS)
+    clearTimers.set(noteId, timer)
+  }
+  return true
+}
+
+/** Removes the draft that `loadDraft` gives, whatever it holds. */
+export function forceClearDraft(noteId: string, page = loadDraft(noteId)?.page ?? pageId): void {
+  cancelDraftClear(noteId)
+  acknowledged.delete(noteId)
+  for (const { slot, draft } of storedDrafts(noteId)) if (draft.page === page) removeSlot(slot)
+}

@@ -1,0 +1,102 @@
+import { markOf, type NotePayload, type TextMark } from './ancestry'
+
+/*
+ * Queue, drafts and conflict records share a few megabytes of local storage. When a write is refused, make room with
+ * what exists elsewhere, and never with the only copy of a text.
+ */
+
+export const DRAFT_PREFIX = 'sorna-draft-'
+export const DRAFT_INDEX_KEY = 'sorna-draft-index'
+/** Beside a draft's slot: the fingerprints that the server has confirmed. Spares writing the text again. */
+export const CONFIRMED_PREFIX = 'sorna-confirmed-draft-'
+export const CONFLICTS_KEY = 'sorna-note-sync-conflicts:v1'
+
+export function readJson<T>(key: string): T | null {
+  try {
+    const text = localStorage.getItem(key)
+    return text ? (JSON.parse(text) as T) : null
+  } catch {
+    return null
+  }
+}
+
+export function removeKey(key: string): void {
+  try {
+    localStorage.removeItem(key)
+  } catch {
+    // Unavailable storage holds nothing to remove.
+  }
+}
+
+export function readDraftIndex(): string[] {
+  const slots = readJson<unknown>(DRAFT_INDEX_KEY)
+  return Array.isArray(slots) ? slots.filter((slot): slot is string => typeof slot === 'string') : []
+}
+
+/** Has the server confirmed the very text of this slot? */
+export function isConfirmedSlot(slot: string, draft: { title?: string; content?: string }): boolean {
+  const confirmed = readJson<TextMark>(CONFIRMED_PREFIX + slot)
+  if (!confirmed) return false
+  const mark = markOf(draft)
+  return confirmed.content === mark.content && confirmed.title === mark.title
+}
+
+/** Conflicted text is also in the queue, and the server's side on the server. */
+function dropConflictTexts(): void {
+  const records = readJson<Record<string, unknown>[]>(CONFLICTS_KEY)
+  if (!Array.isArray(records)) return
+  const slim = records.map((record) =>
+    Object.fromEntries(Object.entries(record).filter(([name]) => !/^(local|server)Content/.test(name))),
+  )
+  localStorage.setItem(CONFLICTS_KEY, JSON.stringify(slim))
+}
+
+/** Stores a text under a key. Throws the storage's own error when there is no room left to make. */
+export function storeText(
+  key: string,
+  text: string,
+  alsoHolds: { noteId: string; body: NotePayload | null }[] = [],
+): void {
+  let refusal: unknown
+  const attempt = () => {
+    try {
+      localStorage.setItem(key, text)
+      return true
+    } catch (error) {
+      refusal ??= error
+      return false
+    }
+  }
+  if (attempt()) return
+  try {
+    dropConflictTexts()
+  } catch {
+    // Nothing gained.
+  }
+  if (attempt()) return
+
+  const drafts = readDraftIndex()
+    .map((slot) => ({ slot, raw: localStorage.getItem(DRAFT_PREFIX + slot) }))
+    .filter((draft): draft is { slot: string; raw: string } => draft.raw !== null && DRAFT_PREFIX + draft.slot !== key)
+    .map(({ slot, raw }) => ({
+      slot,
+      raw,
+      draft: JSON.parse(raw) as NotePayload & { noteId: string; savedAt: number },
+    }))
+    .sort((a, b) => a.draft.savedAt - b.draft.savedAt)
+  for (const { slot, draft } of drafts) {
+    if (!isConfirmedSlot(slot, draft)) continue
+    removeKey(DRAFT_PREFIX + slot)
+    if (attempt()) return
+  }
+  // A draft of the very text that is being stored goes only if that succeeds.
+  const doubled = drafts.filter(({ draft }) =>
+    alsoHolds.some(
+      ({ noteId, body }) => noteId === draft.noteId && body?.content === draft.content && body?.title === draft.title,
+    ),
+  )
+  for (const { slot } of doubled) removeKey(DRAFT_PREFIX + slot)
+  if (doubled.length > 0 && attempt()) return
+  for (const { slot, raw } of doubled) localStorage.setItem(DRAFT_PREFIX + slot, raw)
+  throw refusal
+}

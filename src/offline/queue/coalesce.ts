@@ -1,0 +1,230 @@
+import type { OfflineWrite } from '@/api/services'
+import {
+  type Ancestry,
+  ancestryOf,
+  descendsFrom,
+  hasContentFields,
+  isTextField,
+  joinAncestry,
+  learnOwnText,
+  markOf,
+  type NotePayload,
+  withPassed,
+} from '../ancestry'
+import { pageId } from '../page'
+import { getWriterScope } from '../scope'
+import {
+  changeQueue,
+  isVersionConflictItem,
+  newQueueItemId,
+  type OfflineQueueItem,
+  stripQueueFailureFields,
+} from './items'
+
+type Body = Record<string, unknown>
+
+/** The `page` of conflicted text whose page went on from the server's copy. */
+export const DISOWNED = 'none'
+
+const versionOf = (body: Body | null) => (typeof body?.version === 'number' ? body.version : undefined)
+const pick = (body: Body | null, keep: (name: string) => boolean): Body =>
+  Object.fromEntries(Object.entries(body ?? {}).filter(([name]) => keep(name)))
+const isFlag = (name: string) => !isTextField(name) && name !== 'version'
+
+/** One write more in the queue. Each page merges only into its own texts, so that two windows never replace each other's. */
+export function addWrite(queue: OfflineQueueItem[], item: OfflineQueueItem): OfflineQueueItem[] {
+  const sameNote = (other: OfflineQueueItem) => other.noteId === item.noteId
+  if (item.type === 'createNote') return [...queue, item]
+  if (item.type === 'deleteNote') {
+    return [...queue.filter((other) => !(sameNote(other) && other.type === 'updateNote')), item]
+  }
+
+  const hasText = hasContentFields(item.body)
+  const put = (host: OfflineQueueItem, merged: OfflineQueueItem) =>
+    queue.map((other) => (other === host ? merged : other))
+
+  const create = queue.findLast((other) => sameNote(other) && other.type === 'createNote' && !other.conflict)
+  if (create && (!hasText || create.page === item.page)) {
+    return put(
+      create,
+      mergeInto(
+        create,
+        item,
+        pick(item.body, (name) => name !== 'version'),
+      ),
+    )
+  }
+
+  const own = queue.filter((other) => sameNote(other) && other.type === 'updateNote' && other.page === item.page)
+  const conflicted = own.findLast(isVersionConflictItem)
+  if (conflicted && hasText && !isPastConflict(versionOf(item.body), conflicted)) {
+    const held = put(conflicted, holdInConflict(conflicted, item.body ?? {}))
+    const flags = pick(item.body, isFlag)
+    return Object.keys(flags).length > 0 ? addWrite(held, { ...item, body: flags }) : held
+  }
+
+  const host = own.findLast((other) => !isVersionConflictItem(other))
+  if (host && (!hasText || continues(host, item))) {
+    const body: Body = { ...host.body, ...item.body }
+    // A version reached without its content vouches for no content.
+    if (host.body?.content !== undefined) {
+      const versions = [versionOf(host.body), versionOf(item.body)].filter((version) => version !== undefined)
+      if (versions.length > 0) body.version = Math.max(...versions)
+    }
+    return put(host, { ...mergeInto(host, item, body), url: item.url, method: item.method })
+  }
+  return [...queue, create ? { ...item, unverified: true } : item]
+}
+
+function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): OfflineQueueItem {
+  const movedOn = (versionOf(item.body) ?? 0) > (versionOf(host.body) ?? 0) && host.type === 'updateNote'
+  const ancestry = joinAncestry(withPassed(host.ancestry, host.body ?? {}), item.ancestry, movedOn)
+  return {
+    ...stripQueueFailureFields(host),
+    body: host.type === 'createNote' ? { ...host.body, ...body } : body,
+    retryCount: 0,
+    // Says when the text was written: a flag must not make it look newer.
+    ...(hasContentFields(item.body) && { writtenAt: item.writtenAt, ancestry }),
+    ...(host.type === 'createNote' && { merged: true }),
+  }
+}
+
+/** Was the new text written on top of the queued one? Not when the note was read afresh in between. */
+function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' | 'ancestry'>): boolean {
+  const content = host.body?.content
+  if (typeof content !== 'string') return true
+  const version = versionOf(item.body)
+  return (
+    version === undefined ||
+    version <= (versionOf(host.body) ?? 0) ||
+    item.body?.content === content ||
+    descendsFrom(item.ancestry, 'content', content)
+  )
+}
+
+/** The writer has gone on from the server's copy; the conflicted text is left as it is. */
+export function isPastConflict(version: number | undefined, conflict: { serverVersion?: number }): boolean {
+  return version !== undefined && conflict.serverVersion !== undefined && version >= conflict.serverVersion
+}
+
+const holdInConflict = (conflicted: OfflineQueueItem, payload: Body): OfflineQueueItem => ({
+  ...conflicted,
+  id: newQueueItemId(),
+  enqueuedAt: Date.now(),
+  writtenAt: Date.now(),
+  body: { ...conflicted.body, ...pick(payload, isTextField) },
+})
+
+/** `false`: the device refused to store the write, and its caller must hear of it. */
+export function enqueueOfflineWrite(write: OfflineWrite): boolean {
+  const now = Date.now()
+  const body = (write.body as Body | undefined) ?? null
+  const version = write.type === 'createNote' ? 1 : versionOf(body)
+  const item: OfflineQueueItem = {
+    type: write.type,
+    noteId: write.noteId,
+    url: write.url,
+    method: write.method,
+    body,
+    id: newQueueItemId(),
+    enqueuedAt: now,
+    writtenAt: now,
+    retryCount: 0,
+    page: pageId,
+    ...(write.type === 'updateNote' && hasContentFields(body) && { ancestry: ancestryOf(write.noteId, version) }),
+  }
+  const stored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))
+  if (stored && version !== undefined && hasContentFields(body))
+    learnOwnText(write.noteId, version, body as NotePayload)
+  return stored
+}
+
+// ---- conflicts ----
+
+/** The queued update of this page that a text goes on from: waiting for the server, or already in conflict. */
+export function findPredecessor(
+  queue: OfflineQueueItem[],
+  noteId: string,
+  payload: NotePayload,
+): OfflineQueueItem | undefined {
+  const next = { body: payload as Body, ancestry: ancestryOf(noteId, payload.version) }
+  return queue.findLast(
+    (item) =>
+      item.noteId === noteId &&
+      item.type === 'updateNote' &&
+      item.page === pageId &&
+      (isVersionConflictItem(item) ? !isPastConflict(payload.version, item) : continues(item, next)),
+  )
+}
+
+/** Files a text as conflicted, in place of the update it came from. The update's other fields stay on their way. */
+export function fileConflict(
+  queue: OfflineQueueItem[],
+  earlier: OfflineQueueItem | undefined,
+  { noteId, page = pageId, ...conflict }: { noteId: string; page?: string; serverVersion?: number; message: string },
+  payload: NotePayload,
+): OfflineQueueItem[] {
+  const now = Date.now()
+  const filed: OfflineQueueItem = {
+    type: 'updateNote',
+    noteId,
+    url: `/notes/${noteId}`,
+    method: 'PUT',
+    ...(earlier && stripQueueFailureFields(earlier)),
+    id: newQueueItemId(),
+    body: pick({ ...earlier?.body, ...payload }, (name) => !isFlag(name)),
+    enqueuedAt: now,
+    writtenAt: now,
+    retryCount: 0,
+    page,
+    conflict: true,
+    blocked: true,
+    retryable: false,
+    errorCode: 'VERSION_CONFLICT',
+    failedAt: now,
+    lastAttemptAt: now,
+    lastHttpStatus: 409,
+    ...conflict,
+  }
+  if (!earlier) return [...queue, filed]
+  const filedInPlace = queue.map((item) => (item === earlier ? filed : item))
+  const flags = pick(earlier.body, isFlag)
+  if (Object.keys(flags).length === 0) return filedInPlace
+  return [
+    ...filedInPlace,
+    { ...stripQueueFailureFields(earlier), id: newQueueItemId(), body: flags, ancestry: undefined },
+  ]
+}
+
+// ---- confirmed saves ----
+
+/**
+ * A confirmed save takes its text out of the page's queued update. Text that was written after the save had left stays,
+ * on the version just confirmed.
+ */
+export function settleQueuedText(
+  queue: OfflineQueueItem[],
+  confirmed: { id: string; version: number; title: string; content: string },
+  sent: NotePayload,
+  sentAt: number,
+  page: string,
+): OfflineQueueItem[] {
+  return queue.flatMap((item) => {
+    if (item.noteId !== confirmed.id || item.page !== page || item.type !== 'updateNote') return [item]
+    if (isVersionConflictItem(item) || !hasContentFields(item.body)) return [item]
+
+    const isNewer = (name: string) => item.writtenAt > sentAt && item.body?.[name] !== sent[name as keyof NotePayload]
+    const newer = isNewer('title') || isNewer('content')
+    const wasSent = (name: string) => (name === 'title' ? sent.title : sent.content) !== undefined
+    const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || newer)
+    if (!Object.keys(left).some((name) => name !== 'version')) return []
+    if (!hasContentFields(left)) {
+      return [{ ...stripQueueFailureFields(item), body: pick(left, isFlag), ancestry: undefined }]
+    }
+    // Text by somebody else may stand beside the saved field: then the older version must stay, to be noticed.
+    const grewFromIt = sent.content !== undefined || descendsFrom(item.ancestry, 'content', confirmed.content)
+    if (!grewFromIt) return [{ ...item, body: left }]
+    const ancestry: Ancestry = { base: markOf(confirmed), passed: withPassed(item.ancestry, sent).passed }
+    return [{ ...item, body: { ...left, version: confirmed.version }, ancestry }]
+  })
+}

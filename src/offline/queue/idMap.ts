@@ -1,0 +1,34 @@
+import { readJson, removeKey } from '../localSpace'
+import { getOfflineScope } from '../scope'
+import { changeQueue } from './items'
+
+/*
+ * Queues of earlier clients hold notes under ids of their own ("local-…"); the server gives those notes another id.
+ */
+
+const idMapKey = (scope = getOfflineScope()) => `sorna-offline-id-map:v2:${scope}`
+
+export const isLocalNoteId = (noteId: string) => noteId.startsWith('local-')
+
+export function loadOfflineIdMap(scope?: string): Record<string, string> {
+  const map = readJson<unknown>(idMapKey(scope))
+  return map && typeof map === 'object' && !Array.isArray(map) ? (map as Record<string, string>) : {}
+}
+
+export function recordOfflineIdMapping(local: string, server: string, scope?: string): void {
+  try {
+    localStorage.setItem(idMapKey(scope), JSON.stringify({ ...loadOfflineIdMap(scope), [local]: server }))
+  } catch {
+    // The queue below is what counts.
+  }
+  changeQueue((items) => {
+    if (!items.some((item) => item.noteId === local)) return null
+    return items.map((item) =>
+      item.noteId === local ? { ...item, noteId: server, url: item.url.replace(local, server) } : item,
+    )
+  }, scope)
+}
+
+export function clearOfflineIdMap(): void {
+  removeKey(idMapKey())
+}

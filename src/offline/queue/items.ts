@@ -1,0 +1,205 @@
+import type { NoteWriteKind, OfflineWrite } from '@/api/services'
+import type { Ancestry, NotePayload } from '../ancestry'
+import { readJson, removeKey, storeText } from '../localSpace'
+import { getOfflineScope } from '../scope'
+
+export interface QueueFailure {
+  /** The server refused the text because its own moved on. Never sent again; it becomes a conflict copy. */
+  conflict?: boolean
+  /** Automatic replay has stopped for this item. */
+  blocked?: boolean
+  retryable?: boolean
+  errorCode?: string
+  serverVersion?: number
+  failedAt?: number
+  lastAttemptAt?: number
+  lastHttpStatus?: number
+  message?: string
+}
+
+export interface OfflineQueueItem extends Omit<OfflineWrite, 'body'>, QueueFailure {
+  /** Also the idempotency key of its requests. */
+  id: string
+  body: Record<string, unknown> | null
+  enqueuedAt: number
+  /** When the newest write was merged in. */
+  writtenAt: number
+  retryCount: number
+  /** The page that wrote the text. */
+  page?: string
+  ancestry?: Ancestry
+  /** A create that took in later writes: its first request may have arrived without them. */
+  merged?: boolean
+  /** The base version says nothing about the server's text: compare before sending. */
+  unverified?: boolean
+}
+
+const QUEUE_KEY = 'sorna-offline-queue'
+const EXPIRY_MS = 7 * 24 * 60 * 60 * 1000
+export const RETRY_CAP = 10
+
+export const queueKey = (scope = getOfflineScope()) => `${QUEUE_KEY}:v2:${scope}`
+
+export function newQueueItemId(): string {
+  return `oq_${Date.now()}_${Math.random().toString(36).slice(2, 10)}`
+}
+
+export function isExpired(item: OfflineQueueItem): boolean {
+  return Date.now() - Math.max(item.enqueuedAt, item.writtenAt ?? 0) >= EXPIRY_MS
+}
+
+export function isVersionConflictItem(item: QueueFailure): boolean {
+  return item.conflict === true || item.errorCode === 'VERSION_CONFLICT'
+}
+
+/** The item's text. */
+export function queuedPayloadOf(item: OfflineQueueItem): Omit<NotePayload, 'version'> {
+  const fields = ['title', 'content', 'contentText', 'contentFormat'] as const
+  return Object.fromEntries(
+    fields.flatMap((name) => (typeof item.body?.[name] === 'string' ? [[name, item.body[name]]] : [])),
+  )
+}
+
+/** Tells whether an item still is what it was when its request left. */
+export const payloadKey = (item: OfflineQueueItem) => JSON.stringify(item.body ?? null)
+
+export function stripQueueFailureFields(item: OfflineQueueItem): OfflineQueueItem {
+  const {
+    conflict: _conflict,
+    blocked: _blocked,
+    retryable: _retryable,
+    errorCode: _errorCode,
+    serverVersion: _serverVersion,
+    failedAt: _failedAt,
+    lastAttemptAt: _lastAttemptAt,
+    lastHttpStatus: _lastHttpStatus,
+    message: _message,
+    ...fresh
+  } = item
+  return fresh
+}
+
+export function loadOfflineQueue(scope = getOfflineScope()): OfflineQueueItem[] {
+  const items = readJson<unknown>(queueKey(scope))
+  return Array.isArray(items) ? (items as OfflineQueueItem[]) : []
+}
+
+/** `false`: storage refused the queue; what was stored before is still there. */
+export function persistQueue(items: OfflineQueueItem[], scope = getOfflineScope()): boolean {
+  if (items.length === 0) {
+    removeKey(queueKey(scope))
+    return true
+  }
+  try {
+    storeText(queueKey(scope), JSON.stringify(items), items)
+    return true
+  } catch (error) {
+    console.error('[offlineQueue] persistQueue failed:', error)
+    return false
+  }
+}
+
+export function countQueuedWrites(): number {
+  return loadOfflineQueue().length
+}
+
+export function listFailedQueueItems(): OfflineQueueItem[] {
+  return loadOfflineQueue().filter(
+    (item) => isVersionConflictItem(item) || item.blocked || !!item.errorCode || item.retryCount > 0,
+  )
+}
+
+// ---- listeners ----
+
+const listeners = new Set<(length: number) => void>()
+
+export function notifyQueueListeners(): void {
+  const length = countQueuedWrites()
+  for (const listener of listeners) {
+    try {
+      listener(length)
+    } catch {
+      // One listener's fault is not the queue's.
+    }
+  }
+}
+
+/** Called after every change, also when another window made it. */
+export function subscribeOfflineQueue(listener: (length: number) => void): () => void {
+  listeners.add(listener)
+  return () => {
+    listeners.delete(listener)
+  }
+}
+
+export function notifyOnForeignChanges(): void {
+  window.addEventListener('storage', (event) => {
+    if (event.key === null || event.key === queueKey()) notifyQueueListeners()
+  })
+}
+
+/** Reads, changes and stores the queue in one step. Gives the change's result, or nothing when storage refused it. */
+export function changeQueue(
+  change: (items: OfflineQueueItem[]) => OfflineQueueItem[] | null,
+  scope = getOfflineScope(),
+): boolean {
+  const changed = change(loadOfflineQueue(scope))
+  if (!changed) return false
+  const stored = persistQueue(changed, scope)
+  if (stored) notifyQueueListeners()
+  return stored
+}
+
+export function patchQueueItem(id: string, fields: Partial<OfflineQueueItem>, scope?: string): boolean {
+  return changeQueue((items) => {
+    if (!items.some((item) => item.id === id)) return null
+    return items.map((item) => (item.id === id ? { ...item, ...fields } : item))
+  }, scope)
+}
+
+export function removeQueueItem(id: string, scope?: string): boolean {
+  return changeQueue((items) => {
+    const rest = items.filter((item) => item.id !== id)
+    return rest.length === items.length ? null : rest
+  }, scope)
+}
+
+/** Ends the writes of notes that are gone for good. */
+export function removeQueuedWritesForNotes(noteIds: string[]): number {
+  let removed = 0
+  changeQueue((items) => {
+    const rest = items.filter((item) => !noteIds.includes(item.noteId))
+    removed = items.length - rest.length
+    return removed > 0 ? rest : null
+  })
+  return removed
+}
+
+export function clearOfflineQueue(): void {
+  changeQueue(() => [])
+}
+
+// ---- which requests are queued ----
+
+const isNoteRoute = (path: string) => /^\/notes\/[^/]+$/.test(path)
+
+export function classifyNoteWrite(path: string, method: string): NoteWriteKind | null {
+  const verb = method.toUpperCase()
+  if (verb === 'POST') return path === '/notes' ? 'createNote' : null
+  if (!isNoteRoute(path)) return null
+  return verb === 'PUT' ? 'updateNote' : verb === 'DELETE' ? 'deleteNote' : null
+}
+
+export function isNetworkLikeError(error: unknown): boolean {
+  if (!error) return false
+  const { name, message, status } = error as { name?: string; message?: string; status?: number }
+  if (error instanceof TypeError || name === 'TypeError') return true
+  if (name === 'AbortError' || status) return false
+  return /fetch|network|err_/i.test(message ?? '')
+}
+
+export function shouldQueueOffline(path: string, method: string, error: unknown): boolean {
+  if (!['POST', 'PUT', 'DELETE'].includes(method.toUpperCase())) return false
+  if (path !== '/notes' && !isNoteRoute(path)) return false
+  return isNetworkLikeError(error) || ((error as { status?: number } | null)?.status ?? 0) >= 500
+}

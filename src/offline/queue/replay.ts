@@ -1,0 +1,279 @@
+import type { Note } from '@/api/records'
+import {
+  descendsFrom,
+  hasContentFields,
+  isTextField,
+  learnServerText,
+  markOf,
+  type NotePayload,
+  rebase,
+  withPassed,
+} from '../ancestry'
+import { confirmEqualDrafts } from '../drafts'
+import { getOfflineScope } from '../scope'
+import { fileConflict } from './coalesce'
+import { isLocalNoteId, recordOfflineIdMapping } from './idMap'
+import {
+  changeQueue,
+  isExpired,
+  isVersionConflictItem,
+  loadOfflineQueue,
+  notifyQueueListeners,
+  type OfflineQueueItem,
+  payloadKey,
+  RETRY_CAP,
+  removeQueueItem,
+} from './items'
+import { markAttemptFailed, markQueueItemFailed } from './retry'
+
+export interface TransportAnswer {
+  ok: boolean
+  status: number
+  /** The parsed body; absent when it can't be read. */
+  data?: unknown
+}
+
+/** Answers HTTP errors with `ok` false and throws only when no answer came. Reads the session's token at once. */
+export type QueueTransport = (
+  path: string,
+  method: string,
+  body: unknown,
+  context: { idempotencyKey: string; item: OfflineQueueItem },
+) => Promise<TransportAnswer>
+
+export interface QueueReplayResult {
+  success: number
+  failed: number
+  remaining: number
+}
+
+/** `later`: nothing wrong with the item, but this run is over. */
+type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
+
+type AnswerFields = { code?: unknown; error?: unknown; message?: unknown; currentVersion?: unknown; id?: unknown }
+
+const SESSION_OVER = ['ACCOUNT_DISABLED', 'TOKEN_REVOKED', 'USER_NOT_FOUND', 'TOKEN_INVALID', 'UNAUTHENTICATED']
+const ROUNDS = 4
+
+const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields
+
+/** The session or the moment is refused, not the write: it waits for a better one. */
+function isNotAboutTheItem(answer: TransportAnswer): boolean {
+  return (
+    [401, 408, 425, 429].includes(answer.status) ||
+    (answer.status === 403 && SESSION_OVER.includes(String(fieldsOf(answer).code)))
+  )
+}
+
+function describeHttpFailure(answer: TransportAnswer): string {
+  const { error, message, code } = fieldsOf(answer)
+  const reason = error || message || code
+  return `HTTP ${answer.status}${reason ? `: ${reason}` : ''}`
+}
+
+/** One window at a time: others wait, then find the queue shorter. Pages on plain http have no such lock. */
+export function withQueueLock<T>(work: () => Promise<T>): Promise<T> {
+  const locks = typeof navigator === 'undefined' ? undefined : navigator.locks
+  return locks ? (locks.request(`sorna-offline-queue:${getOfflineScope()}`, work) as Promise<T>) : work()
+}
+
+let running: Promise<QueueReplayResult> | null = null
+
+export function replayOfflineQueue(transport: QueueTransport): Promise<QueueReplayResult> {
+  running ??= withQueueLock(() => runOfflineQueueReplay(transport)).finally(() => {
+    running = null
+  })
+  return running
+}
+
+async function runOfflineQueueReplay(transport: QueueTransport): Promise<QueueReplayResult> {
+  const result: QueueReplayResult = { success: 0, failed: 0, remaining: 0 }
+  const scope = getOfflineScope()
+  try {
+    for (const { id } of loadOfflineQueue(scope)) {
+      const outcome = await new Delivery(id, transport, scope).run()
+      if (outcome === 'delivered') result.success++
+      if (outcome === 'failed' || outcome === 'failedAndStop') result.failed++
+      if (outcome === 'failedAndStop' || outcome === 'later') break
+    }
+  } finally {
+    result.remaining = loadOfflineQueue(scope).length
+    notifyQueueListeners()
+  }
+  return result
+}
+
+/** One item's way to the server. Every step reads the stored item afresh: the page goes on writing meanwhile. */
+class Delivery {
+  constructor(
+    private readonly id: string,
+    private readonly transport: QueueTransport,
+    private readonly scope: string,
+  ) {}
+
+  async run(): Promise<Outcome> {
+    for (let round = 0; round < ROUNDS; round++) {
+      const item = this.stored()
+      if (!item || item.blocked || isVersionConflictItem(item)) return 'passed'
+      if (this.waitsForCreate(item)) return 'passed'
+      if (isExpired(item)) {
+        return this.fail(
+          item,
+          'QUEUE_ITEM_EXPIRED',
+          '该操作已等待超过 7 天，已保留本地副本，请手动重试或导出诊断。',
+          true,
+        )
+      }
+      if (item.retryCount >= RETRY_CAP) {
+        const message = `已重试 ${item.retryCount} 次，已暂停自动重试并保留本地副本。`
+        return this.fail(item, 'MAX_RETRY_REACHED', message, true)
+      }
+      const outcome = item.unverified ? await this.compare(item) : await this.send(item)
+      if (outcome !== 'again') return outcome
+    }
+    return 'later'
+  }
+
+  private stored(): OfflineQueueItem | undefined {
+    return loadOfflineQueue(this.scope).find((item) => item.id === this.id)
+  }
+
+  /** The item, unless the page changed or removed it since. */
+  private unchanged(item: OfflineQueueItem): boolean {
+    const stored = this.stored()
+    return !!stored && payloadKey(stored) === payloadKey(item)
+  }
+
+  /** A note that the server doesn't know yet would answer 404. */
+  private waitsForCreate(item: OfflineQueueItem): boolean {
+    if (item.type !== 'updateNote') return false
+    return loadOfflineQueue(this.scope).some((other) => other.noteId === item.noteId && other.type === 'createNote')
+  }
+
+  private fail(item: OfflineQueueItem, code: string, message: string, retryable: boolean, status?: number): Outcome {
+    // A newer write gets its own chance.
+    if (this.unchanged(item)) markQueueItemFailed(item, code, message, { retryable, status }, this.scope)
+    return 'failed'
+  }
+
+  private async request(item: OfflineQueueItem, method: string, url: string, body: unknown) {
+    // The request carries the token of whoever is signed in now: never send another user's words with it.
+    if (getOfflineScope() !== this.scope) return 'later' as const
+    try {
+      const answer = await this.transport(url, method, body, { idempotencyKey: item.id, item })
+      if (isNotAboutTheItem(answer)) return 'later' as const
+      if (answer.ok || (answer.status >= 400 && answer.status < 500)) return answer
+      const status = answer.status || 500
+      const message = describeHttpFailure({ ...answer, status })
+      markAttemptFailed(item, { errorCode: `HTTP_${status}`, message, status, mayBlock: true }, this.scope)
+    } catch (error) {
+      const message = (error as Error | null)?.message || 'Network error'
+      // A request that the server never finishes may well be the item's own fault.
+      const mayBlock = (error as Error | null)?.name === 'AbortError'
+      markAttemptFailed(item, { errorCode: 'NETWORK_ERROR', message, mayBlock }, this.scope)
+    }
+    return 'failedAndStop' as const
+  }
+
+  private async send(item: OfflineQueueItem): Promise<Outcome | 'again'> {
+    const namesItself = item.type !== 'createNote' || item.body?.id || isLocalNoteId(item.noteId)
+    const answer = await this.request(
+      item,
+      item.method,
+      item.url,
+      namesItself ? item.body : { ...item.body, id: item.noteId },
+    )
+    if (typeof answer === 'string') return answer
+    if (answer.ok) return this.settle(item, answer.data as Note | undefined)
+
+    const code = fieldsOf(answer).code
+    if (item.type === 'createNote' && answer.status === 409 && code === 'NOTE_ID_CONFLICT') {
+      return item.merged || !this.unchanged(item) ? this.compare(item) : this.settle(item, undefined)
+    }
+    if (item.type === 'deleteNote' && answer.status === 404) return this.settle(item, undefined)
+    const isConflict = answer.status === 409 || code === 'VERSION_CONFLICT'
+    if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.compare(item)
+    return this.refuse(item, answer)
+  }
+
+  private refuse(item: OfflineQueueItem, answer: TransportAnswer): Outcome {
+    if (answer.status === 404 && item.type !== 'deleteNote') {
+      return this.fail(item, 'NOTE_NOT_FOUND', '服务端已不存在该笔记，更新未丢弃；可导出本地内容后处理。', false, 404)
+    }
+    const code = fieldsOf(answer).code
+    return this.fail(item, String(code || `HTTP_${answer.status}`), describeHttpFailure(answer), false, answer.status)
+  }
+
+  private settle(item: OfflineQueueItem, note: Note | undefined): Outcome {
+    if (item.type === 'createNote' && isLocalNoteId(item.noteId) && note?.id) {
+      recordOfflineIdMapping(item.noteId, note.id, this.scope)
+    }
+    if (item.type === 'deleteNote') {
+      // Gone for good: whatever else was written to the note before ends with it.
+      changeQueue((items) => {
+        const end = items.findIndex(({ id }) => id === item.id)
+        return end < 0 ? null : items.filter((other, index) => other.noteId !== item.noteId || index > end)
+      }, this.scope)
+      return 'delivered'
+    }
+    if (typeof note?.version === 'number' && typeof note.content === 'string') learnServerText(note)
+    if (hasContentFields(item.body)) confirmEqualDrafts(item.noteId, item.body as NotePayload)
+    if (this.unchanged(item)) removeQueueItem(item.id, this.scope)
+    else this.moveOn(item, note)
+    return 'delivered'
+  }
+
+  /** A newer text was merged in while its predecessor travelled: it waits, on the version just confirmed. */
+  private moveOn(sent: OfflineQueueItem, note: Note | undefined): void {
+    if (typeof note?.version !== 'number' || !hasContentFields(sent.body)) return
+    this.rewrite((item) => {
+      // Text by somebody else beside the saved title: the older version must stay, to be noticed.
+      if (sent.body?.content === undefined && !descendsFrom(item.ancestry, 'content', note.content)) return item
+      const update = asUpdate(item, note)
+      const ancestry = { base: markOf(note), passed: withPassed(item.ancestry, sent.body ?? {}).passed }
+      return { ...update, body: { ...update.body, version: note.version }, ancestry }
+    })
+  }
+
+  private rewrite(change: (item: OfflineQueueItem) => OfflineQueueItem): void {
+    changeQueue((items) => items.map((item) => (item.id === this.id ? change(item) : item)), this.scope)
+  }
+
+  /** The server's text has moved on, or may have. Whether that is a conflict, only the text itself can tell. */
+  private async compare(item: OfflineQueueItem): Promise<Outcome | 'again'> {
+    const answer = await this.request(item, 'GET', `/notes/${item.noteId}`, undefined)
+    if (typeof answer === 'string') return answer
+    if (!answer.ok) return this.refuse(item, answer)
+    const server = answer.data as Note
+    if (!this.unchanged(item)) return 'again'
+
+    const update = asUpdate(item, server)
+    const result = rebase(update.body ?? {}, item.ancestry, server, { unattended: true })
+    if (result.kind === 'delivered') return this.settle(item, server)
+    if (result.kind === 'send') {
+      this.rewrite(() => ({ ...update, unverified: undefined, body: { ...result.payload, version: server.version } }))
+      return 'again'
+    }
+    console.warn('[offlineQueue] VERSION_CONFLICT stopped auto overwrite:', {
+      noteId: item.noteId,
+      localVersion: item.body?.version,
+      serverVersion: server.version,
+    })
+    const { noteId, page } = item
+    const message = '版本冲突：已停止自动覆盖，并保留本地内容等待处理。'
+    changeQueue((items) => {
+      const queue = items.map((other) => (other.id === item.id ? update : other))
+      return fileConflict(queue, update, { noteId, page, serverVersion: server.version, message }, {})
+    }, this.scope)
+    return 'failed'
+  }
+}
+
+/** A note that the server already has takes its queued create as an update: its text, and what differs otherwise. */
+function asUpdate(item: OfflineQueueItem, server: Note): OfflineQueueItem {
+  if (item.type !== 'createNote') return item
+  const differs = ([name, value]: [string, unknown]) =>
+    isTextField(name) || (name !== 'id' && name !== 'workspaceId' && value !== server[name as keyof Note])
+  const body = { ...Object.fromEntries(Object.entries(item.body ?? {}).filter(differs)), version: 1 }
+  return { ...item, type: 'updateNote', method: 'PUT', url: `/notes/${item.noteId}`, body, merged: undefined }
+}

@@ -1,0 +1,100 @@
+import {
+  changeQueue,
+  isVersionConflictItem,
+  loadOfflineQueue,
+  type OfflineQueueItem,
+  patchQueueItem,
+  queueKey,
+  RETRY_CAP,
+  stripQueueFailureFields,
+} from './items'
+
+interface FailureOptions {
+  retryable: boolean
+  status?: number
+  retryCount?: number
+}
+
+/** Stops an item: it stays with its text until somebody retries it or a newer write comes. */
+export function markQueueItemFailed(
+  item: OfflineQueueItem,
+  errorCode: string,
+  message: string,
+  { retryable, status, retryCount = item.retryCount }: FailureOptions,
+  scope?: string,
+): void {
+  const now = Date.now()
+  patchQueueItem(
+    item.id,
+    {
+      conflict: undefined,
+      blocked: true,
+      retryable,
+      errorCode,
+      message,
+      failedAt: now,
+      lastAttemptAt: now,
+      lastHttpStatus: status,
+      retryCount,
+    },
+    scope,
+  )
+}
+
+/** Counts a failure that the next run may not meet again. */
+export function markAttemptFailed(
+  item: OfflineQueueItem,
+  failure: { errorCode: string; message: string; status?: number; mayBlock: boolean },
+  scope?: string,
+): void {
+  const now = Date.now()
+  // A server that can't be reached says nothing about the item: that alone never stops it.
+  const retryCount = Math.min(item.retryCount + 1, failure.mayBlock ? RETRY_CAP : RETRY_CAP - 1)
+  const blocked = retryCount >= RETRY_CAP
+  patchQueueItem(
+    item.id,
+    {
+      retryCount,
+      blocked,
+      retryable: true,
+      errorCode: blocked ? 'MAX_RETRY_REACHED' : failure.errorCode,
+      message: failure.message,
+      failedAt: now,
+      lastAttemptAt: now,
+      lastHttpStatus: failure.status,
+    },
+    scope,
+  )
+}
+
+const reset = (item: OfflineQueueItem): OfflineQueueItem => {
+  const now = Date.now()
+  return { ...stripQueueFailureFields(item), retryCount: 0, enqueuedAt: now }
+}
+
+export function retryQueueItem(id: string): boolean {
+  return changeQueue((items) => {
+    const found = items.find((item) => item.id === id)
+    if (!found || isVersionConflictItem(found)) return null
+    return items.map((item) => (item === found ? reset(item) : item))
+  })
+}
+
+export function retryAllQueueItems(): number {
+  let count = 0
+  const stored = changeQueue((items) => {
+    const next = items.map((item) => {
+      if (isVersionConflictItem(item) || !(item.blocked || item.errorCode || item.retryCount > 0)) return item
+      count++
+      return reset(item)
+    })
+    return count > 0 ? next : null
+  })
+  return stored ? count : 0
+}
+
+export function exportQueueDiagnostics(): string {
+  const items = loadOfflineQueue()
+  const report = { generatedAt: new Date().toISOString(), storageKey: queueKey(), pending: items.length, items }
+  return JSON.stringify(report, null, 2)
+}

@@ -1,0 +1,72 @@
+import { exposeOfflineAttachments } from '@/api/attachmentAccess'
+import type { Note } from '@/api/records'
+import type { OfflineReadHooks } from '@/api/services'
+import { learnServerText } from './ancestry'
+import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
+import { isReady } from './store/db'
+import { getNote, isNoteDetailCached } from './store/notes'
+
+/*
+ * Reads ask the server first; the copy on this device answers when the server can't.
+ */
+
+let showsOfflineData = false
+
+export function setOfflineDataMode(on: boolean): void {
+  showsOfflineData = on
+}
+
+/** Does the page show data that came from this device? */
+export function isOfflineDataMode(): boolean {
+  return showsOfflineData || navigator.onLine === false
+}
+
+/** The server answered, and the answer stands: a deleted or forbidden note is not to be shown from a copy. */
+function isVerdict(error: unknown): boolean {
+  const status = (error as { status?: number } | null)?.status ?? 0
+  return status >= 400 && status < 500 && status !== 408 && status !== 429
+}
+
+export async function readWithOfflineFallback<T>(
+  network: () => Promise<T>,
+  local: () => Promise<T>,
+  { onOnline, onFallback }: OfflineReadHooks<T> = {},
+): Promise<T> {
+  if (navigator.onLine !== false || !isReady()) {
+    try {
+      const answer = await network()
+      showsOfflineData = false
+      onOnline?.(answer)
+      return answer
+    } catch (error) {
+      if (isVerdict(error) || !isReady()) throw error
+    }
+  }
+  showsOfflineData = true
+  const answer = await local()
+  onFallback?.(answer)
+  return answer
+}
+
+async function readLocalNote(noteId: string): Promise<Note> {
+  const note = await getNote(noteId)
+  if (!note) throw new Error('笔记不在本地缓存中')
+  if (!isNoteDetailCached(note)) throw new Error('该笔记尚未完成离线下载，恢复网络后会自动继续同步')
+  return note as Note
+}
+
+export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
+  const note = await readWithOfflineFallback<Note>(network, () => readLocalNote(noteId), {
+    onOnline: (answer) => {
+      clearOfflineSnapshot(noteId)
+      learnServerText(answer)
+    },
+    onFallback: recordOfflineNoteSnapshot,
+  })
+  try {
+    await exposeOfflineAttachments(noteId)
+  } catch (error) {
+    console.warn('[offlineRead] hydrate cached attachments failed', error)
+  }
+  return note
+}

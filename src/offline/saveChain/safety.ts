@@ -1,0 +1,193 @@
+import type { Note } from '@/api/records'
+import type { NoteChange } from '@/api/routes/notes'
+import {
+  ancestryOf,
+  descendsFrom,
+  hasContentFields,
+  learnOwnText,
+  type NotePayload,
+  type Rebased,
+  rebase,
+} from '../ancestry'
+import { hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
+import { saveDraftFromPayload } from '../drafts'
+import { pageId } from '../page'
+import { enqueueOfflineWrite } from '../queue/coalesce'
+import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
+import { asCurrentWriter } from '../scope'
+import { isServerAway, readNoteFromServer } from '../serverNote'
+import { clearOfflineSnapshot, contentFingerprint, getOfflineSnapshot, recordOfflineNoteSnapshot } from '../snapshots'
+import { type CodedError, makeCodedError } from './codedError'
+import type { UpdateNote } from './install'
+import { announcePendingSave, isCompleteNoteResponse } from './response'
+import { isConfirmedSave } from './serialQueue'
+import { settleSave } from './settle'
+
+const SENDS = 3
+
+export function isVersionConflict(error: unknown): boolean {
+  const { status, code } = (error ?? {}) as CodedError
+  return status === 409 || code === 'VERSION_CONFLICT'
+}
+
+/** No save overwrites newer text on the server, and none is lost on the way there. */
+export const syncSafety =
+  (next: UpdateNote): UpdateNote =>
+  async (noteId, payload) => {
+    if (!hasContentFields(payload)) return next(noteId, payload)
+    const version = Number(payload.version ?? Number.NaN)
+    if (!Number.isFinite(version)) {
+      throw makeCodedError('VERSION_REQUIRED_CLIENT', '缺少服务端版本，已阻止不安全保存。请重新加载笔记后重试。', {
+        status: 400,
+      })
+    }
+    // No complete note: the response guard tells the caller that the text waits.
+    if (hasOpenConflict(noteId, version)) return holdConflictedSave(noteId, payload, version) as Note
+    saveDraftFromPayload(noteId, payload, version)
+    return asCurrentWriter(noteId, () => new Save(next, noteId, payload, version).run())
+  }
+
+/**
+ * Titles that the pane still shows although another device has changed them. Sent along with the text, they would undo
+ * that change; typed on purpose, a title comes alone.
+ */
+const outdatedTitles = new Map<string, string>()
+
+class Save {
+  private readonly startedAt = Date.now()
+  /** What the caller asked for. Fields left to somebody else are settled with it. */
+  private readonly asked: NoteChange
+
+  constructor(
+    private readonly next: UpdateNote,
+    private readonly noteId: string,
+    private payload: NoteChange,
+    private version: number,
+  ) {
+    this.asked = payload
+    if (payload.content !== undefined && payload.title === outdatedTitles.get(noteId)) {
+      const { title: _title, ...text } = payload
+      this.payload = text
+    } else outdatedTitles.delete(noteId)
+  }
+
+  async run(): Promise<Note> {
+    const queued = loadOfflineQueue().filter((item) => item.noteId === this.noteId)
+    if (queued.some((item) => item.type === 'createNote')) return this.queue(new TypeError('network'))
+    // What already waits for the server gets the new text first: whoever sends it then sends the newest.
+    const ownWait = queued.some(
+      (item) => item.page === pageId && !isVersionConflictItem(item) && hasContentFields(item.body),
+    )
+    if (ownWait) this.enqueue()
+
+    if (getOfflineSnapshot(this.noteId) && navigator.onLine !== false) {
+      const settled = await this.verifyBase()
+      if (settled) return settled
+    }
+    for (let attempt = 1; ; attempt++) {
+      try {
+        return await this.send()
+      } catch (error) {
+        if (!isVersionConflict(error) || attempt > SENDS) throw error
+        const settled = await this.meetNewerVersion(error as CodedError)
+        if (settled) return settled
+      }
+    }
+  }
+
+  private async send(): Promise<Note> {
+    // The request may arrive though its answer does not.
+    if (navigator.onLine !== false) learnOwnText(this.noteId, this.version, this.payload)
+    const answer = await this.next(this.noteId, { ...this.payload, version: this.version })
+    if (isCompleteNoteResponse(answer, this.noteId)) {
+      return isConfirmedSave(answer, this.payload, this.version) ? this.confirm(answer) : answer
+    }
+    return this.reportQueued((answer as Partial<Note> | null)?.updatedAt)
+  }
+
+  private confirm(note: Note): Note {
+    settleSave(note, this.asked as NotePayload, this.startedAt)
+    return note
+  }
+
+  /** The note was read from this device: is the server's text still the one this edit began with? */
+  private async verifyBase(): Promise<Note | null> {
+    const mark = getOfflineSnapshot(this.noteId)
+    const server = await this.readServer()
+    clearOfflineSnapshot(this.noteId)
+    const otherText = !!mark?.contentFingerprint && contentFingerprint(server.content) !== mark.contentFingerprint
+    if (server.version === this.version && !otherText) return null
+    return this.continueOn(server, () => {
+      recordNoteConflict(this.noteId, this.payload as NotePayload, this.version, server, 'STALE_OFFLINE_BASE')
+      return makeCodedError('VERSION_CONFLICT', 'Version conflict', {
+        status: 409,
+        currentVersion: server.version,
+        baseContentMismatch: otherText,
+      })
+    })
+  }
+
+  private async meetNewerVersion(refusal: CodedError): Promise<Note | null> {
+    const server = await this.readServer()
+    clearOfflineSnapshot(this.noteId)
+    return this.continueOn(server, () => {
+      recordNoteConflict(this.noteId, this.payload as NotePayload, this.version, server, 'VERSION_CONFLICT')
+      refusal.currentVersion ??= server.version
+      return refusal
+    })
+  }
+
+  /** The server's real copy. Without it there is no conflict, only a save that waits. */
+  private async readServer(): Promise<Note> {
+    try {
+      return await readNoteFromServer(this.noteId)
+    } catch (error) {
+      if (isServerAway(error)) return this.queue(error)
+      throw error
+    }
+  }
+
+  private async continueOn(server: Note, refuse: () => Error): Promise<Note | null> {
+    const ancestry = ancestryOf(this.noteId, this.version)
+    const isTitleAlone = this.payload.content === undefined
+    // The pane would take the new version for its own text and write that over somebody else's.
+    if (isTitleAlone && !descendsFrom(ancestry, 'content', server.content)) {
+      return this.queue(new TypeError('network'))
+    }
+    const result: Rebased<NoteChange> = rebase(this.payload, ancestry, server, { unattended: false })
+    if (result.kind === 'conflict') throw refuse()
+    if (result.kind === 'delivered') return this.confirm(server)
+    if (this.payload.title !== undefined && result.payload.title === undefined) {
+      outdatedTitles.set(this.noteId, this.payload.title)
+    }
+    this.payload = result.payload
+    this.version = server.version
+    return null
+  }
+
+  private enqueue(): boolean {
+    const body = { ...this.payload, version: this.version }
+    return enqueueOfflineWrite({
+      type: 'updateNote',
+      noteId: this.noteId,
+      url: `/notes/${this.noteId}`,
+      method: 'PUT',
+      body,
+    })
+  }
+
+  private queue(reason: unknown): never {
+    if (!this.enqueue()) throw reason
+    window.dispatchEvent(new Event('sorna:offline-queued'))
+    return this.reportQueued()
+  }
+
+  private reportQueued(updatedAt?: string): never {
+    recordOfflineNoteSnapshot({ id: this.noteId, version: this.version, updatedAt })
+    announcePendingSave({ noteId: this.noteId, baseVersion: this.version })
+    throw makeCodedError('OFFLINE_WRITE_QUEUED', '修改已保存在本地并等待上传，尚未得到服务端确认。', {
+      queued: true,
+      noteId: this.noteId,
+    })
+  }
+}

@@ -1,0 +1,124 @@
+import type { Note } from '@/api/records'
+import type { NoteChange } from '@/api/routes/notes'
+import { hasContentFields } from '../ancestry'
+import { hasOpenConflict } from '../conflicts/records'
+import { type CodedError, makeCodedError } from './codedError'
+import type { UpdateNote } from './install'
+
+export interface SaveOutcome<P, R> {
+  noteId: string
+  /** The version sent. */
+  baseVersion: number
+  /** The payload sent: later ones may have joined. */
+  payload: P
+  result: R
+}
+
+interface Waiter<P, R> {
+  resolve(outcome: SaveOutcome<P, R>): void
+  reject(error: unknown): void
+}
+
+interface NoteSaveBatch<P, R> {
+  payload: P
+  waiters: Waiter<P, R>[]
+}
+
+interface KeyState<P, R> {
+  confirmedVersion: number
+  pending: NoteSaveBatch<P, R> | null
+  running: boolean
+}
+
+/**
+ * One save of a note at a time, each on the version that the one before reached. Saves that come meanwhile join into one
+ * follower, and all their callers get its result.
+ */
+export class NoteUpdateSerialQueue<P, R extends { version: number }> {
+  private readonly states = new Map<string, KeyState<P, R>>()
+
+  constructor(
+    private readonly send: (key: string, payload: P, version: number) => Promise<R>,
+    private readonly mergePayload: (older: P, newer: P) => P = (_older, newer) => newer,
+    private readonly isConfirmed: (result: R, payload: P, version: number) => boolean = (result, _payload, version) =>
+      isVersionAdvanced(version, result.version),
+  ) {}
+
+  enqueue({ key, baseVersion, payload }: { key: string; baseVersion: number; payload: P }): Promise<SaveOutcome<P, R>> {
+    const state = this.states.get(key) ?? { confirmedVersion: baseVersion, pending: null, running: false }
+    this.states.set(key, state)
+    // An idle note may have been opened again since, with a restored text on an older version: its caller knows best.
+    if (!state.running) state.confirmedVersion = baseVersion
+    return new Promise((resolve, reject) => {
+      const waiter = { resolve, reject }
+      if (state.pending) {
+        state.pending.payload = this.mergePayload(state.pending.payload, payload)
+        state.pending.waiters.push(waiter)
+      } else state.pending = { payload, waiters: [waiter] }
+      if (!state.running) void this.drain(key, state)
+    })
+  }
+
+  getConfirmedVersion(key: string): number | undefined {
+    return this.states.get(key)?.confirmedVersion
+  }
+
+  private async drain(key: string, state: KeyState<P, R>): Promise<void> {
+    state.running = true
+    for (let batch = this.takePending(state); batch; batch = this.takePending(state)) {
+      const { payload, waiters } = batch
+      const baseVersion = state.confirmedVersion
+      try {
+        const result = await this.send(key, payload, baseVersion)
+        if (!this.isConfirmed(result, payload, baseVersion)) {
+          throw makeCodedError('SAVE_NOT_CONFIRMED', 'Server did not confirm a newer version')
+        }
+        state.confirmedVersion = Math.max(baseVersion, result.version)
+        // The follower holds this text too: one answer for all.
+        if (state.pending) state.pending.waiters.unshift(...waiters)
+        else for (const { resolve } of waiters) resolve({ noteId: key, baseVersion, payload, result })
+      } catch (error) {
+        // The follower goes its own way: "queued" or "refused" was said about this payload, not about its own.
+        if (error && typeof error === 'object') (error as CodedError).saveBaseVersion = baseVersion
+        for (const { reject } of waiters) reject(error)
+      }
+    }
+    state.running = false
+  }
+
+  private takePending(state: KeyState<P, R>): NoteSaveBatch<P, R> | null {
+    const batch = state.pending
+    state.pending = null
+    return batch
+  }
+}
+
+export function isVersionAdvanced(base: number, version: unknown): boolean {
+  return typeof version === 'number' && Number.isFinite(version) && version > base
+}
+
+function mergeSerialPayload(older: NoteChange, newer: NoteChange): NoteChange {
+  const given = Object.entries(newer).filter(([name, value]) => name !== 'version' && value !== undefined)
+  return { ...older, ...Object.fromEntries(given) }
+}
+
+/** A save that changes nothing may leave the version as it is. */
+export function isConfirmedSave(note: Note, payload: NoteChange, version: number): boolean {
+  if (isVersionAdvanced(version, note.version)) return true
+  const fields = ['title', 'content'] as const
+  return note.version === version && fields.every((name) => payload[name] === undefined || payload[name] === note[name])
+}
+
+export const serialQueue = (next: UpdateNote): UpdateNote => {
+  const queue = new NoteUpdateSerialQueue<NoteChange, Note>(
+    (noteId, payload, version) => next(noteId, { ...payload, version }),
+    mergeSerialPayload,
+    isConfirmedSave,
+  )
+  return async (noteId, payload) => {
+    const { version, ...changes } = payload
+    const isSerial = hasContentFields(payload) && Number.isFinite(version) && !hasOpenConflict(noteId, version)
+    if (!isSerial) return next(noteId, payload)
+    return (await queue.enqueue({ key: noteId, baseVersion: version!, payload: changes })).result
+  }
+}

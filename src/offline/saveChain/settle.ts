@@ -1,0 +1,25 @@
+import type { Note } from '@/api/records'
+import { learnServerText, type NotePayload } from '../ancestry'
+import { settleDraft } from '../drafts'
+import { pageId } from '../page'
+import { settleQueuedText } from '../queue/coalesce'
+import { changeQueue, loadOfflineQueue } from '../queue/items'
+import { clearOfflineSnapshot } from '../snapshots'
+
+/** The server holds `sent`, a save that left at `sentAt`: nothing here needs to send or restore it any more. */
+export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): void {
+  learnServerText(confirmed)
+  clearOfflineSnapshot(confirmed.id)
+  if (loadOfflineQueue().some((item) => item.noteId === confirmed.id && item.page === pageId)) {
+    changeQueue((queue) => settleQueuedText(queue, confirmed, sent, sentAt, pageId))
+  }
+  settleDraft(confirmed, sent, sentAt)
+}
+
+/**
+ * The same for a save that did not go through `api.updateNote`. Without `sentAt`, all that this page has kept of the note
+ * counts as older.
+ */
+export function confirmNoteSave(note: Note, sentAt = Date.now()): void {
+  settleSave(note, note, sentAt)
+}

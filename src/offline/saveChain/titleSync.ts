@@ -1,0 +1,42 @@
+import type { Api } from '@/api/client'
+import { wrapApiMember } from '@/api/layers'
+import type { UpdateNote } from './install'
+
+const titles = new Map<string, string>()
+
+function rememberTitles(answer: unknown): void {
+  if (Array.isArray(answer)) for (const note of answer) rememberTitles(note)
+  const { id, title } = (answer ?? {}) as { id?: unknown; title?: unknown }
+  if (typeof id === 'string' && typeof title === 'string') titles.set(id, title)
+}
+
+const remembering =
+  <A extends unknown[], T>(next: (...args: A) => Promise<T>) =>
+  async (...args: A): Promise<T> => {
+    const answer = await next(...args)
+    rememberTitles(answer)
+    return answer
+  }
+
+/** Learns titles from whatever the client reads. */
+export function watchTitles(api: Api): void {
+  wrapApiMember(api, 'getNote', remembering)
+  wrapApiMember(api, 'getNotes', remembering)
+  wrapApiMember(api, 'search', remembering)
+  wrapApiMember(api, 'createNote', remembering)
+}
+
+/** Tells the knowledge tree when a save gave a note another title. */
+export const titleSync =
+  (next: UpdateNote): UpdateNote =>
+  async (noteId, payload) => {
+    const before = titles.get(noteId)
+    const note = await next(noteId, payload)
+    rememberTitles({ id: note.id || noteId, title: note.title })
+    if (before !== undefined && typeof note.title === 'string' && note.title !== before) {
+      const { title, updatedAt } = note
+      const detail = { reason: 'note-title-updated', resourceId: noteId, title, updatedAt }
+      window.dispatchEvent(new CustomEvent('sorna:knowledge-tree-changed', { detail }))
+    }
+    return note
+  }

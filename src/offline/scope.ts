@@ -1,0 +1,76 @@
+import { decodeTokenPayload, getAuthToken } from '@/api/session'
+
+/*
+ * Whose data: everything kept on this device belongs to one server and one user, and is read for those two only.
+ */
+
+const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]']
+
+function isLoopback(address: string): boolean {
+  try {
+    return LOOPBACK_HOSTS.includes(new URL(address).hostname)
+  } catch {
+    return false
+  }
+}
+
+function readStorage(key: string): string {
+  try {
+    return localStorage.getItem(key) ?? ''
+  } catch {
+    return ''
+  }
+}
+
+const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
+
+export function getServerScope(): string {
+  const stored = readStorage('sorna-server-url')
+  const origin = window.location.origin.startsWith('http') ? window.location.origin : ''
+  const bridge = (window as { sornaDesktop?: { isDesktop?: boolean } }).sornaDesktop
+  if (bridge?.isDesktop && isLoopback(stored || origin)) return 'local-desktop'
+  return tidy(stored) || tidy(origin) || 'same-origin'
+}
+
+function getUserOfToken(): string | null {
+  try {
+    const token = getAuthToken()
+    const payload = token ? (decodeTokenPayload(token) as { userId?: unknown; sub?: unknown } | null) : null
+    const id = payload?.userId || payload?.sub
+    return id ? String(id) : null
+  } catch {
+    return null
+  }
+}
+
+const segment = (value: string) => encodeURIComponent(tidy(value) || 'unknown')
+
+let lastSignedIn: string | null = null
+
+/** The storage segment of the current server and user: `<server>:<user>`. */
+export function getOfflineScope(): string {
+  const user = getUserOfToken()
+  if (user) {
+    lastSignedIn = `${segment(getServerScope())}:${segment(user)}`
+    return lastSignedIn
+  }
+  // A forced sign-out takes the token before the last words are stored: they still belong to whoever typed them.
+  return lastSignedIn ?? `${segment(getServerScope())}:anonymous`
+}
+
+const writers = new Map<string, string>()
+
+/** Under whose name a write of this note is queued: a save that fails late may outlive its session. */
+export function getWriterScope(noteId: string): string {
+  return writers.get(noteId) ?? getOfflineScope()
+}
+
+export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>): Promise<T> {
+  const scope = getOfflineScope()
+  writers.set(noteId, scope)
+  try {
+    return await save()
+  } finally {
+    if (getOfflineScope() === scope) writers.delete(noteId)
+  }
+}

@@ -1,0 +1,17 @@
+import type { Note } from '@/api/records'
+import { apiRequest } from '@/api/request'
+import { route } from '@/api/routeHelpers'
+import { learnServerText } from './ancestry'
+
+/** The server's own copy, or an error: never a copy from this device. */
+export async function readNoteFromServer(noteId: string): Promise<Note> {
+  const note = await apiRequest<Note>(route`/notes/${noteId}`)
+  learnServerText(note)
+  return note
+}
+
+/** The server gave no verdict: it is away, busy or broken. */
+export function isServerAway(error: unknown): boolean {
+  const status = (error as { status?: number } | null)?.status
+  return !status || status >= 500 || [401, 408, 425, 429].includes(status)
+}

@@ -1,0 +1,55 @@
+/*
+ * Marks of notes that were served from this device: text written on such a copy is checked against the server's.
+ */
+
+export interface OfflineNoteSnapshot {
+  noteId: string
+  version: number
+  updatedAt: string | undefined
+  capturedAt: number
+  contentFingerprint: string | undefined
+}
+
+const snapshots = new Map<string, OfflineNoteSnapshot>()
+
+/** Length and FNV-1a hash of a text: small enough to keep with every queued edit. */
+export function contentFingerprint(text: string): string
+export function contentFingerprint(text: unknown): string | undefined
+export function contentFingerprint(text: unknown): string | undefined {
+  if (typeof text !== 'string') return undefined
+  let hash = 2166136261
+  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
+  return `${text.length}:${(hash >>> 0).toString(16).padStart(8, '0')}`
+}
+
+export function recordOfflineNoteSnapshot(note: {
+  id: string
+  version?: unknown
+  updatedAt?: string
+  content?: unknown
+}): void {
+  const previous = snapshots.get(note.id)
+  const version = typeof note.version === 'number' && Number.isFinite(note.version) ? note.version : 0
+  const snapshot: OfflineNoteSnapshot = {
+    noteId: note.id,
+    version,
+    updatedAt: note.updatedAt || previous?.updatedAt,
+    capturedAt: Date.now(),
+    contentFingerprint:
+      contentFingerprint(note.content) ?? (previous?.version === version ? previous.contentFingerprint : undefined),
+  }
+  snapshots.set(note.id, snapshot)
+  window.dispatchEvent(new CustomEvent('sorna:offline-note-snapshot', { detail: snapshot }))
+}
+
+export function getOfflineSnapshot(noteId: string): OfflineNoteSnapshot | null {
+  return snapshots.get(noteId) ?? null
+}
+
+export function hasOfflineSnapshot(noteId: string): boolean {
+  return snapshots.has(noteId)
+}
+
+export function clearOfflineSnapshot(noteId: string): void {
+  snapshots.delete(noteId)
+}

@@ -1,0 +1,78 @@
+import type { Note, NoteListItem } from '@/api/records'
+import type { LocalNote } from '@/api/services'
+import { requireLocalDb, softly } from './db'
+
+/** Does the record hold the note's text? A placeholder made from a list entry does not. */
+export function isNoteDetailCached(note: LocalNote | null | undefined): boolean {
+  return note?.__detailCached ?? !!note?.content
+}
+
+export const getNote = (noteId: string) =>
+  softly<LocalNote | undefined>('getNote', undefined, (db) => db.get('notes', noteId))
+
+export const getAllNotes = () => softly<LocalNote[]>('getAllNotes', [], (db) => db.getAll('notes'))
+
+export const getNotesByNotebook = (notebookId: string) =>
+  softly<LocalNote[]>('getNotesByNotebook', [], (db) => db.getAllFromIndex('notes', 'by-notebook', notebookId))
+
+export function putNote(note: LocalNote): Promise<void> {
+  return softly('putNote', undefined, async (db) => {
+    await db.put('notes', { ...note, __detailCached: isNoteDetailCached(note) })
+  })
+}
+
+/** Stores a complete note, unless a newer version has landed here meanwhile. */
+export async function putCompleteNoteUnlessOlder(note: Note): Promise<void> {
+  const store = (await requireLocalDb()).transaction('notes', 'readwrite').store
+  const stored = await store.get(note.id)
+  if (!stored || !isNoteDetailCached(stored) || stored.version <= note.version) {
+    await store.put({ ...note, __detailCached: true })
+  }
+}
+
+export async function putCompleteOfflineNote(note: LocalNote): Promise<void> {
+  const db = await requireLocalDb()
+  await db.put('notes', { ...note, __detailCached: note.__detailCached ?? typeof note.content === 'string' })
+}
+
+export function deleteNote(noteId: string): Promise<void> {
+  return softly('deleteNote', undefined, async (db) => {
+    console.info('[localStore] deleteNote', noteId)
+    await db.delete('notes', noteId)
+  })
+}
+
+export async function deleteNotes(noteIds: string[]): Promise<void> {
+  if (noteIds.length === 0) return
+  await softly('deleteNotes', undefined, async (db) => {
+    const { store, done } = db.transaction('notes', 'readwrite')
+    await Promise.all([...noteIds.map((id) => store.delete(id)), done])
+  })
+}
+
+/** Merges a server list into the notes: stored texts survive while their version is still the listed one. */
+export function putNoteListItems(items: NoteListItem[]): Promise<void> {
+  return softly('putNoteListItems', undefined, async (db) => {
+    const { store, done } = db.transaction('notes', 'readwrite')
+    const merge = async (item: NoteListItem) => {
+      const stored = await store.get(item.id)
+      const isComplete = isNoteDetailCached(stored)
+      // The list was read before this newer version was saved.
+      if (stored && isComplete && stored.version > item.version) return
+      if (stored && isComplete && stored.version === item.version) {
+        const { content, contentText } = stored
+        await store.put({ ...stored, ...item, content, contentText, __detailCached: true })
+        return
+      }
+      await store.put({
+        ...item,
+        content: '',
+        contentText: item.contentText || '',
+        trashedAt: stored?.trashedAt ?? null,
+        sortOrder: stored?.sortOrder ?? 0,
+        __detailCached: false,
+      })
+    }
+    await Promise.all([...items.map(merge), done])
+  })
+}

@@ -1,0 +1,287 @@
+import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
+import { apiRequest } from '@/api/request'
+import { withQuery, workspaceQuery } from '@/api/routeHelpers'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { bearerRequest } from './bearerRequest'
+import { autoResolveVersionConflicts } from './conflicts/resolve'
+import {
+  countQueuedWrites,
+  isVersionConflictItem,
+  listFailedQueueItems,
+  loadOfflineQueue,
+  type QueueFailure,
+  subscribeOfflineQueue,
+} from './queue/items'
+import { type QueueTransport, replayOfflineQueue } from './queue/replay'
+import { isCompleteNoteResponse } from './saveChain/response'
+import { getCurrentUserId, isReady, setCurrentUser } from './store/db'
+import { deleteAllOf, getAllNotebooks, getAllTags, getMeta, putNotebooks, putTags, setMeta } from './store/lists'
+import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from './store/notes'
+
+/*
+ * Brings this device and the server into step: what waits is sent, conflicts become copies, and the lists are pulled.
+ * The engine has no timer; it runs when it is called.
+ */
+
+export type SyncEngineState = 'idle' | 'bootstrapping' | 'ready' | 'error'
+
+export interface SyncSummary {
+  state: SyncEngineState
+  lastError: string | null
+  /** Queued writes, conflicts included. */
+  pending: number
+  versionConflicts: number
+  lastSyncAt: number | null
+}
+
+export interface SyncNowResult {
+  ok: boolean
+  pending: number
+  versionConflicts: number
+  lastSyncAt?: number
+  error?: string
+}
+
+export const SYNC_SNAPSHOT_APPLIED_EVENT = 'sorna:sync-snapshot-applied'
+
+// ---- state ----
+
+let state: SyncEngineState = 'idle'
+let lastError: string | null = null
+let lastSyncAt: number | null = null
+
+const stateListeners = new Set<(state: SyncEngineState) => void>()
+const summaryListeners = new Set<(summary: SyncSummary) => void>()
+let followsQueue = false
+
+function callAll<T>(listeners: Set<(value: T) => void>, value: T): void {
+  for (const listener of listeners) {
+    try {
+      listener(value)
+    } catch {
+      // One listener's fault is not the engine's.
+    }
+  }
+}
+
+function setSyncState(next: SyncEngineState, error: string | null = null): void {
+  state = next
+  lastError = error
+  callAll(stateListeners, state)
+  notifySummary()
+}
+
+const notifySummary = () => callAll(summaryListeners, getSyncSummary())
+
+export function countVersionConflicts(items: QueueFailure[]): number {
+  return items.filter(isVersionConflictItem).length
+}
+
+const countWork = () => ({
+  pending: countQueuedWrites(),
+  versionConflicts: countVersionConflicts(listFailedQueueItems()),
+})
+
+export function getSyncSummary(): SyncSummary {
+  return { state, lastError, ...countWork(), lastSyncAt }
+}
+
+/** Calls the listener at once, and after every change. */
+export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): () => void {
+  if (!followsQueue) {
+    followsQueue = true
+    subscribeOfflineQueue(notifySummary)
+  }
+  summaryListeners.add(listener)
+  callAll(new Set([listener]), getSyncSummary())
+  return () => {
+    summaryListeners.delete(listener)
+  }
+}
+
+export function getSyncState(): { state: SyncEngineState; lastError: string | null } {
+  return { state, lastError }
+}
+
+export function subscribeSyncState(listener: (state: SyncEngineState) => void): () => void {
+  stateListeners.add(listener)
+  return () => {
+    stateListeners.delete(listener)
+  }
+}
+
+export async function getLastSyncAt(): Promise<number | null> {
+  if (!isReady()) return null
+  const stored = await getMeta('lastSyncAt')
+  lastSyncAt = typeof stored === 'number' ? stored : null
+  notifySummary()
+  return lastSyncAt
+}
+
+// ---- complete notes ----
+
+export const isCompleteNoteDetail = (value: unknown): value is Note => isCompleteNoteResponse(value)
+
+/** Keeps a complete note on the device, never an older version over a newer one. */
+export async function cacheNoteContent(note: Note): Promise<void> {
+  if (!isReady()) return
+  if (!isCompleteNoteDetail(note)) {
+    const { id, version, userId, notebookId, content, contentText } = (note ?? {}) as Partial<Note>
+    const found = { hasContent: typeof content === 'string', hasContentText: typeof contentText === 'string' }
+    const details = { id, version, userId, notebookId, ...found }
+    console.warn('[syncEngine] refused incomplete note detail cache write', details)
+    return
+  }
+  try {
+    await putCompleteNoteUnlessOlder(note)
+  } catch (error) {
+    console.error('[syncEngine] cacheNoteContent failed:', error)
+  }
+}
+
+// ---- one run ----
+
+const replayTransport: QueueTransport = async (path, method, body) => {
+  const answer = await bearerRequest(path, method, body)
+  if (answer.ok && isCompleteNoteDetail(answer.data)) void cacheNoteContent(answer.data)
+  return answer
+}
+
+async function resolveConflicts(): Promise<void> {
+  if (countQueuedWrites() === 0) return
+  const { attempted, resolved, failed, failures } = await autoResolveVersionConflicts()
+  if (failed === 0) return
+  const outcome = { attempted, resolved, failures }
+  console.warn('[syncEngine] automatic server-version conflict resolution incomplete', outcome)
+}
+
+interface Listed {
+  id: string
+  workspaceId?: string | null
+}
+
+/**
+ * Brings the lists of the current workspace here. Only what the server itself has listed counts: a list from this device
+ * would delete what it lacks.
+ */
+async function pullServerLists(): Promise<void> {
+  const userId = getCurrentUserId()
+  const workspace = getCurrentWorkspace()
+  const isHere = (record: Listed) => (record.workspaceId || PERSONAL_WORKSPACE) === workspace
+  const list = <T>(path: string) => apiRequest<T[]>(withQuery(path, workspaceQuery(workspace)))
+  const idsWithWrites = () => new Set(loadOfflineQueue().map((item) => item.noteId))
+
+  // Notes made after this moment may be missing from the server's answer.
+  const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isHere), idsWithWrites()]
+  const reads = [list<Notebook>('/notebooks'), list<NoteListItem>('/notes'), list<Tag>('/tags')] as const
+  const [notebooks, notes, tags] = await Promise.allSettled(reads)
+  if (getCurrentUserId() !== userId) throw new Error('offline')
+
+  const missing = (local: Listed[], listed: Listed[]) => {
+    const ids = new Set(listed.map(({ id }) => id))
+    return local.filter((record) => isHere(record) && !ids.has(record.id)).map(({ id }) => id)
+  }
+  if (notebooks.status === 'fulfilled') {
+    await deleteAllOf('notebooks', missing(await getAllNotebooks(), notebooks.value))
+    await putNotebooks(notebooks.value)
+  }
+  if (notes.status === 'fulfilled') {
+    const waiting = idsWithWrites()
+    const gone = missing(localNotes, notes.value).filter((id) => !waiting.has(id) && !waitingBefore.has(id))
+    await deleteNotes(gone)
+    await putNoteListItems(notes.value)
+  }
+  if (tags.status === 'fulfilled') {
+    await deleteAllOf('tags', missing(await getAllTags(), tags.value))
+    await putTags(tags.value)
+  }
+
+  const failures = [
+    ['笔记本：', 'notebooks', notebooks],
+    ['笔记列表：', 'notes list', notes],
+    ['标签：', 'tags', tags],
+  ] as const
+  const parts = failures.flatMap(([label, name, { status, ...outcome }]) => {
+    if (status === 'fulfilled') return []
+    const { reason } = outcome as { reason: unknown }
+    console.warn(`[syncEngine] pull ${name} failed:`, reason)
+    return [label + (reason instanceof Error ? reason.message : String(reason))]
+  })
+  if (parts.length > 0) throw new Error(`同步补拉未完整完成（${parts.join('；')}）`)
+
+  lastSyncAt = Date.now()
+  await setMeta('lastSyncAt', lastSyncAt)
+  notifySummary()
+  const detail = { lastSyncAt, notesPulled: true, notebooksPulled: true, tagsPulled: true }
+  window.dispatchEvent(new CustomEvent(SYNC_SNAPSHOT_APPLIED_EVENT, { detail }))
+}
+
+function describePendingWrites(pending: number): string {
+  const flagged = listFailedQueueItems()
+  const paused = flagged.filter((item) => item.blocked && !item.conflict).length
+  const left = Math.max(0, pending - countVersionConflicts(flagged))
+  return paused > 0
+    ? `仍有 ${left} 条待同步操作，其中 ${paused} 条已暂停自动重试；请查看失败原因后重试或导出诊断。`
+    : `仍有 ${left} 条待同步操作，服务器尚未确认完成，请稍后重试。`
+}
+
+/** Ends a run by what is left. Gives the message when writes other than conflicts still wait. */
+function concludeRun(): string | null {
+  const { pending, versionConflicts } = countWork()
+  const error = pending > versionConflicts ? describePendingWrites(pending) : null
+  setSyncState(error ? 'error' : 'ready', error)
+  return error
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+/** The first run for a user who just signed in. */
+export async function bootstrap(user: { id: string }): Promise<void> {
+  setCurrentUser(user.id)
+  if (navigator.onLine === false) return setSyncState('ready')
+  setSyncState('bootstrapping')
+  try {
+    if (countQueuedWrites() > 0) {
+      await replayOfflineQueue(replayTransport).catch((error) =>
+        console.error('[syncEngine] flush offline queue before pull failed:', error),
+      )
+    }
+    await resolveConflicts()
+    await pullServerLists()
+    if (getCurrentUserId() === user.id) concludeRun()
+  } catch (error) {
+    console.error('[syncEngine] bootstrap failed:', error)
+    if (getCurrentUserId() === user.id) setSyncState('error', messageOf(error))
+  }
+}
+
+export async function syncNow(): Promise<SyncNowResult> {
+  const answer = (error: string | null): SyncNowResult => ({
+    ok: error === null,
+    ...countWork(),
+    ...(lastSyncAt !== null && { lastSyncAt }),
+    ...(error !== null && { error }),
+  })
+  if (navigator.onLine === false) {
+    setSyncState('error', 'offline')
+    return answer('offline')
+  }
+  setSyncState('bootstrapping')
+  const userId = getCurrentUserId()
+  try {
+    if (countQueuedWrites() > 0) await replayOfflineQueue(replayTransport)
+    await resolveConflicts()
+    await pullServerLists()
+    return answer(concludeRun())
+  } catch (error) {
+    console.error('[syncEngine] syncNow failed:', error)
+    if (getCurrentUserId() === userId) setSyncState('error', messageOf(error))
+    return answer(messageOf(error))
+  }
+}
+
+/** The user disconnects. What is stored here stays for the next sign-in. */
+export function teardown(): void {
+  setCurrentUser(null)
+  setSyncState('idle')
+}

@@ -1,0 +1,67 @@
+import { adoptAncestry, type NotePayload, withPassed } from './ancestry'
+import { removeConflictRecord } from './conflicts/records'
+import { forceClearDraft, loadDraft, readDraft, takeOverDraft } from './drafts'
+import { pageId } from './page'
+import { DISOWNED } from './queue/coalesce'
+import { changeQueue, isVersionConflictItem, loadOfflineQueue, patchQueueItem, queuedPayloadOf } from './queue/items'
+
+/** Text of a note that the server has not confirmed. */
+export interface QueuedText extends Omit<NotePayload, 'version'> {
+  /** The server version the text was written against. Absent for a title alone, which fits any version. */
+  baseVersion?: number
+}
+
+/**
+ * The newest text of the note that still waits for the server, to be shown without asking. From now on it is this page's:
+ * later writes merge into it, and a confirmed save ends its wait.
+ */
+export function takeOverQueuedText(noteId: string): QueuedText | null {
+  leaveConflicts(noteId)
+  const waiting = loadOfflineQueue().filter((item) => {
+    const { title, content } = queuedPayloadOf(item)
+    return item.noteId === noteId && !isVersionConflictItem(item) && (title !== undefined || content !== undefined)
+  })
+  const item = waiting.sort((a, b) => a.writtenAt - b.writtenAt).at(-1)
+  const draft = loadDraft(noteId)
+  // Typed after the last write was queued, or on its way while the note was left and opened again.
+  const isNewerDraft =
+    !!draft && (draft.page === pageId || draft.page === item?.page) && draft.savedAt > (item?.writtenAt ?? 0)
+
+  if (item && item.page !== pageId) patchQueueItem(item.id, { page: pageId })
+  if (isNewerDraft) {
+    takeOverDraft(draft)
+    const { title, content, contentText, baseVersion } = draft
+    return { title, content, contentText, ...(draft.editorMode === 'md' && { contentFormat: 'markdown' }), baseVersion }
+  }
+  if (!item) return null
+  const text = queuedPayloadOf(item)
+  if (text.content === undefined) return text
+  const baseVersion = item.type === 'createNote' ? 1 : Number(item.body?.version ?? 0)
+  adoptAncestry(noteId, baseVersion, withPassed(item.ancestry, text))
+  return { ...text, baseVersion }
+}
+
+/** Text in conflict is not shown again, it becomes a copy: what is typed now has nothing to do with it. */
+function leaveConflicts(noteId: string): void {
+  const own = loadOfflineQueue().filter(
+    (item) => item.noteId === noteId && item.page === pageId && isVersionConflictItem(item),
+  )
+  removeConflictRecord(noteId)
+  if (own.length === 0) return
+  const ids = own.map(({ id }) => id)
+  const left = changeQueue((items) => items.map((item) => (ids.includes(item.id) ? { ...item, page: DISOWNED } : item)))
+  const draft = readDraft(noteId)
+  if (left && own.some((item) => item.body?.content === draft?.content)) forceClearDraft(noteId, pageId)
+}
+
+/** Does this device hold exactly this text, as this page's draft or queued write? */
+export function isTextKept(noteId: string, text: { title?: string; content?: string }): boolean {
+  const holds = (stored: NotePayload | null) =>
+    !!stored &&
+    (text.content === undefined || stored.content === text.content) &&
+    (text.title === undefined || stored.title === text.title)
+  return (
+    holds(readDraft(noteId)) ||
+    loadOfflineQueue().some((item) => item.noteId === noteId && item.page === pageId && holds(queuedPayloadOf(item)))
+  )
+}
