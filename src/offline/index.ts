@@ -7,6 +7,7 @@ import {
   shouldQueueOffline,
 } from './queue/items'
 import { getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reads'
+import { getOfflineScope } from './scope'
 import { getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getAllNotes, getNote } from './store/notes'
@@ -54,6 +55,9 @@ export function startOffline(): void {
   if (started) return
   started = true
   window.addEventListener('online', () => setOfflineDataMode(false))
+  // Notes who is signed in, for words that arrive after a forced sign-out.
+  window.addEventListener('sorna:token-changed', getOfflineScope)
+  getOfflineScope()
   notifyOnForeignChanges()
   joinOtherPages()
 }

@@ -1,0 +1,343 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
+import { openPage, signIn, TestServer } from './testBench'
+
+let server: TestServer
+let note: Note
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  signIn('u1')
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  server = new TestServer()
+  note = server.add({ id: 'n1', content: 'T0' })
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+const copies = () => [...server.notes.values()].filter(({ id }) => id !== 'n1')
+
+describe('one writer', () => {
+  it('keeps what was typed without the server, over a reload and without any question', async () => {
+    const first = await openPage()
+    note = await first.api.getNote('n1')
+    server.isDown = true
+    expect(await first.type(note, 'T1')).toBe('OFFLINE_WRITE_QUEUED')
+    expect(await first.type(note, 'T2')).toBe('OFFLINE_WRITE_QUEUED')
+    expect(first.countQueuedWrites()).toBe(1)
+
+    const next = await openPage()
+    expect(next.takeOverQueuedText('n1')).toMatchObject({ content: 'T2', baseVersion: 1 })
+    server.isDown = false
+    expect(await next.syncNow()).toMatchObject({ ok: true, pending: 0 })
+    expect(server.texts()).toEqual(['T2'])
+    expect(next.loadDraft('n1')).toBeNull()
+  })
+
+  it.each([
+    [
+      'the answer of a save gets lost',
+      async (page: Awaited<ReturnType<typeof openPage>>) => {
+        server.losesNextAnswer = true
+        await page.type(note, 'T1')
+      },
+    ],
+    [
+      'the queue delivers while the editor goes on',
+      async (page: Awaited<ReturnType<typeof openPage>>) => {
+        server.isDown = true
+        await page.type(note, 'T1')
+        server.isDown = false
+        await page.syncNow()
+      },
+    ],
+    [
+      'a save is sent twice',
+      async (page: Awaited<ReturnType<typeof openPage>>) => {
+        await page.type(note, 'T1')
+      },
+    ],
+  ])('is never in conflict with themselves: %s', async (_case, happen) => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    await happen(page)
+    // The pane has learned nothing of it and goes on from the old version.
+    expect(await page.type(note, 'T1 and more')).toMatchObject({ content: 'T1 and more' })
+    await page.syncNow()
+    expect(server.texts()).toEqual(['T1 and more'])
+    expect(page.countQueuedWrites()).toBe(0)
+  })
+
+  it('recognises the own text after a reload, too', async () => {
+    const first = await openPage()
+    note = await first.api.getNote('n1')
+    server.losesNextAnswer = true
+    await first.type(note, 'T1')
+    server.isDown = true
+    await first.type(note, 'T2')
+    const next = await openPage()
+    server.isDown = false
+    await next.syncNow()
+    expect(server.texts()).toEqual(['T2'])
+  })
+
+  it('keeps text typed during a save as a draft on the version just confirmed', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.before = async ({ method }) => {
+      if (method !== 'PUT') return undefined
+      await new Promise((resolve) => setTimeout(resolve, 5))
+      const text = { title: 'Title', content: 'T1+', contentText: 'T1+' }
+      page.saveDraft({ noteId: 'n1', editorMode: 'md', ...text, baseVersion: 1, savedAt: Date.now() })
+      return undefined
+    }
+    await page.type(note, 'T1')
+
+    const next = await openPage()
+    const draft = next.loadDraft('n1')!
+    expect(next.shouldOfferRestore(draft, 2, '', 'T1', 'Title')).toBe(true)
+    server.before = () => undefined
+    next.takeOverDraft(draft)
+    expect(await next.type({ ...note, version: draft.baseVersion }, draft.content)).toMatchObject({ content: 'T1+' })
+  })
+
+  it('sends no newer text away with a save that fails before it', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    let refusals = 1
+    server.before = ({ method }) =>
+      method === 'PUT' && refusals-- > 0 ? { status: 413, body: { error: 'too large' } } : undefined
+    const outcomes = await Promise.all([
+      page.api.updateNote('n1', { content: 'T1', contentText: 'T1', version: 1 }).catch(() => 'refused'),
+      page.api.updateNote('n1', { title: 'New', version: 1 }),
+    ])
+    expect(outcomes).toEqual(['refused', expect.objectContaining({ title: 'New' })])
+  })
+})
+
+describe('another device', () => {
+  it('leads to a copy only when both changed the same text', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    const events: unknown[] = []
+    const listen = (event: Event) => events.push((event as CustomEvent).detail.resolvedLocal.content)
+    window.addEventListener(page.CONFLICT_AUTO_RESOLVED_EVENT, listen)
+
+    server.change('n1', { content: 'X' })
+    expect(await page.type(note, 'T1')).toBe('VERSION_CONFLICT')
+    // Still open: what is typed on belongs to the same conflict.
+    expect(await page.type(note, 'T1 and more')).toBe('OFFLINE_WRITE_QUEUED')
+    expect(page.loadDraft('n1')).toBeNull()
+    await page.syncNow()
+    window.removeEventListener(page.CONFLICT_AUTO_RESOLVED_EVENT, listen)
+
+    expect(server.texts()).toEqual(['T1 and more', 'X'])
+    expect(copies()[0]!.title).toMatch(/^Title（冲突副本 \d{4}-\d\d-\d\d \d\d:\d\d）$/)
+    expect(events).toEqual(['T1 and more'])
+    expect(page.hasOpenConflict('n1')).toBe(false)
+  })
+
+  it('may rename the note while its text is written here', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { title: 'Renamed' })
+    const saved = (await page.type(note, 'T1')) as Note
+    expect(saved).toMatchObject({ title: 'Renamed', content: 'T1' })
+    // The pane's title field may lag behind; a title typed on purpose comes alone.
+    await page.type({ ...saved, title: 'Title' }, 'T2')
+    expect(server.notes.get('n1')).toMatchObject({ title: 'Renamed', content: 'T2' })
+    const { version } = server.notes.get('n1')!
+    await page.api.updateNote('n1', { title: 'Title', version })
+    expect(server.notes.get('n1')!.title).toBe('Title')
+    expect(copies()).toEqual([])
+  })
+
+  it('keeps its text when only the title was changed here', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { content: 'X' })
+    const renamed = page.api.updateNote('n1', { title: 'Mine', version: 1, contentFormat: 'markdown' })
+    await expect(renamed).rejects.toMatchObject({ code: 'OFFLINE_WRITE_QUEUED' })
+    // The editor still shows T0: its next save must not pass for a follower of X.
+    expect(await page.type(note, 'T1')).toBe('VERSION_CONFLICT')
+    await page.syncNow()
+    expect(server.texts()).toEqual(['T1', 'X'])
+  })
+
+  it('deleted the note: the text stays, listed as a failure', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { content: 'X' })
+    await page.type(note, 'T1')
+    server.notes.delete('n1')
+    await page.syncNow()
+    expect(page.listFailedQueueItems()).toMatchObject([
+      { errorCode: 'NOTE_NOT_FOUND', blocked: true, body: { content: 'T1' } },
+    ])
+    expect(page.listFailedQueueItems().filter(page.isVersionConflictItem)).toEqual([])
+  })
+
+  it('changed the text before a conflict was settled: opening the note anew starts anew', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { content: 'X' })
+    await page.type(note, 'T1')
+    const reopened = await page.api.getNote('n1')
+    expect(page.takeOverQueuedText('n1')).toBeNull()
+    expect(await page.type(reopened, 'X and more')).toMatchObject({ content: 'X and more' })
+    await page.syncNow()
+    expect(server.texts()).toEqual(['T1', 'X and more'])
+  })
+})
+
+describe('two windows', () => {
+  it('both keep their sentence, written without the server', async () => {
+    const [a, b] = [await openPage(), await openPage()]
+    note = await a.api.getNote('n1')
+    await b.api.getNote('n1')
+    server.isDown = true
+    await a.type(note, 'from A')
+    await b.type(note, 'from B')
+    await a.type(note, 'more from A')
+    expect(a.countQueuedWrites()).toBe(2)
+
+    server.isDown = false
+    const next = await openPage()
+    await next.syncNow()
+    expect(server.texts()).toEqual(['from B', 'more from A'].sort())
+    expect(next.countQueuedWrites()).toBe(0)
+  })
+
+  it('both keep their text in a note that the server does not know yet', async () => {
+    const [a, b] = [await openPage(), await openPage()]
+    server.isDown = true
+    const created = (await a.api.createNote({ notebookId: 'nb', title: 'New', content: '', contentText: '' })) as Note
+    await a.type(created, 'from A')
+    await b.type(created, 'from B')
+    server.isDown = false
+    await b.syncNow()
+    expect(server.texts()).toEqual(['T0', 'from A', 'from B'])
+  })
+
+  it('one shows what the other left waiting, and changes it', async () => {
+    const [a, b] = [await openPage(), await openPage()]
+    note = await a.api.getNote('n1')
+    server.isDown = true
+    await a.type(note, 'T1')
+    const text = b.takeOverQueuedText('n1')!
+    server.isDown = false
+    expect(await b.type({ ...note, version: text.baseVersion! }, 'T1, changed')).toMatchObject({
+      content: 'T1, changed',
+    })
+    await a.syncNow()
+    expect(server.texts()).toEqual(['T1, changed'])
+  })
+
+  it('tells the page whose conflict another one has settled', async () => {
+    const [a, b] = [await openPage(), await openPage()]
+    note = await a.api.getNote('n1')
+    server.change('n1', { content: 'X' })
+    await a.type(note, 'T1')
+    const told = new Promise((resolve) =>
+      window.addEventListener(a.CONFLICT_AUTO_RESOLVED_EVENT, resolve, { once: true }),
+    )
+    await b.syncNow()
+    await told
+    expect(server.texts()).toEqual(['T1', 'X'])
+  })
+})
+
+describe('the device', () => {
+  function fillStorage(limit: number) {
+    const setItem = Storage.prototype.setItem
+    return vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+      const rest = Object.keys(this).reduce((sum, name) => sum + (name === key ? 0 : this.getItem(name)!.length), 0)
+      if (rest + value.length > limit) throw new DOMException('full', 'QuotaExceededError')
+      setItem.call(this, key, value)
+    })
+  }
+
+  it('says so when it can keep no more, and drops nothing that exists only here', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.isDown = true
+    await page.type(note, 'kept')
+    const full = fillStorage(2000)
+    const long = 'x'.repeat(3000)
+    expect(await page.type(note, long)).toMatch(/TypeError/)
+    expect(page.isTextKept('n1', { content: long })).toBe(false)
+    expect(page.isTextKept('n1', { content: 'kept' })).toBe(true)
+    full.mockRestore()
+    server.isDown = false
+    expect(await page.type(note, long)).toMatchObject({ content: long })
+  })
+
+  it('makes room with confirmed drafts and doubled texts', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    const long = 'x'.repeat(1000)
+    await page.type(note, long)
+    server.add({ id: 'n2', content: 'T0' })
+    const other = await page.api.getNote('n2')
+    server.isDown = true
+    fillStorage(4500)
+    expect(await page.type(other, `${long}y`)).toBe('OFFLINE_WRITE_QUEUED')
+    expect(page.isTextKept('n2', { content: `${long}y` })).toBe(true)
+  })
+
+  it('queues the last words for the user who typed them', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    localStorage.removeItem('sorna-token')
+    server.isDown = true
+    await page.type(note, 'last words')
+
+    signIn('u2')
+    const other = await openPage('u2')
+    expect(other.countQueuedWrites()).toBe(0)
+    expect(other.loadDraft('n1')).toBeNull()
+    server.isDown = false
+    await other.syncNow()
+    expect(server.texts()).toEqual(['T0'])
+
+    signIn('u1')
+    await (await openPage()).syncNow()
+    expect(server.texts()).toEqual(['last words'])
+  })
+})
+
+describe('a pull', () => {
+  it('deletes nothing on the word of this device, and keeps notes with waiting writes', async () => {
+    const page = await openPage()
+    await page.api.getNote('n1')
+    const gone = server.add({ id: 'n3', content: 'only here' })
+    await page.api.getNote('n3')
+    await vi.waitFor(async () => expect(await page.getNote('n3')).toBeDefined())
+    server.notes.delete('n3')
+
+    server.before = ({ path }) => (path.startsWith('/notes') ? { status: 503, body: {} } : undefined)
+    expect(await page.syncNow()).toMatchObject({ ok: false })
+    expect(await page.getNote('n3')).toMatchObject({ content: 'only here' })
+
+    server.before = () => undefined
+    await page.type(gone, 'more')
+    page.enqueueOfflineWrite({
+      type: 'updateNote',
+      noteId: 'n3',
+      url: '/notes/n3',
+      method: 'PUT',
+      body: { content: 'more', version: 1 },
+    })
+    await page.syncNow()
+    expect(await page.getNote('n3')).toBeDefined()
+    page.clearOfflineQueue()
+    await page.syncNow()
+    expect(await page.getNote('n3')).toBeUndefined()
+    expect(await page.getNote('n1')).toMatchObject({ content: 'T0', __detailCached: true })
+  })
+})

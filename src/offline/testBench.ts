@@ -1,0 +1,146 @@
+import { vi } from 'vitest'
+import type { Note } from '@/api/records'
+
+/*
+ * For tests: a server in memory that keeps the rules of the real one, and pages that share one storage.
+ */
+
+type Answer = { status: number; body: unknown }
+
+export class TestServer {
+  readonly notes = new Map<string, Note>()
+  readonly requests: string[] = []
+  /** The server can't be reached. */
+  isDown = false
+  /** Runs before a request; may answer it, or break the line by throwing. */
+  before: (request: { method: string; path: string; body: Partial<Note> }) => Answer | undefined | Promise<undefined> =
+    () => undefined
+  /** The next write is done, but its answer gets lost. */
+  losesNextAnswer = false
+
+  constructor() {
+    vi.stubGlobal('fetch', (url: string, init: RequestInit = {}) => this.fetch(url, init))
+  }
+
+  add(note: Partial<Note> & { id: string }): Note {
+    const flags = { isPinned: 0, isFavorite: 0, isLocked: 0, isArchived: 0, isTrashed: 0 } as const
+    const text = { title: 'Title', content: '', contentText: note.content ?? '', contentFormat: 'markdown' } as const
+    const times = { createdAt: '2026-01-01 00:00:00', updatedAt: '2026-01-01 00:00:00' }
+    const stored: Note = {
+      userId: 'u1',
+      notebookId: 'nb',
+      version: 1,
+      workspaceId: null,
+      ...flags,
+      ...text,
+      ...times,
+      ...note,
+    }
+    this.notes.set(stored.id, stored)
+    return stored
+  }
+
+  /** The same note, changed on another device. */
+  change(id: string, fields: Partial<Note>): void {
+    const note = this.notes.get(id)!
+    this.notes.set(id, { ...note, ...fields, version: note.version + 1 })
+  }
+
+  texts(): string[] {
+    return [...this.notes.values()].map((note) => note.content).sort()
+  }
+
+  private async fetch(url: string, init: RequestInit): Promise<Response> {
+    const method = init.method ?? 'GET'
+    const path = url.replace(/^.*\/api/, '')
+    const body = init.body ? JSON.parse(String(init.body)) : {}
+    this.requests.push(`${method} ${path}`)
+    if (this.isDown) throw new TypeError('Failed to fetch')
+    const answer = (await this.before({ method, path, body })) ?? this.answer(method, path, body)
+    if (this.losesNextAnswer && method !== 'GET') {
+      this.losesNextAnswer = false
+      throw new TypeError('Failed to fetch')
+    }
+    const headers = { 'Content-Type': 'application/json' }
+    return new Response(JSON.stringify(answer.body), { status: answer.status, headers })
+  }
+
+  private answer(method: string, path: string, body: Partial<Note>): Answer {
+    if (path === '/notebooks' || path === '/tags') return { status: 200, body: [] }
+    if (path === '/notes' && method === 'GET') {
+      const rows = [...this.notes.values()]
+        .filter((note) => !note.isTrashed)
+        .map(({ content: _content, ...row }) => row)
+      return { status: 200, body: rows }
+    }
+    if (path === '/notes') {
+      if (this.notes.has(body.id!)) return { status: 409, body: { error: 'exists', code: 'NOTE_ID_CONFLICT' } }
+      return { status: 201, body: this.add({ ...body, id: body.id!, version: 1 }) }
+    }
+    const id = path.split('/')[2]!
+    const note = this.notes.get(id)
+    if (!note) return { status: 404, body: { error: 'gone' } }
+    if (method === 'GET') return { status: 200, body: note }
+    if (method === 'DELETE') {
+      this.notes.delete(id)
+      return { status: 200, body: {} }
+    }
+    const { version, ...fields } = body
+    const isText = ['title', 'content', 'contentFormat'].some((name) => name in fields)
+    const changes = Object.entries(fields).some(([name, value]) => note[name as keyof Note] !== value)
+    if (!changes) return { status: 200, body: note }
+    if (isText && version !== note.version) {
+      return {
+        status: 409,
+        body: { error: 'Version conflict', code: 'VERSION_CONFLICT', currentVersion: note.version },
+      }
+    }
+    const saved = { ...note, ...fields, version: note.version + (isText ? 1 : 0) }
+    this.notes.set(id, saved)
+    return { status: 200, body: saved }
+  }
+}
+
+export function signIn(userId: string): void {
+  const payload = btoa(JSON.stringify({ userId, username: userId })).replace(/=+$/, '')
+  localStorage.setItem('sorna-token', `h.${payload}.s`)
+}
+
+/** Loads the client as a page of its own. Opening another one leaves this one alive. */
+export async function openPage(userId = 'u1') {
+  vi.resetModules()
+  const page = window as unknown as Record<string, unknown>
+  for (const flag of ['SYNC_SAFETY', 'UPDATE_RESPONSE_GUARD', 'UPDATE_SERIAL_QUEUE']) {
+    delete page[`__SORNA_NOTE_${flag}_V1__`]
+  }
+  // The note routes alone: the other families have nothing to say here.
+  vi.doMock('@/api/client', async () => {
+    const { noteRoutes } = await import('@/api/routes/notes')
+    const { confirmedNoteWrites } = await import('@/api/additions')
+    return { api: { ...noteRoutes, ...confirmedNoteWrites } }
+  })
+  const offline = await import('./index')
+  const { api } = await import('@/api/client')
+  const { provideApiServices } = await import('@/api/services')
+  const { setCurrentUser } = await import('./store/db')
+  const { pageId } = await import('./page')
+  provideApiServices(offline.offlineServices)
+  offline.startOffline()
+  offline.installSaveChain()
+  setCurrentUser(userId)
+
+  /** What the pane does with a changed text: a draft, then the save. Answers what the caller is told. */
+  const type = async (note: Note, content: string, title = note.title): Promise<Note | string> => {
+    const text = { title, content, contentText: content }
+    const { id: noteId, version } = note
+    offline.saveDraft({ noteId, editorMode: 'md', ...text, baseVersion: version, savedAt: Date.now() })
+    try {
+      const saved = await api.updateNote(noteId, { ...text, version, contentFormat: note.contentFormat })
+      offline.clearDraft(noteId)
+      return saved
+    } catch (error) {
+      return (error as { code?: string }).code ?? String(error)
+    }
+  }
+  return { ...offline, api, type, pageId }
+}
