@@ -1,0 +1,51 @@
+import { useCallback, useSyncExternalStore } from 'react'
+
+/** How this device shows the navigation rail. */
+export type RailMode = 'icon' | 'label' | 'hidden'
+
+const cycle: readonly RailMode[] = ['icon', 'label', 'hidden']
+const storageKey = 'sorna-rail-mode'
+const changedEvent = 'sorna:rail-mode-changed'
+
+/** Set when storage refuses the mode: it then lasts as long as the page. */
+let unstored: RailMode | undefined
+
+export function readRailMode(): RailMode {
+  if (unstored) return unstored
+  try {
+    const stored = localStorage.getItem(storageKey)
+    return cycle.find((mode) => mode === stored) ?? 'icon'
+  } catch {
+    return 'icon'
+  }
+}
+
+export function nextRailMode(mode: RailMode): RailMode {
+  return cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
+}
+
+export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => void] {
+  const mode = useSyncExternalStore(subscribe, readRailMode)
+  const setMode = useCallback((next: RailMode) => {
+    try {
+      localStorage.setItem(storageKey, next)
+      unstored = undefined
+    } catch {
+      unstored = next
+    }
+    window.dispatchEvent(new Event(changedEvent))
+  }, [])
+  return [mode, setMode]
+}
+
+function subscribe(listener: () => void): () => void {
+  const follow = (event: StorageEvent) => {
+    if (event.key === storageKey) listener()
+  }
+  window.addEventListener(changedEvent, listener)
+  window.addEventListener('storage', follow)
+  return () => {
+    window.removeEventListener(changedEvent, listener)
+    window.removeEventListener('storage', follow)
+  }
+}

@@ -1,0 +1,27 @@
+import { type AppAction, appReducer } from './reducer'
+import { type AppState, createInitialAppState, storeLayout } from './state'
+
+export interface AppStore {
+  getState(): AppState
+  dispatch(action: AppAction): void
+  subscribe(listener: () => void): () => void
+}
+
+export function createAppStore(): AppStore {
+  let state = createInitialAppState()
+  const listeners = new Set<() => void>()
+  return {
+    getState: () => state,
+    dispatch(action) {
+      const next = appReducer(state, action)
+      if (next === state) return
+      storeLayout(state, next)
+      state = next
+      for (const listener of [...listeners]) listener()
+    },
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  }
+}

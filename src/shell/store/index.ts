@@ -1,0 +1,25 @@
+export { AppProvider, useApp, useAppActions, useAppSnapshot, useAppValue } from './AppProvider'
+export type { AppActions } from './actions'
+export {
+  dispatchPrepareEditorSplitClose,
+  PREPARE_EDITOR_SPLIT_CLOSE_EVENT,
+  readEditorSplitNoteId,
+} from './editorSplit'
+export { isTemporaryNotebookId } from './notebookList'
+export { MAX_NOTE_TABS, type NoteTab, sortTabsPinnedFirst, trimNoteTabs } from './noteTabs'
+export type { AppAction, NoteLoadStart, Patch } from './reducer'
+export {
+  type AppState,
+  createInitialNoteLoadingState,
+  type EditorSplitState,
+  isListOnlyViewMode,
+  type ListViewMode,
+  NOTE_LIST_DEFAULT_WIDTH,
+  type NoteLoadingState,
+  type PageViewMode,
+  type PendingNoteSummary,
+  SIDEBAR_DEFAULT_WIDTH,
+  type SyncStatus,
+  type ViewMode,
+} from './state'
+export { type ContextMenuControl, type ContextMenuState, getContextMenuState, useContextMenu } from './useContextMenu'

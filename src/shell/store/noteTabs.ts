@@ -1,0 +1,33 @@
+import type { Flag, Note } from '@/api/records'
+
+/** An open tab: what its label and its menu need, without the note's text. */
+export interface NoteTab {
+  id: string
+  title: string
+  notebookId?: string
+  workspaceId?: string | null
+  contentFormat?: Note['contentFormat']
+  isLocked?: Flag
+  isTrashed?: Flag
+  updatedAt?: string
+  pinned?: boolean
+}
+
+export const MAX_NOTE_TABS = 12
+
+/** Tabs keep their order inside two groups: pinned first, then the rest. */
+export function sortTabsPinnedFirst(tabs: readonly NoteTab[]): NoteTab[] {
+  return [...tabs.filter((tab) => tab.pinned), ...tabs.filter((tab) => !tab.pinned)]
+}
+
+/** Too many tabs: the first unpinned one goes, or else the first pinned one, but never that of the open note. */
+export function trimNoteTabs(tabs: NoteTab[], activeNoteId: string | null | undefined): NoteTab[] {
+  let kept = tabs
+  while (kept.length > MAX_NOTE_TABS) {
+    const others = kept.filter((tab) => tab.id !== activeNoteId)
+    const surplus = others.find((tab) => !tab.pinned) ?? others[0]
+    if (!surplus) return kept.slice(-MAX_NOTE_TABS)
+    kept = kept.filter((tab) => tab !== surplus)
+  }
+  return kept
+}

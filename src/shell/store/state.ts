@@ -1,0 +1,152 @@
+import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
+import type { NoteTab } from './noteTabs'
+
+export type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
+export type PageViewMode = 'tasks' | 'mindmaps' | 'ai-chat' | 'diary' | 'files' | 'shares'
+/** Which screen the layout shows. */
+export type ViewMode = ListViewMode | PageViewMode
+
+export type SyncStatus = 'idle' | 'saving' | 'saved' | 'queued' | 'error' | 'offline'
+
+export interface EditorSplitState {
+  noteId: string
+  direction: 'right' | 'down'
+}
+
+export interface PendingNoteSummary {
+  title: string
+  notebookId: string
+  contentFormat?: Note['contentFormat']
+}
+
+/** How far the note being opened has come. */
+export interface NoteLoadingState {
+  /** 0 when idle; loads are numbered from 1. */
+  requestId: number
+  pendingNoteId: string | null
+  pendingSummary: PendingNoteSummary | null
+  /** Milliseconds since the epoch. */
+  startedAt: number | null
+  visible: boolean
+  slow: boolean
+  error: string | Error | null
+}
+
+export interface AppState {
+  /** Of the current space, with those not yet confirmed by the server. */
+  notebooks: Notebook[]
+  /** The rows of the current list view. */
+  notes: NoteListItem[]
+  activeNote: Note | null
+  tags: Tag[]
+  selectedNotebookId: string | null
+  /** Set while exactly one tag is selected. */
+  selectedTagId: string | null
+  selectedTagIds: string[]
+  viewMode: ViewMode
+  searchQuery: string
+  sidebarCollapsed: boolean
+  sidebarWidth: number
+  noteListWidth: number
+  noteListCollapsed: boolean
+  editorFullscreen: boolean
+  isLoading: boolean
+  noteLoading: boolean
+  noteLoadingState: NoteLoadingState
+  syncStatus: SyncStatus
+  /** ISO 8601 */
+  lastSyncedAt: string | null
+  mobileView: 'list' | 'editor'
+  mobileSidebarOpen: boolean
+  /** Each rise makes the note list load again. */
+  notesRefreshToken: number
+  openNoteTabs: NoteTab[]
+  editorSplit: EditorSplitState | null
+}
+
+export const SIDEBAR_MIN_WIDTH = 200
+export const SIDEBAR_MAX_WIDTH = 480
+export const SIDEBAR_DEFAULT_WIDTH = 260
+export const NOTE_LIST_MIN_WIDTH = 220
+export const NOTE_LIST_MAX_WIDTH = 500
+export const NOTE_LIST_DEFAULT_WIDTH = 300
+
+const sidebarWidthKey = 'sorna-sidebar-width'
+const noteListWidthKey = 'sorna-notelist-width'
+const noteListCollapsedKey = 'sorna-notelist-collapsed'
+
+export function createInitialNoteLoadingState(): NoteLoadingState {
+  return {
+    requestId: 0,
+    pendingNoteId: null,
+    pendingSummary: null,
+    startedAt: null,
+    visible: false,
+    slow: false,
+    error: null,
+  }
+}
+
+export function createInitialAppState(): AppState {
+  return {
+    notebooks: [],
+    notes: [],
+    activeNote: null,
+    tags: [],
+    selectedNotebookId: null,
+    selectedTagId: null,
+    selectedTagIds: [],
+    viewMode: 'all',
+    searchQuery: '',
+    sidebarCollapsed: false,
+    sidebarWidth: readWidth(sidebarWidthKey, SIDEBAR_MIN_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_DEFAULT_WIDTH),
+    noteListWidth: readWidth(noteListWidthKey, NOTE_LIST_MIN_WIDTH, NOTE_LIST_MAX_WIDTH, NOTE_LIST_DEFAULT_WIDTH),
+    noteListCollapsed: read(noteListCollapsedKey) === '1',
+    editorFullscreen: false,
+    isLoading: false,
+    noteLoading: false,
+    noteLoadingState: createInitialNoteLoadingState(),
+    syncStatus: 'idle',
+    lastSyncedAt: null,
+    mobileView: 'list',
+    mobileSidebarOpen: false,
+    notesRefreshToken: 0,
+    openNoteTabs: [],
+    editorSplit: null,
+  }
+}
+
+/** Keeps what the next start begins with. */
+export function storeLayout(before: AppState, after: AppState): void {
+  if (after.sidebarWidth !== before.sidebarWidth) write(sidebarWidthKey, String(after.sidebarWidth))
+  if (after.noteListWidth !== before.noteListWidth) write(noteListWidthKey, String(after.noteListWidth))
+  if (after.noteListCollapsed !== before.noteListCollapsed) {
+    write(noteListCollapsedKey, after.noteListCollapsed ? '1' : '0')
+  }
+}
+
+/** The views that are nothing but the note list on a phone. */
+export function isListOnlyViewMode(viewMode: ViewMode): boolean {
+  return ['favorites', 'trash', 'tag', 'search'].includes(viewMode)
+}
+
+function readWidth(key: string, min: number, max: number, fallback: number): number {
+  const width = Number(read(key) || Number.NaN)
+  return width >= min && width <= max ? width : fallback
+}
+
+function read(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+function write(key: string, value: string): void {
+  try {
+    localStorage.setItem(key, value)
+  } catch {
+    // Without storage the layout lasts as long as the page.
+  }
+}

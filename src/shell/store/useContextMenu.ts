@@ -1,0 +1,94 @@
+import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+
+export interface ContextMenuState {
+  isOpen: boolean
+  x: number
+  y: number
+  targetId: string | null
+  targetType: string | null
+}
+
+const closed: ContextMenuState = { isOpen: false, x: 0, y: 0, targetId: null, targetType: null }
+const footprint = { width: 192, height: 240 }
+const margin = 4
+
+let current = closed
+
+/** The menu opened last, whoever owns it. */
+export function getContextMenuState(): ContextMenuState {
+  return current
+}
+
+interface PointerPlace {
+  clientX: number
+  clientY: number
+  preventDefault(): void
+  stopPropagation(): void
+}
+
+export interface ContextMenuControl {
+  menu: ContextMenuState
+  /** For the menu's root element. */
+  menuRef: RefObject<HTMLDivElement | null>
+  openMenu(event: PointerPlace, targetId: string, targetType?: string | null): void
+  openMenuAt(x: number, y: number, targetId: string, targetType?: string | null): void
+  closeMenu(): void
+}
+
+/** One owner's menu: where it stands and what it is about. Whatever happens outside the menu closes it. */
+export function useContextMenu(): ContextMenuControl {
+  const [menu, setMenu] = useState(closed)
+  const menuRef = useRef<HTMLDivElement>(null)
+
+  const openMenuAt = useCallback((x: number, y: number, targetId: string, targetType: string | null = null) => {
+    current = {
+      isOpen: true,
+      x: place(x, footprint.width, window.innerWidth),
+      y: place(y, footprint.height, window.innerHeight),
+      targetId,
+      targetType,
+    }
+    setMenu(current)
+  }, [])
+
+  const openMenu = useCallback(
+    (event: PointerPlace, targetId: string, targetType: string | null = null) => {
+      event.preventDefault()
+      event.stopPropagation()
+      openMenuAt(event.clientX, event.clientY, targetId, targetType)
+    },
+    [openMenuAt],
+  )
+
+  const closeMenu = useCallback(() => {
+    current = closed
+    setMenu((last) => (last.isOpen ? { ...last, isOpen: false, targetId: null, targetType: null } : last))
+  }, [])
+
+  useEffect(() => {
+    if (!menu.isOpen) return
+    const closeOutside = (event: Event) => {
+      if (!(event.target instanceof Node && menuRef.current?.contains(event.target))) closeMenu()
+    }
+    const closeOnEscape = (event: KeyboardEvent) => {
+      if (event.key === 'Escape') closeMenu()
+    }
+    document.addEventListener('mousedown', closeOutside)
+    document.addEventListener('scroll', closeOutside, true)
+    document.addEventListener('keydown', closeOnEscape)
+    window.addEventListener('resize', closeMenu)
+    return () => {
+      document.removeEventListener('mousedown', closeOutside)
+      document.removeEventListener('scroll', closeOutside, true)
+      document.removeEventListener('keydown', closeOnEscape)
+      window.removeEventListener('resize', closeMenu)
+    }
+  }, [menu.isOpen, closeMenu])
+
+  return { menu, menuRef, openMenu, openMenuAt, closeMenu }
+}
+
+function place(at: number, size: number, room: number): number {
+  const moved = room - at < size ? at - size : at
+  return moved < 0 ? margin : moved
+}
