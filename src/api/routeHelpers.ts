@@ -39,6 +39,10 @@ interface AlwaysSent {
 
 export const always = (value: string | number | boolean): AlwaysSent => ({ always: String(value) })
 
+/** Sent whenever there is a value, 0 and false too. */
+export const whenGiven = (value: string | number | boolean | null | undefined) =>
+  value === null || value === undefined ? undefined : always(value)
+
 // The workspace rules. "Personal" is the server's default and is not sent, except where the rule says "always".
 
 /** "query" and "argument": the given workspace, else the current one. */
@@ -127,7 +131,7 @@ export function sendForm<T>(
   return directRequest<T>(path, { method: 'POST', headers, body, ...options })
 }
 
-interface DirectJsonOptions extends Omit<DirectOptions, 'body' | 'headers'> {
+export interface DirectJsonOptions extends Omit<DirectOptions, 'body' | 'headers'> {
   body?: object
 }
 

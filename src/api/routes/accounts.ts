@@ -1,0 +1,229 @@
+import type { Done, User } from '../records'
+import { getRegisterConfig, type RegisterConfig } from '../registration'
+import { always, getJson, route, sendJson, withQuery } from '../routeHelpers'
+import { TOKEN_KEY } from '../session'
+
+export type WorkspaceRole = 'owner' | 'admin' | 'editor' | 'commenter' | 'viewer'
+
+/** A team workspace. The personal space is none of these. */
+export interface Workspace {
+  id: string
+  name: string
+  description?: string | null
+  icon?: string | null
+  /** The signed-in user's own role. */
+  role: WorkspaceRole
+  memberCount: number
+  /** These four: in the administrator's list. */
+  ownerName?: string | null
+  ownerUsername?: string
+  notebookCount?: number
+  createdAt?: string
+}
+
+export type WorkspaceChange = Partial<Pick<Workspace, 'name' | 'description' | 'icon'>>
+
+export interface WorkspaceMember {
+  userId: string
+  username: string
+  email?: string | null
+  role: WorkspaceRole
+  joinedAt: string
+}
+
+export interface WorkspaceInvite {
+  id: string
+  code: string
+  role: WorkspaceRole
+  /** 0 or missing: no limit. */
+  maxUses?: number
+  useCount: number
+  expiresAt?: string | null
+}
+
+/** Modules that a workspace can do without. */
+export type WorkspaceFeatures = Record<'notes' | 'diaries' | 'tasks' | 'mindmaps' | 'files' | 'favorites', boolean>
+
+export interface ManagedUser extends User {
+  isDisabled: boolean
+  noteCount?: number
+  lastLoginAt?: string | null
+}
+
+export interface NewUser {
+  username: string
+  password: string
+  email?: string
+  displayName?: string
+  role: User['role']
+}
+
+export type UserChange = Partial<
+  Pick<
+    ManagedUser,
+    'username' | 'email' | 'displayName' | 'role' | 'isDisabled' | 'personalExportEnabled' | 'personalImportEnabled'
+  >
+>
+
+export type UserDataSummary = Record<
+  'notebooks' | 'notes' | 'tags' | 'tasks' | 'diaries' | 'shares' | 'ownedWorkspaces' | 'workspaceMemberships',
+  number
+>
+
+/** A field left out stays; null clears it. */
+export interface AccountChange {
+  currentPassword: string
+  newUsername?: string
+  newEmail?: string | null
+  newDisplayName?: string | null
+  newPassword?: string
+}
+
+export interface TwoFactorStatus {
+  enabled: boolean
+  enabledAt?: string | null
+  recoveryCodesRemaining: number
+}
+
+export interface TwoFactorSetup {
+  secret: string
+  otpauthUri: string
+  /** Goes back to the server with the first code. */
+  pending: string
+}
+
+export interface AuthSession {
+  id: string
+  userAgent: string
+  ip: string
+  lastSeenAt: string
+  /** The session that asks. */
+  current: boolean
+}
+
+export interface TokenNotebookResource {
+  notebookId: string
+  notebookName: string
+  permission: 'read' | 'write'
+  includeDescendants: boolean
+}
+
+/** A credential that the user hands to another program. */
+export interface PersonalAccessToken {
+  id: string
+  name: string
+  scopes: string[]
+  resourceMode: 'restricted' | 'unrestricted'
+  notebookResources?: TokenNotebookResource[]
+  createdAt: string
+  expiresAt?: string | null
+  lastUsedAt?: string | null
+  lastUsedIp?: string | null
+  revokedAt?: string | null
+}
+
+export interface NewAccessToken
+  extends Pick<PersonalAccessToken, 'name' | 'scopes' | 'resourceMode' | 'notebookResources'> {
+  /** null: never. */
+  expiresInDays: number | null
+}
+
+export interface TokenUsageReport {
+  total: number
+  prevTotal: number
+  days: number
+  series: { day: string; count: number }[]
+  byToken: { tokenId: string; name: string; count: number }[]
+}
+
+/** The session goes on under a new token. */
+async function keepingNewToken<T extends { token?: string }>(request: Promise<T>): Promise<T> {
+  const answer = await request
+  if (answer?.token) {
+    try {
+      localStorage.setItem(TOKEN_KEY, answer.token)
+    } catch {
+      // The change stands; the next request asks for a new sign-in.
+    }
+  }
+  return answer
+}
+
+export const accountRoutes = {
+  getWorkspaces: () => getJson<Workspace[]>('/workspaces'),
+  listAllWorkspaces: () => getJson<Workspace[]>('/workspaces/all'),
+  getWorkspace: (id: string) => getJson<Workspace>(route`/workspaces/${id}`),
+  createWorkspace: (workspace: WorkspaceChange & Pick<Workspace, 'name'>) =>
+    sendJson<Workspace>('POST', '/workspaces', workspace),
+  updateWorkspace: (id: string, changes: WorkspaceChange) =>
+    sendJson<Workspace>('PUT', route`/workspaces/${id}`, changes),
+  deleteWorkspace: (id: string) => sendJson<Done>('DELETE', route`/workspaces/${id}`),
+  leaveWorkspace: (id: string) => sendJson<Done>('POST', route`/workspaces/${id}/leave`),
+  getWorkspaceMembers: (id: string) => getJson<WorkspaceMember[]>(route`/workspaces/${id}/members`),
+  updateWorkspaceMember: (id: string, userId: string, role: WorkspaceRole) =>
+    sendJson<Done>('PUT', route`/workspaces/${id}/members/${userId}`, { role }),
+  removeWorkspaceMember: (id: string, userId: string) =>
+    sendJson<Done>('DELETE', route`/workspaces/${id}/members/${userId}`),
+  getWorkspaceInvites: (id: string) => getJson<WorkspaceInvite[]>(route`/workspaces/${id}/invites`),
+  createWorkspaceInvite: (id: string, invite: Pick<WorkspaceInvite, 'role' | 'maxUses' | 'expiresAt'>) =>
+    sendJson<WorkspaceInvite>('POST', route`/workspaces/${id}/invites`, invite),
+  deleteWorkspaceInvite: (id: string, inviteId: string) =>
+    sendJson<Done>('DELETE', route`/workspaces/${id}/invites/${inviteId}`),
+  joinWorkspace: (code: string) =>
+    sendJson<{ alreadyMember?: boolean; workspaceId: string; workspace?: Pick<Workspace, 'id' | 'name'> }>(
+      'POST',
+      '/workspaces/join',
+      { code },
+    ),
+  getWorkspaceFeatures: (id: string) => getJson<WorkspaceFeatures>(route`/workspaces/${id}/features`),
+  updateWorkspaceFeatures: (id: string, switches: Partial<WorkspaceFeatures>) =>
+    sendJson<WorkspaceFeatures>('PUT', route`/workspaces/${id}/features`, switches),
+
+  searchUsers: (q?: string) => getJson<User[]>(withQuery('/users/search', { q })),
+  adminListUsers: ({ q, role, status }: { q?: string; role?: User['role']; status?: 'active' | 'disabled' } = {}) =>
+    getJson<ManagedUser[]>(withQuery('/users', { q, role, status })),
+  adminCreateUser: (user: NewUser, sudoToken?: string) => sendJson<ManagedUser>('POST', '/users', user, sudoToken),
+  adminUpdateUser: (id: string, changes: UserChange, sudoToken?: string) =>
+    sendJson<ManagedUser>('PATCH', route`/users/${id}`, changes, sudoToken),
+  adminResetUserPassword: (id: string, newPassword: string, sudoToken?: string) =>
+    sendJson<Done>('POST', route`/users/${id}/reset-password`, { newPassword }, sudoToken),
+  /** `transferTo`: the user who receives the data. */
+  adminDeleteUser: (id: string, sudoToken?: string, transferTo?: string) =>
+    sendJson<Done & { transferred?: boolean }>(
+      'DELETE',
+      withQuery(route`/users/${id}`, { transferTo }),
+      undefined,
+      sudoToken,
+    ),
+  adminGetUserDataSummary: (id: string) => getJson<UserDataSummary>(route`/users/${id}/data-summary`),
+  getRegisterConfig,
+  updateRegisterConfig: (allowRegistration: boolean) =>
+    sendJson<RegisterConfig>('PUT', '/auth/register/config', { allowRegistration }),
+
+  updateSecurity: (changes: AccountChange) =>
+    keepingNewToken(sendJson<Done & { token?: string }>('POST', '/auth/change-password', changes)),
+  factoryReset: (confirmText: string, sudoToken: string) =>
+    keepingNewToken(sendJson<Done & { token?: string }>('POST', '/auth/factory-reset', { confirmText }, sudoToken)),
+  requestSudoToken: (password: string) => sendJson<{ sudoToken: string }>('POST', '/auth/sudo', { password }),
+  getTwoFactorStatus: () => getJson<TwoFactorStatus>('/auth/2fa/status'),
+  setupTwoFactor: () => sendJson<TwoFactorSetup>('POST', '/auth/2fa/setup'),
+  activateTwoFactor: (pending: string, code: string) =>
+    sendJson<{ recoveryCodes: string[] }>('POST', '/auth/2fa/activate', { pending, code }),
+  disableTwoFactor: (code: string, sudoToken: string) =>
+    sendJson<Done>('POST', '/auth/2fa/disable', { code }, sudoToken),
+  regenerateRecoveryCodes: (sudoToken: string) =>
+    sendJson<{ recoveryCodes: string[] }>('POST', '/auth/2fa/regenerate-recovery-codes', undefined, sudoToken),
+  listSessions: () => getJson<{ sessions: AuthSession[] }>('/auth/sessions'),
+  revokeSession: (id: string) => sendJson<Done>('DELETE', route`/auth/sessions/${id}`),
+  revokeOtherSessions: (keepCurrent = true) =>
+    sendJson<Done>('DELETE', withQuery('/auth/sessions', { keepCurrent: keepCurrent ? undefined : '0' })),
+  logout: (): Promise<Done> => sendJson<Done>('POST', '/auth/logout').catch(() => ({ success: false })),
+
+  tokens: {
+    list: () => getJson<{ tokens: PersonalAccessToken[]; availableScopes: string[] }>('/tokens'),
+    /** The answer alone holds the token's text. */
+    create: (token: NewAccessToken) => sendJson<{ name: string; token: string }>('POST', '/tokens', token),
+    revoke: (id: string) => sendJson<Done>('DELETE', route`/tokens/${id}`),
+    usage: (days = 7) => getJson<TokenUsageReport>(withQuery('/tokens/usage', { days: always(days) })),
+  },
+}

@@ -1,0 +1,296 @@
+import { followDownloadLink } from '../downloadLink'
+import type { Done } from '../records'
+import { always, bearerHeaders, getJson, route, sendForm, sendJson, whenGiven, withQuery } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+
+interface CountedBytes {
+  count: number
+  bytes: number
+}
+
+export interface DataFileInfo {
+  user: { totalBytes: number; notes: CountedBytes; attachments: CountedBytes; notebookCount: number }
+  /** The database file and its side files, in bytes. */
+  dbFile: { total: number; main: number; wal: number; shm: number }
+  system: { noteCount: number; userCount: number; dataDirBytes?: number }
+}
+
+export interface OrphanCleanup {
+  dbOrphansRemoved: number
+  dbOrphanFilesRemoved: number
+  contentOrphansRemoved: number
+  contentOrphanFilesRemoved: number
+  diskOrphansRemoved: number
+  diskOrphanBytes: number
+  totalRemovedItems: number
+  totalFreedBytes: number
+}
+
+export type BackupType = 'db-only' | 'full'
+
+export interface BackupEntry {
+  /** Names the backup in every route. */
+  filename: string
+  size: number
+  type: BackupType
+  createdAt: string
+  noteCount: number
+  notebookCount: number
+  schemaVersion: number
+}
+
+export interface BackupStatus {
+  backupDir: string
+  dataDir: string
+  backupDirWritable: boolean
+  backupDirFreeBytes?: number
+  sameVolume: boolean
+  degraded: boolean
+  consecutiveFailures: number
+  lastFailureReason?: string | null
+  /** null: never. */
+  hoursSinceLastSuccess: number | null
+  autoBackupRunning: boolean
+  autoBackupIntervalHours: number
+  autoBackupMode?: 'interval' | 'daily'
+  /** `HH:MM` in the server's time. */
+  autoBackupDailyAt?: string
+  autoBackupKeepCount?: number
+  autoBackupEmailOnSuccess?: boolean
+  autoBackupEmailTo?: string
+}
+
+export interface AutoBackupSettings {
+  enabled: boolean
+  intervalHours: number
+  mode: 'interval' | 'daily'
+  dailyAt: string
+  keepCount: number
+  emailOnSuccess: boolean
+  emailTo: string
+}
+
+export interface BackupRestorePlan {
+  tables: { name: string; willClear: number; willInsert: number }[]
+  files: { attachments: number; fonts: number; plugins: number }
+  schemaVersion: number
+}
+
+export interface BackupDirCheck {
+  ok: boolean
+  /** The absolute path that the server made of it. */
+  resolved?: string
+  freeBytes?: number
+  sameVolume?: boolean
+  message?: string
+  reason?: string
+}
+
+export interface SentBackup extends Partial<Done> {
+  filename?: string
+  generatedNew?: boolean
+  /** The mail server's last reply. */
+  lastResponse?: string
+}
+
+export interface SmtpSettings {
+  enabled: boolean
+  host: string
+  port: number
+  secure: boolean
+  username: string
+  fromName: string
+  fromEmail: string
+  hasPassword: boolean
+  updatedAt?: string | null
+}
+
+/** Without a password, the stored one stays. */
+export type SmtpSettingsChange = Omit<SmtpSettings, 'hasPassword' | 'updatedAt'> & { password?: string }
+
+export interface AttachmentStorageStatus {
+  /** "s3": an object storage. Any other: local files. */
+  storage: { driver: string; bucket?: string; endpoint?: string; prefix?: string }
+  db: { rows: number; bytes: number }
+  local: { files: number; bytes: number; dir: string }
+  migrationCommand?: string
+}
+
+export interface AttachmentStorageConfig {
+  source: 'settings' | 'env' | (string & {})
+  enabled: boolean
+  endpoint: string
+  region: string
+  bucket: string
+  accessKeyId: string
+  prefix: string
+  secretAccessKeySet: boolean
+}
+
+/** Without a secret, the stored one stays. */
+export type AttachmentStorageChange = Omit<AttachmentStorageConfig, 'source' | 'secretAccessKeySet'> & {
+  secretAccessKey?: string
+}
+
+export interface RemoteStorageCheck {
+  ok: boolean
+  checked: number
+  total: number
+  exists: number
+  missing: { path: string }[]
+  errors: { path: string; status?: number; error: string }[]
+}
+
+export interface OrphanScan {
+  dbOrphans: unknown[]
+  contentOrphans: unknown[]
+  reclaimableBytes: number
+  totalAttachmentBytes: number
+}
+
+export interface AttachmentHealthReport {
+  ok: boolean
+  checkedAt: string
+  totalAttachments: number
+  totalPhysicalFiles: number
+  totalAttachmentBytes: number
+  missingPhysicalFiles: {
+    id: string
+    noteId: string | null
+    noteTitle: string
+    filename: string
+    size: number
+    referencedBy: { id: string; title: string }[]
+  }[]
+  danglingReferences: { attachmentId: string; noteId: string; noteTitle: string }[]
+  sharedPhysicalFiles: unknown[]
+  orphans: { reclaimableBytes: number }
+}
+
+const importFailed = (status: number) => `导入失败: ${status}`
+
+function databaseFilename(disposition: string | null): string {
+  const name = /filename="?([^";]+)/i.exec(disposition ?? '')?.[1]
+  return name ?? `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
+}
+
+// A `sudoToken` comes from `withSudo`.
+export const adminRoutes = {
+  dataFile: {
+    getInfo: () => getJson<DataFileInfo>('/data-file/info'),
+    /** Saves the whole database file. */
+    downloadExport: async (): Promise<{ filename: string; size: number }> => {
+      const response = await fetch(`${getBaseUrl()}/data-file/export`, { headers: bearerHeaders() })
+      if (!response.ok) throw new Error(`导出失败: ${response.status} ${await response.text().catch(() => '')}`)
+      const filename = databaseFilename(response.headers.get('content-disposition'))
+      const file = await response.blob()
+      const address = URL.createObjectURL(file)
+      followDownloadLink(address, filename)
+      setTimeout(() => URL.revokeObjectURL(address), 1000)
+      return { filename, size: file.size }
+    },
+    /** Replaces the whole database; the answer names the backup made before. */
+    uploadImport: (file: File, sudoToken: string) =>
+      sendForm<Partial<Done> & { preImportBackup?: string }>('/data-file/import', [['file', file]], {
+        sudoToken,
+        failure: importFailed,
+      }),
+    cleanupOrphans: ({ dryRun, graceHours }: { dryRun?: boolean; graceHours?: number } = {}) =>
+      sendJson<OrphanCleanup>(
+        'POST',
+        withQuery('/data-file/cleanup-orphans', {
+          dryRun: dryRun === true ? '1' : undefined,
+          graceHours: whenGiven(graceHours),
+        }),
+      ),
+    vacuum: () =>
+      sendJson<{ before: { total: number }; after: { total: number }; freed: number }>('POST', '/data-file/vacuum'),
+  },
+
+  backup: {
+    status: () => getJson<BackupStatus>('/backups/status'),
+    list: () => getJson<BackupEntry[]>('/backups'),
+    create: (type: BackupType = 'db-only', sudoToken?: string, description?: string) =>
+      sendJson<BackupEntry>('POST', '/backups', { type, description }, sudoToken),
+    upload: (file: File, sudoToken: string, description?: string) =>
+      sendForm<BackupEntry>(
+        '/backups/upload',
+        [
+          ['file', file],
+          ['description', description],
+        ],
+        { sudoToken, failure: importFailed },
+      ),
+    setAuto: (enabled: boolean, intervalHours: number, sudoToken: string, more?: Partial<AutoBackupSettings>) =>
+      sendJson<Done>('POST', '/backups/auto', { enabled, intervalHours, ...more }, sudoToken),
+    remove: (filename: string, sudoToken: string) =>
+      sendJson<Done>('DELETE', route`/backups/${filename}`, undefined, sudoToken),
+    /** A dry run only plans, and needs no token. */
+    restore: (filename: string, dryRun: boolean, sudoToken?: string) =>
+      sendJson<Done & { error?: string; dryRun?: BackupRestorePlan }>(
+        'POST',
+        withQuery(route`/backups/${filename}/restore`, { dryRun: dryRun ? '1' : '0' }),
+        { dryRun },
+        dryRun ? undefined : sudoToken,
+      ),
+    getDir: () => getJson<{ backupDir: string }>('/backups/dir'),
+    /** A dry run only checks the directory. */
+    setDir: (path: string, dryRun: boolean, sudoToken?: string) =>
+      sendJson<BackupDirCheck>(
+        'POST',
+        withQuery('/backups/dir', { dryRun: dryRun ? '1' : '0' }),
+        { path, dryRun },
+        dryRun ? undefined : sudoToken,
+      ),
+    /** `createNew`: send this very file, or a new backup of that type. */
+    sendEmail: (
+      filename: string,
+      to: string,
+      sudoToken: string,
+      note?: string,
+      createNew: 'current' | BackupType = 'current',
+    ) => sendJson<SentBackup>('POST', route`/backups/${filename}/send-email`, { to, note, createNew }, sudoToken),
+  },
+
+  email: {
+    getSmtp: () => getJson<SmtpSettings>('/email/smtp'),
+    putSmtp: (settings: SmtpSettingsChange, sudoToken: string) =>
+      sendJson<SmtpSettings>('PUT', '/email/smtp', settings, sudoToken),
+    testSmtp: (to: string, sudoToken: string) =>
+      sendJson<Done & { error?: string; lastResponse?: string }>('POST', '/email/smtp/test', { to }, sudoToken),
+  },
+
+  attachmentsAdmin: {
+    getStorageStatus: () => getJson<AttachmentStorageStatus>('/attachments/_storage/status'),
+    getStorageConfig: () => getJson<AttachmentStorageConfig>('/attachments/_storage/config'),
+    putStorageConfig: (settings: AttachmentStorageChange, sudoToken: string) =>
+      sendJson<AttachmentStorageConfig>('PUT', '/attachments/_storage/config', settings, sudoToken),
+    /** Back to the server's own setting, or to local files. */
+    deleteStorageConfig: (sudoToken: string) =>
+      sendJson<AttachmentStorageConfig>('DELETE', '/attachments/_storage/config', undefined, sudoToken),
+    testStorageConfig: (sudoToken: string) =>
+      sendJson<{ ok: boolean; error?: string }>('POST', '/attachments/_storage/test', undefined, sudoToken),
+    checkRemoteStorage: (limit = 50) =>
+      getJson<RemoteStorageCheck>(withQuery('/attachments/_storage/remote-check', { limit: always(limit) })),
+    scanOrphans: (graceHours = 24) =>
+      getJson<OrphanScan>(withQuery('/attachments/_orphans/scan', { graceHours: always(graceHours) })),
+    scanHealth: (graceHours = 24) =>
+      getJson<AttachmentHealthReport>(withQuery('/attachments/_health/report', { graceHours: always(graceHours) })),
+    uploadMissingReplacement: (id: string, file: File, sudoToken: string, options: { force?: boolean } = {}) =>
+      sendForm<{ repairedRows: number; size?: number; health: AttachmentHealthReport }>(
+        route`/attachments/_repair/missing/${id}/upload`,
+        [
+          ['file', file],
+          ['force', options.force === true ? '1' : undefined],
+        ],
+        { sudoToken, failure: (status) => `修复失败: ${status}` },
+      ),
+    removeDanglingReferences: (request: { attachmentIds?: string[]; noteIds?: string[] }, sudoToken: string) =>
+      sendJson<{ referencesRemoved: number; notesUpdated: number; health: AttachmentHealthReport }>(
+        'POST',
+        '/attachments/_repair/dangling/remove',
+        request,
+        sudoToken,
+      ),
+  },
+}

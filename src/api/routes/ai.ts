@@ -1,0 +1,175 @@
+import { type AiReference, aiAsk, aiChat } from '../answerStream'
+import type { Done } from '../records'
+import { ApiError } from '../request'
+import {
+  always,
+  type DirectJsonOptions,
+  directJson,
+  getJson,
+  route,
+  sendForm,
+  sendJson,
+  withQuery,
+  workspaceQuery,
+} from '../routeHelpers'
+
+/** The assistant's settings, all of them texts. */
+export type AiSettings = Partial<
+  Record<
+    | 'ai_provider'
+    | 'ai_api_url'
+    | 'ai_api_key'
+    | 'ai_model'
+    | 'ai_embedding_profile_id'
+    | 'ai_embedding_url'
+    | 'ai_embedding_key'
+    | 'ai_embedding_model',
+    string
+  >
+>
+
+export interface AiModel {
+  id: string
+  name?: string
+}
+
+export interface KnowledgeStats {
+  noteCount: number
+  /** Notes in the full-text index. */
+  ftsCount: number
+  notebookCount: number
+}
+
+export type NotebookDiagramType = 'mindmap' | 'flowchart' | 'timeline' | (string & {})
+
+/** A message as the chat history keeps it. */
+export interface StoredChatMessage {
+  id: string
+  conversationId?: string
+  role: 'user' | 'assistant'
+  content: string
+  references?: AiReference[]
+  createdAt?: string
+}
+
+export interface AiConversation {
+  id: string
+  /** May be empty. */
+  title: string
+  messageCount: number
+  lastMessage: string | null
+  lastRole: string | null
+}
+
+/** A saved instruction. */
+export interface AiPrompt {
+  id: string
+  name: string
+  prompt: string
+  usageCount: number
+}
+
+type AiPromptText = Pick<AiPrompt, 'name' | 'prompt'>
+
+export interface NotebookSuggestion {
+  notebookId: string
+  notebookName: string
+  path: string
+  /** 0 to 1. */
+  confidence: number
+  reason?: string
+}
+
+export interface BatchCounts {
+  success: number
+  failed: number
+}
+
+/** These members speak for themselves, whatever the server's error says. */
+async function withOwnMessage<T>(message: string, path: string, options?: Omit<DirectJsonOptions, 'failure'>) {
+  try {
+    return await directJson<T>(path, { ...options, failure: () => message })
+  } catch (error) {
+    throw error instanceof ApiError ? new ApiError(message, error) : error
+  }
+}
+
+const requestFailed = (status: number) => `请求失败: ${status}`
+
+export const aiRoutes = {
+  aiChat,
+  aiAsk,
+
+  getAISettings: () => getJson<AiSettings>('/ai/settings'),
+  updateAISettings: (settings: AiSettings) => sendJson<AiSettings>('PUT', '/ai/settings', settings),
+  testAIConnection: () => sendJson<Done & { message?: string; error?: string }>('POST', '/ai/test'),
+  getAIModels: () => getJson<{ models: AiModel[] }>('/ai/models'),
+  getKnowledgeStats: () =>
+    withOwnMessage<KnowledgeStats>('获取知识库统计失败', withQuery('/ai/knowledge-stats', workspaceQuery())),
+
+  notebookSummary: (notebookId: string, includeChildren = true) =>
+    directJson<{ summary: string }>(withQuery('/ai/notebook-summary', workspaceQuery()), {
+      method: 'POST',
+      body: { notebookId, includeChildren },
+      failure: requestFailed,
+    }),
+  notebookMermaid: (notebookId: string, includeChildren = true, diagramType: NotebookDiagramType = 'mindmap') =>
+    directJson<{ mermaid: string }>(withQuery('/ai/notebook-mermaid', workspaceQuery()), {
+      method: 'POST',
+      body: { notebookId, includeChildren, diagramType },
+      failure: requestFailed,
+    }),
+
+  getAiChatHistory: (limit = 100, conversationId?: string) =>
+    withOwnMessage<{ messages: StoredChatMessage[] }>(
+      '加载聊天记录失败',
+      withQuery('/ai/chat-history', { limit: always(limit), conversationId }),
+    ),
+  appendAiChatHistory: (message: StoredChatMessage) =>
+    withOwnMessage<Done>('保存聊天记录失败', '/ai/chat-history', { method: 'POST', body: message }),
+  /** Without a conversation: the chat that belongs to none. */
+  clearAiChatHistory: (conversationId?: string) =>
+    withOwnMessage<Done>('清空聊天记录失败', withQuery('/ai/chat-history', { conversationId }), { method: 'DELETE' }),
+
+  aiConversations: {
+    list: () => getJson<{ conversations: AiConversation[] }>('/ai/conversations'),
+    create: (conversation: Partial<Pick<AiConversation, 'title'>> = {}) =>
+      sendJson<{ conversation: AiConversation }>('POST', '/ai/conversations', conversation),
+    update: (id: string, changes: Pick<AiConversation, 'title'>) =>
+      sendJson<{ conversation: AiConversation }>('PATCH', route`/ai/conversations/${id}`, changes),
+    remove: (id: string) => sendJson<Done>('DELETE', route`/ai/conversations/${id}`),
+  },
+
+  aiPrompts: {
+    list: () => getJson<{ items: AiPrompt[] }>('/ai/prompts'),
+    create: (prompt: AiPromptText) => sendJson<AiPrompt>('POST', '/ai/prompts', prompt),
+    update: (id: string, changes: AiPromptText) => sendJson<AiPrompt>('PUT', route`/ai/prompts/${id}`, changes),
+    remove: (id: string) => sendJson<Done>('DELETE', route`/ai/prompts/${id}`),
+    /** Counts a use. */
+    touch: (id: string) => sendJson<Done>('POST', route`/ai/prompts/${id}/touch`),
+  },
+
+  aiClassify: ({ noteId, title, content }: { noteId: string; title?: string; content?: string }) =>
+    sendJson<{ suggestions: NotebookSuggestion[] }>('POST', withQuery('/ai/classify', workspaceQuery()), {
+      noteId,
+      title,
+      content,
+    }),
+  parseDocument: (file: File, { notebookId, formatMode }: { notebookId?: string; formatMode?: 'note' } = {}) =>
+    sendForm<{ markdown: string }>(
+      '/ai/parse-document',
+      [
+        ['file', file],
+        ['notebookId', notebookId],
+        ['formatMode', formatMode],
+      ],
+      { failure: (status) => `解析失败: ${status}` },
+    ),
+  batchFormatNotes: (noteIds: string[]) => sendJson<BatchCounts>('POST', '/ai/batch-format', { noteIds }),
+  importToKnowledge: (files: Iterable<File>, notebookId?: string) =>
+    sendForm<BatchCounts>(
+      withQuery('/ai/import-to-knowledge', workspaceQuery()),
+      [...Array.from(files, (file): [string, File] => ['files', file]), ['notebookId', notebookId]],
+      { failure: (status) => `导入失败: ${status}` },
+    ),
+}

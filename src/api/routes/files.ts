@@ -1,0 +1,159 @@
+import { registerAccessUrls } from '../attachmentAccess'
+import type { Attachment, Done, Flag } from '../records'
+import { getJson, route, sendForm, sendJson, whenGiven, withQuery, workspaceQuery } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+
+type AccessUrls = Attachment['accessUrls']
+
+/** A file of the library. */
+export interface LibraryFile extends Attachment {
+  thumbnailUrl?: string
+  /** SHA-256 of the content. */
+  hash?: string
+  createdAt: string
+  folderId?: string | null
+  /** Missing: no note refers to the file. */
+  primaryNote?: {
+    id: string
+    title: string
+    notebookId: string | null
+    notebookName?: string | null
+    notebookIcon?: string | null
+  }
+}
+
+/** A note that refers to a file. */
+export interface AttachmentReference {
+  id: string
+  title: string
+  isPrimary: boolean
+  isTrashed: Flag
+  notebookName?: string
+  notebookIcon?: string
+  updatedAt: string
+}
+
+export interface FileDetails extends LibraryFile {
+  references: AttachmentReference[]
+}
+
+export interface AttachmentFolder {
+  id: string
+  name: string
+  parentId: string | null
+  fileCount?: number
+}
+
+export interface FileStats {
+  total: number
+  totalBytes: number
+  images: { count: number }
+  files: { count: number }
+  /** Uploaded directly, not through an editor. */
+  myUploads?: { total: number; referenced: number; unreferenced: number }
+  unreferenced?: { count: number }
+  /** `mode` "object": an object storage; "fallback": the local disk in its place. */
+  storage?: { mode: string; bucket?: string; prefix?: string }
+}
+
+export interface FileListQuery {
+  category?: 'image' | 'file'
+  filter?: 'unreferenced' | 'myUploads'
+  /** Counts only with the filter "myUploads". */
+  myUploadsRef?: 'referenced' | 'unreferenced'
+  mime?: string
+  notebookId?: string
+  noteId?: string
+  folderId?: string
+  q?: string
+  sort?: 'created_desc' | 'created_asc' | 'size_desc' | 'size_asc' | 'name_asc' | 'name_desc'
+  order?: string
+  page?: number
+  pageSize?: number
+}
+
+export interface FileListPage {
+  items: LibraryFile[]
+  total: number
+  accessUrls?: AccessUrls
+}
+
+/** Pictures and links of the answer load at once. */
+async function registered<T extends { accessUrls?: AccessUrls }>(request: Promise<T>): Promise<T> {
+  const answer = await request
+  registerAccessUrls(answer)
+  return answer
+}
+
+export const fileRoutes = {
+  attachments: {
+    upload: (noteId: string, file: File) =>
+      registered(
+        sendForm<Attachment>(
+          '/attachments',
+          [
+            ['file', file],
+            ['noteId', noteId],
+          ],
+          { failure: (status) => `附件上传失败: ${status}` },
+        ),
+      ),
+    urlFor: (id: string) => getBaseUrl() + route`/attachments/${id}`,
+    remove: (id: string) => sendJson<Done>('DELETE', route`/attachments/${id}`),
+    /** The server fetches a picture from the web; `source` tells who asked. */
+    importRemoteImage: (noteId: string, url: string, source: string) =>
+      registered(sendJson<Attachment>('POST', '/attachments/import-remote-image', { noteId, url, source })),
+  },
+
+  files: {
+    stats: () => getJson<FileStats>(withQuery('/files/stats', workspaceQuery())),
+    list: (query: FileListQuery = {}) =>
+      registered(
+        getJson<FileListPage>(
+          withQuery('/files', {
+            category: query.category,
+            filter: query.filter,
+            myUploadsRef: query.filter === 'myUploads' ? query.myUploadsRef : undefined,
+            mime: query.mime,
+            notebookId: query.notebookId,
+            noteId: query.noteId,
+            folderId: query.folderId,
+            q: query.q,
+            sort: query.sort,
+            order: query.order,
+            page: whenGiven(query.page),
+            pageSize: whenGiven(query.pageSize),
+            ...workspaceQuery(),
+          }),
+        ),
+      ),
+    get: (id: string) => registered(getJson<FileDetails>(route`/files/${id}`)),
+    remove: (id: string) => sendJson<Done>('DELETE', route`/files/${id}`),
+    /** What is not in `failed` is gone. */
+    batchRemove: (ids: string[]) =>
+      sendJson<{ deleted: number; failed: { id: string; reason: string }[] }>('POST', '/files/batch-delete', { ids }),
+    rename: (id: string, filename: string) =>
+      sendJson<{ filename: string; unchanged?: boolean }>('PATCH', route`/files/${id}`, { filename }),
+    upload: (file: File, options: { noteId?: string; notebookId?: string; folderId?: string } = {}) =>
+      registered(
+        sendForm<LibraryFile>(
+          withQuery('/files/upload', workspaceQuery()),
+          [
+            ['file', file],
+            ['noteId', options.noteId],
+            ['notebookId', options.notebookId],
+            ['folderId', options.folderId],
+          ],
+          { failure: (status) => `文件上传失败: ${status}` },
+        ),
+      ),
+  },
+
+  attachmentFolders: {
+    list: () => getJson<{ folders: AttachmentFolder[] }>('/attachment-folders'),
+    create: (name: string, parentId?: string | null) =>
+      sendJson<AttachmentFolder>('POST', '/attachment-folders', { name, parentId }),
+    rename: (id: string, name: string) => sendJson<Done>('PATCH', route`/attachment-folders/${id}`, { name }),
+    remove: (id: string) => sendJson<Done>('DELETE', route`/attachment-folders/${id}`),
+  },
+}

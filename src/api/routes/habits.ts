@@ -1,0 +1,156 @@
+import type { Done } from '../records'
+import { getJson, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
+
+export type CheckinStatus = 'success' | 'partial' | 'failure'
+
+export interface Habit {
+  id: string
+  userId?: string
+  workspaceId?: string | null
+  title: string
+  color?: string
+  /** Set: archived. */
+  archivedAt: string | null
+  /** The check-in of the day that was asked for. */
+  todayStatus?: CheckinStatus | null
+  todayNote?: string | null
+  todayCheckinDate?: string | null
+  /** Of shared habits. */
+  creatorName?: string
+  /** Missing: the user may change it. */
+  canManage?: boolean
+  createdAt?: string
+  updatedAt?: string
+}
+
+export type HabitChange = Partial<Pick<Habit, 'title' | 'color'>>
+
+export interface NewCheckin {
+  /** The local day, `YYYY-MM-DD`. */
+  checkinDate: string
+  status: CheckinStatus
+  note?: string
+}
+
+export interface HabitCheckin extends NewCheckin {
+  id: string
+  habitId: string
+  /** In the log of all habits. */
+  habitTitle?: string
+  createdAt?: string
+  updatedAt?: string
+}
+
+export interface HabitStats {
+  totalCheckins: number
+  checkinDays: number
+  currentStreak: number
+  successCount: number
+  partialCount: number
+}
+
+export interface DayRange {
+  from?: string
+  to?: string
+}
+
+/** The user's tasks as a calendar that other programs subscribe to. */
+export interface CalendarFeed {
+  id: string
+  /** The secret end of the subscription link. */
+  token: string
+  enabled: boolean
+  includeCompleted: boolean
+  includeDescription: boolean
+  defaultAlarmMinutes: number
+  lastAccessedAt: string | null
+}
+
+export type CalendarFeedChange = Partial<
+  Pick<CalendarFeed, 'enabled' | 'includeCompleted' | 'includeDescription' | 'defaultAlarmMinutes'>
+>
+
+/** A copy of the feed in an object storage. */
+export interface CalendarExportTarget {
+  id: string
+  userId: string
+  feedId: string
+  name: string
+  enabled: boolean
+  endpoint: string
+  region: string
+  bucket: string
+  accessKeyId: string
+  pathPrefix: string
+  publicBaseUrl: string
+  usePathStyle: boolean
+  lastStatus: string | null
+  lastExportAt: string | null
+  lastError: string | null
+  publicUrl: string | null
+}
+
+export interface NewCalendarExportTarget
+  extends Pick<
+    CalendarExportTarget,
+    'feedId' | 'name' | 'enabled' | 'endpoint' | 'region' | 'bucket' | 'accessKeyId' | 'pathPrefix' | 'publicBaseUrl'
+  > {
+  secretAccessKey: string
+  forcePathStyle: boolean
+}
+
+const habitsQuery = (includeArchived: boolean, checkinDate?: string) => ({
+  ...workspaceQuery(),
+  includeArchived: includeArchived ? '1' : undefined,
+  checkinDate,
+})
+
+export const habitRoutes = {
+  getHabits: (includeArchived = false, checkinDate?: string) =>
+    getJson<Habit[]>(withQuery('/habits', habitsQuery(includeArchived, checkinDate))),
+  createHabit: (habit: HabitChange & Pick<Habit, 'title'>) =>
+    sendJson<Habit>('POST', withQuery('/habits', workspaceQuery()), habit),
+  updateHabit: (id: string, changes: HabitChange) => sendJson<Habit>('PUT', route`/habits/${id}`, changes),
+  archiveHabit: (id: string, archived = true) => sendJson<Habit>('PATCH', route`/habits/${id}/archive`, { archived }),
+  deleteHabit: (id: string) => sendJson<Done>('DELETE', route`/habits/${id}`),
+  getHabitCheckins: (id: string, { from, to }: DayRange = {}) =>
+    getJson<HabitCheckin[]>(withQuery(route`/habits/${id}/checkins`, { from, to })),
+  getHabitCheckinLog: ({ from, to, includeArchived }: DayRange & { includeArchived?: boolean } = {}) =>
+    getJson<HabitCheckin[]>(
+      withQuery('/habits/checkins', {
+        ...workspaceQuery(),
+        from,
+        to,
+        includeArchived: includeArchived === false ? '0' : undefined,
+      }),
+    ),
+  checkInHabit: (id: string, checkin: NewCheckin) =>
+    sendJson<HabitCheckin>('POST', route`/habits/${id}/checkins`, checkin),
+  getHabitStats: (includeArchived = false, checkinDate?: string) =>
+    getJson<HabitStats>(withQuery('/habits/stats', habitsQuery(includeArchived, checkinDate))),
+
+  taskCalendarFeed: {
+    get: () => getJson<{ feed: CalendarFeed | null }>('/task-calendar/feed'),
+    create: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed'),
+    update: (changes: CalendarFeedChange) => sendJson<{ feed: CalendarFeed }>('PATCH', '/task-calendar/feed', changes),
+    /** The old subscription link stops working. */
+    rotateToken: () => sendJson<{ feed: CalendarFeed }>('POST', '/task-calendar/feed/rotate-token'),
+  },
+
+  calendarExportTargets: {
+    list: () => getJson<{ targets: CalendarExportTarget[] }>('/task-calendar/export-targets'),
+    create: (target: NewCalendarExportTarget) =>
+      sendJson<{ target: CalendarExportTarget }>('POST', '/task-calendar/export-targets', target),
+    /** Without a secret, the stored one stays. */
+    update: (id: string, { secretAccessKey, ...changes }: Partial<Omit<NewCalendarExportTarget, 'feedId'>>) =>
+      sendJson<{ target: CalendarExportTarget }>('PUT', route`/task-calendar/export-targets/${id}`, {
+        ...changes,
+        ...(secretAccessKey && { secretAccessKey }),
+      }),
+    delete: (id: string) => sendJson<Done>('DELETE', route`/task-calendar/export-targets/${id}`),
+    test: (id: string) =>
+      sendJson<{ ok: boolean; error?: string }>('POST', route`/task-calendar/export-targets/${id}/test`),
+    exportNow: (id: string) =>
+      sendJson<Done & { error?: string }>('POST', route`/task-calendar/export-targets/${id}/export-now`),
+  },
+}

@@ -1,0 +1,271 @@
+import type { ContentFormat, Done, Flag, Note, Notebook } from '../records'
+import { ApiError } from '../request'
+import { always, cacheNoteAnswer, getJson, guestRequest, route, sendJson, withQuery } from '../routeHelpers'
+
+export type NotebookRole = 'viewer' | 'editor' | 'owner'
+
+export interface NotebookMember {
+  userId: string
+  role: NotebookRole
+  displayName?: string | null
+  username?: string
+  email?: string | null
+  avatarUrl?: string | null
+  /** How the member came in; any other value: added directly. */
+  source?: 'invite_link' | 'publication' | (string & {})
+}
+
+/** The invitation link of a notebook. */
+export interface NotebookShareLink {
+  token: string
+  role: NotebookRole
+  /** null: unlimited. */
+  maxUses: number | null
+  useCount: number
+  expiresAt: string | null
+}
+
+export type NotebookShareLinkSettings = Partial<Pick<NotebookShareLink, 'role' | 'maxUses' | 'expiresAt'>>
+
+/** `rotateToken`: a new link, the old one stops working. `resetUses`: the count starts again. */
+export type NotebookShareLinkChange = NotebookShareLinkSettings | { rotateToken: true } | { resetUses: true }
+
+/** What an invitation offers. */
+export interface NotebookShareInfo {
+  name: string
+  icon: string
+  ownerDisplayName: string | null
+  ownerUsername: string
+  role: NotebookRole
+}
+
+export type SharePermission = 'view' | 'comment' | 'edit' | 'edit_auth'
+export type ShareStatus = 'active' | 'disabled' | 'expired' | 'exhausted'
+
+/** A share link of a note. */
+export interface NoteShare {
+  id: string
+  noteId: string
+  shareToken: string
+  permission: SharePermission
+  isActive: Flag | boolean
+  hasPassword: Flag | boolean
+  viewCount?: number
+  maxViews?: number | null
+  expiresAt?: string | null
+  effectiveStatus?: ShareStatus
+}
+
+export interface ManagedNoteShare extends NoteShare {
+  noteTitle: string
+  workspaceName: string
+  notebookName: string
+  noteMissing?: Flag | boolean
+  noteIsTrashed?: Flag | boolean
+}
+
+export interface CreateNoteShareRequest {
+  noteId: string
+  permission: SharePermission
+  password?: string
+  expiresAt?: string
+  maxViews?: number
+}
+
+/** No form removes a password; leaving it out keeps it. */
+export type UpdateNoteShareRequest =
+  | { permission: SharePermission; expiresAt?: string | null; maxViews?: number | null; password?: string }
+  | { isActive: Flag }
+  | { rotateToken: true }
+  | { resetViews: true }
+
+export interface ShareManagementQuery {
+  q?: string
+  status?: ShareStatus
+  permission?: SharePermission
+  hasPassword?: boolean
+  sort?: 'updatedAt' | 'createdAt' | 'expiresAt' | 'noteTitle'
+  order?: 'asc' | 'desc'
+  page?: number
+  pageSize?: number
+}
+
+export type ShareStats = Record<'total' | ShareStatus, number>
+
+export interface ShareManagementPage {
+  items: ManagedNoteShare[]
+  total: number
+  page: number
+  pageSize: number
+  stats?: ShareStats
+}
+
+export interface NoteVersion {
+  id: string
+  version: number
+  title: string
+  /** Lists may leave the texts out. */
+  content?: string
+  contentText?: string
+  contentFormat?: ContentFormat
+  changeType: 'edit' | 'restore' | 'comment' | 'guest_edit'
+  changeSummary?: string | null
+  createdAt: string
+}
+
+export interface NoteComment {
+  id: string
+  userId: string | null
+  username: string
+  displayName: string | null
+  isGuest?: Flag | boolean
+  guestName?: string | null
+  content: string
+  /** The top-level comment that this one answers. */
+  parentId: string | null
+  /** Where in the text an inline comment belongs, as JSON text. */
+  anchorData: string | null
+  isResolved: Flag | boolean
+  createdAt: string
+}
+
+export interface NewNoteComment {
+  content: string
+  parentId?: string
+  anchorData?: string
+}
+
+/** What a guest may know of a share before giving its password. */
+export interface SharedNoteInfo {
+  needPassword: boolean
+  permission: SharePermission
+  ownerName: string
+  noteTitle?: string
+}
+
+export interface SharedNoteContent {
+  noteId?: string
+  title: string
+  content: string
+  contentText: string
+  contentFormat?: ContentFormat
+  version?: number
+  updatedAt: string
+  permission: SharePermission
+  isLocked?: Flag | boolean
+  ownerId?: string
+}
+
+export interface SharedNoteUpdate {
+  title: string
+  content: string
+  contentText: string
+  contentFormat: ContentFormat
+  /** The version that the guest edited. */
+  version?: number
+  guestName?: string
+}
+
+export interface SharedNoteSaveResult {
+  version: number
+  updatedAt: string
+  contentFormat?: ContentFormat
+}
+
+const failure = (status: number) => `请求失败: ${status}`
+
+export const sharingRoutes = {
+  getSharedNotebooks: () => getJson<Notebook[]>('/notebooks/shared-with-me'),
+  getNotebookMembers: (id: string) => getJson<NotebookMember[]>(route`/notebooks/${id}/members`),
+  addNotebookMember: (id: string, member: Pick<NotebookMember, 'userId' | 'role'>) =>
+    sendJson<Done>('POST', route`/notebooks/${id}/members`, member),
+  updateNotebookMember: (id: string, userId: string, changes: Pick<NotebookMember, 'role'>) =>
+    sendJson<Done>('PATCH', route`/notebooks/${id}/members/${userId}`, changes),
+  removeNotebookMember: (id: string, userId: string) =>
+    sendJson<Done>('DELETE', route`/notebooks/${id}/members/${userId}`),
+  getNotebookShareLink: (id: string) => getJson<NotebookShareLink | null>(route`/notebooks/${id}/share-link`),
+  createNotebookShareLink: (id: string, settings: NotebookShareLinkSettings = {}) =>
+    sendJson<NotebookShareLink>('POST', route`/notebooks/${id}/share-link`, settings),
+  updateNotebookShareLink: (id: string, changes: NotebookShareLinkChange) =>
+    sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, changes),
+  deleteNotebookShareLink: (id: string) => sendJson<Done>('DELETE', route`/notebooks/${id}/share-link`),
+  getNotebookShareInfo: (token: string) => getJson<NotebookShareInfo>(route`/notebooks/share/${token}`),
+  joinNotebookShareLink: (token: string) => sendJson<Done>('POST', route`/notebooks/share/${token}/join`),
+
+  createShare: (share: CreateNoteShareRequest) => sendJson<NoteShare>('POST', '/shares', share),
+  getShares: () => getJson<NoteShare[]>('/shares'),
+  getShareManagement: ({ hasPassword, ...query }: ShareManagementQuery = {}) =>
+    getJson<ShareManagementPage | ManagedNoteShare[]>(
+      withQuery('/shares', {
+        management: 1,
+        q: query.q,
+        status: query.status,
+        permission: query.permission,
+        hasPassword: hasPassword === undefined ? undefined : hasPassword ? '1' : '0',
+        sort: query.sort,
+        order: query.order,
+        page: query.page,
+        pageSize: query.pageSize,
+      }),
+    ),
+  getSharesByNote: (noteId: string) => getJson<NoteShare[]>(route`/shares/note/${noteId}`),
+  getShare: (id: string) => getJson<NoteShare>(route`/shares/${id}`),
+  updateShare: (id: string, changes: UpdateNoteShareRequest) =>
+    sendJson<NoteShare>('PUT', route`/shares/${id}`, changes),
+  deleteShare: (id: string) => sendJson<Done>('DELETE', route`/shares/${id}`),
+  getSharedNoteIds: () => getJson<string[]>('/shares/status/batch'),
+
+  getNoteVersions: (noteId: string, limit = 20, offset = 0) =>
+    getJson<{ versions: NoteVersion[]; total: number }>(
+      withQuery(route`/shares/note/${noteId}/versions`, { limit: always(limit), offset: always(offset) }),
+    ),
+  getNoteVersion: (noteId: string, versionId: string) =>
+    getJson<NoteVersion>(route`/shares/note/${noteId}/versions/${versionId}`),
+  restoreNoteVersion: async (noteId: string, versionId: string) =>
+    cacheNoteAnswer(await sendJson<Note>('POST', route`/shares/note/${noteId}/versions/${versionId}/restore`)),
+  clearNoteVersions: (noteId: string) => sendJson<{ count: number }>('DELETE', route`/shares/note/${noteId}/versions`),
+
+  getNoteComments: (noteId: string) => getJson<NoteComment[]>(route`/shares/note/${noteId}/comments`),
+  addNoteComment: (noteId: string, comment: NewNoteComment) =>
+    sendJson<NoteComment>('POST', route`/shares/note/${noteId}/comments`, comment),
+  deleteNoteComment: (noteId: string, commentId: string) =>
+    sendJson<Done>('DELETE', route`/shares/note/${noteId}/comments/${commentId}`),
+  toggleCommentResolved: (noteId: string, commentId: string) =>
+    sendJson<Pick<NoteComment, 'isResolved'>>('PATCH', route`/shares/note/${noteId}/comments/${commentId}/resolve`),
+
+  // Calls of a share link's guests. `accessToken`: what `verifySharePassword` answered.
+  getShareInfo: (token: string) =>
+    guestRequest<SharedNoteInfo>(route`/shared/${token}`, { cache: 'no-store', failure }),
+  verifySharePassword: (token: string, password: string) =>
+    guestRequest<{ accessToken: string }>(route`/shared/${token}/verify`, {
+      method: 'POST',
+      body: { password },
+      failure,
+    }),
+  getSharedContent: (token: string, accessToken?: string) =>
+    guestRequest<SharedNoteContent>(route`/shared/${token}/content`, { accessToken, cache: 'no-store', failure }),
+  updateSharedContent: (token: string, content: SharedNoteUpdate, accessToken?: string) =>
+    guestRequest<SharedNoteSaveResult>(route`/shared/${token}/content`, {
+      method: 'PUT',
+      body: content,
+      accessToken,
+      failure,
+    }),
+  pollSharedNote: (token: string, accessToken?: string) =>
+    guestRequest<{ version: number }>(route`/shared/${token}/poll`, { accessToken, cache: 'no-store', failure }),
+  getSharedComments: async (token: string, accessToken?: string): Promise<NoteComment[]> => {
+    try {
+      return await guestRequest(route`/shared/${token}/comments`, { accessToken, cache: 'no-store', failure })
+    } catch (error) {
+      if (error instanceof ApiError) return [] // the note reads well without them
+      throw error
+    }
+  },
+  addSharedComment: (token: string, comment: { content: string; guestName?: string }, accessToken?: string) =>
+    guestRequest<NoteComment>(route`/shared/${token}/comments`, {
+      method: 'POST',
+      body: comment,
+      accessToken,
+      failure,
+    }),
+}

@@ -1,0 +1,223 @@
+import type { Done, Flag } from '../records'
+import { always, getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+import type { SortPosition } from './notebooks'
+
+export type TaskStatus = 'todo' | 'doing' | 'blocked' | 'done'
+/** 1 low, 2 medium, 3 high. */
+export type TaskPriority = 1 | 2 | 3
+export type TaskRepeatKind = 'none' | 'daily' | 'weekly' | 'monthly' | 'yearly' | 'custom'
+
+/** Days are `YYYY-MM-DD`; with a time of day, `YYYY-MM-DDTHH:MM`. */
+export interface Task {
+  id: string
+  userId: string
+  workspaceId: string | null
+  /** May hold Markdown pictures and links. */
+  title: string
+  /** Markdown. */
+  description: string
+  priority: TaskPriority
+  /** Written together with `isCompleted`: "done" with 1, any other with 0. */
+  status: TaskStatus
+  isCompleted: Flag
+  completedAt: string | null
+  startDate: string | null
+  dueDate: string | null
+  /** null: due on a whole day. */
+  dueAt: string | null
+  noteId: string | null
+  parentId: string | null
+  projectId: string | null
+  sortOrder: number
+  repeatRule: TaskRepeatKind
+  repeatInterval: number
+  /** The rule as JSON text when `repeatRule` is "custom". */
+  repeatRuleJson: string | null
+  repeatEndDate: string | null
+  repeatEndCount: number | null
+  repeatGroupId: string | null
+  repeatGeneratedFromId: string | null
+  activeReminderCount?: number
+  estimatedMinutes?: number | null
+  captureSourceType?: 'note' | 'diary' | 'selection' | 'global' | 'manual' | null
+  captureSourceTitle?: string | null
+  creatorName?: string | null
+  createdAt: string
+  updatedAt: string
+}
+
+export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>>
+export type NewTask = TaskChange & Pick<Task, 'title'>
+
+export type TaskFilter = 'all' | 'today' | 'week' | 'overdue' | 'completed'
+
+export interface TaskUpdateResult {
+  task: Task
+  /** The next one of a repeating task that was just completed. */
+  generatedTask: Task | null
+}
+
+export interface TaskStats {
+  total: number
+  completed: number
+  pending: number
+  today: number
+  overdue: number
+  /** Today and the six days after. */
+  week: number
+}
+
+export interface SuggestedSubtask {
+  title: string
+  priority?: TaskPriority
+  dueDate?: string | null
+  reason?: string
+}
+
+export interface TaskProject {
+  id: string
+  name: string
+  icon: string
+  color: string
+  sortOrder: number
+  taskCount: number
+  completedCount: number
+  /** 0 to 100. */
+  progress: number
+  createdAt: string
+  updatedAt: string
+}
+
+export type TaskProjectChange = Partial<Pick<TaskProject, 'name' | 'icon' | 'color' | 'sortOrder'>>
+
+export interface TaskTemplateItem {
+  title: string
+  description: string
+  priority: TaskPriority
+  /** Days from the root task's due day. */
+  relativeDueDays: number | null
+  /** Position of the parent in `items`; null for the root. Parents come first. */
+  parentIndex: number | null
+  sortOrder: number
+}
+
+export interface TaskTemplate {
+  id: string
+  name: string
+  description?: string
+  items: TaskTemplateItem[]
+}
+
+export interface TaskDependency {
+  id: string
+  predecessorTaskId: string
+  successorTaskId: string
+  type?: 'finish_to_start'
+}
+
+export interface TaskReminder {
+  id: string
+  taskId: string
+  /** Minutes before the task is due. */
+  offsetMinutes: number
+  enabled: Flag
+  snoozedUntil: string | null
+}
+
+export interface ReminderChange {
+  offsetMinutes?: number
+  enabled?: boolean
+  snoozedUntil?: string | null
+}
+
+export interface ReminderNotice {
+  reminderId: string
+  /** Missing: a task's reminder. */
+  type?: 'task_reminder' | 'dependency_ready' | 'overdue_daily'
+  taskTitle: string
+}
+
+export interface ReminderOverviewItem extends Omit<TaskReminder, 'id'> {
+  reminderId: string
+  taskTitle: string
+  reminderAt: string | null
+  dueAt: string | null
+  dueDate: string | null
+}
+
+export type ReminderOverview = Record<'missed' | 'today' | 'upcoming' | 'disabled', ReminderOverviewItem[]>
+
+export interface TaskAttachmentUpload {
+  id: string
+  url: string
+  filename: string
+}
+
+export const taskRoutes = {
+  getTasks: (filter?: TaskFilter, noteId?: string, projectId?: string) =>
+    getJson<Task[]>(
+      withQuery('/tasks', { filter: filter === 'all' ? undefined : filter, noteId, projectId, ...workspaceQuery() }),
+    ),
+  getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
+  createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
+  updateTask: (id: string, changes: TaskChange) => sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changes),
+  reorderTasks: (items: SortPosition[]) => sendJson<Done>('PUT', '/tasks/reorder/batch', { items }),
+  toggleTask: (id: string) => sendJson<TaskUpdateResult>('PATCH', route`/tasks/${id}/toggle`),
+  aiBreakdownTask: (id: string, lang: string) =>
+    sendJson<{ subtasks: SuggestedSubtask[] }>('POST', route`/tasks/${id}/ai-breakdown`, { lang }),
+  /** Its subtasks go with it. */
+  deleteTask: (id: string) => sendJson<Done>('DELETE', route`/tasks/${id}`),
+  batchTasks: (ids: string[], action: 'complete' | 'delete') => sendJson<Done>('POST', '/tasks/batch', { ids, action }),
+  getTaskStats: () => getJson<TaskStats>(withQuery('/tasks/stats/summary', workspaceQuery())),
+
+  getTaskProjects: () => getJson<TaskProject[]>(withQuery('/task-projects', workspaceQuery())),
+  createTaskProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
+    sendJson<TaskProject>('POST', withQuery('/task-projects', workspaceQuery()), project),
+  updateTaskProject: (id: string, changes: TaskProjectChange) =>
+    sendJson<TaskProject>('PUT', route`/task-projects/${id}`, changes),
+  deleteTaskProject: (id: string) => sendJson<Done>('DELETE', route`/task-projects/${id}`),
+
+  getTaskTemplates: () => getJson<TaskTemplate[]>(withQuery('/task-templates', workspaceQuery())),
+  createTaskTemplate: (template: Omit<TaskTemplate, 'id'>) =>
+    sendJson<TaskTemplate>('POST', withQuery('/task-templates', workspaceQuery()), template),
+  updateTaskTemplate: (id: string, changes: Partial<Omit<TaskTemplate, 'id'>>) =>
+    sendJson<TaskTemplate>('PUT', route`/task-templates/${id}`, changes),
+  deleteTaskTemplate: (id: string) => sendJson<Done>('DELETE', route`/task-templates/${id}`),
+  applyTaskTemplate: (id: string, options: { projectId: string | null; baseDate: string | null }) =>
+    sendJson<Done>('POST', route`/task-templates/${id}/apply`, options),
+
+  getTaskDependencies: (taskId?: string) =>
+    getJson<TaskDependency[]>(withQuery('/task-dependencies', { ...workspaceQuery(), taskId })),
+  createTaskDependency: (dependency: Omit<TaskDependency, 'id'>) =>
+    sendJson<TaskDependency>('POST', '/task-dependencies', dependency),
+  deleteTaskDependency: (id: string) => sendJson<Done>('DELETE', route`/task-dependencies/${id}`),
+
+  /** `since`: milliseconds since the epoch. */
+  getRecentReminders: (since: number) =>
+    getJson<{ reminders: ReminderNotice[] }>(withQuery('/task-reminders/recent', { since: always(since) })),
+  getTaskReminders: (taskId: string) => getJson<TaskReminder[]>(route`/task-reminders/${taskId}`),
+  createTaskReminder: (taskId: string, offsetMinutes: number) =>
+    sendJson<TaskReminder>('POST', route`/task-reminders/${taskId}`, { offsetMinutes }),
+  updateTaskReminder: (reminderId: string, changes: ReminderChange) =>
+    sendJson<TaskReminder>('PUT', route`/task-reminders/${reminderId}`, changes),
+  deleteTaskReminder: (reminderId: string) => sendJson<Done>('DELETE', route`/task-reminders/${reminderId}`),
+  getReminderOverview: (days?: number) =>
+    getJson<ReminderOverview>(withQuery('/task-reminders/overview', { ...workspaceQuery(), days })),
+
+  taskAttachments: {
+    /** Without a task, the picture waits for `bind`. */
+    upload: (file: File, taskId?: string) =>
+      sendForm<TaskAttachmentUpload>(
+        withQuery('/task-attachments', taskId ? {} : workspaceQuery()),
+        [
+          ['file', file],
+          ['taskId', taskId],
+        ],
+        { failure: (status) => `任务附件上传失败: ${status}` },
+      ),
+    bind: (id: string, taskId: string) => sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, { taskId }),
+    remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`),
+    urlFor: (id: string) => getBaseUrl() + route`/task-attachments/${id}`,
+  },
+}

@@ -1,0 +1,295 @@
+import { followDownloadLink } from '../downloadLink'
+import { folderUnlockHeaders, lockAllFolders } from '../folderUnlock'
+import {
+  type ImportBatchAnswer,
+  type ImportBatchResult,
+  type ImportNote,
+  mergeImportResults,
+  sendInBatches,
+  splitImportBatches,
+} from '../importBatches'
+import type { ContentFormat, Done } from '../records'
+import { apiErrorFrom } from '../request'
+import {
+  bearerHeaders,
+  directRequest,
+  getJson,
+  route,
+  sendForm,
+  sendJson,
+  whenGiven,
+  withQuery,
+  workspaceQuery,
+} from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+
+export interface ExportedNote {
+  id: string
+  title: string
+  /** Older servers leave it out. */
+  notebookId?: string
+  notebookName: string | null
+  createdAt: string
+  updatedAt: string
+  contentFormat?: ContentFormat
+  content: string
+  contentText: string
+}
+
+/** A note that was already turned into Markdown. */
+export interface ExportNoteRecord {
+  id: string
+  title: string
+  notebookName: string | null
+  createdAt: string
+  updatedAt: string
+  contentFormat?: ContentFormat
+  markdown: string
+  /** Pictures to pack with it, by their path beside the note. */
+  inlineAssets: { relPath: string; base64: string }[]
+}
+
+export interface MarkdownExportOptions {
+  workspaceId?: string
+  inlineImages?: boolean
+  layout?: 'flat'
+  filenameBase?: string
+}
+
+export interface MarkdownExportJob {
+  id: string
+  /** "queued" and "building": running. "error": failed. Any other: finished. */
+  state: 'queued' | 'building' | 'error' | (string & {})
+  current: number
+  total: number
+  message?: string
+  /** Set when the file is ready. */
+  downloadToken?: string
+  filename?: string
+  warnings?: number
+}
+
+export interface PackageExportOptions {
+  notebookId?: string
+  includeSubNotebooks?: boolean
+  includeTrashed?: boolean
+}
+
+export interface PackageImportAnswer extends Done {
+  error?: string
+  errors?: string[]
+  counts?: Record<string, number>
+}
+
+export interface PackageImportPreview extends PackageImportAnswer {
+  /** What the package holds. */
+  package?: Record<string, unknown>
+}
+
+export interface SiyuanImportAnswer extends Partial<Done> {
+  count: number
+  warnings?: string[]
+  stats?: { unsupportedNodes?: Record<string, number>; [figure: string]: unknown }
+}
+
+export interface MiCloudNote {
+  id: string
+  title?: string
+  folderName?: string
+  modifyDate?: number | string
+}
+
+export interface OppoCloudNote {
+  id: string
+  title: string
+  content: string
+  date: string
+}
+
+export interface ICloudNote {
+  id: string
+  title: string
+  content: string
+  folder: string
+  date: string
+  createDate: string
+  modifyDate: string
+}
+
+interface ServiceImportAnswer extends Done {
+  count: number
+  errors?: string[]
+}
+
+export interface UrlImportAnswer {
+  noteId: string
+  title: string
+  /** `failed`: pictures that could not be kept. */
+  images: { downloaded?: number; failed: number }
+}
+
+/** One file of a synchronised folder. */
+interface FolderSyncSource {
+  filename: string
+  relativePath: string
+  sha256: string
+  sourcePathHash: string
+  targetNotebookId: string
+  existingNoteId?: string
+}
+
+export interface FolderSyncImportResult {
+  created?: boolean
+  updated?: boolean
+  skipped?: boolean
+  noteId?: string
+  attachmentId?: string
+  conflictCopyNoteId?: string
+  extractionError?: string
+}
+
+const httpFailure = (status: number) => `HTTP ${status}`
+
+/** The name that a download carries. One that can't be decoded is taken as it stands: "100%.zip" is a name too. */
+export function packageFilename(disposition: string | null): string {
+  const match = /filename\*?=(?:UTF-8'')?([^;\r\n]+)/i.exec(disposition ?? '')
+  const name = match?.[1]?.replaceAll('"', '').trim()
+  if (!name) return 'sorna-package.sorna.zip'
+  try {
+    return decodeURIComponent(name)
+  } catch {
+    return name
+  }
+}
+
+export const transferRoutes = {
+  getExportNotes: (workspaceId?: string) =>
+    getJson<ExportedNote[]>(withQuery('/export/notes', workspaceQuery(workspaceId))),
+  /** Only a workspace that is given counts here, never the current one. */
+  createMarkdownExportJob: (notes: ExportNoteRecord[], options: MarkdownExportOptions = {}) =>
+    sendJson<{ job: MarkdownExportJob }>(
+      'POST',
+      withQuery('/export/markdown-package/jobs', workspaceQuery(options.workspaceId ?? null)),
+      {
+        notes,
+        inlineImages: options.inlineImages === true,
+        layout: options.layout,
+        filenameBase: options.filenameBase,
+      },
+    ),
+  getMarkdownExportJob: (id: string) => getJson<{ job: MarkdownExportJob }>(route`/export/markdown-package/jobs/${id}`),
+  /** The token in the address is the permission. */
+  downloadMarkdownExport: (downloadToken: string, filename?: string): void =>
+    followDownloadLink(getBaseUrl() + route`/export/download/${downloadToken}`, filename || 'sorna-note.zip'),
+  /** Lends a file made here to the server, so that every platform can download it. */
+  stageGeneratedExport: (file: Blob, filename: string) =>
+    directRequest<{ downloadToken: string; filename: string }>('/export/download-jobs', {
+      method: 'POST',
+      headers: {
+        'Content-Type': file.type || 'application/octet-stream',
+        'X-Export-Filename': encodeURIComponent(filename),
+        ...bearerHeaders(),
+      },
+      body: file,
+      credentials: 'include',
+      failure: httpFailure,
+    }),
+
+  downloadSornaPackage: async (options: PackageExportOptions = {}): Promise<{ blob: Blob; filename: string }> => {
+    const path = withQuery('/export/sorna-package', {
+      ...workspaceQuery(),
+      notebookId: options.notebookId,
+      includeSubNotebooks: whenGiven(options.includeSubNotebooks),
+      includeTrashed: options.includeTrashed === true ? 'true' : undefined,
+    })
+    const headers = { ...bearerHeaders(), ...folderUnlockHeaders() }
+    const response = await fetch(getBaseUrl() + path, { headers, credentials: 'include' })
+    if (!response.ok) {
+      const body: unknown = await response.json().catch(() => ({ error: 'Export failed' }))
+      const error = apiErrorFrom(response.status, body, httpFailure(response.status))
+      // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
+      if (error.code === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
+      throw error
+    }
+    const filename = packageFilename(response.headers.get('content-disposition'))
+    return { blob: await response.blob(), filename }
+  },
+  /** What an import would do. */
+  dryRunSornaPackage: (file: File) =>
+    sendForm<PackageImportPreview>('/export/import/sorna-package?dryRun=1', [['file', file]], {
+      credentials: 'include',
+      failure: httpFailure,
+    }),
+  importSornaPackage: (file: File, options: { importMode?: string; targetNotebookId?: string } = {}) =>
+    sendForm<PackageImportAnswer>(
+      withQuery('/export/import/sorna-package', {
+        importMode: options.importMode,
+        targetNotebookId: options.targetNotebookId,
+      }),
+      [['file', file]],
+      { credentials: 'include', failure: httpFailure },
+    ),
+  importSiyuanPackage: (
+    file: File,
+    options: { workspaceId?: string; targetNotebookId?: string; contentFormat?: ContentFormat } = {},
+  ) =>
+    sendForm<SiyuanImportAnswer>(
+      withQuery('/export/import/siyuan-package', {
+        ...workspaceQuery(options.workspaceId),
+        targetNotebookId: options.targetNotebookId,
+        contentFormat: options.contentFormat,
+      }),
+      [['file', file]],
+      { credentials: 'include', failure: httpFailure },
+    ),
+
+  /** Thousands of notes at once, sent in batches one after the other. What was sent before a failure stays. */
+  importNotes: async (
+    notes: readonly ImportNote[],
+    notebookId?: string,
+    notebookName?: string,
+    workspaceId?: string,
+  ): Promise<ImportBatchResult> => {
+    const path = withQuery('/export/import', workspaceQuery(workspaceId))
+    const send = (batch: ImportNote[]) =>
+      sendJson<ImportBatchAnswer>('POST', path, { notes: batch, notebookId, notebookName })
+    const answers: ImportBatchAnswer[] = []
+    for (const batch of splitImportBatches(notes)) answers.push(...(await sendInBatches(batch, send)))
+    return mergeImportResults(answers)
+  },
+  miCloudVerify: (cookie: string) => sendJson<Done & { error?: string }>('POST', '/micloud/verify', { cookie }),
+  miCloudNotes: (cookie: string) =>
+    sendJson<{ notes: MiCloudNote[]; folders: Record<string, unknown> }>('POST', '/micloud/notes', { cookie }),
+  miCloudImport: (cookie: string, noteIds: string[], notebookId?: string) =>
+    sendJson<ServiceImportAnswer>('POST', '/micloud/import', { cookie, noteIds, notebookId }),
+  oppoCloudImport: (notes: OppoCloudNote[], notebookId?: string) =>
+    sendJson<ServiceImportAnswer>('POST', '/oppocloud/import', { notes, notebookId }),
+  icloudImport: (notes: ICloudNote[], notebookId?: string) =>
+    sendJson<ServiceImportAnswer>('POST', '/icloud/import', { notes, notebookId }),
+  urlImport: (url: string, notebookId?: string) =>
+    sendJson<UrlImportAnswer>('POST', withQuery('/url-import', workspaceQuery()), { url, notebookId }),
+
+  folderSync: {
+    importFile: (file: FolderSyncSource & { contentText: string; conflictPolicy?: string }) =>
+      sendJson<FolderSyncImportResult>('POST', '/folder-sync/import-file', file),
+    importAttachment: ({ file, ...source }: FolderSyncSource & { file: File }) =>
+      sendForm<FolderSyncImportResult>(
+        '/folder-sync/import-attachment',
+        [
+          ['file', file],
+          ['sourcePathHash', source.sourcePathHash],
+          ['relativePath', source.relativePath],
+          ['filename', source.filename],
+          ['sha256', source.sha256],
+          ['targetNotebookId', source.targetNotebookId],
+          ['existingNoteId', source.existingNoteId],
+        ],
+        { credentials: 'include', failure: httpFailure },
+      ),
+    /** Which source files were imported before. */
+    checkDedup: (sourcePathHashes: string[]) =>
+      sendJson<{ existing: Record<string, { noteId: string; sha256?: string }> }>('POST', '/folder-sync/check-dedup', {
+        sourcePathHashes,
+      }),
+  },
+}
