@@ -1,0 +1,40 @@
+import { Extension } from '@tiptap/core'
+import { randomUuid } from '@/lib/randomUuid'
+
+/** The blocks that links can point to and that are saved one by one. */
+export const BLOCK_ID_TYPES = [
+  'heading',
+  'paragraph',
+  'listItem',
+  'taskItem',
+  'blockquote',
+  'codeBlock',
+  'table',
+  'video',
+  'blockEmbed',
+  'mathBlock',
+]
+
+export function generateBlockId(): string {
+  return `blk_${randomUuid()}`
+}
+
+/** Declares the attribute only. The visible editor extends it with the plugin that gives out ids. */
+export const blockId = Extension.create({
+  name: 'blockId',
+
+  addGlobalAttributes() {
+    return [
+      {
+        types: BLOCK_ID_TYPES,
+        attributes: {
+          blockId: {
+            default: null,
+            parseHTML: (element) => element.getAttribute('data-block-id') || null,
+            renderHTML: ({ blockId }) => (blockId ? { 'data-block-id': blockId } : {}),
+          },
+        },
+      },
+    ]
+  },
+})

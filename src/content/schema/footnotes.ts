@@ -1,0 +1,97 @@
+import { type Editor, InputRule, Node } from '@tiptap/core'
+import type { Node as DocumentNode } from '@tiptap/pm/model'
+
+/** A reference and its definition are independent nodes, tied by their identifier alone. */
+
+const identifierAttribute = {
+  default: '',
+  parseHTML: (element: HTMLElement) =>
+    element.getAttribute('data-footnote-identifier') ?? element.getAttribute('data-identifier') ?? '',
+  renderHTML: ({ identifier }: { identifier?: string }) => ({ 'data-footnote-identifier': identifier ?? '' }),
+}
+
+export const footnoteReference = Node.create({
+  name: 'footnoteReference',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  selectable: true,
+  marks: '',
+
+  addAttributes() {
+    return { identifier: identifierAttribute }
+  },
+
+  parseHTML() {
+    return [{ tag: 'sup[data-footnote-ref]' }, { tag: 'span[data-footnote-ref]' }]
+  },
+
+  renderHTML({ node, HTMLAttributes }) {
+    const identifier = node.attrs.identifier ?? ''
+    return ['sup', { ...HTMLAttributes, 'data-footnote-ref': identifier }, `[^${identifier}]`]
+  },
+
+  addInputRules() {
+    return [
+      new InputRule({
+        find: /\[\^([A-Za-z0-9_-]+)\]\s$/,
+        handler: ({ state, range, match }) => {
+          const reference = this.type.create({ identifier: match[1] })
+          state.tr.replaceWith(range.from, range.to, [reference, state.schema.text(' ')])
+        },
+      }),
+    ]
+  },
+})
+
+export const footnoteDefinition = Node.create({
+  name: 'footnoteDefinition',
+  group: 'block',
+  atom: true,
+  selectable: true,
+  draggable: true,
+  defining: true,
+  marks: '',
+
+  addAttributes() {
+    return {
+      identifier: identifierAttribute,
+      content: {
+        default: '',
+        parseHTML: (element) => element.getAttribute('data-footnote-content') || (element.textContent ?? '').trim(),
+        renderHTML: ({ content }) => ({ 'data-footnote-content': content ?? '' }),
+      },
+    }
+  },
+
+  parseHTML() {
+    return [{ tag: 'div[data-footnote-def]' }]
+  },
+
+  renderHTML({ node, HTMLAttributes }) {
+    const { identifier, content } = node.attrs
+    return ['div', { ...HTMLAttributes, 'data-footnote-def': identifier ?? '' }, `[^${identifier}]: ${content}`]
+  },
+})
+
+/** The number a footnote shows: its place among the identifiers in order of first reference; 0 without one. */
+export function footnoteNumber(document: DocumentNode | null | undefined, identifier: string): number {
+  if (!document || !identifier) return 0
+  const identifiers = new Set<string>()
+  document.descendants((node) => {
+    if (node.type.name === 'footnoteReference' && node.attrs.identifier) identifiers.add(node.attrs.identifier)
+  })
+  return [...identifiers].indexOf(identifier) + 1
+}
+
+/** The smallest number that no footnote of the document uses. */
+export function nextFootnoteId(editor: Pick<Editor, 'state'> | null | undefined): string {
+  const taken = new Set<string>()
+  editor?.state?.doc.descendants((node) => {
+    if (node.type.name.startsWith('footnote')) taken.add(node.attrs.identifier)
+  })
+  for (let number = 1; number <= 9999; number++) {
+    if (!taken.has(String(number))) return String(number)
+  }
+  return String(Date.now())
+}

@@ -1,0 +1,77 @@
+import { Image } from '@tiptap/extension-image'
+
+/** Pictures can be turned in quarter turns and mirrored; the file stays as it is. */
+
+export type ImageRotation = 0 | 90 | 180 | 270
+
+/** The nearest quarter turn, clockwise; 0 for what is no number. */
+export function normalizeImageRotation(value: unknown): ImageRotation {
+  const degrees = Number(value)
+  if (!Number.isFinite(degrees)) return 0
+  return ((((Math.round(degrees / 90) * 90) % 360) + 360) % 360) as ImageRotation
+}
+
+export function parseBooleanAttr(value: unknown): boolean {
+  return value === true || value === 1 || value === '1' || (typeof value === 'string' && value.toLowerCase() === 'true')
+}
+
+export function imageTransformCss(rotation: unknown, flipX: unknown): string {
+  const degrees = normalizeImageRotation(rotation)
+  return [degrees ? `rotate(${degrees}deg)` : '', parseBooleanAttr(flipX) ? 'scaleX(-1)' : ''].filter(Boolean).join(' ')
+}
+
+function inlineTransform(element: Element): string {
+  return /(?:^|;)\s*transform\s*:([^;]*)/i.exec(element.getAttribute('style') ?? '')?.[1] ?? ''
+}
+
+export function parseImageRotation(element: Element): ImageRotation {
+  const stored = element.getAttribute('data-image-rotation')
+  if (stored !== null) return normalizeImageRotation(stored)
+  return normalizeImageRotation(/rotate\((-?\d+(?:\.\d+)?)deg\)/i.exec(inlineTransform(element))?.[1])
+}
+
+export function parseImageFlipX(element: Element): boolean {
+  const stored = element.getAttribute('data-image-flip-x')
+  if (stored !== null) return parseBooleanAttr(stored)
+  return /scaleX\(\s*-1\s*\)/i.test(inlineTransform(element))
+}
+
+function sizeAttribute(name: 'width' | 'height') {
+  return {
+    default: null,
+    parseHTML: (element: HTMLElement) => {
+      const size = Number.parseInt(element.getAttribute(name) ?? '', 10)
+      return size > 0 ? size : null
+    },
+    renderHTML: (attributes: Record<string, unknown>) =>
+      attributes[name] == null ? {} : { [name]: String(attributes[name]) },
+  }
+}
+
+/** Without settings a block; the visible editor configures it as inline. */
+export const image = Image.extend({
+  addAttributes() {
+    return {
+      ...this.parent?.(),
+      width: sizeAttribute('width'),
+      height: sizeAttribute('height'),
+      rotation: {
+        default: 0,
+        parseHTML: parseImageRotation,
+        renderHTML: ({ rotation, flipX }) => {
+          const degrees = normalizeImageRotation(rotation)
+          const transform = imageTransformCss(degrees, flipX)
+          return {
+            ...(degrees ? { 'data-image-rotation': String(degrees) } : {}),
+            ...(transform ? { style: `transform:${transform};transform-origin:center center;` } : {}),
+          }
+        },
+      },
+      flipX: {
+        default: false,
+        parseHTML: parseImageFlipX,
+        renderHTML: ({ flipX }) => (parseBooleanAttr(flipX) ? { 'data-image-flip-x': 'true' } : {}),
+      },
+    }
+  },
+}).configure({ allowBase64: true })

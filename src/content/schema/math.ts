@@ -1,0 +1,82 @@
+import { InputRule, Node } from '@tiptap/core'
+import { replaceTypedText } from './typedBlock'
+
+export const mathInline = Node.create({
+  name: 'mathInline',
+  group: 'inline',
+  inline: true,
+  atom: true,
+  selectable: true,
+  marks: '',
+
+  addAttributes() {
+    return {
+      latex: {
+        default: '',
+        parseHTML: (element) => element.getAttribute('data-latex') ?? '',
+        renderHTML: ({ latex }) => ({ 'data-latex': latex ?? '' }),
+      },
+    }
+  },
+
+  parseHTML() {
+    return [{ tag: 'span[data-math-inline]' }]
+  },
+
+  renderHTML({ HTMLAttributes }) {
+    return ['span', { 'data-math-inline': 'true', ...HTMLAttributes }]
+  },
+
+  addInputRules() {
+    return [
+      new InputRule({
+        find: /(?:^|[^\\$])\$([^$\n]+?)\$\s$/,
+        handler: ({ state, range, match }) => {
+          const latex = match[1]?.trim()
+          if (!latex) return null
+          const start = range.from + match[0].indexOf('$')
+          state.tr.replaceWith(start, range.to, [this.type.create({ latex }), state.schema.text(' ')])
+        },
+      }),
+    ]
+  },
+})
+
+export const mathBlock = Node.create({
+  name: 'mathBlock',
+  group: 'block',
+  atom: true,
+  selectable: true,
+  draggable: true,
+  marks: '',
+
+  addAttributes() {
+    return {
+      latex: {
+        default: '',
+        parseHTML: (element) => element.getAttribute('data-latex') || (element.textContent ?? '').trim(),
+        renderHTML: ({ latex }) => ({ 'data-latex': latex ?? '' }),
+      },
+    }
+  },
+
+  parseHTML() {
+    return [{ tag: 'div[data-math-block]' }]
+  },
+
+  renderHTML({ HTMLAttributes }) {
+    return ['div', { 'data-math-block': 'true', ...HTMLAttributes }]
+  },
+
+  addInputRules() {
+    return [
+      new InputRule({
+        find: /^\$\$$/,
+        handler: ({ state, range }) => {
+          if (state.doc.resolve(range.from).parent.textContent !== '$') return null
+          replaceTypedText(state.tr, range.from, range.to, this.type.create())
+        },
+      }),
+    ]
+  },
+})

@@ -1,0 +1,89 @@
+import { getServerUrl } from '@/api/serverAddress'
+
+export interface VideoEmbed {
+  /** `iframe`: a platform's player page. `file`: something a video element plays. */
+  kind: 'iframe' | 'file'
+  embedUrl: string
+  platform: 'bilibili' | 'youtube' | 'tencent' | 'vimeo' | 'file'
+}
+
+const VIDEO_FILE = /\.(?:mp4|webm|ogg|ogv|m4v|mov)(?:\?.*)?$/i
+
+/** What an address typed or pasted by the user plays; null when it is no known video address. */
+export function resolveVideoEmbed(text: string): VideoEmbed | null {
+  const address = text.trim()
+  if (!address) return null
+  const file: VideoEmbed = { kind: 'file', embedUrl: address, platform: 'file' }
+  if (address.startsWith('/api/attachments/') && VIDEO_FILE.test(address)) return file
+  const url = parseHttpUrl(address)
+  if (!url) return null
+  if (VIDEO_FILE.test(address)) return file
+  for (const resolvePlatform of [bilibili, youtube, tencent, vimeo]) {
+    const embed = resolvePlatform(url, address)
+    if (embed) return { kind: 'iframe', ...embed }
+  }
+  return null
+}
+
+type PlatformEmbed = Omit<VideoEmbed, 'kind'>
+
+function bilibili(url: URL, address: string): PlatformEmbed | null {
+  if (!belongsTo(url, 'bilibili.com')) return null
+  const id = /\/video\/(bv[a-z0-9]+|av\d+)/i.exec(url.pathname)?.[1]
+  if (id) {
+    const page = url.searchParams.get('p')
+    const query = [
+      /^av/i.test(id) ? `aid=${id.slice(2)}` : `bvid=${id}`,
+      ...(page ? [`page=${encodeURIComponent(page)}`] : []),
+      'autoplay=0&high_quality=1',
+    ].join('&')
+    return { embedUrl: `https://player.bilibili.com/player.html?${query}`, platform: 'bilibili' }
+  }
+  return belongsTo(url, 'player.bilibili.com') ? { embedUrl: address, platform: 'bilibili' } : null
+}
+
+function youtube(url: URL, address: string): PlatformEmbed | null {
+  const short = belongsTo(url, 'youtu.be')
+  if (!short && !belongsTo(url, 'youtube.com')) return null
+  const segments = url.pathname.split('/').slice(1)
+  if (!short && segments[0] === 'embed' && segments[1]) return { embedUrl: address, platform: 'youtube' }
+  const id = short ? segments[0] : url.searchParams.get('v')
+  if (!id) return null
+  return { embedUrl: `https://www.youtube-nocookie.com/embed/${encodeURIComponent(id)}`, platform: 'youtube' }
+}
+
+function tencent(url: URL): PlatformEmbed | null {
+  if (!belongsTo(url, 'v.qq.com')) return null
+  const id =
+    /\/(?:cover\/[^/]+|page)\/([a-z0-9]+)\.html/i.exec(url.pathname)?.[1] ??
+    /\/x\/cover\/[^/]+\/([a-z0-9]+)/i.exec(url.pathname)?.[1]
+  return id ? { embedUrl: `https://v.qq.com/txp/iframe/player.html?vid=${id}`, platform: 'tencent' } : null
+}
+
+function vimeo(url: URL): PlatformEmbed | null {
+  const id = belongsTo(url, 'vimeo.com') ? /\/(\d+)/.exec(url.pathname)?.[1] : undefined
+  return id ? { embedUrl: `https://player.vimeo.com/video/${id}`, platform: 'vimeo' } : null
+}
+
+/** The domain itself or one of its subdomains, never a name that merely contains it. */
+function belongsTo(url: URL, domain: string): boolean {
+  const host = url.hostname.toLowerCase()
+  return host === domain || host.endsWith(`.${domain}`)
+}
+
+function parseHttpUrl(address: string): URL | null {
+  // Without its slashes an address would be read as relative to the page.
+  if (!/^https?:\/\//i.test(address) || !URL.canParse(address)) return null
+  return new URL(address)
+}
+
+/**
+ * Whether a stored address may be framed with scripts on: a web page that is neither ours nor our server's.
+ * A frame of our own origin would run as this page.
+ */
+export function isFrameableAddress(address: string): boolean {
+  const url = parseHttpUrl(address.trim())
+  if (!url) return false
+  const server = parseHttpUrl(getServerUrl())
+  return url.host !== globalThis.location?.host && url.host !== server?.host
+}

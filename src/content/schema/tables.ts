@@ -1,0 +1,155 @@
+import { Extension } from '@tiptap/core'
+import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
+
+/** What tables keep beyond the framework's own: row heights, alignments, and a description of their columns. */
+
+export const TABLE_ALIGNS_ATTRIBUTE = 'data-sorna-table-aligns'
+export const TABLE_COLGROUP_ATTRIBUTE = 'data-sorna-table-colgroup'
+export const CELL_ALIGN_ATTRIBUTE = 'data-sorna-cell-align'
+export const FIDELITY_MAX_DEPTH = 4
+export const FIDELITY_MAX_ITEMS = 128
+export const FIDELITY_MAX_TEXT = 256
+const MAX_KEY_LENGTH = 64
+
+export type TableAlign = 'left' | 'center' | 'right'
+export type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
+
+const alignWords: Record<string, TableAlign> = {
+  1: 'left',
+  left: 'left',
+  start: 'left',
+  2: 'center',
+  center: 'center',
+  centre: 'center',
+  3: 'right',
+  right: 'right',
+  end: 'right',
+}
+
+export function normalizeTableAlign(value: unknown): TableAlign | null {
+  const word = String(value ?? '')
+    .trim()
+    .toLowerCase()
+  return Object.hasOwn(alignWords, word) ? (alignWords[word] as TableAlign) : null
+}
+
+/** Null keeps the place of a column without alignment. */
+export function normalizeTableAligns(value: unknown): (TableAlign | null)[] | null {
+  const list = typeof value === 'string' ? (parseJson(value) ?? value.split(/[\s,|]+/).filter(Boolean)) : value
+  if (!Array.isArray(list)) return null
+  const aligns = list.slice(0, FIDELITY_MAX_ITEMS).map(normalizeTableAlign)
+  return aligns.some(Boolean) ? aligns : null
+}
+
+/** A bounded copy of whatever an import noted about a table's columns. */
+export function sanitizeColgroupValue(value: unknown, depth = 0): ColgroupValue | null {
+  if (depth > FIDELITY_MAX_DEPTH || value === null || value === undefined) return null
+  if (typeof value === 'boolean') return value
+  if (typeof value === 'number') return Number.isFinite(value) ? value : null
+  if (typeof value === 'string') return value.trim().slice(0, FIDELITY_MAX_TEXT) || null
+  if (typeof value !== 'object') return null
+  if (Array.isArray(value)) {
+    const items = value.slice(0, FIDELITY_MAX_ITEMS).map((item) => sanitizeColgroupValue(item, depth + 1))
+    const kept = items.filter((item) => item !== null)
+    return kept.length > 0 ? kept : null
+  }
+  const entries = Object.entries(value)
+    .slice(0, FIDELITY_MAX_ITEMS)
+    .filter(([key]) => key && !['__proto__', 'prototype', 'constructor'].includes(key))
+    .map(([key, item]) => [key.slice(0, MAX_KEY_LENGTH), sanitizeColgroupValue(item, depth + 1)] as const)
+    .filter((entry): entry is [string, ColgroupValue] => entry[1] !== null)
+  return entries.length > 0 ? Object.fromEntries(entries) : null
+}
+
+export function readCellAlign(element: Element): TableAlign | null {
+  const style = /(?:^|;)\s*text-align\s*:([^;]*)/i.exec(element.getAttribute('style') ?? '')?.[1]
+  return (
+    normalizeTableAlign(element.getAttribute(CELL_ALIGN_ATTRIBUTE)) ??
+    normalizeTableAlign(element.getAttribute('align')) ??
+    normalizeTableAlign(style)
+  )
+}
+
+function parseJson(text: string | null): unknown {
+  if (!text?.trim()) return null
+  try {
+    return JSON.parse(text)
+  } catch {
+    // Not written by us: the same as no value.
+    return null
+  }
+}
+
+export const tableFidelity = Extension.create({
+  name: 'tableFidelity',
+
+  addGlobalAttributes() {
+    return [
+      {
+        types: ['table'],
+        attributes: {
+          tableAligns: {
+            default: null,
+            parseHTML: (element) => normalizeTableAligns(parseJson(element.getAttribute(TABLE_ALIGNS_ATTRIBUTE))),
+            renderHTML: ({ tableAligns }) => jsonAttribute(TABLE_ALIGNS_ATTRIBUTE, normalizeTableAligns(tableAligns)),
+          },
+          colgroup: {
+            default: null,
+            parseHTML: (element) => sanitizeColgroupValue(parseJson(element.getAttribute(TABLE_COLGROUP_ATTRIBUTE))),
+            renderHTML: ({ colgroup }) => jsonAttribute(TABLE_COLGROUP_ATTRIBUTE, sanitizeColgroupValue(colgroup)),
+          },
+        },
+      },
+      {
+        types: ['tableCell', 'tableHeader'],
+        attributes: {
+          align: {
+            default: null,
+            parseHTML: readCellAlign,
+            renderHTML: (attributes) => {
+              const align = normalizeTableAlign(attributes.align)
+              return align ? { [CELL_ALIGN_ATTRIBUTE]: align, style: `text-align: ${align}` } : {}
+            },
+          },
+        },
+      },
+    ]
+  },
+})
+
+function jsonAttribute(name: string, value: unknown): Record<string, string> {
+  return value === null ? {} : { [name]: JSON.stringify(value) }
+}
+
+/** Declares the height only. The visible editor adds the plugin that drags a row's lower edge. */
+export const tableRow = TableRow.extend({
+  addAttributes() {
+    return {
+      ...this.parent?.(),
+      height: {
+        default: null,
+        parseHTML: (element) => {
+          const styled = /(?:^|;)\s*height\s*:\s*(\d+(?:\.\d+)?)/i.exec(element.getAttribute('style') ?? '')?.[1]
+          const height = styled ? Math.round(Number(styled)) : Number.parseInt(element.getAttribute('height') ?? '', 10)
+          return Number.isNaN(height) ? null : height
+        },
+        renderHTML: ({ height }) => (height == null ? {} : { style: `height: ${height}px` }),
+      },
+    }
+  },
+})
+
+/** The framework's cells without their own alignment, which `tableFidelity` takes over. */
+export const tableCell = TableCell.extend({
+  addAttributes() {
+    const { align: _, ...attributes } = this.parent?.() ?? {}
+    return attributes
+  },
+})
+
+export const tableHeader = TableHeader.extend({
+  addAttributes() {
+    const { align: _, ...attributes } = this.parent?.() ?? {}
+    return attributes
+  },
+})

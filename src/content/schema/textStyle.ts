@@ -1,0 +1,79 @@
+import { Extension } from '@tiptap/core'
+import { Color, FontSize, TextStyle } from '@tiptap/extension-text-style'
+import { tableFidelity } from './tables'
+
+export const FONT_SIZE_PRESETS = [
+  { key: 'small', label: '小', value: '12px' },
+  { key: 'normal', label: '标准', value: '16px' },
+  { key: 'large', label: '大', value: '20px' },
+  { key: 'xLarge', label: '超大', value: '24px' },
+] as const
+
+export const TEXT_COLOR_PALETTE = [
+  '#0f172a',
+  '#475569',
+  '#94a3b8',
+  '#ef4444',
+  '#f97316',
+  '#eab308',
+  '#22c55e',
+  '#10b981',
+  '#06b6d4',
+  '#3b82f6',
+  '#8b5cf6',
+  '#ec4899',
+] as const
+
+export const HIGHLIGHT_COLOR_PALETTE = [
+  '#fef9c3',
+  '#fed7aa',
+  '#fecaca',
+  '#bbf7d0',
+  '#a5f3fc',
+  '#bfdbfe',
+  '#ddd6fe',
+  '#fbcfe8',
+  '#e5e7eb',
+  '#fde68a',
+  '#bae6fd',
+  '#fecdd3',
+] as const
+
+const sizeRanges: Record<string, [number, number]> = { px: [8, 96], em: [0.5, 6], rem: [0.5, 6], '%': [50, 600] }
+
+export function isValidFontSize(text: string | null | undefined): boolean {
+  const match = text && text.length <= 12 ? /^([\d.]+)(px|em|rem|%)$/.exec(text) : null
+  if (!match) return false
+  const size = Number.parseFloat(match[1] as string)
+  const [least, most] = sizeRanges[match[2] as string] as [number, number]
+  return size >= least && size <= most
+}
+
+/** The check guards the command only: sizes that come with pasted text stay. */
+const fontSize = FontSize.extend({
+  addCommands() {
+    return {
+      ...this.parent?.(),
+      setFontSize:
+        (size) =>
+        ({ chain }) =>
+          isValidFontSize(size) && chain().setMark('textStyle', { fontSize: size }).run(),
+    }
+  },
+})
+
+const clearInlineFormatHotkey = Extension.create({
+  name: 'clearInlineFormatHotkey',
+
+  addKeyboardShortcuts() {
+    return {
+      'Mod-Shift-x': ({ editor }) => {
+        const marks = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
+        return marks.reduce((chain, mark) => chain.unsetMark(mark), editor.chain().focus()).run()
+      },
+    }
+  },
+})
+
+/** Every list of extensions ends with these. */
+export const textStyleExtras = [TextStyle, Color, fontSize, clearInlineFormatHotkey, tableFidelity]

@@ -1,0 +1,243 @@
+import { mergeAttributes, Node } from '@tiptap/core'
+import { isFrameableAddress, resolveVideoEmbed } from './resolveVideoEmbed'
+
+export interface VideoAttributes {
+  /** What is played: a player page, or a file. */
+  src: string
+  platform: string
+  /** Everything but `file` is shown in a frame. */
+  kind: string
+  /** The address that the user knows. */
+  originalUrl: string
+  attachmentId: string
+  filename: string
+  mimeType: string
+  size: number
+}
+
+export interface VideoUpload {
+  previewUrl?: string
+  url?: string
+  attachmentId?: string
+  filename?: string
+  mimeType?: string
+  size?: number
+}
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    video: {
+      /** Inserts the video behind an address; false when the address is no known video. */
+      setVideo: (url: string) => ReturnType
+      setVideoFile: (upload: VideoUpload) => ReturnType
+    }
+  }
+}
+
+const WRAPPER_STYLE = 'margin:12px auto;max-width:720px;border-radius:8px;overflow:hidden;background:#000;'
+const FILE_STYLE = 'width:100%;display:block;aspect-ratio:16/9;background:#000;'
+const FRAME_STYLE = 'width:100%;aspect-ratio:16/9;border:0;display:block;'
+const LINK_STYLE = 'display:block;padding:12px;color:#fff;'
+
+export const VIDEO_FRAME_ALLOW = 'autoplay; fullscreen; encrypted-media; picture-in-picture'
+export const VIDEO_FRAME_SANDBOX = 'allow-scripts allow-same-origin allow-presentation allow-popups'
+
+/** The text of the link line that follows every video in Markdown. */
+export const VIDEO_LINK_LABEL = '🎬 视频链接'
+
+export function videoAttrsFromUpload(upload: VideoUpload): VideoAttributes {
+  const src = upload.previewUrl || upload.url || ''
+  return {
+    src,
+    platform: 'file',
+    kind: 'file',
+    originalUrl: upload.url || src,
+    attachmentId: upload.attachmentId ?? '',
+    filename: upload.filename ?? '',
+    mimeType: upload.mimeType ?? '',
+    size: upload.size ?? 0,
+  }
+}
+
+export function escapeHtmlAttribute(value: unknown): string {
+  return String(value)
+    .replaceAll('&', '&amp;')
+    .replaceAll('"', '&quot;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+}
+
+function fileAttributes(attrs: Partial<VideoAttributes>): Record<string, string> {
+  return {
+    'data-attachment-id': attrs.attachmentId || '',
+    'data-filename': attrs.filename || '',
+    'data-mime-type': attrs.mimeType || '',
+    'data-size': String(attrs.size || 0),
+  }
+}
+
+/** The player inside a video's element: a tag with its attributes, and text only where nothing may be framed. */
+function playerElement(attrs: Partial<VideoAttributes>): [tag: string, attrs: Record<string, string>, text?: string] {
+  const src = attrs.src ?? ''
+  if (attrs.kind === 'file') {
+    return [
+      'video',
+      { src, controls: 'true', playsinline: 'true', preload: 'metadata', ...fileAttributes(attrs), style: FILE_STYLE },
+    ]
+  }
+  if (isFrameableAddress(src)) {
+    return [
+      'iframe',
+      {
+        src,
+        allow: VIDEO_FRAME_ALLOW,
+        allowfullscreen: 'true',
+        referrerpolicy: 'no-referrer',
+        sandbox: VIDEO_FRAME_SANDBOX,
+        style: FRAME_STYLE,
+      },
+    ]
+  }
+  if (!/^https?:\/\//i.test(src.trim())) return ['span', { style: LINK_STYLE }, src]
+  return ['a', { href: src, target: '_blank', rel: 'noopener noreferrer nofollow', style: LINK_STYLE }, src]
+}
+
+/** A video as it stands in Markdown: its element, then a link line for readers that show no HTML. */
+export function videoToMarkdownHtml(attrs: Partial<VideoAttributes>): string {
+  const { src, platform = 'unknown', kind = 'iframe' } = attrs
+  if (!src) return ''
+  const originalUrl = attrs.originalUrl || src
+  const wrapper = {
+    'data-video-platform': platform,
+    'data-kind': kind,
+    'data-src': src,
+    'data-original-url': originalUrl,
+    ...fileAttributes(attrs),
+    class: 'video-embed',
+    style: WRAPPER_STYLE,
+  }
+  const [tag, playerAttrs, text = ''] = playerElement(attrs)
+  const player = `${startTag(tag, playerAttrs)}${escapeHtmlAttribute(text)}</${tag}>`
+  return `\n\n${startTag('div', wrapper)}${player}</div>\n\n[${VIDEO_LINK_LABEL}](${originalUrl})\n\n`
+}
+
+const BARE_ATTRIBUTES = new Set(['controls', 'playsinline', 'allowfullscreen'])
+
+function startTag(tag: string, attrs: Record<string, string>): string {
+  const written = Object.entries(attrs).map(([name, value]) =>
+    BARE_ATTRIBUTES.has(name) ? name : `${name}="${escapeHtmlAttribute(value).replace(/\s*\n\s*/g, ' ')}"`,
+  )
+  return `<${[tag, ...written].join(' ')}>`
+}
+
+function readFileAttributes(element: HTMLElement): Partial<VideoAttributes> {
+  return {
+    attachmentId: element.getAttribute('data-attachment-id') ?? '',
+    filename: element.getAttribute('data-filename') ?? '',
+    mimeType: element.getAttribute('data-mime-type') ?? '',
+    size: Number(element.getAttribute('data-size')) || 0,
+  }
+}
+
+function readFile(element: HTMLElement): Partial<VideoAttributes> | false {
+  const src = element.getAttribute('src')
+  return src ? { src, originalUrl: src, platform: 'file', kind: 'file' } : false
+}
+
+/** Its attributes are read and written by the rules below, so none of them appears on the element by itself. */
+const attribute = (value: string | number) => ({ default: value, parseHTML: () => null, rendered: false })
+
+export const video = Node.create({
+  name: 'video',
+  group: 'block',
+  atom: true,
+  draggable: true,
+  selectable: true,
+
+  addAttributes() {
+    return {
+      src: attribute(''),
+      platform: attribute('unknown'),
+      kind: attribute('iframe'),
+      originalUrl: attribute(''),
+      attachmentId: attribute(''),
+      filename: attribute(''),
+      mimeType: attribute(''),
+      size: attribute(0),
+    }
+  },
+
+  parseHTML() {
+    return [
+      {
+        tag: 'div[data-video-platform]',
+        getAttrs: (element) => {
+          const src = element.getAttribute('data-src')
+          if (!src) return false
+          return {
+            src,
+            platform: element.getAttribute('data-video-platform') || 'unknown',
+            kind: element.getAttribute('data-kind') || 'iframe',
+            originalUrl: element.getAttribute('data-original-url') || src,
+            ...readFileAttributes(element),
+          }
+        },
+      },
+      {
+        tag: 'iframe[src]',
+        getAttrs: (element) => {
+          const originalUrl = element.getAttribute('src') ?? ''
+          const embed = resolveVideoEmbed(originalUrl)
+          if (!embed) return false
+          const { embedUrl: src, platform, kind } = embed
+          return { src, platform, kind, originalUrl, ...readFileAttributes(element) }
+        },
+      },
+      { tag: 'video[src]', getAttrs: readFile },
+      {
+        tag: 'video > source[src]',
+        getAttrs: (element) => {
+          const file = readFile(element)
+          return file && { ...file, ...readFileAttributes(element) }
+        },
+      },
+    ]
+  },
+
+  renderHTML({ node, HTMLAttributes }) {
+    const attrs = node.attrs as VideoAttributes
+    const wrapper = {
+      'data-video-platform': attrs.platform || 'unknown',
+      'data-kind': attrs.kind || 'iframe',
+      'data-src': attrs.src,
+      'data-original-url': attrs.originalUrl || attrs.src,
+      ...fileAttributes(attrs),
+      class: 'video-embed',
+      style: WRAPPER_STYLE,
+    }
+    const [tag, playerAttrs, text] = playerElement(attrs)
+    return ['div', mergeAttributes(HTMLAttributes, wrapper), text ? [tag, playerAttrs, text] : [tag, playerAttrs]]
+  },
+
+  addCommands() {
+    return {
+      setVideo:
+        (url) =>
+        ({ chain }) => {
+          const embed = resolveVideoEmbed(url)
+          if (!embed) return false
+          const { embedUrl: src, platform, kind } = embed
+          return chain()
+            .focus()
+            .insertContent({ type: this.name, attrs: { src, platform, kind, originalUrl: url } })
+            .run()
+        },
+      setVideoFile:
+        (upload) =>
+        ({ chain }) => {
+          const attrs = videoAttrsFromUpload(upload)
+          return attrs.src !== '' && chain().focus().insertContent({ type: this.name, attrs }).run()
+        },
+    }
+  },
+})
