@@ -13,20 +13,18 @@ import {
   workspaceQuery,
 } from '../routeHelpers'
 
-/** The assistant's settings, all of them texts. */
-export type AiSettings = Partial<
-  Record<
-    | 'ai_provider'
-    | 'ai_api_url'
-    | 'ai_api_key'
-    | 'ai_model'
-    | 'ai_embedding_profile_id'
-    | 'ai_embedding_url'
-    | 'ai_embedding_key'
-    | 'ai_embedding_model',
-    string
-  >
->
+export interface AiSettings {
+  /** The provider profile that the search index uses; empty: none. */
+  ai_embedding_profile_id: string
+  ai_embedding_url: string
+  /** Empty: search by keywords only. */
+  ai_embedding_model: string
+  /** The key itself is never answered. */
+  ai_embedding_key_set: boolean
+}
+
+/** An empty key removes the stored one; without the field, it stays. */
+export type AiSettingsChange = Partial<Omit<AiSettings, 'ai_embedding_key_set'>> & { ai_embedding_key?: string }
 
 export interface AiModel {
   id: string
@@ -101,7 +99,7 @@ export const aiRoutes = {
   aiAsk,
 
   getAISettings: () => getJson<AiSettings>('/ai/settings'),
-  updateAISettings: (settings: AiSettings) => sendJson<AiSettings>('PUT', '/ai/settings', settings),
+  updateAISettings: (settings: AiSettingsChange) => sendJson<AiSettings>('PUT', '/ai/settings', settings),
   testAIConnection: () => sendJson<Done & { message?: string; error?: string }>('POST', '/ai/test'),
   getAIModels: () => getJson<{ models: AiModel[] }>('/ai/models'),
   getKnowledgeStats: () =>

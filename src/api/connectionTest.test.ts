@@ -1,0 +1,54 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { diagnoseConnection, testServerConnection } from './connectionTest'
+
+const server = vi.fn<typeof fetch>()
+
+beforeEach(() => {
+  vi.stubGlobal('fetch', server)
+  server.mockReset()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+it.each([
+  [200, '{"status":"ok"}', { ok: true }],
+  [200, '{"status":"degraded"}', { ok: false, error: 'Invalid response' }],
+  [502, '', { ok: false, error: 'HTTP 502' }],
+])('judges a server that answers %i %s', async (status, body, result) => {
+  server.mockResolvedValue(new Response(body, { status }))
+  await expect(testServerConnection('http://home.example//')).resolves.toEqual(result)
+  expect(server.mock.calls[0]?.[0]).toBe('http://home.example/api/health')
+})
+
+it('gives a silent server five seconds', async () => {
+  vi.useFakeTimers()
+  server.mockImplementation(
+    (_url, init) =>
+      new Promise((_resolve, reject) => {
+        init?.signal?.addEventListener('abort', () => reject(new DOMException('aborted', 'AbortError')))
+      }),
+  )
+  const result = testServerConnection('http://home.example')
+  await vi.advanceTimersByTimeAsync(5000)
+  await expect(result).resolves.toEqual({ ok: false, error: '连接超时：http://home.example/api/health' })
+})
+
+it('names the proxy that answers every path with a web page, and goes on after a failed step', async () => {
+  const page = () => new Response('<html>', { status: 404, headers: { 'Content-Type': 'text/html; charset=utf-8' } })
+  server
+    .mockResolvedValueOnce(page())
+    .mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    .mockResolvedValueOnce(new Response('{}'))
+  expect(await diagnoseConnection('home.example/api/')).toEqual([
+    { step: 'url_format', ok: true, detail: 'http://home.example' },
+    { step: 'api_health', ok: false, detail: '返回了 HTML（HTTP 404），反代可能没有转发 /api 路径' },
+    { step: 'api_version', ok: false, detail: '网络错误：Failed to fetch（可能为 CORS / Mixed Content / 证书问题）' },
+    { step: 'api_auth', ok: true, detail: 'HTTP 200，JSON 正常' },
+  ])
+  expect(await diagnoseConnection(' ')).toHaveLength(1)
+})

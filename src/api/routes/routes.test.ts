@@ -1,0 +1,178 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getUnlockedFolderIds, setFolderUnlockToken } from '../folderUnlock'
+import { setCurrentWorkspace } from '../session'
+import { accountRoutes } from './accounts'
+import { adminRoutes } from './admin'
+import { aiRoutes } from './ai'
+import { fileRoutes } from './files'
+import { habitRoutes } from './habits'
+import { recordRoutes } from './records'
+import { sharingRoutes } from './sharing'
+import { taskRoutes } from './tasks'
+import { packageFilename, transferRoutes } from './transfer'
+
+const server = vi.fn<typeof fetch>()
+const answer = (body: unknown, status = 200) => server.mockImplementation(async () => Response.json(body, { status }))
+const sent = () => String(server.mock.calls[0]?.[0]).replace('/api', '')
+const sentInit = () => server.mock.calls[0]?.[1] as RequestInit & { headers: Record<string, string> }
+const sentBody = () => JSON.parse(String(sentInit().body))
+const file = new File(['x'], 'a.txt')
+
+beforeEach(() => {
+  vi.stubGlobal('fetch', server)
+  server.mockReset()
+  answer({})
+})
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+})
+
+it.each<[string, string, () => Promise<unknown>]>([
+  ['personal', '/tasks', () => taskRoutes.getTasks('all')],
+  ['team', '/tasks?filter=today&workspaceId=team', () => taskRoutes.getTasks('today')],
+  ['team', '/task-dependencies?workspaceId=team&taskId=t', () => taskRoutes.getTaskDependencies('t')],
+  ['team', '/task-attachments?workspaceId=team', () => taskRoutes.taskAttachments.upload(file)],
+  ['team', '/task-attachments', () => taskRoutes.taskAttachments.upload(file, 't')],
+  [
+    'team',
+    '/habits?workspaceId=team&includeArchived=1&checkinDate=2024-05-06',
+    () => habitRoutes.getHabits(true, '2024-05-06'),
+  ],
+  ['personal', '/habits/checkins', () => habitRoutes.getHabitCheckinLog({ includeArchived: true })],
+  ['personal', '/habits/checkins?includeArchived=0', () => habitRoutes.getHabitCheckinLog({ includeArchived: false })],
+  ['personal', '/diary/timeline', () => recordRoutes.getDiaryTimeline(null, undefined, { mediaType: 'all' })],
+  ['personal', '/mindmap-folders?workspaceId=personal', () => recordRoutes.getMindMapFolders()],
+  ['personal', '/ai/chat-history?limit=100', () => aiRoutes.getAiChatHistory()],
+  [
+    'personal',
+    '/files?filter=unreferenced&page=0',
+    () => {
+      return fileRoutes.files.list({ filter: 'unreferenced', myUploadsRef: 'referenced', page: 0 })
+    },
+  ],
+  ['personal', '/shares?management=1', () => sharingRoutes.getShareManagement({ page: 0 })],
+  ['personal', '/shares?management=1&hasPassword=0', () => sharingRoutes.getShareManagement({ hasPassword: false })],
+  ['personal', '/shares/note/n/versions?limit=20&offset=0', () => sharingRoutes.getNoteVersions('n')],
+  ['personal', '/users/u?transferTo=a%20b', () => accountRoutes.adminDeleteUser('u', undefined, 'a b')],
+  ['personal', '/auth/sessions', () => accountRoutes.revokeOtherSessions()],
+  ['personal', '/auth/sessions?keepCurrent=0', () => accountRoutes.revokeOtherSessions(false)],
+  ['team', '/export/markdown-package/jobs', () => transferRoutes.createMarkdownExportJob([])],
+  [
+    'team',
+    '/export/sorna-package?workspaceId=team&includeSubNotebooks=false',
+    () => transferRoutes.downloadSornaPackage({ includeSubNotebooks: false, includeTrashed: false }),
+  ],
+  [
+    'team',
+    '/export/import/siyuan-package?workspaceId=other',
+    () => {
+      return transferRoutes.importSiyuanPackage(file, { workspaceId: 'other' })
+    },
+  ],
+  ['personal', '/data-file/cleanup-orphans', () => adminRoutes.dataFile.cleanupOrphans()],
+  ['personal', '/data-file/cleanup-orphans?graceHours=0', () => adminRoutes.dataFile.cleanupOrphans({ graceHours: 0 })],
+])('in the workspace %s it asks for %s', async (workspace, address, call) => {
+  setCurrentWorkspace(workspace)
+  await call()
+  expect(sent()).toBe(address)
+})
+
+it.each<[object, () => Promise<unknown>]>([
+  [{ archived: true }, () => habitRoutes.archiveHabit('h')],
+  [{ name: 'x' }, () => habitRoutes.calendarExportTargets.update('t', { name: 'x', secretAccessKey: '' })],
+  [{}, () => aiRoutes.aiConversations.create()],
+  [{ noteId: 'n' }, () => aiRoutes.aiClassify({ noteId: 'n' })],
+  [{ name: 'f' }, () => fileRoutes.attachmentFolders.create('f')],
+  [{ enabled: false, intervalHours: 4 }, () => adminRoutes.backup.setAuto(true, 4, 's', { enabled: false })],
+])('sends %j', async (body, call) => {
+  await call()
+  expect(sentBody()).toEqual(body)
+})
+
+it('sends the re-authentication token with a real restore, never with a rehearsal', async () => {
+  await adminRoutes.backup.restore('b.zip', true, 'sudo')
+  expect(sent()).toBe('/backups/b.zip/restore?dryRun=1')
+  expect(sentInit().headers).not.toHaveProperty('X-Sudo-Token')
+  server.mockClear()
+  await adminRoutes.backup.restore('b.zip', false, 'sudo')
+  expect(sentInit().headers).toMatchObject({ 'X-Sudo-Token': 'sudo' })
+})
+
+it("never sends the user's own token on behalf of a guest", async () => {
+  localStorage.setItem('sorna-token', 'mine')
+  await sharingRoutes.getSharedContent('share')
+  const headers = new Headers(sentInit().headers)
+  expect(headers.get('Authorization')).toBeNull()
+  expect(headers.get('X-Share-Session')).toBeTruthy()
+  answer({ error: 'old', code: 'VERSION_CONFLICT', currentVersion: 7 }, 409)
+  const edit = { title: '', content: '', contentText: '', contentFormat: 'markdown' } as const
+  await expect(sharingRoutes.updateSharedContent('share', edit, 'theirs')).rejects.toMatchObject({
+    message: 'old',
+    code: 'VERSION_CONFLICT',
+    currentVersion: 7,
+    status: 409,
+  })
+  await expect(sharingRoutes.getSharedComments('share')).resolves.toEqual([])
+})
+
+it('speaks for itself when the statistics fail', async () => {
+  answer({ error: 'internal words' }, 403)
+  await expect(aiRoutes.getKnowledgeStats()).rejects.toMatchObject({ message: '获取知识库统计失败', status: 403 })
+})
+
+it('tells the knowledge tree about journals, except those that only others write', async () => {
+  const heard = vi.fn()
+  const listen = (event: Event) => heard((event as CustomEvent).detail)
+  window.addEventListener('sorna:knowledge-tree-changed', listen)
+  answer({ id: 'n', existed: false, canWrite: false })
+  await recordRoutes.journals.getOrCreateWorkspace('w', '2024-05-06')
+  await recordRoutes.journals.getOrCreateToday('2024-05-06')
+  answer({ id: 'n', existed: true, canWrite: true })
+  await recordRoutes.journals.getOrCreateWorkspace('w', '2024-05-06')
+  window.removeEventListener('sorna:knowledge-tree-changed', listen)
+  expect(heard.mock.calls).toEqual([
+    [{ reason: 'journal-created' }],
+    [{ reason: 'workspace-journal-repaired', workspaceId: 'w' }],
+  ])
+})
+
+it('goes on under the new token after a change of the account', async () => {
+  localStorage.setItem('sorna-token', 'old')
+  await accountRoutes.updateSecurity({ currentPassword: 'p' })
+  expect(localStorage.getItem('sorna-token')).toBe('old')
+  answer({ token: 'new' })
+  await accountRoutes.updateSecurity({ currentPassword: 'p', newPassword: 'q' })
+  expect(localStorage.getItem('sorna-token')).toBe('new')
+  answer({}, 500)
+  await expect(accountRoutes.logout()).resolves.toEqual({ success: false })
+})
+
+it.each([
+  [null, 'sorna-package.sorna.zip'],
+  ["attachment; filename*=UTF-8''%E7%AC%94%E8%AE%B0.zip", '笔记.zip'],
+  ['attachment; filename="100% mine.zip"; size=3', '100% mine.zip'],
+])('names the download of %s', (disposition, name) => {
+  expect(packageFilename(disposition)).toBe(name)
+})
+
+it('locks the folders again when the server wants their passwords', async () => {
+  const token = `x.${btoa('{"userId":"u"}')}.x`
+  localStorage.setItem('sorna-token', token)
+  setFolderUnlockToken('f', token)
+  answer({ error: 'locked', code: 'FOLDER_UNLOCK_REQUIRED' }, 403)
+  await expect(transferRoutes.downloadSornaPackage()).rejects.toThrow('locked')
+  expect(sentInit().headers).toMatchObject({ 'X-Folder-Unlock-Tokens': token })
+  expect(getUnlockedFolderIds().size).toBe(0)
+})
+
+it('saves the database file under the name that the server gives', async () => {
+  const click = vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(() => {})
+  Object.assign(URL, { createObjectURL: () => 'blob:x', revokeObjectURL: () => {} })
+  server.mockResolvedValueOnce(
+    new Response('data', { headers: { 'Content-Disposition': 'attachment; filename="db.data"' } }),
+  )
+  await expect(adminRoutes.dataFile.downloadExport()).resolves.toEqual({ filename: 'db.data', size: 4 })
+  expect((click.mock.contexts[0] as HTMLAnchorElement).download).toBe('db.data')
+  click.mockRestore()
+})
