@@ -316,12 +316,12 @@ function useMenuKeys(
         End: entries.at(-1),
       }[event.key]
       if (target) {
-        if (!focused) origin.current = document.activeElement
+        if (!focused) origin.current ??= document.activeElement
         target.focus()
       } else if (event.key === 'ArrowRight' && focused?.getAttribute('aria-haspopup')) {
         focused.click()
         requestAnimationFrame(() =>
-          focused.parentElement?.querySelector<HTMLElement>('[role="menu"] [role="menuitem"]')?.focus(),
+          focused.parentElement?.querySelector<HTMLElement>(':scope [role="menu"] [role="menuitem"]')?.focus(),
         )
       } else if (event.key === 'ArrowLeft' && list !== root && submenuOpen.current) {
         list.parentElement?.querySelector<HTMLElement>('[role="menuitem"]')?.focus()

@@ -50,7 +50,7 @@ export function Select<Value extends string>({
           collisionPadding={8}
           className="ui-panel z-popover max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-menu-in overflow-hidden"
         >
-          <Radix.Viewport className="ui-menu min-w-0">
+          <Radix.Viewport className="ui-menu min-w-0 max-w-none">
             {options.map((option) => (
               <Radix.Item
                 key={option.value}

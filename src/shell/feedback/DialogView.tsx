@@ -84,14 +84,14 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                 <X />
               </IconButton>
             </div>
-            <div className="flex gap-3.5 py-5 pr-11 pl-5">
+            <div className="flex gap-3.5 p-5">
               {danger && (
                 <span className="grid size-9 shrink-0 place-items-center rounded-full bg-danger-muted text-danger">
                   <TriangleAlert aria-hidden className="size-[18px]" />
                 </span>
               )}
               <div className="min-w-0 flex-1">
-                <Radix.Title className="break-words font-semibold text-lg tracking-tight">{title}</Radix.Title>
+                <Radix.Title className="break-words pr-7 font-semibold text-lg tracking-tight">{title}</Radix.Title>
                 {description && (
                   <Radix.Description asChild>
                     <div className="mt-1.5 space-y-2 break-words text-secondary leading-normal">

@@ -1,0 +1,96 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { ContextMenu, type ContextMenuItem } from './ContextMenu'
+import { placeFlyout, placeMenu } from './menuPlacement'
+
+afterEach(cleanup)
+
+const view = { width: 1000, height: 600 }
+
+describe('placement', () => {
+  it.each([
+    ['where it was asked for', { x: 300, y: 200 }, { width: 192, height: 300 }, { x: 300, y: 200 }],
+    ['back from the corner', { x: 990, y: 590 }, { width: 192, height: 300 }, { x: 800, y: 292 }],
+    ['away from the edge', { x: -5, y: 2 }, { width: 192, height: 300 }, { x: 8, y: 8 }],
+    ['at the top when too tall', { x: 300, y: 200 }, { width: 192, height: 700 }, { x: 300, y: 8 }],
+  ])('puts the menu %s', (_, requested, menu, expected) => {
+    expect(placeMenu(requested, menu, view)).toEqual(expected)
+  })
+
+  it.each([
+    ['right', { left: 300, right: 492, top: 100 }, { width: 160, height: 100 }, { side: 'right', top: 0 }],
+    [
+      'left for want of room',
+      { left: 700, right: 892, top: 100 },
+      { width: 160, height: 100 },
+      { side: 'left', top: 0 },
+    ],
+    [
+      'right with equal room',
+      { left: 100, right: 900, top: 100 },
+      { width: 160, height: 100 },
+      { side: 'right', top: 0 },
+    ],
+    [
+      'up from the bottom',
+      { left: 300, right: 492, top: 550 },
+      { width: 160, height: 100 },
+      { side: 'right', top: -58 },
+    ],
+  ])('opens the flyout %s', (_, entry, flyout, expected) => {
+    expect(placeFlyout(entry, flyout, view)).toEqual(expected)
+  })
+})
+
+const items: ContextMenuItem[] = [
+  { id: 'open', label: 'Open' },
+  { id: 'move', label: 'Move', disabled: true },
+  { id: 'line', label: '', separator: true },
+  { id: 'export', label: 'Export', children: [{ id: 'pdf', label: 'PDF' }] },
+]
+
+function renderMenu() {
+  const onAction = vi.fn()
+  render(
+    <>
+      <input aria-label="editor" />
+      <ContextMenu isOpen x={10} y={10} items={items} onAction={onAction} header="Note" />
+    </>,
+  )
+  return onAction
+}
+
+describe('choosing', () => {
+  it('acts on the press and leaves the focus alone; disabled entries do nothing', async () => {
+    const onAction = renderMenu()
+    screen.getByRole('textbox').focus()
+    await userEvent.pointer({ keys: '[MouseLeft>]', target: screen.getByText('Move') })
+    expect(onAction).not.toHaveBeenCalled()
+    await userEvent.pointer({ keys: '[MouseLeft>]', target: screen.getByText('Open') })
+    expect(onAction).toHaveBeenCalledExactlyOnceWith('open')
+    expect(document.activeElement).toBe(screen.getByRole('textbox'))
+    await userEvent.click(screen.getByText('Export'))
+    await userEvent.click(screen.getByText('PDF'))
+    expect(onAction.mock.calls).toEqual([['open'], ['pdf']])
+  })
+
+  it('works from the keyboard, and gives the focus back before it acts', async () => {
+    const onAction = renderMenu()
+    screen.getByRole('textbox').focus()
+    await userEvent.keyboard('{ArrowUp}{ArrowRight}')
+    await act(() => new Promise((resolve) => requestAnimationFrame(resolve)))
+    expect(document.activeElement?.textContent).toBe('PDF')
+    onAction.mockImplementation(() => expect(document.activeElement).toBe(screen.getByRole('textbox')))
+    await userEvent.keyboard('{Enter}')
+    expect(onAction).toHaveBeenCalledExactlyOnceWith('pdf')
+  })
+
+  it('ignores the finger that opened it, not the next one', () => {
+    renderMenu()
+    // A touch whose end is refused sends no press after it.
+    expect(fireEvent.touchEnd(screen.getByRole('textbox'))).toBe(false)
+    fireEvent.touchStart(screen.getByText('Open'))
+    expect(fireEvent.touchEnd(screen.getByText('Open'))).toBe(true)
+  })
+})
