@@ -5,10 +5,11 @@ export interface Fence {
   length: number
 }
 
-export interface TextRange {
+export interface CodeRange {
   from: number
   /** Exclusive. */
   to: number
+  kind: 'block' | 'span'
 }
 
 /** The fence that a line opens: three or more backticks or tildes, indented by at most three blanks. */
@@ -25,9 +26,9 @@ export function closesFence(line: string, fence: Fence): boolean {
 const CONTAINER_MARKS = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
 
 /** Every fenced block (inside lists and quotes too) and every code span, in text order. */
-export function findCodeRanges(text: string): TextRange[] {
+export function findCodeRanges(text: string): CodeRange[] {
   if (!text.includes('`') && !text.includes('~~~')) return []
-  const ranges: TextRange[] = []
+  const ranges: CodeRange[] = []
   let fence: (Fence & { from: number; quoted: boolean }) | null = null
   let proseStart = 0
   for (let lineStart = 0; lineStart < text.length; ) {
@@ -36,13 +37,13 @@ export function findCodeRanges(text: string): TextRange[] {
     const nextLine = lineFeed === -1 ? text.length : lineFeed + 1
     const line = text.slice(lineStart, lineEnd).replace(/\r$/, '')
     if (fence?.quoted && !/^[ \t]*>/.test(line)) {
-      ranges.push({ from: fence.from, to: lineStart })
+      ranges.push({ from: fence.from, to: lineStart, kind: 'block' })
       proseStart = lineStart
       fence = null
     }
     if (fence) {
       if (closesFence(line.replace(/^[ \t>]+/, ''), fence)) {
-        ranges.push({ from: fence.from, to: lineEnd })
+        ranges.push({ from: fence.from, to: lineEnd, kind: 'block' })
         proseStart = lineEnd
         fence = null
       }
@@ -57,14 +58,14 @@ export function findCodeRanges(text: string): TextRange[] {
     }
     lineStart = nextLine
   }
-  if (fence) ranges.push({ from: fence.from, to: text.length })
+  if (fence) ranges.push({ from: fence.from, to: text.length, kind: 'block' })
   else ranges.push(...findCodeSpans(text, proseStart, text.length))
   return ranges
 }
 
 /** A run of backticks, closed by the next run of the same length within the paragraph. */
-function findCodeSpans(text: string, from: number, to: number): TextRange[] {
-  const ranges: TextRange[] = []
+function findCodeSpans(text: string, from: number, to: number): CodeRange[] {
+  const ranges: CodeRange[] = []
   let paragraphStart = from
   for (const paragraph of text.slice(from, to).split(/(?<=\n)(?=[ \t]*\r?\n)/)) {
     const runs = [...paragraph.matchAll(/`+/g)]
@@ -79,7 +80,11 @@ function findCodeSpans(text: string, from: number, to: number): TextRange[] {
       while (closing < runs.length && runs[closing]?.[0].length !== length) closing += 1
       const end = runs[closing]
       if (end) {
-        ranges.push({ from: paragraphStart + run.index + escaped, to: paragraphStart + end.index + length })
+        ranges.push({
+          from: paragraphStart + run.index + escaped,
+          to: paragraphStart + end.index + length,
+          kind: 'span',
+        })
         index = closing
       } else {
         unclosed.add(length)
@@ -94,15 +99,4 @@ function backslashesBefore(text: string, position: number): number {
   let count = 0
   while (text[position - count - 1] === '\\') count += 1
   return count
-}
-
-/** Changes what is not code; code stays to the character. */
-export function replaceOutsideCode(text: string, replace: (prose: string) => string): string {
-  let result = ''
-  let position = 0
-  for (const range of findCodeRanges(text)) {
-    result += replace(text.slice(position, range.from)) + text.slice(range.from, range.to)
-    position = range.to
-  }
-  return result + replace(text.slice(position))
 }

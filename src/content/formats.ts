@@ -1,0 +1,70 @@
+import type { ContentFormat } from '@/api/records'
+
+export type { ContentFormat }
+
+/** What a raw text looks like, whatever its record says. */
+export type DetectedContentFormat = 'empty' | 'tiptap-json' | 'html' | 'md'
+
+export interface RichTextMark {
+  type: string
+  attrs?: Record<string, unknown>
+}
+
+export interface RichTextNode {
+  type: string
+  attrs?: Record<string, unknown>
+  content?: RichTextNode[]
+  marks?: RichTextMark[]
+  text?: string
+}
+
+export interface RichTextDocument extends RichTextNode {
+  type: 'doc'
+}
+
+export const EMPTY_RICH_TEXT_DOC: RichTextDocument = { type: 'doc', content: [{ type: 'paragraph' }] }
+
+const INVISIBLE_ENDS = /^[\s\uFEFF\u200B\u200C\u200D]+|[\s\uFEFF\u200B\u200C\u200D]+$/g
+
+export function detectFormat(content: string | null | undefined): DetectedContentFormat {
+  const text = (content ?? '').replace(INVISIBLE_ENDS, '')
+  if (!text || text === '{}' || text === '[]') return 'empty'
+  if (text.startsWith('{') && isRichTextJson(text)) return 'tiptap-json'
+  const head = text
+    .replace(/^(?:\s*<!--[\s\S]*?-->\s*)+/, '')
+    .slice(0, 20)
+    .toLowerCase()
+  if (head.startsWith('<!doctype') || head.startsWith('<html')) return 'html'
+  if (/^<[a-z][a-z0-9-]*[\s/>]/i.test(text) && /<\/?[a-z][^<>]*>/i.test(text)) return 'html'
+  return 'md'
+}
+
+function isRichTextJson(text: string): boolean {
+  try {
+    const value: unknown = JSON.parse(text)
+    if (typeof value !== 'object' || value === null || !('type' in value)) return false
+    return (
+      value.type === 'doc' || (typeof value.type === 'string' && 'content' in value && Array.isArray(value.content))
+    )
+  } catch {
+    // Broken JSON is ordinary text.
+    return false
+  }
+}
+
+const formatNames: Record<string, ContentFormat> = {
+  md: 'markdown',
+  markdown: 'markdown',
+  json: 'tiptap-json',
+  tiptap: 'tiptap-json',
+  'tiptap-json': 'tiptap-json',
+  htm: 'html',
+  html: 'html',
+}
+
+/** A name that it doesn't know comes back trimmed and in lower case. */
+export function normalizeContentFormat(value: string | null | undefined): ContentFormat | (string & {}) {
+  const name = (value ?? '').trim().toLowerCase()
+  if (!name) return 'tiptap-json'
+  return Object.hasOwn(formatNames, name) ? (formatNames[name] as ContentFormat) : name
+}

@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { markdownToPlainText } from './markdownToPlainText'
+
+const id = '0a1b2c3d-1111-4222-8333-444455556666'
+
+test.each([
+  ['', ''],
+  ['## Title ^blk_0a1b2c3d-1111-4222-8333-444455556666\n\n> said\n> twice', 'Title\n\nsaid\ntwice'],
+  ['- [x] done\n  - sub\n* **bold** and _it_\n12. ~~no~~ ==yes==', 'done\nsub\nbold and it\nno yes'],
+  ['`a*b*c` and snake_case_name, 2 * 3 * 4, \\*stars\\*', 'a*b*c and snake_case_name, 2 * 3 * 4, *stars*'],
+  ['![pic](a.png) [site](https://a.b/c_(d)) <https://x.y> <b>x</b> 1 < 2 > 0', 'pic site https://x.y x 1 < 2 > 0'],
+  [`[[note:${id}|a]] ![[note:${id}#blk:blk_1]]`, 'a 关联笔记'],
+  ['a\n\n```js\ncode\n```\n\n\nb', 'a\n\nb'],
+  ['| a | b |\n| --- | :-: |\n| c | d |', '| a | b |\n\n| c | d |'],
+  ['x[^1] $a_1$\n\n* * *\n\n[^1]: note', 'x $a_1$\n\nnote'],
+  ['x ^blk_abcdef\ny', 'x\ny'],
+])('%j reads %j', (markdown, text) => expect(markdownToPlainText(markdown)).toBe(text))

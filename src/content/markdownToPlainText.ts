@@ -1,0 +1,65 @@
+import { stripBlockMarkers } from './blockMarkers'
+import { findCodeRanges } from './codeRanges'
+import { findNoteLinkMarkup, NOTE_LINK_LABEL } from './noteLink'
+
+const TARGET = String.raw`\((?:[^()\n]|\([^()\n]*\))*\)`
+/** Text between two marks that touch it, within one paragraph. */
+const marked = (mark: string, inner: string) =>
+  `${mark}(?=[^\\s${inner}])((?:[^${inner}\\n]|\\n(?![ \\t]*\\n))*[^\\s${inner}])${mark}`
+
+/** In this order, over the whole text. */
+const replacements: readonly [RegExp, string][] = [
+  [new RegExp(String.raw`!\[([^\]]*)\]${TARGET}`, 'g'), '$1'],
+  [new RegExp(String.raw`\[([^\]]*)\]${TARGET}`, 'g'), '$1'],
+  [/<([a-z][a-z0-9+.-]*:[^\s<>]*|[^\s<>@]+@[^\s<>]+)>/gi, '$1'],
+  [/<!--[\s\S]*?-->|<\/?[a-z][^<>]*>/gi, ''],
+  [/^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm, ''],
+  [/^[ \t]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+\|?[ \t]*$/gm, ''],
+  [/^[ \t]{0,3}#{1,6}[ \t]+/gm, ''],
+  [/^(?:[ \t]{0,3}>[ \t]?)+/gm, ''],
+  [/^[ \t]*[-*+][ \t]+(?:\[[ xX]\][ \t]+)?/gm, ''],
+  [/^[ \t]*\d+\.[ \t]+/gm, ''],
+  [new RegExp(marked('\\*\\*', '*'), 'g'), '$1'],
+  [new RegExp(marked('\\*', '*'), 'g'), '$1'],
+  [new RegExp(`(?<!\\w)${marked('__', '_')}(?!\\w)`, 'g'), '$1'],
+  [new RegExp(`(?<!\\w)${marked('_', '_')}(?!\\w)`, 'g'), '$1'],
+  [new RegExp(marked('~~', '~'), 'g'), '$1'],
+  [new RegExp(marked('==', '='), 'g'), '$1'],
+  [/^\[\^[A-Za-z0-9_-]+\]:[ \t]?/gm, ''],
+  [/\[\^[A-Za-z0-9_-]+\]/g, ''],
+  [/[ \t]*\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/gm, ''],
+]
+
+/** The bare text of a Markdown body: for previews, counts and search. Fenced code is left out. */
+export function markdownToPlainText(markdown: string): string {
+  if (!markdown) return ''
+  // Text that is no markup any more waits behind NUL characters until all patterns have run.
+  const kept: string[] = []
+  const keep = (text: string) => `\0${kept.push(text) - 1}\0`
+  let text = stripBlockMarkers(markdown.replaceAll('\r\n', '\n').replaceAll('\0', ''))
+  text = replaceRanges(text, findNoteLinkMarkup(text), (link) => keep(link.alias || NOTE_LINK_LABEL))
+  text = replaceRanges(text, findCodeRanges(text), (code, source) => {
+    return code.kind === 'block' ? '' : keep(source.replace(/^(`+)([\s\S]*)\1$/, '$2'))
+  })
+  text = text.replace(/\\([!-/:-@[-`{-~])/g, (_, character: string) => keep(character))
+  for (const [pattern, replacement] of replacements) text = text.replace(pattern, replacement)
+  return text
+    .replace(/\0(\d+)\0/g, (_, index: string) => kept[Number(index)] ?? '')
+    .replace(/(?<![ \t])[ \t]+$/gm, '')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+function replaceRanges<Range extends { from: number; to: number }>(
+  text: string,
+  ranges: readonly Range[],
+  replace: (range: Range, source: string) => string,
+): string {
+  let result = ''
+  let position = 0
+  for (const range of ranges) {
+    result += text.slice(position, range.from) + replace(range, text.slice(range.from, range.to))
+    position = range.to
+  }
+  return result + text.slice(position)
+}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import { listMarkdownBlocks, listRichTextBlocks, richTextToPlainText } from './noteBlocks'
+
+test('rich text gives one line for each text block, and its blocks with their whole text', () => {
+  const text = (value: string) => ({ type: 'text', text: value })
+  const paragraph = (blockId: string, ...content: { type: string; text?: string }[]) => ({
+    type: 'paragraph',
+    attrs: { blockId },
+    content,
+  })
+  const document = {
+    type: 'doc' as const,
+    content: [
+      paragraph('blk_1', text('a'), { type: 'hardBreak' }, text('b')),
+      {
+        type: 'bulletList',
+        content: [{ type: 'listItem', attrs: { blockId: 'blk_2' }, content: [paragraph('blk_3', text('c'))] }],
+      },
+      { type: 'mathBlock', attrs: { latex: 'x^2', blockId: null } },
+    ],
+  }
+  expect(richTextToPlainText(document)).toBe('a\nb\nc\nx^2')
+  expect(listRichTextBlocks(document)).toEqual([
+    { blockId: 'blk_1', blockType: 'paragraph', plainText: 'a\nb' },
+    { blockId: 'blk_2', blockType: 'listItem', plainText: 'c' },
+    { blockId: 'blk_3', blockType: 'paragraph', plainText: 'c' },
+  ])
+})
+
+test('Markdown gives its marked blocks, with the place where each begins', () => {
+  const text =
+    'plain\n\none\ntwo **x** ^blk_000001\n\n- a ^blk_000002\n- [ ] b ^blk_000003\n\n```js\n\nx ^blk_nothing\n```\n^blk_000004\n\n## T ^blk_000005'
+  const offset = (part: string) => text.indexOf(part)
+  expect(listMarkdownBlocks(text)).toEqual([
+    { blockId: 'blk_000001', blockType: 'paragraph', plainText: 'one\ntwo x', startOffset: offset('one') },
+    { blockId: 'blk_000002', blockType: 'listItem', plainText: 'a', startOffset: offset('- a') },
+    { blockId: 'blk_000003', blockType: 'taskItem', plainText: 'b', startOffset: offset('- [') },
+    { blockId: 'blk_000004', blockType: 'codeBlock', plainText: '\nx ^blk_nothing', startOffset: offset('```') },
+    { blockId: 'blk_000005', blockType: 'heading', plainText: 'T', startOffset: offset('## ') },
+  ])
+})
