@@ -1,7 +1,16 @@
 import clsx from 'clsx'
 import type { ComponentProps } from 'react'
+import { SidebarSearchInput } from './SidebarSearchInput'
+
+export interface InputProps extends ComponentProps<'input'> {
+  /** Makes it the sidebar's search field, which tells its text by events only. Put it into a positioned container. */
+  'data-sidebar-search'?: unknown
+}
 
 /** The one text field of all forms: a native input with the shared look. */
-export function Input({ className, type = 'text', ...rest }: ComponentProps<'input'>) {
+export function Input({ className, type = 'text', ...rest }: InputProps) {
+  if (rest['data-sidebar-search'] !== undefined) {
+    return <SidebarSearchInput {...rest} type={type} className={className} />
+  }
   return <input {...rest} type={type} className={clsx('ui-field', className)} />
 }

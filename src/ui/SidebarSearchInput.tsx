@@ -1,0 +1,207 @@
+import clsx from 'clsx'
+import {
+  type ChangeEvent,
+  type ComponentProps,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useImperativeHandle,
+  useRef,
+  useState,
+} from 'react'
+import { Spinner } from './Spinner'
+
+const debounce = 220
+const focusRestoreDelay = 60
+
+let sharedValue = ''
+let sharedPending = false
+
+/** The last search text that a field committed. */
+export function getSidebarSearchValue(): string {
+  return sharedValue
+}
+
+export function isSidebarSearchPending(): boolean {
+  return sharedPending
+}
+
+export function publishSidebarSearch(value: string): void {
+  sharedValue = value
+  window.dispatchEvent(new CustomEvent('sorna:sidebar-search-change', { detail: { value } }))
+}
+
+export function setSidebarSearchPending(pending: boolean): void {
+  sharedPending = pending
+  window.dispatchEvent(new CustomEvent('sorna:sidebar-search-pending', { detail: { pending } }))
+}
+
+/** A text from elsewhere must not replace what the user is typing, unless it is that same text. */
+export function shouldApplySearchSync(
+  value: string,
+  pendingValue: string | undefined,
+  timerRunning: boolean,
+  composing: boolean,
+): boolean {
+  return !composing && (!timerRunning || value === pendingValue)
+}
+
+/**
+ * A search field whose text leaves it only by events: delayed while the user types, once per composed word, and shared
+ * by every such field of the page.
+ */
+export function SidebarSearchInput({
+  ref,
+  className,
+  value: _value,
+  defaultValue: _defaultValue,
+  onChange: _onChange,
+  onCompositionStart,
+  onCompositionEnd,
+  onBlur,
+  onKeyDown,
+  ...rest
+}: ComponentProps<'input'>) {
+  const inputRef = useRef<HTMLInputElement>(null)
+  useImperativeHandle(ref, () => inputRef.current as HTMLInputElement)
+  const [text, setText] = useState(getSidebarSearchValue)
+  const [pending, setPending] = useState(isSidebarSearchPending)
+  const typing = useRef({
+    composing: false,
+    /** A composition has ended, and its text is not scheduled yet. */
+    justComposed: false,
+    composed: undefined as string | undefined,
+    timer: undefined as number | undefined,
+    value: undefined as string | undefined,
+    restoreFocus: false,
+  }).current
+
+  const stopTimer = useCallback(() => {
+    window.clearTimeout(typing.timer)
+    typing.timer = undefined
+  }, [typing])
+
+  const commit = useCallback(
+    (value = typing.value) => {
+      stopTimer()
+      typing.value = undefined
+      if (value === undefined) return
+      setSidebarSearchPending(false)
+      publishSidebarSearch(value)
+      if (typing.restoreFocus) restoreFocusSoon(inputRef)
+    },
+    [typing, stopTimer],
+  )
+
+  const schedule = (value: string) => {
+    stopTimer()
+    typing.value = value
+    setSidebarSearchPending(true)
+    if (value) typing.timer = window.setTimeout(() => commit(), debounce)
+    else commit()
+  }
+
+  const hasFocus = () => document.activeElement === inputRef.current
+
+  const change = (event: ChangeEvent<HTMLInputElement>) => {
+    const { value } = event.target
+    setText(value)
+    const native = event.nativeEvent as InputEvent
+    // What a script writes is shown, but it is no search.
+    if (typing.composing || native.isComposing || !native.isTrusted) return
+    typing.justComposed = false
+    const isKnown = value === typing.composed
+    typing.composed = undefined
+    if (isKnown) return
+    typing.restoreFocus = hasFocus()
+    schedule(value)
+  }
+
+  useEffect(() => {
+    const followPending = (event: Event) => {
+      const next: unknown = (event as CustomEvent).detail?.pending
+      if (typeof next === 'boolean') setPending(next)
+    }
+    const followText = (event: Event) => {
+      const next: unknown = (event as CustomEvent).detail?.value
+      if (typeof next !== 'string') return
+      if (!shouldApplySearchSync(next, typing.value, typing.timer !== undefined, typing.composing)) return
+      typing.justComposed = false
+      typing.composed = undefined
+      if (next === typing.value) {
+        stopTimer()
+        typing.value = undefined
+        setSidebarSearchPending(false)
+      }
+      setText(next)
+    }
+    window.addEventListener('sorna:sidebar-search-pending', followPending)
+    window.addEventListener('sorna:sidebar-search-sync', followText)
+    return () => {
+      window.removeEventListener('sorna:sidebar-search-pending', followPending)
+      window.removeEventListener('sorna:sidebar-search-sync', followText)
+      stopTimer()
+      setSidebarSearchPending(false)
+    }
+  }, [typing, stopTimer])
+
+  return (
+    <>
+      <input
+        {...rest}
+        ref={inputRef}
+        className={clsx('ui-field pr-8', className)}
+        value={text}
+        aria-busy={pending}
+        onChange={change}
+        onCompositionStart={(event) => {
+          Object.assign(typing, { composing: true, justComposed: false, composed: undefined, value: undefined })
+          stopTimer()
+          setSidebarSearchPending(false)
+          onCompositionStart?.(event)
+        }}
+        onCompositionEnd={(event) => {
+          const input = event.currentTarget
+          Object.assign(typing, { composing: false, justComposed: true, restoreFocus: hasFocus() })
+          setText(input.value)
+          // Some browsers send one more change after the composition, some don't; the word counts once.
+          queueMicrotask(() => {
+            if (!typing.justComposed || !input.isConnected) return
+            typing.justComposed = false
+            typing.composed = input.value
+            schedule(input.value)
+          })
+          onCompositionEnd?.(event)
+        }}
+        onBlur={(event) => {
+          if (typing.timer !== undefined) commit(event.currentTarget.value)
+          onBlur?.(event)
+        }}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && typing.timer !== undefined) commit(event.currentTarget.value)
+          onKeyDown?.(event)
+        }}
+      />
+      {pending && (
+        <span
+          aria-hidden
+          data-sidebar-search-loading
+          className="pointer-events-none absolute inset-y-0 right-2.5 flex items-center text-tertiary"
+        >
+          <Spinner className="size-3.5" />
+        </span>
+      )}
+    </>
+  )
+}
+
+/** The search centre may take the keyboard when the results arrive; whoever still types gets it back. */
+function restoreFocusSoon(inputRef: RefObject<HTMLInputElement | null>): void {
+  window.setTimeout(() => {
+    const input = inputRef.current
+    const active = document.activeElement
+    if (!input || (active !== document.body && !active?.closest('[data-swipe-blocker="search-center"]'))) return
+    input.focus({ preventScroll: true })
+    input.setSelectionRange(input.value.length, input.value.length)
+  }, focusRestoreDelay)
+}
