@@ -4,6 +4,7 @@ import { Dialog as Radix } from 'radix-ui'
 import type { ComponentProps, ReactNode, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from './IconButton'
+import { InsideDialog } from './insideDialog'
 import { useReturnFocus } from './returnFocus'
 
 const widths = { sm: 'md:max-w-sm', md: 'md:max-w-lg', lg: 'md:max-w-3xl', xl: 'md:max-w-5xl' }
@@ -91,7 +92,7 @@ export function Dialog({
                 )}
               </header>
             )}
-            {titleHidden ? children : <DialogBody>{children}</DialogBody>}
+            <InsideDialog value={true}>{titleHidden ? children : <DialogBody>{children}</DialogBody>}</InsideDialog>
             {footer && (
               <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-line border-t px-5 py-3">
                 {footer}

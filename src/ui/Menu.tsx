@@ -1,7 +1,8 @@
 import clsx from 'clsx'
 import { Check, ChevronRight } from 'lucide-react'
 import { DropdownMenu as Radix } from 'radix-ui'
-import type { ComponentProps, ReactElement, ReactNode } from 'react'
+import { type ComponentProps, type ReactElement, type ReactNode, useContext } from 'react'
+import { InsideDialog } from './insideDialog'
 
 export interface MenuProps {
   /** The button that opens it. */
@@ -26,7 +27,7 @@ export function Menu({
   className,
 }: MenuProps) {
   return (
-    <Radix.Root open={open} onOpenChange={onOpenChange} modal={false}>
+    <Radix.Root open={open} onOpenChange={onOpenChange} modal={useContext(InsideDialog)}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
