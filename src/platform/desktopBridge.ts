@@ -2,6 +2,7 @@
 export interface DesktopBridge {
   isDesktop?: boolean
   platform?: string
+  getLocalAuth?: () => Promise<unknown> | unknown
   clearLocalAuth?: () => Promise<unknown> | unknown
 }
 
@@ -20,6 +21,11 @@ export function isDesktopApp(): boolean {
 }
 
 const notSupported = { ok: false, reason: 'not-supported' } as const
+
+/** The shell's own sign-in, as it answers; nothing where it has none. */
+export async function getDesktopLocalAuth(): Promise<unknown> {
+  return getDesktopBridge()?.getLocalAuth?.()
+}
 
 /** Makes the shell forget its stored sign-in. */
 export async function clearDesktopLocalAuth(): Promise<unknown> {

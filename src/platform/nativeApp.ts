@@ -15,3 +15,25 @@ export function isNativeApp(): boolean {
     return false // a shell that can't say so is treated as a browser
   }
 }
+
+/** "android" or "ios" inside the phone app; "web" or nothing in a browser. */
+export function getNativePlatform(): string | undefined {
+  try {
+    return nativeLayer()?.getPlatform?.()
+  } catch {
+    return undefined // as above
+  }
+}
+
+export function isHarmonyOS(): boolean {
+  return navigator.userAgent.includes('HarmonyOS') || '__HARMONY__' in window
+}
+
+/** The phone app covers the page with a picture of its own until the page has something to show. */
+export async function hideNativeSplashScreen(): Promise<void> {
+  if (!isNativeApp()) return
+  const { registerPlugin } = await import('@capacitor/core')
+  const splashScreen = registerPlugin<{ hide(options: { fadeOutDuration: number }): Promise<void> }>('SplashScreen')
+  // An app without the plug-in takes the picture away by itself.
+  await splashScreen.hide({ fadeOutDuration: 300 }).catch(() => {})
+}

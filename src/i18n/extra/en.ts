@@ -3,6 +3,8 @@
 export const fixed = {
   app: {
     layout: {
+      openMenu: 'Open menu',
+      resizeList: 'Resize the note list',
       resizeSidebar: 'Drag to resize the sidebar / double-click to reset',
     },
     webDisabled: {
@@ -11,6 +13,15 @@ export const fixed = {
     },
     backToWorkspace: 'Back to workspace',
     requestFailed: 'Request failed ({{status}})',
+    screenNotLoaded: {
+      title: 'This screen has not loaded',
+      text: 'The network or the server may be unavailable. Your notes are not affected.',
+      retry: 'Load again',
+    },
+    signOut: {
+      title: 'Sign out now?',
+      text: '{{count}} changes have not reached the server yet. They stay on this device and are sent when you next sign in here.',
+    },
   },
   code: {
     switchLanguage: 'Switch language',

@@ -3,6 +3,8 @@
 export const fixed = {
   app: {
     layout: {
+      openMenu: '打开菜单',
+      resizeList: '调整笔记列表宽度',
       resizeSidebar: '拖拽调整侧边栏宽度 / 双击恢复默认',
     },
     webDisabled: {
@@ -11,6 +13,15 @@ export const fixed = {
     },
     backToWorkspace: '返回工作台',
     requestFailed: '请求失败 ({{status}})',
+    screenNotLoaded: {
+      title: '页面尚未加载',
+      text: '网络或服务器可能暂时不可用，你的笔记不受影响。',
+      retry: '重新加载',
+    },
+    signOut: {
+      title: '现在退出登录？',
+      text: '还有 {{count}} 项修改尚未同步到服务器。它们会保留在此设备上，下次在这里登录后继续发送。',
+    },
   },
   code: {
     switchLanguage: '切换语言',

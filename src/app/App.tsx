@@ -1,0 +1,65 @@
+import { MonitorOff } from 'lucide-react'
+import { MotionConfig } from 'motion/react'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { getBaseUrl } from '@/api'
+import { DialogHost, ToastStack } from '@/shell/feedback'
+import { ThemeProvider } from '@/shell/theme'
+import { EmptyState } from '@/ui/EmptyState'
+import { AuthGate } from './AuthGate'
+import { isClientShell } from './signIn'
+
+export function App() {
+  const isWebOff = useWebUiSwitch()
+  if (isWebOff) return <WebUiDisabledPage />
+  return (
+    <ThemeProvider>
+      <MotionConfig reducedMotion="user">
+        <DialogHost>
+          <AuthGate />
+          <ToastStack />
+        </DialogHost>
+      </MotionConfig>
+    </ThemeProvider>
+  )
+}
+
+/** The administrator may leave browsers out. Clients that people bring along keep working. */
+function useWebUiSwitch(): boolean {
+  const [isOff, setIsOff] = useState(false)
+  useEffect(() => {
+    if (isClientShell()) return
+    let active = true
+    void isWebUiEnabled().then((enabled) => active && setIsOff(!enabled))
+    return () => {
+      active = false
+    }
+  }, [])
+  return isOff
+}
+
+export async function isWebUiEnabled(): Promise<boolean> {
+  try {
+    const response = await fetch(`${getBaseUrl()}/settings`, { cache: 'no-store' })
+    const settings: { web_ui_enabled?: string } | null = response.ok ? await response.json() : null
+    return settings?.web_ui_enabled !== 'false'
+  } catch {
+    return true // a server that can't say so has not switched it off
+  }
+}
+
+export function WebUiDisabledPage() {
+  const { t } = useTranslation()
+  return (
+    <ThemeProvider>
+      <main className="grid h-dvh place-items-center bg-surface p-6">
+        <EmptyState
+          className="w-full max-w-sm rounded-window border border-line bg-bg"
+          icon={<MonitorOff />}
+          title={<h1 className="text-lg text-primary">{t('fixed.app.webDisabled.title')}</h1>}
+          description={t('fixed.app.webDisabled.text')}
+        />
+      </main>
+    </ThemeProvider>
+  )
+}

@@ -1,0 +1,66 @@
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { User } from '@/api/records'
+import { LoginPage } from '@/auth/LoginPage'
+import { bootstrap, teardown } from '@/offline'
+import { hideNativeSplashScreen } from '@/platform/nativeApp'
+import { AppProvider } from '@/shell/store'
+import { NamedSection } from '@/ui/NamedSection'
+import { Spinner } from '@/ui/Spinner'
+import { TooltipProvider } from '@/ui/Tooltip'
+import { AppLayout } from './layout/AppLayout'
+import { followSignIn, isClientMode, type SignIn, type SignInState } from './signIn'
+
+/** Shows the workspace to whoever is signed in, and the login page to everybody else. */
+export function AuthGate() {
+  const { t } = useTranslation()
+  const [{ signedIn, user }, show] = useState<SignInState>({ signedIn: null, user: null })
+  const signIn = useRef<SignIn>(null)
+
+  useEffect(() => {
+    const followed = followSignIn(show)
+    signIn.current = followed
+    return followed.stop
+  }, [])
+
+  const userId = user?.id
+  useEffect(() => {
+    if (!userId) return
+    bootstrap({ id: userId }).catch((error) => console.error('[App] syncBootstrap failed:', error))
+    return teardown
+  }, [userId])
+
+  useEffect(() => {
+    if (signedIn !== null) void hideNativeSplashScreen()
+  }, [signedIn])
+
+  if (signedIn === null) {
+    return (
+      <div role="status" className="flex h-dvh flex-col items-center justify-center gap-3 text-tertiary">
+        <Spinner className="size-5" />
+        {t('auth.verifying')}
+      </div>
+    )
+  }
+  if (signedIn) {
+    return (
+      <AppProvider>
+        <TooltipProvider>
+          <NamedSection id="AppLayout">
+            <AppLayout />
+          </NamedSection>
+        </TooltipProvider>
+      </AppProvider>
+    )
+  }
+  const accept = (token: string, account: User) => signIn.current?.accept(token, account)
+  const clientMode = isClientMode()
+  return (
+    <LoginPage
+      onLogin={accept}
+      onAccountLogin={accept}
+      isClientMode={clientMode}
+      onDisconnect={clientMode ? () => signIn.current?.disconnect() : undefined}
+    />
+  )
+}

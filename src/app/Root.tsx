@@ -1,0 +1,52 @@
+import { type ComponentType, StrictMode, useEffect } from 'react'
+import { createRoot } from 'react-dom/client'
+import { useTranslation } from 'react-i18next'
+import { FormatShortcutInterceptor } from '@/shell/shortcuts'
+import { SiteConfigProvider } from '@/shell/site'
+import { App } from './App'
+
+/** Components beside the application, in this order. They live as long as the page, also before anybody signs in. */
+const besides: readonly ComponentType[] = [PageLanguage, FormatShortcutInterceptor]
+
+export function renderRoot(): void {
+  createRoot(document.getElementById('root') as HTMLElement).render(
+    <StrictMode>
+      <SiteConfigProvider>
+        <BootSplashRemover />
+        {besides.map((Beside, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
+          <Beside key={index} />
+        ))}
+        <App />
+      </SiteConfigProvider>
+    </StrictMode>,
+  )
+}
+
+declare global {
+  interface Window {
+    /** The host page's timer: it offers a reload when the application is long in coming. */
+    __SORNA_BOOT_TIMER__?: number
+  }
+}
+
+const splashFade = 220
+
+export function BootSplashRemover() {
+  useEffect(() => {
+    window.clearTimeout(window.__SORNA_BOOT_TIMER__)
+    const splash = document.getElementById('app-boot-splash')
+    splash?.classList.add('app-boot-splash--leaving')
+    window.setTimeout(() => splash?.remove(), splashFade)
+  }, [])
+  return null
+}
+
+/** Screen readers, hyphenation and the choice of Chinese glyphs go by the page's language. */
+function PageLanguage() {
+  const { i18n } = useTranslation()
+  useEffect(() => {
+    document.documentElement.lang = i18n.resolvedLanguage ?? 'zh-CN'
+  }, [i18n.resolvedLanguage])
+  return null
+}

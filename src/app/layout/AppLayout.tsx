@@ -1,0 +1,164 @@
+import clsx from 'clsx'
+import { type ReactNode, useEffect } from 'react'
+import { useRailMode } from '@/shell/railMode'
+import { useAppActions, useAppValue } from '@/shell/store'
+import { NamedSection } from '@/ui/NamedSection'
+import { NavRail } from '../rail/NavRail'
+import { NoteListResizer, SidebarResizer } from './ColumnResizer'
+import { MobileViewHeader } from './MobileViewHeader'
+import { PageOnFirstUse } from './PageOnFirstUse'
+import { PhoneDrawer } from './PhoneDrawer'
+import { needsNoteList, resolvePanelVisibility } from './panels'
+import { columns, getPage, loadedAhead } from './screens'
+import { useAppResponses } from './useAppResponses'
+import { useEdgeSwipe } from './useEdgeSwipe'
+import { useIsPhone } from './useIsPhone'
+import { useRefusedFileDrops } from './useRefusedFileDrops'
+import { useSearchKeys } from './useSearchKeys'
+
+/** The screen of a signed-in user: rail, sidebar, and the main area that the view mode chooses. */
+export function AppLayout() {
+  const isPhone = useIsPhone()
+  const [railMode] = useRailMode()
+  const view = useAppValue(({ viewMode, editorFullscreen, sidebarCollapsed, noteListCollapsed }) => ({
+    viewMode,
+    editorFullscreen,
+    sidebarCollapsed,
+    noteListCollapsed: noteListCollapsed && !needsNoteList(viewMode),
+  }))
+  const panels = resolvePanelVisibility({ ...view, railVisible: railMode !== 'hidden' || view.sidebarCollapsed })
+
+  useAppResponses()
+  useSearchKeys()
+  useRefusedFileDrops()
+  useLoadingAhead()
+
+  const { Sidebar } = columns
+  const page = getPage(view.viewMode)
+  return (
+    <div className="flex h-dvh w-full overflow-hidden bg-bg">
+      {isPhone && <DrawerWithSwipe />}
+      {!isPhone && panels.showRail && (
+        <NamedSection id="NavRail">
+          <NavRail />
+        </NamedSection>
+      )}
+      {!isPhone && panels.showSidebar && Sidebar && (
+        <>
+          <SidebarColumn>
+            <NamedSection id="Sidebar">
+              <Sidebar variant="desktop" />
+            </NamedSection>
+          </SidebarColumn>
+          <SidebarResizer />
+        </>
+      )}
+      <main className="main-area relative flex min-w-0 flex-1">
+        {page ? (
+          <div className="flex min-w-0 flex-1 flex-col">
+            <MobileViewHeader />
+            <PageOnFirstUse load={page} />
+          </div>
+        ) : (
+          <ListAndEditor showNoteList={panels.showNoteList} isSearching={view.viewMode === 'search'} />
+        )}
+      </main>
+    </div>
+  )
+}
+
+function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; isSearching: boolean }) {
+  const mobileView = useAppValue((state) => state.mobileView)
+  const { NoteList, EditorPane, SearchCenter } = columns
+  const isCovered = isSearching && SearchCenter !== undefined
+  return (
+    <>
+      {NoteList && (mobileView === 'list' || showNoteList) && (
+        <>
+          <NoteListColumn
+            inert={isCovered}
+            className={clsx(mobileView !== 'list' && 'max-md:hidden', !showNoteList && 'md:hidden')}
+          >
+            <NamedSection id="NoteList">
+              <NoteList />
+            </NamedSection>
+          </NoteListColumn>
+          {showNoteList && (
+            <div className="contents max-md:hidden">
+              <NoteListResizer />
+            </div>
+          )}
+        </>
+      )}
+      {EditorPane && (
+        <section
+          inert={isCovered}
+          className={clsx(
+            'flex min-w-0 flex-1 flex-col bg-bg max-md:absolute max-md:inset-0 max-md:z-20',
+            mobileView !== 'editor' && 'max-md:hidden',
+          )}
+        >
+          <NamedSection id="EditorPane">
+            <EditorPane />
+          </NamedSection>
+        </section>
+      )}
+      {isCovered && (
+        <div className="absolute inset-0 z-30 flex flex-col bg-bg">
+          <SearchCenter />
+        </div>
+      )}
+    </>
+  )
+}
+
+/*
+ * Dragging an edge changes a width many times a second. Only these two follow it; what they hold was drawn by their
+ * parent, which knows nothing of widths, and stays as it is.
+ */
+
+function SidebarColumn({ children }: { children: ReactNode }) {
+  const width = useAppValue((state) => state.sidebarWidth)
+  return (
+    <div className="flex shrink-0 flex-col" style={{ width }}>
+      {children}
+    </div>
+  )
+}
+
+function NoteListColumn({ children, ...rest }: { children: ReactNode; className?: string; inert?: boolean }) {
+  const width = useAppValue((state) => state.noteListWidth)
+  return (
+    <section
+      {...rest}
+      className={clsx('flex min-w-0 shrink-0 flex-col max-md:w-full md:w-(--note-list-width)', rest.className)}
+      style={{ '--note-list-width': `${width}px` } as React.CSSProperties}
+    >
+      {children}
+    </section>
+  )
+}
+
+function DrawerWithSwipe() {
+  const mobileSidebarOpen = useAppValue((state) => state.mobileSidebarOpen)
+  const { setMobileSidebar } = useAppActions()
+  useEdgeSwipe({ mobileSidebarOpen, onSwipeRight: () => setMobileSidebar(true), onSwipeLeft: () => {} })
+  return <PhoneDrawer />
+}
+
+function useLoadingAhead(): void {
+  useEffect(() => {
+    const load = async () => {
+      for (const module of loadedAhead) {
+        // Asked for again when a note needs it.
+        await module().catch(() => {})
+      }
+    }
+    if (!window.requestIdleCallback) {
+      const timer = window.setTimeout(load, 2000)
+      return () => window.clearTimeout(timer)
+    }
+    const request = window.requestIdleCallback(load, { timeout: 10_000 })
+    return () => window.cancelIdleCallback(request)
+  }, [])
+}

@@ -1,0 +1,88 @@
+import clsx from 'clsx'
+import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { NOTE_LIST_DEFAULT_WIDTH, SIDEBAR_DEFAULT_WIDTH, useAppActions, useAppValue } from '@/shell/store'
+
+export function SidebarResizer() {
+  const { t } = useTranslation()
+  const width = useAppValue((state) => state.sidebarWidth)
+  const { setSidebarWidth } = useAppActions()
+  return (
+    <ColumnResizer
+      width={width}
+      defaultWidth={SIDEBAR_DEFAULT_WIDTH}
+      onChange={setSidebarWidth}
+      title={t('fixed.app.layout.resizeSidebar')}
+    />
+  )
+}
+
+export function NoteListResizer() {
+  const width = useAppValue((state) => state.noteListWidth)
+  const { setNoteListWidth } = useAppActions()
+  return <ColumnResizer width={width} defaultWidth={NOTE_LIST_DEFAULT_WIDTH} onChange={setNoteListWidth} />
+}
+
+interface ColumnResizerProps {
+  width: number
+  defaultWidth: number
+  /** The store keeps the width within its limits. */
+  onChange(width: number): void
+  title?: string
+}
+
+const keyStep = 16
+
+/** The edge after a column: drag it, move it with the arrow keys, or double-click for the usual width. */
+function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerProps) {
+  const { t } = useTranslation()
+  const start = useRef({ x: 0, width: 0 })
+  const [dragging, setDragging] = useState(false)
+
+  const begin = (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0) return
+    event.preventDefault()
+    event.currentTarget.setPointerCapture(event.pointerId)
+    start.current = { x: event.clientX, width }
+    setDragging(true)
+    document.body.style.cursor = 'col-resize'
+    document.body.style.userSelect = 'none'
+  }
+  const move = (event: PointerEvent) => {
+    if (dragging) onChange(start.current.width + event.clientX - start.current.x)
+  }
+  const end = () => {
+    setDragging(false)
+    document.body.style.cursor = ''
+    document.body.style.userSelect = ''
+  }
+  const moveByKey = (event: KeyboardEvent) => {
+    const step = { ArrowLeft: -keyStep, ArrowRight: keyStep }[event.key]
+    if (!step) return
+    event.preventDefault()
+    onChange(width + step)
+  }
+
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a rule can't be moved
+    <div
+      role="separator"
+      aria-orientation="vertical"
+      aria-valuenow={width}
+      aria-label={title ?? t('fixed.app.layout.resizeList')}
+      title={title}
+      tabIndex={0}
+      className={clsx(
+        'relative z-10 w-px shrink-0 cursor-col-resize touch-none bg-line',
+        'before:absolute before:inset-y-0 before:-left-1 before:w-[9px] before:content-[""]',
+        'after:absolute after:inset-y-0 after:-left-px after:w-[3px] after:bg-accent after:opacity-0 after:transition-opacity after:duration-150 after:content-[""]',
+        dragging ? 'after:opacity-100' : 'hover:after:opacity-60 hover:after:delay-150',
+      )}
+      onPointerDown={begin}
+      onPointerMove={move}
+      onLostPointerCapture={end}
+      onDoubleClick={() => onChange(defaultWidth)}
+      onKeyDown={moveByKey}
+    />
+  )
+}

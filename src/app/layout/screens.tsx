@@ -1,0 +1,49 @@
+import type { ComponentType } from 'react'
+import type { PageViewMode, ViewMode } from '@/shell/store'
+import type { PageLoader } from './PageOnFirstUse'
+
+/*
+ * What the layout shows. A screen that stands here is on offer; one that doesn't has no rail button, no shortcut and no
+ * place, so this is the only file to touch when a screen arrives.
+ */
+
+interface Columns {
+  /** Beside the rail on wide screens ("desktop"), in the drawer on phones (no variant). */
+  Sidebar: ComponentType<{ variant?: 'desktop' }>
+  NoteList: ComponentType
+  /** The open note, or whatever stands in its place. */
+  EditorPane: ComponentType
+  /** Fills the room of list and editor while the view mode is "search". */
+  SearchCenter: ComponentType
+}
+
+export const columns: Partial<Columns> = {}
+
+/** The views that fill the main area, loaded on first use: `tasks: async () => (await import('…')).TaskCenterPage`. */
+export const pages: Partial<Record<PageViewMode, PageLoader>> = {}
+
+interface RailPlaces {
+  SettingsDialog: ComponentType<{ open: boolean; onClose(): void }>
+  /** At the end of the item column. */
+  Spaces: ComponentType<{ showLabel: boolean; closeDrawer?: () => void }>
+}
+
+/** What the rail opens or holds besides the views. */
+export const railPlaces: Partial<RailPlaces> = {}
+
+/** Modules fetched once the workspace stands and the browser is idle, so that they are there when the server is not. */
+export const loadedAhead: readonly (() => Promise<unknown>)[] = []
+
+export function isOnOffer(viewMode: ViewMode): boolean {
+  if (viewMode in pages) return true
+  if (viewMode === 'search') return columns.SearchCenter !== undefined
+  return !isPageViewMode(viewMode) && columns.NoteList !== undefined
+}
+
+export function getPage(viewMode: ViewMode): PageLoader | undefined {
+  return isPageViewMode(viewMode) ? pages[viewMode] : undefined
+}
+
+function isPageViewMode(viewMode: ViewMode): viewMode is PageViewMode {
+  return ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'].includes(viewMode)
+}

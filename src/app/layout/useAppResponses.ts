@@ -1,0 +1,84 @@
+import { useEffect } from 'react'
+import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
+import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { t } from '@/i18n'
+import { deleteNotes, syncNow } from '@/offline'
+import { toast } from '@/shell/feedback'
+import { type AppActions, type AppState, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+
+/** Answers what happens outside the screens: on the server, in other windows, in the offline queue. */
+export function useAppResponses(): void {
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+
+  useEffect(() => {
+    const queued = () => actions.setSyncStatus('queued')
+    const changeWorkspace = () => startOver(actions, getState())
+    window.addEventListener('sorna:offline-queued', queued)
+    window.addEventListener(WORKSPACE_CHANGED_EVENT, changeWorkspace)
+    const unsubscribe = [
+      realtimeClient.on('open', () => {
+        syncNow().catch((error) => console.error('[App] sync after realtime open failed:', error))
+      }),
+      realtimeClient.on('note:deleted', (message) => closeDeletedNote(actions, getState(), message)),
+      realtimeClient.on('notes:deleted', (message) => forgetDeletedNotes(actions, getState(), message)),
+    ]
+    return () => {
+      window.removeEventListener('sorna:offline-queued', queued)
+      window.removeEventListener(WORKSPACE_CHANGED_EVENT, changeWorkspace)
+      for (const stop of unsubscribe) stop()
+    }
+  }, [actions, getState])
+
+  const isFullscreenWithoutNote = useAppValue((state) => state.editorFullscreen && !state.activeNote)
+  useEffect(() => {
+    if (isFullscreenWithoutNote) actions.setEditorFullscreen(false)
+  }, [isFullscreenWithoutNote, actions])
+}
+
+/** The editor hands over what it still holds before its note goes from the screen. */
+function closeNote(actions: AppActions): void {
+  window.dispatchEvent(new Event('sorna:before-note-switch'))
+  actions.setActiveNote(null)
+}
+
+function startOver(actions: AppActions, { activeNote }: AppState): void {
+  if (activeNote) closeNote(actions)
+  actions.setNotes([])
+  actions.setSelectedNotebook(null)
+  actions.setSelectedTag(null)
+  actions.setViewMode('all')
+  actions.setMobileView('list')
+  actions.setSearchQuery('')
+  actions.clearNoteTabs()
+  actions.refreshNotes()
+  void actions.refreshNotebooks()
+}
+
+/** The note list answers for all other notes. */
+function closeDeletedNote(
+  actions: AppActions,
+  { activeNote }: AppState,
+  message: RealtimeMessages['note:deleted'],
+): void {
+  const noteId = message.noteId ?? message.id
+  if (!noteId || noteId !== activeNote?.id) return
+  console.info('[App] note:deleted for active note, closing editor', { noteId, trashed: message.trashed })
+  closeNote(actions)
+  actions.removeNoteTab(noteId)
+  toast.info(t(message.trashed === true ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
+}
+
+function forgetDeletedNotes(actions: AppActions, state: AppState, message: RealtimeMessages['notes:deleted']): void {
+  const ids = new Set((message.noteIds ?? []).filter((id) => typeof id === 'string' && id !== ''))
+  if (ids.size === 0) return
+  if (state.activeNote && ids.has(state.activeNote.id)) {
+    closeNote(actions)
+    toast.info(t('noteList.noteDeleted'))
+  }
+  actions.setNotes(state.notes.filter((note) => !ids.has(note.id)))
+  actions.setNoteTabs(state.openNoteTabs.filter((tab) => !ids.has(tab.id)))
+  // The lists are right already; the device's copy follows with the next run at the latest.
+  deleteNotes([...ids]).catch(() => {})
+  syncNow().catch(() => {})
+}

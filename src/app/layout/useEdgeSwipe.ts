@@ -1,0 +1,53 @@
+import { useEffect, useRef } from 'react'
+
+interface EdgeSwipe {
+  onSwipeRight(): void
+  onSwipeLeft(): void
+  mobileSidebarOpen: boolean
+}
+
+const edge = 30
+const distance = 60
+/** Steeper than this, the finger scrolls. */
+const steepest = 0.6
+
+/** A swipe from the left edge opens the drawer; one to the left, while it is open, closes it. */
+export function useEdgeSwipe(options: EdgeSwipe): void {
+  const latest = useRef(options)
+  latest.current = options
+
+  useEffect(() => {
+    let start: { x: number; y: number } | null = null
+
+    const begin = (event: TouchEvent) => {
+      const touch = event.touches[0]
+      const isBlocked = event.target instanceof Element && event.target.closest('[data-swipe-blocker]') !== null
+      const isTracked = touch && !isBlocked && (touch.clientX <= edge || latest.current.mobileSidebarOpen)
+      start = isTracked ? { x: touch.clientX, y: touch.clientY } : null
+    }
+    const end = (event: TouchEvent) => {
+      const touch = event.changedTouches[0]
+      if (!start || !touch) return
+      const { onSwipeRight, onSwipeLeft, mobileSidebarOpen } = latest.current
+      const dx = touch.clientX - start.x
+      const dy = touch.clientY - start.y
+      const fromEdge = start.x <= edge
+      start = null
+      if (Math.abs(dy) > steepest * Math.abs(dx)) return
+      if (dx > distance && fromEdge && !mobileSidebarOpen) onSwipeRight()
+      else if (dx < -distance && mobileSidebarOpen) onSwipeLeft()
+    }
+    const cancel = () => {
+      start = null
+    }
+
+    document.addEventListener('touchstart', begin, { passive: true })
+    document.addEventListener('touchend', end, { passive: true })
+    document.addEventListener('touchcancel', cancel, { passive: true })
+    return () => {
+      document.removeEventListener('touchstart', begin)
+      document.removeEventListener('touchend', end)
+      document.removeEventListener('touchcancel', cancel)
+    }
+  }, [])
+}

@@ -1,0 +1,153 @@
+import clsx from 'clsx'
+import { LogOut, type LucideIcon, PanelLeftClose, PanelLeftOpen, Settings, Tag, Tags, X } from 'lucide-react'
+import { Fragment, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useRailMode } from '@/shell/railMode'
+import { useAppActions, useAppSnapshot, useAppValue, type ViewMode } from '@/shell/store'
+import { Tooltip } from '@/ui/Tooltip'
+import { isOnOffer, railPlaces } from '../layout/screens'
+import { groupRailItems } from './railItems'
+import { signOut } from './signOut'
+import { useWorkspaceFeatures } from './useWorkspaceFeatures'
+
+/** The narrow column at the far left, and beside the sidebar in the phone's drawer. */
+export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile' }) {
+  const { t } = useTranslation()
+  const isMobile = variant === 'mobile'
+  const [railMode] = useRailMode()
+  const showLabel = railMode === 'label'
+  const viewMode = useAppValue((state) => state.viewMode)
+  const getState = useAppSnapshot()
+  const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
+  const groups = groupRailItems(useWorkspaceFeatures(), isOnOffer)
+  const [isSettingsOpen, setIsSettingsOpen] = useState(false)
+  const { SettingsDialog, Spaces } = railPlaces
+
+  const open = (mode: ViewMode) => {
+    setViewMode(mode)
+    setSelectedNotebook(null)
+    if (isMobile) setMobileSidebar(false)
+  }
+
+  return (
+    <nav
+      aria-label={t('sidebar.navigation')}
+      className={clsx(
+        'nav-rail vibrancy-sidebar flex shrink-0 flex-col items-center border-line border-r bg-sidebar pb-2',
+        'pt-[calc(var(--safe-area-top)+4px)]',
+        showLabel ? 'w-16' : 'w-12',
+        isMobile ? 'md:hidden' : 'max-md:hidden',
+      )}
+    >
+      {isMobile ? <MobileHead /> : <DesktopHead />}
+      <Divider />
+      <div className="flex min-h-0 w-full flex-1 flex-col items-center gap-0.5 overflow-y-auto overflow-x-hidden py-px [scrollbar-width:none]">
+        {groups.map((items, index) => (
+          <Fragment key={items[0]?.group}>
+            {index > 0 && <Divider />}
+            {items.map(({ mode, labelKey, icon }) => (
+              <RailButton
+                key={mode}
+                icon={icon}
+                name={t(labelKey)}
+                showLabel={showLabel}
+                isCurrent={mode === viewMode}
+                className={clsx(mode === 'trash' && mode !== viewMode && 'opacity-70')}
+                onClick={() => open(mode)}
+              />
+            ))}
+          </Fragment>
+        ))}
+        {Spaces && <Spaces showLabel={showLabel} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />}
+      </div>
+      <Divider />
+      {SettingsDialog && (
+        <>
+          <RailButton
+            icon={Settings}
+            name={t('sidebar.settings')}
+            showLabel={showLabel}
+            onClick={() => setIsSettingsOpen(true)}
+          />
+          <SettingsDialog open={isSettingsOpen} onClose={() => setIsSettingsOpen(false)} />
+        </>
+      )}
+      <RailButton
+        icon={LogOut}
+        name={t('sidebar.logout')}
+        showLabel={showLabel}
+        className="hover:bg-danger-muted hover:text-danger"
+        onClick={() => signOut(getState)}
+      />
+    </nav>
+  )
+}
+
+function DesktopHead() {
+  const { t } = useTranslation()
+  const isCollapsed = useAppValue((state) => state.sidebarCollapsed)
+  const { toggleSidebar } = useAppActions()
+  return (
+    <RailButton
+      icon={isCollapsed ? PanelLeftOpen : PanelLeftClose}
+      name={t(isCollapsed ? 'common.expand' : 'common.collapse')}
+      onClick={toggleSidebar}
+    />
+  )
+}
+
+function MobileHead() {
+  const { t } = useTranslation()
+  const [railMode, setRailMode] = useRailMode()
+  const { setMobileSidebar } = useAppActions()
+  const next = railMode === 'label' ? 'icon' : 'label'
+  return (
+    <>
+      <RailButton icon={X} name={t('common.close')} onClick={() => setMobileSidebar(false)} />
+      <RailButton
+        icon={next === 'icon' ? Tag : Tags}
+        name={t(`sidebar.railMode.switchTo.${next}`)}
+        onClick={() => setRailMode(next)}
+      />
+    </>
+  )
+}
+
+interface RailButtonProps {
+  icon: LucideIcon
+  name: string
+  showLabel?: boolean
+  isCurrent?: boolean
+  className?: string
+  onClick(): void
+}
+
+/** Also for whoever fills a place on the rail. */
+export function RailButton({ icon: Icon, name, showLabel, isCurrent, className, onClick }: RailButtonProps) {
+  return (
+    <Tooltip content={showLabel ? '' : name} side="right">
+      <button
+        type="button"
+        aria-label={name}
+        aria-current={isCurrent ? 'page' : undefined}
+        data-mobile-drawer-rail-item=""
+        className={clsx(
+          'relative flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-button transition-colors duration-100',
+          showLabel ? 'h-11 w-14' : 'size-9',
+          isCurrent
+            ? 'bg-active text-accent-strong before:absolute before:inset-y-1.5 before:-left-1 before:w-0.5 before:rounded-full before:bg-accent'
+            : 'text-tertiary hover:bg-hover hover:text-primary',
+          className,
+        )}
+        onClick={onClick}
+      >
+        <Icon className="size-[18px]" />
+        {showLabel && <span className="max-w-full truncate px-0.5 text-2xs">{name}</span>}
+      </button>
+    </Tooltip>
+  )
+}
+
+function Divider() {
+  return <hr className="my-1.5 w-6 shrink-0 border-line" />
+}

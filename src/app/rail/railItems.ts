@@ -1,0 +1,45 @@
+import {
+  CalendarDays,
+  Folder,
+  type LucideIcon,
+  Network,
+  Share2,
+  Sparkles,
+  SquareCheck,
+  Star,
+  Trash2,
+} from 'lucide-react'
+import type { WorkspaceFeatures } from '@/api/routes/accounts'
+import type { ViewMode } from '@/shell/store'
+
+export interface RailItem {
+  icon: LucideIcon
+  labelKey: string
+  mode: ViewMode
+  /** The switch of a shared workspace that can hide the item. */
+  feature?: keyof WorkspaceFeatures
+  group: 'workspace' | 'modules' | 'tools'
+}
+
+export const RAIL_ITEMS: readonly RailItem[] = [
+  { mode: 'favorites', group: 'workspace', feature: 'favorites', labelKey: 'sidebar.favorites', icon: Star },
+  { mode: 'files', group: 'workspace', feature: 'files', labelKey: 'sidebar.fileManager', icon: Folder },
+  { mode: 'trash', group: 'workspace', labelKey: 'sidebar.trash', icon: Trash2 },
+  { mode: 'diary', group: 'modules', feature: 'diaries', labelKey: 'sidebar.dailyRecords', icon: CalendarDays },
+  { mode: 'tasks', group: 'modules', feature: 'tasks', labelKey: 'sidebar.tasks', icon: SquareCheck },
+  { mode: 'mindmaps', group: 'modules', feature: 'mindmaps', labelKey: 'sidebar.mindMaps', icon: Network },
+  { mode: 'ai-chat', group: 'tools', labelKey: 'sidebar.aiChat', icon: Sparkles },
+  { mode: 'shares', group: 'tools', labelKey: 'sidebar.shareManagement', icon: Share2 },
+]
+
+/** The shown items by group; a group without any is left out. No switches: nothing is hidden. */
+export function groupRailItems(
+  features: Partial<WorkspaceFeatures> | null,
+  isOnOffer: (mode: ViewMode) => boolean,
+): RailItem[][] {
+  const shown = RAIL_ITEMS.filter(
+    ({ mode, feature }) => isOnOffer(mode) && (!feature || !features || features[feature] !== false),
+  )
+  const groups = ['workspace', 'modules', 'tools'].map((group) => shown.filter((item) => item.group === group))
+  return groups.filter((group) => group.length > 0)
+}

@@ -1,0 +1,192 @@
+import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl } from '@/api'
+import type { User } from '@/api/records'
+import { getAuthToken, TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
+import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
+import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
+import { buildAppPathUrl } from '@/shell/paths'
+import { authCacheServerKey, cacheAuthUser, readCachedAuthUser } from './authCache'
+
+/** Not yet known: null. */
+export interface SignInState {
+  signedIn: boolean | null
+  user: User | null
+}
+
+export interface SignIn {
+  /** After a login screen has stored the token. */
+  accept(token: string, user: User): void
+  /** Signs out and forgets the server. */
+  disconnect(): void
+  stop(): void
+}
+
+interface Page {
+  reload(): void
+  replace(address: string): void
+}
+
+const verifyLimit = 8000
+const signOutCodes = [
+  'ACCOUNT_DISABLED',
+  'TOKEN_REVOKED',
+  'USER_NOT_FOUND',
+  'TOKEN_INVALID',
+  'SESSION_REVOKED',
+  'UNAUTHENTICATED',
+]
+
+/** Whose data this page has held. Nobody else gets to see it: for another user the page starts over. */
+let servedUserId: string | null = null
+
+/** Finds out who is signed in, and follows every change made here, by the server or in another tab. */
+export function followSignIn(show: (state: SignInState) => void, page: Page = location): SignIn {
+  let active = true
+  let usedToken: string | null = null
+
+  function enter(token: string, user: User): void {
+    if (servedUserId !== null && servedUserId !== user.id) {
+      page.reload()
+      return
+    }
+    servedUserId = user.id
+    usedToken = token
+    show({ signedIn: true, user })
+  }
+
+  function leave(): void {
+    usedToken = null
+    show({ signedIn: false, user: null })
+  }
+
+  async function verify(): Promise<void> {
+    const token = getAuthToken()
+    const serverUrl = getServerUrl()
+    if (!token || (isNativeApp() && !serverUrl)) return leave()
+    usedToken = token
+    const serverKey = authCacheServerKey(serverUrl)
+    const cached = readCachedAuthUser(serverKey, token)
+    if (cached) enter(token, cached)
+
+    const answer = await askServer(token)
+    // The token may have been replaced or removed meanwhile, and says nothing about its successor.
+    if (!active || getAuthToken() !== token) return
+    if (typeof answer === 'object') {
+      cacheAuthUser(serverKey, token, answer)
+      enter(token, answer)
+    } else if (answer === 'refused') {
+      void broadcastLogout('verify_failed')
+      leave()
+    } else if (answer === 'away' && cached) {
+      const detail = { reason: 'verify_network_failure', serverUrl }
+      window.dispatchEvent(new CustomEvent('sorna:cloud-degraded', { detail }))
+    } else leave()
+  }
+
+  async function start(): Promise<void> {
+    if (offersDesktopSignIn()) {
+      const auth = await getDesktopLocalAuth().then(asLocalAuth, () => null)
+      if (!active) return
+      if (auth) {
+        localStorage.setItem(TOKEN_KEY, auth.token)
+        if (!getServerUrl() && location.origin.startsWith('http')) setServerUrl(location.origin)
+        accept(auth.token, auth.user)
+        return
+      }
+    }
+    if (isClientMode() && !getServerUrl()) leave()
+    else await verify()
+  }
+
+  function accept(token: string, user: User): void {
+    cacheAuthUser(authCacheServerKey(getServerUrl()), token, user)
+    enter(token, user)
+    window.dispatchEvent(new Event(TOKEN_CHANGED_EVENT))
+  }
+
+  function followOtherTabs({ key, oldValue, newValue }: StorageEvent): void {
+    if (key === TOKEN_KEY) {
+      if (oldValue && newValue) page.reload()
+      else if (newValue) void verify()
+      else if (oldValue) leaveWithOthers()
+    } else if (key === 'sorna-logout-broadcast' && newValue) {
+      // Somebody may have signed in anew since; that token is not ours to remove.
+      if (getAuthToken() === usedToken) localStorage.removeItem(TOKEN_KEY)
+      if (!getAuthToken()) leaveWithOthers()
+    } else if (key === 'sorna-auth-changed' && newValue) {
+      // A changed password has ended some sessions, a changed name none. The server knows about ours.
+      if (usedToken && getAuthToken() === usedToken) void verify()
+    } else if (key === 'sorna-server-url' && usedToken) page.reload()
+  }
+
+  function leaveWithOthers(): void {
+    leave()
+    window.dispatchEvent(new Event(TOKEN_CHANGED_EVENT))
+  }
+
+  window.addEventListener('storage', followOtherTabs)
+  void start()
+
+  return {
+    accept(token, user) {
+      accept(token, user)
+      const target = readRedirect(location.search)
+      if (target) page.replace(buildAppPathUrl(target))
+    },
+    disconnect() {
+      clearServerUrl()
+      void broadcastLogout('disconnect_server')
+      leave()
+    },
+    stop() {
+      active = false
+      window.removeEventListener('storage', followOtherTabs)
+    },
+  }
+}
+
+/** The page belongs to a client that people bring along, not to the server it was loaded from. */
+export function isClientMode(): boolean {
+  return ['file:', 'capacitor:'].includes(location.protocol) || isClientShell() || getServerUrl() !== ''
+}
+
+export function isClientShell(): boolean {
+  const platform = getNativePlatform()
+  return getDesktopBridge()?.isDesktop === true || isNativeApp() || (platform !== undefined && platform !== 'web')
+}
+
+/** Where to go after signing in: a path of this site, and nothing that could lead elsewhere. */
+export function readRedirect(search: string): string | null {
+  const target = new URLSearchParams(search).get('redirect') ?? ''
+  return /^\/(?!\/)[\w\-./?&=%#]*$/.test(target) ? target : null
+}
+
+function offersDesktopSignIn(): boolean {
+  const bridge = getDesktopBridge()
+  const wantsCloud = localStorage.getItem('sorna-prefer-cloud') === '1'
+  return !getAuthToken() && !wantsCloud && bridge?.isDesktop === true && bridge.getLocalAuth !== undefined
+}
+
+function asLocalAuth(answer: unknown): { token: string; user: User } | null {
+  const { token, user } = (answer ?? {}) as { token?: unknown; user?: User }
+  return typeof token === 'string' && token && user?.id ? { token, user } : null
+}
+
+async function askServer(token: string): Promise<User | 'refused' | 'away' | 'failed'> {
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(), verifyLimit)
+  try {
+    const headers = { Authorization: `Bearer ${token}` }
+    const response = await fetch(`${getBaseUrl()}/me`, { headers, signal: controller.signal })
+    const body: (Partial<User> & { code?: string }) | null = await response.json().catch((error: unknown) => {
+      if (controller.signal.aborted) throw error
+      return null
+    })
+    if (response.ok) return body?.id ? (body as User) : 'failed'
+    if (response.status === 401 || signOutCodes.includes(body?.code ?? '')) return 'refused'
+    return response.status >= 500 || [408, 425, 429].includes(response.status) ? 'away' : 'failed'
+  } catch {
+    return 'away' // no network, or too slow
+  } finally {
+    clearTimeout(timer)
+  }
+}

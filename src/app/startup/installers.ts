@@ -1,0 +1,29 @@
+import { installAttachmentAccessBridge } from '@/api/attachmentFetchLayer'
+import { installSaveChain } from '@/offline'
+import { getDesktopBridge } from '@/platform/desktopBridge'
+
+/** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
+const fetchLayers: readonly (() => void)[] = [installAttachmentAccessBridge]
+
+/** What reaches across the whole client, in this order, each once and before the first render. */
+export const installers: readonly (() => void)[] = [
+  ...fetchLayers,
+  installSaveChain,
+  chooseDefaultTheme,
+  markDesktopPlatform,
+]
+
+function chooseDefaultTheme(): void {
+  try {
+    if (!localStorage.getItem('sorna-note-theme')) localStorage.setItem('sorna-note-theme', 'light')
+  } catch {
+    // The theme's own default is the same.
+  }
+}
+
+function markDesktopPlatform(): void {
+  const bridge = getDesktopBridge()
+  if (bridge?.isDesktop === true && typeof bridge.platform === 'string') {
+    document.documentElement.dataset.desktopPlatform = bridge.platform
+  }
+}

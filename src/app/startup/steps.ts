@@ -1,0 +1,33 @@
+import { initializeServerUrlFromRuntime } from '@/api'
+import { provideApiServices } from '@/api/services'
+import { startApi } from '@/api/start'
+import { startI18n } from '@/i18n'
+import { offlineServices, startOffline } from '@/offline'
+import { getNativePlatform, isHarmonyOS } from '@/platform/nativeApp'
+import { toast } from '@/shell/feedback'
+import { fillPlatform } from './platformFills'
+
+/** What happens once, in this order, before the installers. Later steps may rely on earlier ones. */
+export const startupSteps: readonly (() => void)[] = [
+  fillPlatform,
+  lendServicesToApi,
+  initializeServerUrlFromRuntime,
+  startOffline,
+  startApi,
+  startI18n,
+  markNativePlatform,
+]
+
+/** The one place where the rooms above lend something to the line to the server. */
+function lendServicesToApi(): void {
+  provideApiServices({
+    ...offlineServices,
+    showError: (message) => toast.error(message),
+  })
+}
+
+function markNativePlatform(): void {
+  const platform = getNativePlatform()
+  if (platform === 'android' || platform === 'ios') document.documentElement.dataset.native = platform
+  if (isHarmonyOS()) document.documentElement.dataset.native = 'harmony'
+}
