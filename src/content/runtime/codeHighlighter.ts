@@ -1,0 +1,57 @@
+import { common, createLowlight } from 'lowlight'
+import { maxscript } from './maxscript'
+import { isEditorCapabilityEnabled } from './runtimeState'
+
+/** Apart from the rest of this folder, since it brings the grammars along: import it where code is drawn. */
+
+export type CodeHighlighter = ReturnType<typeof createLowlight>
+type HighlightTree = ReturnType<CodeHighlighter['highlight']>
+
+const GUESSED_NEVER = 'maxscript'
+
+const guessable = (highlighter: Pick<CodeHighlighter, 'listLanguages'>) =>
+  highlighter.listLanguages().filter((name) => name !== GUESSED_NEVER)
+
+/** Common grammars and MAXScript. Guessing leaves MAXScript out. */
+export function createCodeHighlighter(): CodeHighlighter {
+  const highlighter = createLowlight({ ...common, maxscript })
+  const { highlightAuto } = highlighter
+  highlighter.highlightAuto = (code, options) =>
+    highlightAuto(code, { ...options, subset: options?.subset ?? guessable(highlighter) })
+  return highlighter
+}
+
+const gated = new WeakSet<object>()
+const nothing = (): HighlightTree => ({ type: 'root', children: [] })
+
+/** Makes a highlighter give nothing while the note's mode does without highlighting. Changes and returns it. */
+export function gateHighlighterByRuntime<
+  Highlighter extends Pick<CodeHighlighter, 'highlight' | 'highlightAuto'> & Partial<CodeHighlighter>,
+>(highlighter: Highlighter): Highlighter {
+  if (gated.has(highlighter)) return highlighter
+  gated.add(highlighter)
+  const { highlight, highlightAuto, listLanguages } = highlighter
+  const isOn = () => isEditorCapabilityEnabled('syntax-highlight')
+  highlighter.highlight = (...request) => (isOn() ? highlight(...request) : nothing())
+  highlighter.highlightAuto = (code, options) => {
+    if (!isOn()) return nothing()
+    const subset = options?.subset ?? (listLanguages && guessable({ listLanguages }))
+    return highlightAuto(code, subset ? { ...options, subset } : options)
+  }
+  return highlighter
+}
+
+const languageLabels: Record<string, string> = {
+  plaintext: 'text',
+  text: 'text',
+  maxscript: 'MAXScript',
+  ms: 'MAXScript',
+  mcr: 'MAXScript',
+}
+
+/** How a code block's language is named on its button. */
+export function normalizeCodeLanguage(language: string | null | undefined): string {
+  const name = (language ?? '').toLowerCase()
+  if (!name) return 'auto'
+  return Object.hasOwn(languageLabels, name) ? (languageLabels[name] as string) : name
+}

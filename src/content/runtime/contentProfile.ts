@@ -1,0 +1,147 @@
+import { type ContentFormat, normalizeContentFormat } from '../formats'
+
+/** What a stored text holds, measured by scanning it: never by parsing it. */
+export interface ContentProfile {
+  contentFormat: ContentFormat | (string & {})
+  /** In UTF-8. */
+  bytes: number
+  characters: number
+  lines: number
+  longestLine: number
+  approximateNodes: number
+  topLevelBlocks: number
+  imageCount: number
+  attachmentCount: number
+  embedCount: number
+  tableCount: number
+  codeBlockCount: number
+  /** A count stopped at its bound. */
+  countsCapped: boolean
+}
+
+type Counts = Omit<ContentProfile, 'contentFormat' | 'bytes' | 'characters' | 'lines' | 'longestLine'>
+type CountName = Exclude<keyof Counts, 'approximateNodes' | 'countsCapped'>
+
+const COUNT_CAP = 100_000
+
+export function profileContent(content: string | null | undefined, contentFormat?: string | null): ContentProfile {
+  const text = content ?? ''
+  const format = normalizeContentFormat(contentFormat)
+  return {
+    contentFormat: format,
+    bytes: countBytes(text),
+    characters: text.length,
+    ...measureLines(text),
+    ...(format === 'markdown' ? countMarkdown(text) : format === 'html' ? countHtml(text) : countRichText(text)),
+  }
+}
+
+function measureLines(text: string): { lines: number; longestLine: number } {
+  let lines = 1
+  let longestLine = 0
+  let start = 0
+  for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
+    longestLine = Math.max(longestLine, end - start)
+    lines++
+    start = end + 1
+  }
+  return { lines, longestLine: Math.max(longestLine, text.length - start) }
+}
+
+function countBytes(text: string): number {
+  if (typeof TextEncoder !== 'undefined') return new TextEncoder().encode(text).length
+  let bytes = 0
+  for (const character of text) {
+    const code = character.codePointAt(0) as number
+    bytes += code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4
+  }
+  return bytes
+}
+
+const emptyCounts = (): Counts => ({
+  approximateNodes: 0,
+  topLevelBlocks: 0,
+  imageCount: 0,
+  attachmentCount: 0,
+  embedCount: 0,
+  tableCount: 0,
+  codeBlockCount: 0,
+  countsCapped: false,
+})
+
+function countTable(entries: [CountName, string][]): Map<string, CountName[]> {
+  const table = new Map<string, CountName[]>()
+  for (const [count, names] of entries) {
+    for (const name of names.split(' ')) table.set(name, [...(table.get(name) ?? []), count])
+  }
+  return table
+}
+
+const richTextCounts = countTable([
+  [
+    'topLevelBlocks',
+    'paragraph heading blockquote bulletList orderedList taskList codeBlock horizontalRule table image video attachment blockEmbed mermaid',
+  ],
+  ['imageCount', 'image resizableImage'],
+  ['attachmentCount', 'attachment file fileAttachment'],
+  ['embedCount', 'video iframe youtube blockEmbed mermaid mathBlock diagram'],
+  ['tableCount', 'table'],
+  ['codeBlockCount', 'codeBlock'],
+])
+
+const htmlCounts = countTable([
+  ['topLevelBlocks', 'p h1 h2 h3 h4 h5 h6 blockquote ul ol pre table figure'],
+  ['imageCount', 'img picture'],
+  ['embedCount', 'iframe video audio object embed'],
+  ['tableCount', 'table'],
+  ['codeBlockCount', 'pre code'],
+])
+
+function countByName(
+  text: string,
+  pattern: RegExp,
+  table: Map<string, CountName[]>,
+  inspect?: (name: string, at: number, counts: Counts) => void,
+): Counts {
+  const counts = emptyCounts()
+  for (const match of text.matchAll(pattern)) {
+    const name = match[1] as string
+    counts.approximateNodes++
+    for (const count of table.get(name) ?? table.get(name.toLowerCase()) ?? []) counts[count]++
+    inspect?.(name, match.index, counts)
+    if (counts.approximateNodes < COUNT_CAP) continue
+    counts.countsCapped = true
+    break
+  }
+  return counts
+}
+
+const countRichText = (text: string) => countByName(text, /"type"\s*:\s*"([^"]+)"/g, richTextCounts)
+
+const countHtml = (text: string) =>
+  countByName(text, /<([a-z][\w-]*)/gi, htmlCounts, (name, at, counts) => {
+    if (name.toLowerCase() === 'a' && /api\/attachments\/|download/i.test(text.slice(at, at + 256))) {
+      counts.attachmentCount++
+    }
+  })
+
+function countMarkdown(text: string): Counts {
+  const counts = emptyCounts()
+  const count = (pattern: RegExp) => {
+    let found = 0
+    for (const _ of text.matchAll(pattern)) {
+      if (++found < COUNT_CAP) continue
+      counts.countsCapped = true
+      break
+    }
+    return found
+  }
+  counts.approximateNodes = measureLines(text).lines
+  counts.imageCount = count(/!\[[^\]]*\]\([^)\n]+\)/g)
+  counts.attachmentCount = count(/\[[^\]]+\]\([^)\n]*(?:api\/attachments\/|attachment:)[^)\n]*\)/gi)
+  counts.embedCount = count(/<(?:iframe|video|audio|object|embed)\b/gi)
+  counts.codeBlockCount = Math.ceil(count(/^[^\S\n]*```/gm) / 2)
+  counts.tableCount = Math.floor(count(/^[^\S\n]*\|.*\|[^\S\n]*$/gm) / 2)
+  counts.topLevelBlocks = count(/^[^\S\n]*\S.*$/gm)
+  return counts
+}

@@ -1,0 +1,141 @@
+import { type ContentProfile, profileContent } from './contentProfile'
+
+/** How much an editor does for a note, from everything to showing it only. */
+export const EDITOR_RUNTIME_MODES = ['normal', 'viewport-optimized', 'lightweight-edit', 'emergency-readonly'] as const
+export type EditorRuntimeMode = (typeof EDITOR_RUNTIME_MODES)[number]
+
+export type EditorRuntimeReason =
+  | 'serialized-size'
+  | 'line-count'
+  | 'long-line'
+  | 'code-block-count'
+  | 'node-count'
+  | 'media-count'
+  | 'runtime-long-task'
+  | 'initialization-timeout'
+
+/** Each capability, its public name, and the first mode that does without it. */
+const capabilityTable = [
+  ['editable', 'editable', 'emergency-readonly'],
+  ['livePreview', 'live-preview', 'lightweight-edit'],
+  ['syntaxHighlight', 'syntax-highlight', 'lightweight-edit'],
+  ['eagerHeavyNodes', 'eager-heavy-nodes', 'viewport-optimized'],
+  ['wholeDocumentAnalysis', 'whole-document-analysis', 'viewport-optimized'],
+  ['realtimeDecorations', 'realtime-decorations', 'lightweight-edit'],
+  ['collaboration', 'collaboration', 'emergency-readonly'],
+  ['richNodeToolbars', 'rich-node-toolbars', 'lightweight-edit'],
+] as const
+
+export type EditorCapability = (typeof capabilityTable)[number][1]
+export type EditorCapabilities = Record<(typeof capabilityTable)[number][0], boolean>
+
+/** Never changed once made: a change makes a new record. */
+export interface EditorRuntimeDecision {
+  readonly mode: EditorRuntimeMode
+  readonly reasons: readonly EditorRuntimeReason[]
+  readonly disabledCapabilities: readonly EditorCapability[]
+  readonly capabilities: Readonly<EditorCapabilities>
+  readonly profile: ContentProfile
+}
+
+/** Reached from the figure on. Heavy nodes are media and code blocks; code blocks alone count from half of theirs on. */
+export const EDITOR_RUNTIME_THRESHOLDS = {
+  markdown: {
+    viewport: { characters: 180_000, lines: 4_000, longestLine: 3_500, codeBlocks: 80 },
+    lightweight: { characters: 750_000, lines: 20_000, longestLine: 8_000 },
+  },
+  richText: {
+    viewport: { characters: 100_000, nodes: 2_500, mediaNodes: 8, heavyNodes: 40 },
+    lightweight: { characters: 350_000, nodes: 8_000, heavyNodes: 120 },
+    emergency: { characters: 1_000_000, nodes: 20_000 },
+  },
+} as const
+
+export const modeRank = (mode: EditorRuntimeMode) => EDITOR_RUNTIME_MODES.indexOf(mode)
+
+/** Measures a note's stored text and says how to edit it. Changes nothing. */
+export function decideEditorRuntime(note: {
+  content?: string | null
+  contentText?: string | null
+  contentFormat?: string | null
+}): EditorRuntimeDecision {
+  const profile = profileContent(note.content || note.contentText || '', note.contentFormat)
+  return profile.contentFormat === 'markdown' ? decideMarkdownRuntime(profile) : decideRichTextRuntime(profile)
+}
+
+export function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
+  const { viewport, lightweight } = EDITOR_RUNTIME_THRESHOLDS.markdown
+  const sizes = (tier: { characters: number; lines: number; longestLine: number }): Check[] => [
+    ['serialized-size', profile.characters >= tier.characters],
+    ['line-count', profile.lines >= tier.lines],
+    ['long-line', profile.longestLine >= tier.longestLine],
+  ]
+  return decideByTiers(profile, [
+    ['lightweight-edit', sizes(lightweight)],
+    ['viewport-optimized', [...sizes(viewport), ['code-block-count', profile.codeBlockCount >= viewport.codeBlocks]]],
+  ])
+}
+
+export function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
+  const { viewport, lightweight, emergency } = EDITOR_RUNTIME_THRESHOLDS.richText
+  const mediaNodes = profile.imageCount + profile.attachmentCount + profile.embedCount + profile.tableCount
+  const heavyNodes = mediaNodes + profile.codeBlockCount
+  const sizes = (tier: { characters: number; nodes: number }): Check[] => [
+    ['serialized-size', profile.characters >= tier.characters],
+    ['node-count', profile.approximateNodes >= tier.nodes],
+  ]
+  const manyCodeBlocks = (tier: { heavyNodes: number }): Check => [
+    'code-block-count',
+    profile.codeBlockCount >= Math.ceil(tier.heavyNodes / 2),
+  ]
+  return decideByTiers(profile, [
+    ['emergency-readonly', sizes(emergency)],
+    [
+      'lightweight-edit',
+      [...sizes(lightweight), ['media-count', heavyNodes >= lightweight.heavyNodes], manyCodeBlocks(lightweight)],
+    ],
+    [
+      'viewport-optimized',
+      [
+        ...sizes(viewport),
+        ['media-count', mediaNodes >= viewport.mediaNodes || heavyNodes >= viewport.heavyNodes],
+        manyCodeBlocks(viewport),
+      ],
+    ],
+  ])
+}
+
+type Check = [reason: EditorRuntimeReason, reached: boolean]
+
+/** The most restrictive tier that finds a reason decides. */
+function decideByTiers(profile: ContentProfile, tiers: [EditorRuntimeMode, Check[]][]): EditorRuntimeDecision {
+  for (const [mode, checks] of tiers) {
+    const reasons = checks.filter(([, reached]) => reached).map(([reason]) => reason)
+    if (reasons.length > 0) return buildEditorRuntimeDecision(mode, reasons, profile)
+  }
+  return buildEditorRuntimeDecision('normal', [], profile)
+}
+
+export function buildEditorRuntimeDecision(
+  mode: EditorRuntimeMode,
+  reasons: readonly EditorRuntimeReason[],
+  profile: ContentProfile,
+): EditorRuntimeDecision {
+  const isOn = (firstWithout: EditorRuntimeMode) => modeRank(mode) < modeRank(firstWithout)
+  return {
+    mode,
+    reasons: [...new Set(reasons)],
+    disabledCapabilities: capabilityTable.filter(([, , without]) => !isOn(without)).map(([, name]) => name),
+    capabilities: Object.fromEntries(
+      capabilityTable.map(([capability, , without]) => [capability, isOn(without)]),
+    ) as EditorCapabilities,
+    profile,
+  }
+}
+
+/** A size for readers: "1023 B", "1.5 KB", "1.0 MB". */
+export function formatDocumentSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  if (bytes < 1024 * 1024) return `${(bytes / 1024).toFixed(1)} KB`
+  return `${(bytes / (1024 * 1024)).toFixed(1)} MB`
+}

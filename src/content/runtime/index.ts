@@ -1,0 +1,22 @@
+export { type ContentProfile, profileContent } from './contentProfile'
+export {
+  decideEditorRuntime,
+  type EditorCapabilities,
+  type EditorCapability,
+  type EditorRuntimeDecision,
+  type EditorRuntimeMode,
+  type EditorRuntimeReason,
+  formatDocumentSize,
+} from './decideEditorRuntime'
+export {
+  EDITOR_RUNTIME_CHANGE_EVENT,
+  type EditorRuntimeState,
+  escalateEditorRuntime,
+  getEditorRuntimeDecision,
+  getEditorRuntimeState,
+  isEditorCapabilityEnabled,
+  setEditorRuntimeDecision,
+  subscribeEditorRuntime,
+} from './runtimeState'
+export { EDITOR_READY_TIMEOUT_MS, useEditorReadyWatchdog } from './useEditorReadyWatchdog'
+export { type HeavyNodeOptions, type HeavyNodeRendering, useHeavyNodeRendering } from './useHeavyNodeRendering'

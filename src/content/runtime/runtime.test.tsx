@@ -1,0 +1,146 @@
+import { act, renderHook } from '@testing-library/react'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { createCodeHighlighter, gateHighlighterByRuntime, normalizeCodeLanguage } from './codeHighlighter'
+import { decideEditorRuntime, formatDocumentSize } from './decideEditorRuntime'
+import {
+  EDITOR_RUNTIME_CHANGE_EVENT,
+  escalateEditorRuntime,
+  getEditorRuntimeDecision,
+  noteLongTasks,
+  setEditorRuntimeDecision,
+} from './runtimeState'
+import { useEditorReadyWatchdog } from './useEditorReadyWatchdog'
+import { useHeavyNodeRendering } from './useHeavyNodeRendering'
+
+const nodes = (type: string, count: number) => JSON.stringify(Array.from({ length: count }, () => ({ type })))
+const light = decideEditorRuntime({ content: 'x'.repeat(350_000) })
+const normal = decideEditorRuntime({ content: '' })
+
+beforeEach(() => setEditorRuntimeDecision('n1', normal))
+afterEach(() => vi.useRealTimers())
+
+describe('the decision for a note', () => {
+  it.each([
+    ['nothing', {}, 'normal', []],
+    ['just below the bound', { content: 'x'.repeat(99_999) }, 'normal', []],
+    ['at the bound', { content: 'x'.repeat(100_000) }, 'viewport-optimized', ['serialized-size']],
+    ['seven pictures', { content: nodes('image', 7) }, 'normal', []],
+    ['eight pictures', { content: nodes('image', 8) }, 'viewport-optimized', ['media-count']],
+    ['code blocks alone', { content: nodes('codeBlock', 20) }, 'viewport-optimized', ['code-block-count']],
+    [
+      'everything too much',
+      { content: nodes('paragraph', 30_000) + 'x'.repeat(600_000) },
+      'emergency-readonly',
+      ['serialized-size', 'node-count'],
+    ],
+    [
+      'long Markdown',
+      { content: 'word\n'.repeat(400_000), contentFormat: 'markdown' },
+      'lightweight-edit',
+      ['serialized-size', 'line-count'],
+    ],
+    ['HTML', { content: '<img>'.repeat(8), contentFormat: 'html' }, 'viewport-optimized', ['media-count']],
+    ['plain text in place of content', { contentText: 'x'.repeat(350_000) }, 'lightweight-edit', ['serialized-size']],
+  ])('%s', (_, note, mode, reasons) => {
+    expect(decideEditorRuntime(note)).toMatchObject({ mode, reasons })
+  })
+
+  it('names what a lightweight note does without', () => {
+    expect(light.disabledCapabilities.join()).toBe(
+      'live-preview,syntax-highlight,eager-heavy-nodes,whole-document-analysis,realtime-decorations,rich-node-toolbars',
+    )
+    expect([1023, 1536, 1_048_576].map(formatDocumentSize)).toEqual(['1023 B', '1.5 KB', '1.0 MB'])
+  })
+
+  it('counts Markdown lines by what they hold', () => {
+    const content = '![a](/api/attachments/1)\n\n```js\nx\n```\n| a | b |\n|---|---|\n| 1 | 2 |'
+    expect(decideEditorRuntime({ content, contentFormat: 'markdown' }).profile).toMatchObject({
+      ...{ lines: 8, topLevelBlocks: 7, imageCount: 1, attachmentCount: 1, codeBlockCount: 1, tableCount: 1 },
+    })
+  })
+})
+
+describe('the current decision', () => {
+  it('rises, tells everybody, and never falls by itself', () => {
+    const heard = vi.fn()
+    window.addEventListener(EDITOR_RUNTIME_CHANGE_EVENT, heard)
+    escalateEditorRuntime('lightweight-edit', 'runtime-long-task')
+    expect(document.documentElement.dataset).toMatchObject({
+      sornaEditorRuntimeMode: 'lightweight-edit',
+      sornaEditorRuntimeNote: 'n1',
+      sornaEditorRuntimeReasons: 'runtime-long-task',
+    })
+    escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
+    expect(heard).toHaveBeenCalledTimes(1)
+    window.removeEventListener(EDITOR_RUNTIME_CHANGE_EVENT, heard)
+  })
+
+  it('rises after long tasks close to each other', () => {
+    noteLongTasks([199, 250], 1_000)
+    noteLongTasks([250], 6_001)
+    expect(getEditorRuntimeDecision().mode).toBe('normal')
+    noteLongTasks([250], 11_001)
+    expect(getEditorRuntimeDecision().mode).toBe('viewport-optimized')
+    noteLongTasks([250, 250], 11_100)
+    expect(getEditorRuntimeDecision().mode).toBe('viewport-optimized')
+    noteLongTasks([250], 11_200)
+    expect(getEditorRuntimeDecision().mode).toBe('lightweight-edit')
+  })
+})
+
+it('an editor that is late raises the mode of its own note only', () => {
+  vi.useFakeTimers()
+  const { result, rerender } = renderHook(
+    ({ noteId }) => useEditorReadyWatchdog<[number]>({ noteId, engine: 'tiptap' }),
+    { initialProps: { noteId: 'n1' } },
+  )
+  vi.advanceTimersByTime(1400)
+  setEditorRuntimeDecision('n2', normal)
+  rerender({ noteId: 'n2' })
+  vi.advanceTimersByTime(1400)
+  expect(getEditorRuntimeDecision().mode).toBe('normal')
+  vi.advanceTimersByTime(200)
+  expect(getEditorRuntimeDecision().reasons).toEqual(['initialization-timeout'])
+
+  setEditorRuntimeDecision('n3', normal)
+  rerender({ noteId: 'n3' })
+  result.current(0)
+  vi.advanceTimersByTime(2000)
+  expect(getEditorRuntimeDecision().mode).toBe('normal')
+})
+
+it('heavy nodes of a lightweight note wait for a click', () => {
+  const { result } = renderHook(() => useHeavyNodeRendering({ manualInLightweight: true }))
+  expect(result.current).toMatchObject({ lazyEnabled: false, shouldRenderHeavyContent: true })
+  act(() => setEditorRuntimeDecision('n1', light))
+  expect(result.current).toMatchObject({ requiresInteraction: true, shouldRenderHeavyContent: false })
+  act(() => result.current.requestRender())
+  expect(result.current).toMatchObject({ requiresInteraction: false, shouldRenderHeavyContent: true })
+})
+
+describe('code highlighting', () => {
+  const source = 'fn grow size:2.5f = (\n  -- bigger\n  for b in $Box*/Arm do b.scale = #{1..4} as string\n)'
+
+  it('knows MAXScript by name, and never guesses it', () => {
+    const highlighter = createCodeHighlighter()
+    const scopes = JSON.stringify(highlighter.highlight('ms', source))
+    for (const scope of ['keyword', 'title', 'comment', 'variable', 'number', 'literal', 'built_in']) {
+      expect(scopes).toContain(scope)
+    }
+    expect(highlighter.highlightAuto(source).data?.language).not.toBe('maxscript')
+    expect([undefined, 'MS', 'PlainText', 'SQL'].map(normalizeCodeLanguage)).toEqual([
+      'auto',
+      'MAXScript',
+      'text',
+      'sql',
+    ])
+  })
+
+  it('stops while the mode does without it', () => {
+    const highlighter = gateHighlighterByRuntime(gateHighlighterByRuntime(createCodeHighlighter()))
+    setEditorRuntimeDecision('n1', light)
+    expect(highlighter.highlight('sql', 'select 1').children).toEqual([])
+    setEditorRuntimeDecision('n1', normal)
+    expect(highlighter.highlight('sql', 'select 1').children).not.toEqual([])
+  })
+})

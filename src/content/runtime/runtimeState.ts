@@ -1,0 +1,130 @@
+import { profileContent } from './contentProfile'
+import {
+  buildEditorRuntimeDecision,
+  type EditorRuntimeDecision,
+  type EditorRuntimeMode,
+  type EditorRuntimeReason,
+  modeRank,
+} from './decideEditorRuntime'
+
+/**
+ * The one current decision of the page and the note it belongs to. Whoever loads a note sets it; from then on it only
+ * rises, when the page turns out to be slow.
+ */
+export interface EditorRuntimeState {
+  readonly noteId: string | null
+  readonly decision: EditorRuntimeDecision
+}
+
+export const EDITOR_RUNTIME_CHANGE_EVENT = 'sorna:editor-runtime-change'
+
+const LONG_TASK = 200
+const LONG_TASK_MEMORY = 5_000
+
+let state: EditorRuntimeState = {
+  noteId: null,
+  decision: buildEditorRuntimeDecision('normal', [], profileContent('')),
+}
+let longTasks: number[] = []
+const listeners = new Set<() => void>()
+
+export const getEditorRuntimeState = () => state
+export const getEditorRuntimeDecision = () => state.decision
+
+export function subscribeEditorRuntime(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => {
+    listeners.delete(listener)
+  }
+}
+
+export function isEditorCapabilityEnabled(name: string): boolean {
+  return !(state.decision.disabledCapabilities as readonly string[]).includes(name)
+}
+
+/** For the note loader. The only way down to a less restricted mode. */
+export function setEditorRuntimeDecision(noteId: string | null, decision: EditorRuntimeDecision): void {
+  longTasks = []
+  change({ noteId, decision })
+}
+
+/** Raises the mode and gives the decision that holds afterwards. Never lowers it. */
+export function escalateEditorRuntime(mode: EditorRuntimeMode, reason?: EditorRuntimeReason): EditorRuntimeDecision {
+  const { noteId, decision } = state
+  if (modeRank(mode) < modeRank(decision.mode)) return decision
+  const reasons = reason ? [...decision.reasons, reason] : decision.reasons
+  change({ noteId, decision: buildEditorRuntimeDecision(mode, reasons, decision.profile) })
+  return state.decision
+}
+
+function change(next: EditorRuntimeState): void {
+  state = next
+  markPage()
+  for (const listener of [...listeners]) listener()
+  if (typeof window !== 'undefined') {
+    window.dispatchEvent(new CustomEvent(EDITOR_RUNTIME_CHANGE_EVENT, { detail: next }))
+  }
+}
+
+// Page markers
+
+const STYLE_ID = 'sorna-editor-runtime-style'
+const inMode = (...modes: EditorRuntimeMode[]) =>
+  `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
+
+/** Far blocks aren't laid out, and the page doesn't jump while they get their real heights. */
+const styles = `
+${inMode('viewport-optimized', 'lightweight-edit')} :is(.resizable-image-wrapper,.code-block-wrapper,table,iframe,video) {
+  content-visibility: auto;
+  contain-intrinsic-size: auto 240px;
+}
+${inMode('lightweight-edit')} :is(.code-block-toolbar [data-codeblock-themepicker],.image-node-toolbar,.node-view-floating-toolbar) {
+  display: none !important;
+}
+${inMode('viewport-optimized', 'lightweight-edit')} {
+  overflow-anchor: none;
+}
+`
+
+function markPage(): void {
+  if (typeof document === 'undefined') return
+  if (!document.getElementById(STYLE_ID)) {
+    const style = document.createElement('style')
+    style.id = STYLE_ID
+    style.textContent = styles
+    document.head.append(style)
+  }
+  const { dataset } = document.documentElement
+  dataset.sornaEditorRuntimeMode = state.decision.mode
+  dataset.sornaEditorRuntimeNote = state.noteId ?? ''
+  dataset.sornaEditorRuntimeReasons = state.decision.reasons.join(',')
+}
+
+// Long tasks: two within five seconds raise a normal note, three more raise it again.
+
+export function noteLongTasks(durations: readonly number[], now: number): void {
+  const long = durations.filter((duration) => duration >= LONG_TASK)
+  longTasks = [...longTasks, ...long.map(() => now)].filter((time) => now - time <= LONG_TASK_MEMORY)
+  const { mode } = state.decision
+  const next = mode === 'normal' ? 'viewport-optimized' : mode === 'viewport-optimized' ? 'lightweight-edit' : null
+  if (!next || longTasks.length < (mode === 'normal' ? 2 : 3)) return
+  longTasks = []
+  escalateEditorRuntime(next, 'runtime-long-task')
+}
+
+function startLongTaskMonitor(): void {
+  if (typeof window === 'undefined' || typeof PerformanceObserver === 'undefined') return
+  try {
+    new PerformanceObserver((list) =>
+      noteLongTasks(
+        list.getEntries().map((entry) => entry.duration),
+        performance.now(),
+      ),
+    ).observe({ entryTypes: ['longtask'] })
+  } catch {
+    // The browser doesn't report long tasks; notes then keep the mode that their size gave them.
+  }
+}
+
+markPage()
+startLongTaskMonitor()

@@ -1,0 +1,56 @@
+import { useCallback, useEffect, useRef } from 'react'
+import type { EditorRuntimeDecision } from './decideEditorRuntime'
+import { escalateEditorRuntime, getEditorRuntimeState } from './runtimeState'
+
+export const EDITOR_READY_TIMEOUT_MS = 1500
+
+export function isRuntimeNormalForNote(noteId: string): boolean {
+  const { noteId: current, decision } = getEditorRuntimeState()
+  return current === noteId && decision.mode === 'normal'
+}
+
+export function escalateOnInitializationTimeout(noteId: string): EditorRuntimeDecision | undefined {
+  if (isRuntimeNormalForNote(noteId)) return escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
+}
+
+export interface ReadyWatchdogOptions<Ready extends unknown[]> {
+  noteId: string
+  /** "tiptap" for rich text, "markdown" for Markdown. */
+  engine: string
+  onEditorReady?: ((...ready: Ready) => void) | undefined
+  timeoutMs?: number
+}
+
+/** Eases the load on a note whose editor isn't ready in time. Gives the callback for the editor's `onEditorReady`. */
+export function useEditorReadyWatchdog<Ready extends unknown[]>({
+  noteId,
+  engine,
+  onEditorReady,
+  timeoutMs = EDITOR_READY_TIMEOUT_MS,
+}: ReadyWatchdogOptions<Ready>): (...ready: Ready) => void {
+  const record = useRef({ noteId, ready: false })
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  if (record.current.noteId !== noteId) record.current = { noteId, ready: false }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another engine starts from scratch
+  useEffect(() => {
+    const watched = record.current
+    if (watched.ready || !isRuntimeNormalForNote(noteId)) return
+    timer.current = setTimeout(
+      () => {
+        if (record.current === watched && !watched.ready) escalateOnInitializationTimeout(noteId)
+      },
+      Math.max(0, timeoutMs),
+    )
+    return () => clearTimeout(timer.current)
+  }, [noteId, engine, timeoutMs])
+
+  return useCallback(
+    (...ready: Ready) => {
+      record.current.ready = true
+      clearTimeout(timer.current)
+      onEditorReady?.(...ready)
+    },
+    [onEditorReady],
+  )
+}

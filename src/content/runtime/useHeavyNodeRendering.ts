@@ -1,0 +1,62 @@
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
+import type { EditorRuntimeDecision } from './decideEditorRuntime'
+import { getEditorRuntimeDecision, subscribeEditorRuntime } from './runtimeState'
+
+export interface HeavyNodeOptions {
+  /** Render at once, whatever the mode. */
+  forceMount?: boolean
+  /** How far outside the viewport a node already counts as near. */
+  rootMargin?: string
+  /** In a lightweight note, wait for a click instead of the viewport. */
+  manualInLightweight?: boolean
+}
+
+export interface HeavyNodeRendering {
+  decision: EditorRuntimeDecision
+  lazyEnabled: boolean
+  /** Offer a control that calls `requestRender`. */
+  requiresInteraction: boolean
+  /** False: draw a cheap placeholder. */
+  shouldRenderHeavyContent: boolean
+  observeRef(element: Element | null): void
+  requestRender(): void
+}
+
+/** Lets a node view put off its expensive content until it comes near the viewport, or is asked for. */
+export function useHeavyNodeRendering({
+  forceMount = false,
+  rootMargin = '900px 0px',
+  manualInLightweight = false,
+}: HeavyNodeOptions = {}): HeavyNodeRendering {
+  const decision = useSyncExternalStore(subscribeEditorRuntime, getEditorRuntimeDecision)
+  const lazyEnabled = !decision.capabilities.eagerHeavyNodes
+  const [element, setElement] = useState<Element | null>(null)
+  const [near, setNear] = useState(!lazyEnabled)
+  const [requested, setRequested] = useState(false)
+
+  const eager = !lazyEnabled || forceMount || requested
+  const requiresInteraction = !eager && manualInLightweight && decision.mode === 'lightweight-edit'
+
+  useEffect(() => {
+    const isNearAnyway = eager || (!requiresInteraction && (!element || typeof IntersectionObserver === 'undefined'))
+    setNear(isNearAnyway)
+    if (isNearAnyway || requiresInteraction || !element) return
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (entries.some((entry) => entry.isIntersecting)) setNear(true)
+      },
+      { rootMargin },
+    )
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [element, eager, requiresInteraction, rootMargin])
+
+  return {
+    decision,
+    lazyEnabled,
+    requiresInteraction,
+    shouldRenderHeavyContent: eager || (!requiresInteraction && near),
+    observeRef: setElement,
+    requestRender: useCallback(() => setRequested(true), []),
+  }
+}
