@@ -1,0 +1,113 @@
+/**
+ * The server, ready to listen. It is made of families of routes, one file each in `routes/`, named as their twins in
+ * `src/api/routes/`. To add one:
+ *
+ *   export const tagRoutes: RouteFamily = (app, { auth, access, db, transaction, realtime }) => {
+ *     app.put<{ Params: { id: string }; Body: { color: string } }>('/tags/:id', (request) => {
+ *       const user = auth.requireUser(request)                          // 401 without a living session
+ *       const tag = access.require(user, 'write', findTag(request.params.id))  // 404 or 403
+ *       transaction(() => …)                                            // what belongs together
+ *       realtime.publishNotesImported(tag)                              // only after it is stored
+ *       return answer                                                   // JSON, always
+ *     })
+ *   }
+ *
+ * and put it into `families` below; its tables go to the end of `migrations.ts`. Refuse by throwing a `Refusal`.
+ */
+import { mkdirSync } from 'node:fs'
+import cors from '@fastify/cors'
+import multipart from '@fastify/multipart'
+import websocket from '@fastify/websocket'
+import Fastify, { type FastifyInstance } from 'fastify'
+import { createAccess } from './access'
+import { createAuth } from './auth'
+import { installClientPages } from './clientPages'
+import { openDatabase, transactionOf } from './db'
+import { createFileStore } from './fileStore'
+import { createRealtime } from './realtime'
+import { answerErrors, unknownRoute } from './refusal'
+import { accountRoutes } from './routes/accounts'
+import { fileRoutes } from './routes/files'
+import { preferenceRoutes } from './routes/preferences'
+import { siteRoutes } from './routes/site'
+import { createSecrets } from './secrets'
+import type { RouteFamily, Services, Settings } from './services'
+
+const families: readonly RouteFamily[] = [siteRoutes, accountRoutes, preferenceRoutes, fileRoutes]
+
+/** The largest JSON body. An import of many notes counts characters on its way here, and Chinese ones take three bytes. */
+const bodyLimit = 32 * 2 ** 20
+
+export async function buildApp(settings: Settings): Promise<FastifyInstance> {
+  const services = openServices(settings)
+  // Proxies on this machine tell the visitor's true address.
+  const app = Fastify({
+    bodyLimit,
+    trustProxy: 'loopback',
+    forceCloseConnections: true,
+    ajv: { customOptions: strict },
+  })
+  app.addHook('onClose', async () => services.db.close())
+
+  acceptEmptyJson(app)
+  answerErrors(app)
+  await app.register(cors, {
+    // Shells load their pages from origins of their own, "null" among them. No cookie carries any right here.
+    origin: true,
+    credentials: true,
+    methods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],
+    allowedHeaders: [
+      'Authorization',
+      'Content-Type',
+      'X-Sudo-Token',
+      'X-Connection-Id',
+      'X-Share-Session',
+      'X-Folder-Unlock-Tokens',
+      'X-Export-Filename',
+    ],
+    exposedHeaders: ['Content-Disposition'],
+    maxAge: 86_400,
+  })
+  await app.register(multipart, { throwFileSizeLimit: true })
+  await app.register(websocket, { options: { maxPayload: 2 ** 20 } })
+  installClientPages(app, settings.clientFolder)
+
+  await app.register(async (scope) => services.realtime.install(scope))
+  await app.register(
+    async (scope) => {
+      scope.setNotFoundHandler(unknownRoute)
+      for (const addRoutes of families) addRoutes(scope, services)
+    },
+    { prefix: '/api' },
+  )
+  return app
+}
+
+const strict = { coerceTypes: false, removeAdditional: false } as const
+
+function openServices(settings: Settings): Services {
+  mkdirSync(settings.dataFolder, { recursive: true, mode: 0o700 })
+  const db = openDatabase(settings.dataFolder)
+  const secrets = createSecrets(settings.dataFolder)
+  const auth = createAuth(db, secrets)
+  const access = createAccess(db)
+  return {
+    settings,
+    db,
+    transaction: transactionOf(db),
+    secrets,
+    auth,
+    access,
+    realtime: createRealtime(auth, access),
+    files: createFileStore(settings.dataFolder),
+  }
+}
+
+/** The client names JSON as the type of every request, also of those without a body. */
+function acceptEmptyJson(app: FastifyInstance) {
+  const parse = app.getDefaultJsonParser('error', 'error')
+  app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
+    if (body.length === 0) done(null, undefined)
+    else parse(request, body as string, done)
+  })
+}

@@ -1,0 +1,178 @@
+import { randomUUID } from 'node:crypto'
+import type { FastifyRequest } from 'fastify'
+import type { User } from '@/api/records'
+import type { Database } from './db'
+import { serverTimestamp } from './notes/time'
+import { isPassword } from './passwords'
+import { forbidden, Refusal } from './refusal'
+import type { Secrets } from './secrets'
+import { createThrottle } from './throttle'
+
+const sessionDays = 90
+const sudoSeconds = 5 * 60
+const seenInterval = 5 * 60_000
+
+export interface UserRow {
+  id: string
+  username: string
+  email: string | null
+  displayName: string | null
+  avatarUrl: string | null
+  role: User['role']
+  passwordHash: string
+  isDisabled: 0 | 1
+  personalExportEnabled: 0 | 1
+  personalImportEnabled: 0 | 1
+  /** Somebody has signed in, or chose the first password. */
+  isClaimed: 0 | 1
+  /** Sealed; null: no second factor. */
+  twoFactorSecret: string | null
+  /** The last time step whose code was used: no code counts twice. */
+  twoFactorStep: number
+  createdAt: string
+  lastLoginAt: string | null
+}
+
+/** Who sends a request, and through which of their sessions and sockets. */
+export interface SignedInUser {
+  id: string
+  username: string
+  role: User['role']
+  sessionId: string
+  /** The page's realtime connection, as it names it itself. */
+  connectionId: string | null
+}
+
+export type Auth = ReturnType<typeof createAuth>
+
+export function createAuth(db: Database, secrets: Secrets) {
+  const findUser = db.prepare('SELECT * FROM users WHERE id = ?')
+  const findSession = db
+    .prepare('SELECT lastSeenAt FROM sessions WHERE id = ? AND userId = ? AND expiresAt > ?')
+    .pluck()
+  const see = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
+  const passwordAttempts = createThrottle(10, 10 * 60)
+
+  db.prepare('DELETE FROM sessions WHERE expiresAt <= ?').run(serverTimestamp())
+
+  function userRow(id: string): UserRow | undefined {
+    return findUser.get(id) as UserRow | undefined
+  }
+
+  /** The session behind a bearer token; undefined when it is over, for whatever reason. */
+  function findByToken(token: string): Omit<SignedInUser, 'connectionId'> | undefined {
+    const claims = secrets.readToken('session', token)
+    if (!claims) return undefined
+    const now = new Date()
+    const seenAt = findSession.get(claims.sessionId, claims.userId, serverTimestamp(now)) as string | undefined
+    const user = seenAt && userRow(claims.userId)
+    if (!user || user.isDisabled) return undefined
+    if (now.getTime() - Date.parse(`${seenAt.replace(' ', 'T')}Z`) > seenInterval) {
+      see.run(serverTimestamp(now), claims.sessionId)
+    }
+    return { id: user.id, username: user.username, role: user.role, sessionId: claims.sessionId }
+  }
+
+  /** For routes that also answer visitors. */
+  function findRequestUser(request: FastifyRequest): SignedInUser | undefined {
+    const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1]
+    const user = token && findByToken(token)
+    const connectionId = request.headers['x-connection-id']
+    return user ? { ...user, connectionId: typeof connectionId === 'string' ? connectionId : null } : undefined
+  }
+
+  function requireUser(request: FastifyRequest): SignedInUser {
+    const user = findRequestUser(request)
+    if (user) return user
+    const said = { en: 'Your sign-in has ended. Please sign in again.', zh: '登录已失效，请重新登录' }
+    throw new Refusal(401, request.headers.authorization ? 'TOKEN_INVALID' : 'UNAUTHENTICATED', said)
+  }
+
+  function requireAdmin(request: FastifyRequest): SignedInUser {
+    const user = requireUser(request)
+    if (user.role !== 'admin') throw forbidden()
+    return user
+  }
+
+  /** A new session, and the token that stands for it. */
+  function startSession(user: UserRow, request: FastifyRequest): string {
+    const id = randomUUID()
+    const now = new Date()
+    const expires = new Date(now.getTime() + sessionDays * 86_400_000)
+    db.prepare(
+      `INSERT INTO sessions (id, userId, userAgent, ip, createdAt, lastSeenAt, expiresAt)
+       VALUES (@id, @userId, @userAgent, @ip, @now, @now, @expiresAt)`,
+    ).run({
+      id,
+      userId: user.id,
+      userAgent: (request.headers['user-agent'] ?? '').slice(0, 400),
+      ip: request.ip,
+      now: serverTimestamp(now),
+      expiresAt: serverTimestamp(expires),
+    })
+    return sessionToken(user, id, expires)
+  }
+
+  /** After a change of account data: a new token under which the same session goes on. */
+  function renewToken(user: UserRow, sessionId: string): string {
+    const expires = new Date(Date.now() + sessionDays * 86_400_000)
+    db.prepare('UPDATE sessions SET expiresAt = ? WHERE id = ?').run(serverTimestamp(expires), sessionId)
+    return sessionToken(user, sessionId, expires)
+  }
+
+  function sessionToken({ id, username }: UserRow, sessionId: string, expires: Date): string {
+    const exp = Math.floor(expires.getTime() / 1000)
+    return secrets.signToken('session', { userId: id, username, exp }, sessionId)
+  }
+
+  /** Checks a password of somebody who is signed in. A wrong one is no reason to sign anybody out, so never 401. */
+  async function confirmPassword(user: SignedInUser, password: string): Promise<UserRow> {
+    passwordAttempts.attempt(user.id)
+    const row = userRow(user.id)
+    if (!row || !(await isPassword(password, row.passwordHash))) {
+      throw new Refusal(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
+    }
+    passwordAttempts.succeeded(user.id)
+    return row
+  }
+
+  function grantSudo(user: SignedInUser): string {
+    const exp = Math.floor(Date.now() / 1000) + sudoSeconds
+    return secrets.signToken('sudo', { userId: user.id, exp }, user.sessionId)
+  }
+
+  /** For what only the password's owner may do. */
+  function requireSudo(request: FastifyRequest, user: SignedInUser) {
+    const token = request.headers['x-sudo-token']
+    const said = { en: 'Please confirm with your password.', zh: '请输入密码确认此操作' }
+    if (typeof token !== 'string' || !token) throw new Refusal(403, 'SUDO_REQUIRED', said)
+    if (secrets.readToken('sudo', token)?.sessionId !== user.sessionId) throw new Refusal(403, 'SUDO_INVALID', said)
+  }
+
+  return {
+    userRow,
+    findByToken,
+    findRequestUser,
+    requireUser,
+    requireAdmin,
+    startSession,
+    renewToken,
+    confirmPassword,
+    grantSudo,
+    requireSudo,
+  }
+}
+
+export function publicUser(row: UserRow): User {
+  return {
+    id: row.id,
+    username: row.username,
+    email: row.email,
+    displayName: row.displayName,
+    avatarUrl: row.avatarUrl,
+    role: row.role,
+    personalExportEnabled: row.personalExportEnabled === 1,
+    personalImportEnabled: row.personalImportEnabled === 1,
+    createdAt: row.createdAt,
+  }
+}

@@ -1,0 +1,51 @@
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import fastifyStatic from '@fastify/static'
+import type { FastifyInstance } from 'fastify'
+import { unknownRoute } from './refusal'
+
+/**
+ * The built client answers every address that no route knows. Its page asks for assets relative to its own address, so
+ * `/notebook-share/assets/x.js` is `/assets/x.js`.
+ */
+export function installClientPages(app: FastifyInstance, folder: string) {
+  app.register(fastifyStatic, { serve: false })
+  app.setNotFoundHandler(async (request, reply) => {
+    if (request.method !== 'GET' && request.method !== 'HEAD') unknownRoute()
+    const path = new URL(request.url, 'http://server').pathname
+    const file = await findFile(folder, path)
+    if (file && file !== 'index.html') {
+      const hashed = file.startsWith('assets/')
+      reply.header('Cache-Control', hashed ? 'public, max-age=31536000, immutable' : 'public, max-age=3600')
+      return reply.sendFile(file, folder, { cacheControl: false })
+    }
+    // An old page asks for assets that an update has removed: the host page would be no answer.
+    if (path.includes('/assets/')) unknownRoute()
+    if (!(await isFile(join(folder, 'index.html')))) {
+      return reply
+        .status(503)
+        .type('text/plain')
+        .send('The application is not built yet. Start the server with: npm start')
+    }
+    reply.header('Cache-Control', 'no-cache')
+    return reply.sendFile('index.html', folder, { cacheControl: false })
+  })
+}
+
+/** The longest end of the path that names a file. */
+async function findFile(folder: string, path: string): Promise<string | undefined> {
+  const parts = path.split('/').filter(Boolean)
+  if (parts.length > 12 || parts.some((part) => !/^[\w.-]+$/.test(part) || part.startsWith('.'))) return undefined
+  for (let start = 0; start < parts.length; start += 1) {
+    const name = parts.slice(start).join('/')
+    if (await isFile(join(folder, name))) return name
+  }
+  return undefined
+}
+
+async function isFile(path: string): Promise<boolean> {
+  return stat(path).then(
+    (found) => found.isFile(),
+    () => false, // there is none
+  )
+}

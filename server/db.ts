@@ -1,0 +1,44 @@
+import { join } from 'node:path'
+import SqliteDatabase, { type Database } from 'better-sqlite3'
+import { type Migration, migrations } from './migrations'
+
+export type { Database }
+
+/** Runs work that belongs together: all of it is kept, or none. Calls may nest; the work itself never waits. */
+export type Transaction = <T>(work: () => T) => T
+
+export function openDatabase(folder: string): Database {
+  const db = new SqliteDatabase(join(folder, 'sorna-note.db'))
+  db.pragma('journal_mode = WAL')
+  // An answered write also outlives a power cut.
+  db.pragma('synchronous = FULL')
+  db.pragma('foreign_keys = ON')
+  db.pragma('busy_timeout = 5000')
+  migrate(db, migrations)
+  return db
+}
+
+export function transactionOf(db: Database): Transaction {
+  const run = db.transaction((work: () => unknown) => work())
+  return <T>(work: () => T) => run.immediate(work) as T
+}
+
+/** Each migration runs once per data folder, in the order of the list, in a transaction of its own. */
+function migrate(db: Database, list: readonly Migration[]) {
+  db.exec(
+    'CREATE TABLE IF NOT EXISTS migrations (name TEXT PRIMARY KEY, appliedAt TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP)',
+  )
+  const applied = new Set(db.prepare('SELECT name FROM migrations').pluck().all() as string[])
+  const known = new Set(list.map((migration) => migration.name))
+  if ([...applied].some((name) => !known.has(name))) {
+    throw new Error('The data folder was written by a newer version of sorna-note. Please update first.')
+  }
+  for (const { name, up } of list) {
+    if (applied.has(name)) continue
+    db.transaction(() => {
+      if (typeof up === 'string') db.exec(up)
+      else up(db)
+      db.prepare('INSERT INTO migrations (name) VALUES (?)').run(name)
+    }).immediate()
+  }
+}

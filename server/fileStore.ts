@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto'
+import { createWriteStream, mkdirSync, rmSync } from 'node:fs'
+import { mkdir, rename, rm } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+
+/** A file that has arrived whole, but belongs to nothing yet. */
+export interface IncomingFile {
+  size: number
+  /** Puts it in its place; from then on it never changes. */
+  keep(id: string): Promise<void>
+  drop(): Promise<void>
+}
+
+export type FileStore = ReturnType<typeof createFileStore>
+
+/** Uploaded files, each under its id. Names and types stand in the database. */
+export function createFileStore(dataFolder: string) {
+  const folder = join(dataFolder, 'files')
+  const incoming = join(folder, 'incoming')
+  rmSync(incoming, { recursive: true, force: true })
+  mkdirSync(incoming, { recursive: true })
+
+  function place(id: string): string {
+    return `${id.slice(0, 2)}/${id}`
+  }
+
+  async function receive(stream: Readable): Promise<IncomingFile> {
+    const path = join(incoming, randomUUID())
+    const drop = () => rm(path, { force: true })
+    const target = createWriteStream(path, { flush: true })
+    try {
+      await pipeline(stream, target)
+    } catch (error) {
+      await drop()
+      throw error
+    }
+    return {
+      size: target.bytesWritten,
+      drop,
+      async keep(id) {
+        await mkdir(dirname(join(folder, place(id))), { recursive: true })
+        await rename(path, join(folder, place(id)))
+      },
+    }
+  }
+
+  async function remove(id: string) {
+    await rm(join(folder, place(id)), { force: true })
+  }
+
+  return { folder, place, receive, remove }
+}

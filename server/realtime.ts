@@ -1,0 +1,211 @@
+import { randomUUID } from 'node:crypto'
+import type { FastifyInstance } from 'fastify'
+import type { WebSocket } from 'ws'
+import type { PresenceUser, RealtimeMessages } from '@/api/realtime'
+import type { Access, Space } from './access'
+import type { Auth, SignedInUser } from './auth'
+
+const heartbeat = 30_000
+const mostRooms = 200
+
+interface Connection {
+  id: string
+  user: { id: string; username: string }
+  token: string
+  socket: WebSocket
+  rooms: Set<string>
+  presence: { noteId: string | null; editing: boolean }
+  answered: boolean
+}
+
+/** Who made a change: the signed-in user of the request. */
+type Actor = Pick<SignedInUser, 'id' | 'connectionId'>
+type Placed = Space & { id: string }
+type NoteChange = Omit<RealtimeMessages['note:updated'], 'noteId' | 'actorConnectionId' | 'actorUserId'>
+type ListedNote = RealtimeMessages['note:list-updated']['note']
+
+export type Realtime = ReturnType<typeof createRealtime>
+
+/**
+ * The open pages. Routes tell of a change after its transaction; it reaches every page whose user may read the thing,
+ * the writer's own included, which knows itself by `actorConnectionId`.
+ */
+export function createRealtime(auth: Auth, access: Access) {
+  const connections = new Map<string, Connection>()
+
+  function send<T extends keyof RealtimeMessages>(connection: Connection, type: T, message: RealtimeMessages[T]) {
+    if (connection.socket.readyState === connection.socket.OPEN) {
+      connection.socket.send(JSON.stringify({ type, ...message }))
+    }
+  }
+
+  /** To everybody who may read what lies in this space. */
+  function publish<T extends keyof RealtimeMessages>(space: Space, type: T, message: RealtimeMessages[T]) {
+    for (const connection of connections.values()) {
+      if (access.may(connection.user, 'read', space)) send(connection, type, message)
+    }
+  }
+
+  /** A page may only name its own connection: another one would take the change for its own and miss it. */
+  function actorFields(actor: Actor) {
+    const own = connections.get(actor.connectionId ?? '')?.user.id === actor.id
+    return { actorConnectionId: own ? actor.connectionId : null, actorUserId: actor.id }
+  }
+
+  const changes = {
+    /** Title, text or format of a note were saved. */
+    publishNoteUpdated(note: Placed & NoteChange, actor: Actor) {
+      const { id, title, contentText, version, updatedAt } = note
+      publish(note, 'note:updated', { noteId: id, title, contentText, version, updatedAt, ...actorFields(actor) })
+    },
+    /** Anything that a list row shows has changed, or the note is new. */
+    publishListUpdated(note: Space & ListedNote, actor: Actor) {
+      publish(note, 'note:list-updated', { note, ...actorFields(actor) })
+    },
+    /** `trashed`: it can still be restored. */
+    publishNoteDeleted(note: Placed, actor: Actor, trashed: boolean) {
+      publish(note, 'note:deleted', { noteId: note.id, id: note.id, trashed, ...actorFields(actor) })
+    },
+    publishNotesDeleted(space: Space, noteIds: string[], actor: Actor) {
+      if (noteIds.length > 0) publish(space, 'notes:deleted', { noteIds, ...actorFields(actor) })
+    },
+    /** Folders changed, or many notes at once: lists and trees load again. */
+    publishNotesImported(space: Space, reason?: string) {
+      publish(space, 'notes:imported', { reason })
+    },
+  }
+
+  /** Closes the sockets of sessions that are over. To be called after ending any. */
+  function dropEndedSessions() {
+    for (const connection of connections.values()) {
+      if (auth.findByToken(connection.token)) continue
+      send(connection, 'force-logout', {})
+      connection.socket.close(4401, 'session ended')
+      leave(connection)
+    }
+  }
+
+  function leave(connection: Connection) {
+    if (!connections.delete(connection.id)) return
+    if (connection.presence.noteId) sharePresence(connection.presence.noteId)
+  }
+
+  function present(noteId: string, space: Space): PresenceUser[] {
+    return [...connections.values()]
+      .filter(({ presence, user }) => presence.noteId === noteId && access.may(user, 'read', space))
+      .map(({ id, user, presence }) => ({
+        userId: user.id,
+        username: user.username,
+        connectionId: id,
+        editing: presence.editing,
+      }))
+  }
+
+  /** Rooms are only wishes: the right to read is asked whenever something is told. */
+  function inRoom(noteId: string, space: Space): Connection[] {
+    return [...connections.values()].filter(
+      ({ rooms, presence, user }) =>
+        (rooms.has(`note:${noteId}`) || presence.noteId === noteId) && access.may(user, 'read', space),
+    )
+  }
+
+  function sharePresence(noteId: string) {
+    const space = access.noteSpace(noteId)
+    if (!space) return
+    const users = present(noteId, space)
+    for (const connection of inRoom(noteId, space)) send(connection, 'presence', { noteId, users })
+  }
+
+  const received: Record<string, (connection: Connection, message: Record<string, unknown>) => void> = {
+    subscribe(connection, { room }) {
+      if (typeof room !== 'string' || room.length > 200 || connection.rooms.size >= mostRooms) return
+      connection.rooms.add(room)
+      const noteId = room.startsWith('note:') ? room.slice(5) : ''
+      const space = access.noteSpace(noteId)
+      if (space && access.may(connection.user, 'read', space)) {
+        send(connection, 'presence', { noteId, users: present(noteId, space) })
+      }
+    },
+    unsubscribe(connection, { room }) {
+      connection.rooms.delete(String(room))
+    },
+    presence(connection, { noteId, editing }) {
+      const before = connection.presence.noteId
+      connection.presence = { noteId: typeof noteId === 'string' ? noteId : null, editing: editing === true }
+      if (before && before !== connection.presence.noteId) sharePresence(before)
+      if (connection.presence.noteId) sharePresence(connection.presence.noteId)
+    },
+    editing(connection, { noteId, editing }) {
+      const { presence } = connection
+      if (presence.noteId === null || presence.noteId !== noteId || presence.editing === (editing === true)) return
+      presence.editing = editing === true
+      sharePresence(presence.noteId)
+    },
+    cursor(connection, { noteId, cursor }) {
+      const space = typeof noteId === 'string' ? access.noteSpace(noteId) : undefined
+      if (typeof noteId !== 'string' || !space || !access.may(connection.user, 'read', space)) return
+      const { id: connectionId, user } = connection
+      const message = { noteId, cursorUpdate: true, connectionId, userId: user.id, username: user.username, cursor }
+      for (const other of inRoom(noteId, space)) if (other !== connection) send(other, 'presence', message)
+    },
+  }
+
+  function receive(connection: Connection, text: string) {
+    let message: unknown
+    try {
+      message = JSON.parse(text)
+    } catch {
+      return // not one of ours
+    }
+    if (typeof message !== 'object' || message === null || !('type' in message)) return
+    const { type } = message
+    if (typeof type === 'string' && Object.hasOwn(received, type)) {
+      received[type]?.(connection, message as Record<string, unknown>)
+    }
+  }
+
+  function accept(socket: WebSocket, token: string) {
+    const user = auth.findByToken(token)
+    if (!user) {
+      socket.close(4401, 'session ended')
+      return
+    }
+    const connection: Connection = {
+      id: randomUUID(),
+      user: { id: user.id, username: user.username },
+      token,
+      socket,
+      rooms: new Set(),
+      presence: { noteId: null, editing: false },
+      answered: true,
+    }
+    connections.set(connection.id, connection)
+    socket.on('message', (data) => receive(connection, data.toString()))
+    socket.on('pong', () => {
+      connection.answered = true
+    })
+    socket.on('error', () => socket.terminate())
+    socket.on('close', () => leave(connection))
+    send(connection, 'connected', { connectionId: connection.id, userId: user.id, username: user.username })
+  }
+
+  /** A page that lost its network never says goodbye. */
+  function checkConnections() {
+    for (const connection of connections.values()) {
+      if (!connection.answered) connection.socket.terminate()
+      connection.answered = false
+      connection.socket.ping()
+    }
+    dropEndedSessions()
+  }
+
+  function install(app: FastifyInstance) {
+    app.get<{ Querystring: { token?: string } }>('/ws', { websocket: true }, (socket, request) => {
+      accept(socket, request.query.token ?? '')
+    })
+    const timer = setInterval(checkConnections, heartbeat)
+    app.addHook('onClose', async () => clearInterval(timer))
+  }
+
+  return { ...changes, dropEndedSessions, install, countOpen: () => connections.size }
+}

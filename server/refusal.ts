@@ -1,0 +1,66 @@
+import type { FastifyError, FastifyInstance, FastifyRequest } from 'fastify'
+
+/** A sentence for the user, in both languages of the interface. */
+export interface Said {
+  en: string
+  zh: string
+}
+
+/**
+ * An answer other than success: thrown anywhere below a route, sent as `{error, code, ...details}`.
+ * 401 means only that the session is over, since the client then signs out in every tab.
+ */
+export class Refusal extends Error {
+  constructor(
+    readonly status: number,
+    readonly code: string,
+    readonly said: Said,
+    readonly details: Record<string, unknown> = {},
+  ) {
+    super(said.en)
+  }
+}
+
+export function notFound(): Refusal {
+  return new Refusal(404, 'NOT_FOUND', { en: 'This no longer exists.', zh: '内容不存在或已被删除' })
+}
+
+export function forbidden(): Refusal {
+  return new Refusal(403, 'FORBIDDEN', { en: 'You have no permission for this.', zh: '你没有权限执行此操作' })
+}
+
+export function invalid(en: string, zh: string, code = 'INVALID_REQUEST'): Refusal {
+  return new Refusal(400, code, { en, zh })
+}
+
+const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
+
+export function isUuid(id: unknown): id is string {
+  return typeof id === 'string' && uuid.test(id)
+}
+
+export function speaksChinese(request: FastifyRequest): boolean {
+  return /^\s*zh\b/i.test(request.headers['accept-language'] ?? '')
+}
+
+export function unknownRoute(): never {
+  throw new Refusal(404, 'UNKNOWN_ROUTE', { en: 'The server does not know this request.', zh: '服务器不支持此请求' })
+}
+
+/** Every error leaves as `{error, code}`. Only faults of our own are logged, and never an address with its query. */
+export function answerErrors(app: FastifyInstance) {
+  app.setErrorHandler((error: FastifyError | Refusal, request, reply) => {
+    const { status, code, said, details } = error instanceof Refusal ? error : refusalFor(error)
+    if (status >= 500) console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'}:`, error)
+    return reply.status(status).send({ error: speaksChinese(request) ? said.zh : said.en, code, ...details })
+  })
+}
+
+function refusalFor(error: FastifyError): Refusal {
+  const status = error.statusCode ?? 500
+  if (status === 413)
+    return new Refusal(413, 'TOO_LARGE', { en: 'This is too large for the server.', zh: '内容过大，服务器无法接收' })
+  if (status >= 400 && status < 500)
+    return new Refusal(status, 'INVALID_REQUEST', { en: error.message, zh: `请求无效：${error.message}` })
+  return new Refusal(500, 'SERVER_ERROR', { en: 'Something went wrong on the server.', zh: '服务器内部错误' })
+}

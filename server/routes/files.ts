@@ -1,0 +1,5 @@
+import type { RouteFamily } from '../services'
+
+export const fileRoutes: RouteFamily = (app) => {
+  app.get('/health-file', () => ({ status: 'ok' }))
+}

@@ -1,0 +1,31 @@
+import type { FastifyInstance } from 'fastify'
+import type { Access } from './access'
+import type { Auth } from './auth'
+import type { Database, Transaction } from './db'
+import type { FileStore } from './fileStore'
+import type { Realtime } from './realtime'
+import type { Secrets } from './secrets'
+
+export interface Settings {
+  /** The folder of the database and the files. */
+  dataFolder: string
+  /** The first password of the account `admin`, read at the first start only. */
+  adminPassword: string
+  /** The built client. */
+  clientFolder: string
+}
+
+/** What every family of routes is handed. */
+export interface Services {
+  settings: Settings
+  db: Database
+  transaction: Transaction
+  secrets: Secrets
+  auth: Auth
+  access: Access
+  realtime: Realtime
+  files: FileStore
+}
+
+/** Adds one family's routes to `app`, whose addresses begin with `/api`. */
+export type RouteFamily = (app: FastifyInstance, services: Services) => void

@@ -1,0 +1,36 @@
+import { Refusal } from './refusal'
+
+export type Throttle = ReturnType<typeof createThrottle>
+
+/**
+ * Counts attempts, before they are judged, so that many at once count too. A success wipes what was counted.
+ * Kept in memory: a restart forgives.
+ */
+export function createThrottle(limit: number, seconds: number) {
+  const attempts = new Map<string, { count: number; until: number }>()
+
+  function forgetOld(now: number) {
+    for (const [key, entry] of attempts) if (entry.until <= now) attempts.delete(key)
+  }
+
+  return {
+    attempt(key: string) {
+      const now = Date.now()
+      if (attempts.size > 10_000) forgetOld(now)
+      const known = attempts.get(key)
+      const entry = known && known.until > now ? known : { count: 0, until: now + seconds * 1000 }
+      if (entry.count >= limit) {
+        const minutes = Math.ceil((entry.until - now) / 60_000)
+        throw new Refusal(429, 'TOO_MANY_ATTEMPTS', {
+          en: `Too many attempts. Please try again in ${minutes} min.`,
+          zh: `尝试次数过多，请在 ${minutes} 分钟后重试`,
+        })
+      }
+      entry.count += 1
+      attempts.set(key, entry)
+    },
+    succeeded(key: string) {
+      attempts.delete(key)
+    },
+  }
+}
