@@ -1,4 +1,3 @@
-import { initializeServerUrlFromRuntime } from '@/api'
 import { provideApiServices } from '@/api/services'
 import { startApi } from '@/api/start'
 import { startI18n } from '@/i18n'
@@ -11,7 +10,6 @@ import { fillPlatform } from './platformFills'
 export const startupSteps: readonly (() => void)[] = [
   fillPlatform,
   lendServicesToApi,
-  initializeServerUrlFromRuntime,
   startOffline,
   startApi,
   startI18n,
