@@ -62,7 +62,7 @@ export function startOffline(): void {
   joinOtherPages()
 }
 
-export type { NotePayload } from './ancestry'
+export { learnOwnText, type NotePayload } from './ancestry'
 export {
   findConflictRecord,
   hasOpenConflict,

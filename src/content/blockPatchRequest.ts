@@ -1,0 +1,132 @@
+import { isAbort } from '@/api/plainRequest'
+import type { ContentFormat } from '@/api/records'
+import { getBaseUrl } from '@/api/serverAddress'
+import { getAuthToken } from '@/api/session'
+import { randomUuid } from '@/lib/randomUuid'
+import type { MarkdownBlockPatchOperation } from './markdownBlocks'
+
+/** Saving a note block by block: only what changed is sent, against a version of the note that both sides know. */
+
+export interface BlockPatchRequest<Operation> {
+  /** The version whose text the operations were planned against. */
+  expectedNoteVersion: number
+  /** A request sent again under the same id is applied once. */
+  operationId: string
+  operations: Operation[]
+}
+
+export interface BlockPatchResult {
+  version: number
+  content: string
+  contentText: string
+  title?: string
+  contentFormat?: ContentFormat
+  notebookId?: string | null
+  updatedAt: string
+}
+
+export class BlockPatchError extends Error {
+  constructor(
+    message: string,
+    readonly code?: string,
+    readonly status?: number,
+    readonly currentVersion?: number,
+  ) {
+    super(message)
+    this.name = 'BlockPatchError'
+  }
+}
+
+const TIME_LIMIT = 30_000
+const TIMEOUT_CODE = 'BLOCK_PATCH_TIMEOUT'
+const TIMEOUT_MESSAGE = '块级保存超时，请检查网络后使用同一 operationId 重试'
+
+/** With these answers the patch can't be applied, but the whole note can still be saved. */
+const fallbackCodes = new Set([
+  'BLOCK_FORMAT_UNSUPPORTED',
+  'INVALID_BLOCK_PATCH',
+  'INVALID_PATCH',
+  'INVALID_BLOCK_ID',
+  'INVALID_BLOCK_NODE',
+  'BLOCK_ID_CONFLICT',
+  'BLOCK_NOT_FOUND',
+  'BLOCK_MOVE_SELF',
+  'BLOCK_MOVE_PARENT_MISMATCH',
+  'LIST_MOVE_INVALID',
+  'LIST_STRUCTURE_INVALID',
+  'INVALID_TIPTAP_DOCUMENT',
+  'INVALID_MARKDOWN_PATCH',
+  'INVALID_MARKDOWN_DOCUMENT',
+  'UNSAFE_MARKDOWN_BOUNDARY',
+])
+
+export function createBlockPatchOperationId(): string {
+  return `block-patch-${randomUuid()}`
+}
+
+export function postMarkdownBlockPatch(
+  noteId: string,
+  request: BlockPatchRequest<MarkdownBlockPatchOperation>,
+): Promise<BlockPatchResult> {
+  return postBlockPatch(noteId, request)
+}
+
+/** No answer came, or too late: the same request may be sent once more. */
+export function isRetryableBlockPatchError(error: unknown): boolean {
+  return isBlockPatchTimeout(error) || isServerUnreachable(error)
+}
+
+export function isBlockPatchTimeout(error: unknown): boolean {
+  return error instanceof BlockPatchError && error.code === TIMEOUT_CODE
+}
+
+export function isServerUnreachable(error: unknown): boolean {
+  return error instanceof TypeError
+}
+
+export function isBlockPatchFallbackError(error: unknown): boolean {
+  return error instanceof BlockPatchError && error.code !== undefined && fallbackCodes.has(error.code)
+}
+
+async function postBlockPatch<Operation>(
+  noteId: string,
+  request: BlockPatchRequest<Operation>,
+): Promise<BlockPatchResult> {
+  const controller = new AbortController()
+  const timer = setTimeout(() => controller.abort(), TIME_LIMIT)
+  const token = getAuthToken()
+  try {
+    const response = await fetch(`${getBaseUrl()}/blocks/${encodeURIComponent(noteId)}/patch`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
+      body: JSON.stringify(request),
+      signal: controller.signal,
+    })
+    const body = await readRecord(response)
+    if (!response.ok) throw errorFrom(response.status, body)
+    return body as unknown as BlockPatchResult
+  } catch (error) {
+    throw isAbort(error) ? new BlockPatchError(TIMEOUT_MESSAGE, TIMEOUT_CODE) : error
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+async function readRecord(response: Response): Promise<Record<string, unknown>> {
+  try {
+    const body: unknown = JSON.parse(await response.text())
+    return typeof body === 'object' && body !== null ? (body as Record<string, unknown>) : {}
+  } catch (error) {
+    if (isAbort(error)) throw error
+    return {}
+  }
+}
+
+function errorFrom(status: number, { error, code, currentVersion }: Record<string, unknown>): BlockPatchError {
+  return new BlockPatchError(
+    typeof error === 'string' ? error : `HTTP ${status}`,
+    typeof code === 'string' ? code : undefined,
+    status,
+    typeof currentVersion === 'number' ? currentVersion : undefined,
+  )
+}

@@ -1,0 +1,277 @@
+import type { Note } from '@/api/records'
+import {
+  type BlockPatchRequest,
+  type BlockPatchResult,
+  createBlockPatchOperationId,
+  isBlockPatchFallbackError,
+  isBlockPatchTimeout,
+  isRetryableBlockPatchError,
+  isServerUnreachable,
+  postMarkdownBlockPatch,
+} from '@/content/blockPatchRequest'
+import { computeMarkdownBlockPatch, type MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
+import type { EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
+import { confirmNoteSave, learnOwnText, saveDraft } from '@/offline'
+import type { AppActions } from '@/shell/store'
+
+/**
+ * Saves one Markdown note: by blocks where that is possible, else as a whole through the pane.
+ * It outlives its editor, so that text on its way, and text that waits behind it, always arrives.
+ */
+
+export interface SaverHost {
+  /** The pane's whole save. */
+  onUpdate: NoteEditorInputs['onUpdate']
+  /** The note on screen in the main pane. Only that one is saved by blocks. */
+  getActiveNote(): Note | null
+  actions: Pick<AppActions, 'setActiveNote' | 'updateNoteInList' | 'updateNoteTab' | 'setSyncStatus' | 'setLastSynced'>
+  /** A note that may be written, stored as Markdown, and belongs to no guest. */
+  savesBlocks: boolean
+}
+
+type PatchRequest = BlockPatchRequest<MarkdownBlockPatchOperation>
+
+/** Text on its way, with those who wait for its fate. */
+interface Waiting {
+  update: EditorUpdate
+  settle: ((isSafe: boolean) => void)[]
+}
+
+const savers = new Map<string, NoteSaver>()
+
+export function openNoteSaver(noteId: string): NoteSaver {
+  const saver = savers.get(noteId) ?? new NoteSaver(noteId)
+  savers.set(noteId, saver)
+  return saver
+}
+
+export class NoteSaver {
+  private host: SaverHost | null = null
+  private isAttached = false
+  /** The server's text, as this page learned it with its version. */
+  private known: { version: number; content: string } | null = null
+  private note: Note | null = null
+  private waiting: Waiting | null = null
+  private isPatching = false
+  private wholeSaves = 0
+  /** The server refused a patch: what waits goes to the pane with the next edit, or when the editor is flushed. */
+  private isRefused = false
+  /** The last patch left the server without a part of the text. */
+  private isCompleting = false
+  /** No answer came in time. It may have been applied, so the same request goes first. */
+  private unanswered: { request: PatchRequest; update: EditorUpdate } | null = null
+
+  constructor(private readonly noteId: string) {}
+
+  /** The editor is on screen; the function returned takes it off again. */
+  attach(host: SaverHost): () => void {
+    this.host = host
+    this.isAttached = true
+    return () => {
+      if (this.host !== host) return
+      this.isAttached = false
+      this.flush()
+      this.retire()
+    }
+  }
+
+  /** The first text seen of a version is the server's; later ones may already hold what was typed since. */
+  noteShown(note: Note): void {
+    const { version, content } = note
+    this.note = note
+    if (this.known?.version !== version) this.known = { version, content }
+  }
+
+  /** Resolves to whether the text is safe: confirmed by the server, or kept by the offline queue. */
+  save(update: EditorUpdate): Promise<boolean> {
+    return new Promise((resolve) => {
+      this.wait({ update, settle: [resolve] })
+      if (this.isPatching) this.keepDraft(this.waiting?.update ?? update)
+      else this.sendNext()
+    })
+  }
+
+  /** Hands text that the server would not take as a patch to the pane's whole save. */
+  flush(): void {
+    if (!this.isPatching) this.sendNext()
+  }
+
+  /** Fields merge: a new title does not push waiting text out. */
+  private wait({ update, settle }: Waiting): void {
+    this.waiting = {
+      update: { ...this.waiting?.update, ...update },
+      settle: [...(this.waiting?.settle ?? []), ...settle],
+    }
+  }
+
+  private sendNext(): void {
+    const waiting = this.waiting
+    if (!waiting) {
+      this.retire()
+      return
+    }
+    this.waiting = null
+    if (this.unanswered && this.isAttached) void this.repeatUnanswered(waiting)
+    else {
+      const request = this.isRefused ? null : this.plan(waiting.update)
+      if (request) void this.sendPatch(waiting, request)
+      else void this.saveWhole(waiting)
+    }
+  }
+
+  private plan({ title, content }: EditorUpdate): PatchRequest | null {
+    const note = this.host?.getActiveNote()
+    const isPossible = this.isAttached && this.host?.savesBlocks && this.wholeSaves === 0
+    if (!isPossible || !this.known || note?.id !== this.noteId || content === undefined) return null
+    if (note.version !== this.known.version || note.title !== title) return null
+    const plan = computeMarkdownBlockPatch(this.known.content, content)
+    return (
+      plan && {
+        expectedNoteVersion: this.known.version,
+        operationId: createBlockPatchOperationId(),
+        operations: plan.operations,
+      }
+    )
+  }
+
+  private async saveWhole({ update, settle }: Waiting): Promise<void> {
+    this.isRefused = false
+    this.isCompleting = false
+    this.unanswered = null
+    this.wholeSaves += 1
+    let isSafe = false
+    try {
+      isSafe = (await this.host?.onUpdate(update)) !== false
+    } catch (error) {
+      console.warn('[markdown-save] whole save failed:', error)
+    }
+    this.wholeSaves -= 1
+    for (const answer of settle) answer(isSafe)
+    this.retire()
+  }
+
+  private async sendPatch(sent: Waiting, request: PatchRequest): Promise<void> {
+    this.isPatching = true
+    this.keepDraft(sent.update)
+    learnOwnText(this.noteId, request.expectedNoteVersion, sent.update)
+    this.host?.actions.setSyncStatus('saving')
+    const sentAt = Date.now()
+    try {
+      const answer = await postMarkdownBlockPatch(this.noteId, request).catch((error) => {
+        if (!isRetryableBlockPatchError(error)) throw error
+        return postMarkdownBlockPatch(this.noteId, request)
+      })
+      this.isPatching = false
+      this.confirmed(answer, sent, sentAt)
+    } catch (error) {
+      this.isPatching = false
+      this.failed(error, sent, request)
+    }
+  }
+
+  private async repeatUnanswered(newest: Waiting): Promise<void> {
+    const { request, update } = this.unanswered as { request: PatchRequest; update: EditorUpdate }
+    this.unanswered = null
+    this.isPatching = true
+    this.keepDraft(newest.update)
+    const sentAt = Date.now() - 1
+    try {
+      const answer = await postMarkdownBlockPatch(this.noteId, request)
+      this.isPatching = false
+      if (newest.update.content === update.content && newest.update.title === update.title) {
+        this.confirmed(answer, newest, sentAt)
+        return
+      }
+      this.putBack(newest)
+      this.confirmed(answer, { update, settle: [] }, sentAt)
+    } catch {
+      // Second silence or a refusal: the pane's whole save keeps a draft and sorts conflicts out.
+      this.isPatching = false
+      this.isRefused = true
+      this.putBack(newest)
+      this.sendNext()
+    }
+  }
+
+  /** What was to be sent goes under whatever has been typed since. */
+  private putBack(older: Waiting): void {
+    const newer = this.waiting
+    this.waiting = older
+    if (newer) this.wait(newer)
+  }
+
+  private confirmed(answer: BlockPatchResult, sent: Waiting, sentAt: number): void {
+    this.known = { version: answer.version, content: answer.content }
+    const isComplete = answer.content === sent.update.content
+    this.show(answer, isComplete ? sentAt : null)
+    if (isComplete) {
+      this.isCompleting = false
+      for (const settle of sent.settle) settle(true)
+      if (!this.waiting) {
+        this.host?.actions.setSyncStatus('saved')
+        this.host?.actions.setLastSynced(new Date().toISOString())
+      }
+    } else {
+      // The text this edit grew from was not all on the server yet: the rest follows, at last as a whole.
+      this.isRefused = this.isCompleting
+      this.isCompleting = true
+      this.putBack(sent)
+    }
+    this.sendNext()
+  }
+
+  /** Puts the server's answer on screen. `sentAt` is null while the server lacks a part of the text. */
+  private show(answer: BlockPatchResult, sentAt: number | null): void {
+    const active = this.host?.getActiveNote()
+    const isActive = active?.id === this.noteId
+    const note = isActive ? active : this.note
+    if (!note) return
+    const { version, updatedAt } = answer
+    const saved: Note = {
+      ...note,
+      ...(sentAt !== null && { content: answer.content, contentText: answer.contentText }),
+      title: answer.title || note.title,
+      contentFormat: answer.contentFormat || note.contentFormat,
+      notebookId: answer.notebookId ?? note.notebookId,
+      version,
+      updatedAt,
+    }
+    const { id, title, contentText, notebookId, contentFormat, isLocked, isTrashed } = saved
+    if (sentAt !== null) confirmNoteSave(saved, sentAt)
+    if (isActive) this.host?.actions.setActiveNote(saved)
+    this.host?.actions.updateNoteInList({ id, title, contentText, updatedAt, version, notebookId })
+    this.host?.actions.updateNoteTab({ id, title, updatedAt, contentFormat, isLocked, isTrashed, notebookId })
+  }
+
+  private failed(error: unknown, sent: Waiting, request: PatchRequest): void {
+    const hasNewer = this.waiting !== null
+    this.putBack(sent)
+    if (isBlockPatchFallbackError(error) || isServerUnreachable(error)) {
+      this.isRefused = true
+      this.sendNext()
+      return
+    }
+    console.warn('[markdown-block-patch] confirmed save unavailable; local content preserved', error)
+    if (isBlockPatchTimeout(error)) this.unanswered = { request, update: sent.update }
+    else this.isRefused = true
+    if (hasNewer || !this.isAttached) {
+      this.sendNext()
+      return
+    }
+    this.host?.actions.setSyncStatus('error')
+    for (const settle of this.waiting?.settle.splice(0) ?? []) settle(false)
+  }
+
+  /** Until the server has the text, a reload must find it. */
+  private keepDraft({ title, content, contentText = '' }: EditorUpdate): void {
+    if (content === undefined || !this.known) return
+    const baseVersion = this.known.version
+    const savedAt = Date.now()
+    saveDraft({ noteId: this.noteId, editorMode: 'md', title, content, contentText, baseVersion, savedAt })
+  }
+
+  private retire(): void {
+    const isIdle = !this.isPatching && this.wholeSaves === 0 && !this.waiting
+    if (isIdle && !this.isAttached && savers.get(this.noteId) === this) savers.delete(this.noteId)
+  }
+}
