@@ -15,6 +15,7 @@
  * and put it into `families` below; its tables go to the end of `migrations.ts`. Refuse by throwing a `Refusal`.
  */
 import { mkdirSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import cors from '@fastify/cors'
 import multipart from '@fastify/multipart'
 import websocket from '@fastify/websocket'
@@ -26,20 +27,39 @@ import { openDatabase, transactionOf } from './db'
 import { createFileStore } from './fileStore'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
-import { accountRoutes } from './routes/accounts'
+import { accountRoutes, ensureAdministrator } from './routes/accounts'
+import { blockRoutes } from './routes/blocks'
 import { fileRoutes } from './routes/files'
+import { notebookRoutes } from './routes/notebooks'
+import { noteRoutes } from './routes/notes'
 import { preferenceRoutes } from './routes/preferences'
+import { searchRoutes } from './routes/search'
 import { siteRoutes } from './routes/site'
+import { tagRoutes } from './routes/tags'
+import { treeRoutes } from './routes/tree'
 import { createSecrets } from './secrets'
-import type { RouteFamily, Services, Settings } from './services'
+import { defaultAdminPassword, type RouteFamily, type Services, type Settings } from './services'
 
-const families: readonly RouteFamily[] = [siteRoutes, accountRoutes, preferenceRoutes, fileRoutes]
+const families: readonly RouteFamily[] = [
+  siteRoutes,
+  accountRoutes,
+  preferenceRoutes,
+  fileRoutes,
+  notebookRoutes,
+  noteRoutes,
+  treeRoutes,
+  tagRoutes,
+  searchRoutes,
+  blockRoutes,
+]
 
 /** The largest JSON body. An import of many notes counts characters on its way here, and Chinese ones take three bytes. */
 const bodyLimit = 32 * 2 ** 20
 
-export async function buildApp(settings: Settings): Promise<FastifyInstance> {
+export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
+  const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
   const services = openServices(settings)
+  await ensureAdministrator(services)
   // Proxies on this machine tell the visitor's true address.
   const app = Fastify({
     bodyLimit,
@@ -68,7 +88,7 @@ export async function buildApp(settings: Settings): Promise<FastifyInstance> {
     exposedHeaders: ['Content-Disposition'],
     maxAge: 86_400,
   })
-  await app.register(multipart, { throwFileSizeLimit: true })
+  await app.register(multipart, { throwFileSizeLimit: false })
   await app.register(websocket, { options: { maxPayload: 2 ** 20 } })
   installClientPages(app, settings.clientFolder)
 
@@ -82,6 +102,8 @@ export async function buildApp(settings: Settings): Promise<FastifyInstance> {
   )
   return app
 }
+
+const builtClient = fileURLToPath(new URL('../dist', import.meta.url))
 
 const strict = { coerceTypes: false, removeAdditional: false } as const
 

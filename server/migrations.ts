@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3'
+import { noteMigrations } from './notes/migrations'
 
 export interface Migration {
   /** Stays for ever: data folders remember it. */
@@ -157,4 +158,5 @@ export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
   { name: 'notes', up: notes },
   { name: 'attachments', up: attachments },
+  ...noteMigrations,
 ]

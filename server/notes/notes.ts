@@ -1,0 +1,274 @@
+import type { Database } from 'better-sqlite3'
+import type { ContentFormat, Flag, Note, NoteListItem, NoteTag } from '@/api/records'
+import type { Space } from '../access'
+import { indexNote, removeFromIndex } from './searchIndex'
+import { serverTimestamp } from './time'
+import {
+  findPlaced,
+  type NodeKey,
+  notebookAbove,
+  noteKey,
+  placeNode,
+  promoteChildren,
+  spaceFilter,
+  spaceValue,
+  splitNodeKey,
+} from './tree'
+
+/** A note as it is stored; tags and rights are added when it is answered. */
+export interface StoredNote extends Omit<Note, 'tags' | 'permission'> {
+  workspaceId: string | null
+  contentFormat: ContentFormat
+  sortOrder: number
+  treeParent: NodeKey | null
+}
+
+const rowColumns = [
+  'id',
+  'userId',
+  'notebookId',
+  'workspaceId',
+  'title',
+  'contentText',
+  'contentFormat',
+  'version',
+  'createdAt',
+  'updatedAt',
+  'isPinned',
+  'isFavorite',
+  'isLocked',
+  'isArchived',
+  'isTrashed',
+  'trashedAt',
+  'sortOrder',
+] as const
+
+const columns = `${rowColumns.join(', ')}, content, treeParent`
+
+/** What a client may set, at creation as in an update: queued edits are merged into a queued creation. */
+export interface NoteFields {
+  title?: string
+  content?: string
+  contentText?: string
+  contentFormat?: ContentFormat
+  notebookId?: string
+  isPinned?: Flag
+  isFavorite?: Flag
+  isLocked?: Flag
+  isArchived?: Flag
+  isTrashed?: Flag
+  sortOrder?: number
+  createdAt?: string
+  updatedAt?: string
+}
+
+const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
+const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
+
+export function findNote(db: Database, id: string): StoredNote | undefined {
+  return db.prepare(`SELECT ${columns} FROM notes WHERE id = ?`).get(id) as StoredNote | undefined
+}
+
+export function noteTags(db: Database, noteId: string): NoteTag[] {
+  return db
+    .prepare(
+      `SELECT tags.id, tags.name, tags.color FROM tags JOIN note_tags ON note_tags.tagId = tags.id
+       WHERE note_tags.noteId = ? ORDER BY tags.name, tags.id`,
+    )
+    .all(noteId) as NoteTag[]
+}
+
+export function completeNote(db: Database, stored: StoredNote): Note {
+  const { treeParent: _, ...note } = stored
+  return { ...note, tags: noteTags(db, stored.id) }
+}
+
+export interface NoteQuery {
+  notebookId?: string
+  isFavorite?: string
+  isTrashed?: string
+  tagIds?: string[]
+  sortBy?: string
+  sortOrder?: string
+  dateFrom?: string
+  dateTo?: string
+}
+
+const previewLength = 300
+
+/** Every matching row: a client that pulls deletes what is missing here. */
+export function listNotes(db: Database, space: Space, query: NoteQuery): NoteListItem[] {
+  const where = [spaceFilter(space, 'notes.'), 'notes.isTrashed = ?']
+  const values: (string | number)[] = [spaceValue(space), query.isTrashed === '1' ? 1 : 0]
+  const also = (condition: string, ...conditionValues: (string | number)[]) => {
+    where.push(condition)
+    values.push(...conditionValues)
+  }
+  if (query.notebookId) also('notes.notebookId = ?', query.notebookId)
+  if (query.isFavorite === '1') also('notes.isFavorite = 1')
+  if (query.dateFrom) also('substr(notes.updatedAt, 1, 10) >= ?', query.dateFrom)
+  if (query.dateTo) also('substr(notes.updatedAt, 1, 10) <= ?', query.dateTo)
+  for (const tagId of query.tagIds ?? []) {
+    also('EXISTS (SELECT 1 FROM note_tags WHERE noteId = notes.id AND tagId = ?)', tagId)
+  }
+  return db
+    .prepare(
+      `SELECT ${rowColumns
+        .map((name) =>
+          name === 'contentText' ? `substr(notes.contentText, 1, ${previewLength}) AS contentText` : `notes.${name}`,
+        )
+        .join(', ')},
+         COALESCE(NULLIF(users.displayName, ''), users.username) AS creatorName
+       FROM notes JOIN users ON users.id = notes.userId
+       WHERE ${where.join(' AND ')} ORDER BY ${order(query)}`,
+    )
+    .all(...values) as NoteListItem[]
+}
+
+function order({ sortBy, sortOrder }: NoteQuery): string {
+  const direction = sortOrder === 'asc' ? 'ASC' : 'DESC'
+  if (sortBy === 'title') return `notes.isPinned DESC, notes.title COLLATE NOCASE ${direction}, notes.id`
+  if (sortBy === 'updatedAt' || sortBy === 'createdAt')
+    return `notes.isPinned DESC, notes.${sortBy} ${direction}, notes.id`
+  return 'notes.isPinned DESC, notes.sortOrder, notes.updatedAt DESC, notes.id'
+}
+
+export interface NewNote extends NoteFields {
+  id: string
+  userId: string
+  workspaceId: string | null
+  parent: NodeKey | null
+  notebookId: string
+}
+
+export function insertNote(db: Database, note: NewNote): StoredNote {
+  const now = serverTimestamp()
+  const first = db
+    .prepare('SELECT MIN(sortOrder) AS sortOrder FROM notes WHERE notebookId = ? AND isTrashed = 0')
+    .get(note.notebookId) as { sortOrder: number | null }
+  const stored: StoredNote = {
+    id: note.id,
+    userId: note.userId,
+    notebookId: note.notebookId,
+    workspaceId: note.workspaceId,
+    title: note.title ?? '',
+    content: note.content ?? '',
+    contentText: note.contentText ?? '',
+    contentFormat: note.contentFormat ?? 'tiptap-json',
+    version: 1,
+    createdAt: note.createdAt ?? now,
+    updatedAt: note.updatedAt ?? now,
+    isPinned: note.isPinned ?? 0,
+    isFavorite: note.isFavorite ?? 0,
+    isLocked: note.isLocked ?? 0,
+    isArchived: note.isArchived ?? 0,
+    isTrashed: note.isTrashed ?? 0,
+    trashedAt: note.isTrashed ? now : null,
+    sortOrder: note.sortOrder ?? (first.sortOrder ?? 1) - 1,
+    treeParent: note.parent,
+  }
+  const names = [...rowColumns, 'content', 'treeParent']
+  db.prepare(`INSERT INTO notes (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`).run(
+    stored,
+  )
+  indexNote(db, stored)
+  return stored
+}
+
+export type TextSave = 'unchanged' | 'stale' | 'saved'
+
+/**
+ * Title, text and format go together under one version. A save that changes nothing succeeds whatever version it
+ * names: it may be the second delivery of one that arrived.
+ */
+export function saveText(db: Database, note: StoredNote, fields: NoteFields, version: number | undefined): TextSave {
+  const changed = textFields.filter((name) => fields[name] !== undefined && fields[name] !== note[name])
+  if (changed.length === 0) return 'unchanged'
+  if (version !== note.version) return 'stale'
+  for (const name of changed) Object.assign(note, { [name]: fields[name] })
+  note.version += 1
+  note.updatedAt = fields.updatedAt ?? serverTimestamp()
+  db.prepare(
+    `UPDATE notes SET title = @title, content = @content, contentText = @contentText, contentFormat = @contentFormat,
+       version = @version, updatedAt = @updatedAt WHERE id = @id`,
+  ).run(note)
+  indexNote(db, note)
+  return 'saved'
+}
+
+export function saveFlags(db: Database, note: StoredNote, fields: NoteFields) {
+  for (const name of [...flagFields, 'sortOrder', 'createdAt'] as const) {
+    const value = fields[name]
+    if (value === undefined || value === note[name]) continue
+    Object.assign(note, { [name]: value })
+    db.prepare(`UPDATE notes SET ${name} = ? WHERE id = ?`).run(value, note.id)
+  }
+}
+
+/** Into the recycle bin; what hangs on the note moves up, since nothing living may hang on a trashed node. */
+export function trashNote(db: Database, space: Space, id: string, makeFirst: () => string) {
+  promoteChildren(db, space, noteKey(id), makeFirst)
+  db.prepare('UPDATE notes SET isTrashed = 1, trashedAt = ? WHERE id = ? AND isTrashed = 0').run(serverTimestamp(), id)
+}
+
+/**
+ * Back from the recycle bin, to where the note was. A trashed folder on the way comes back too, without its other
+ * notes, or the note would be where nobody can see it; a trashed document above it is passed over.
+ */
+export function restoreNote(db: Database, space: Space, id: string, makeFirst: () => string) {
+  const parent = revive(db, findPlaced(db, noteKey(id))?.treeParent ?? null)
+  db.prepare('UPDATE notes SET isTrashed = 0, trashedAt = NULL WHERE id = ?').run(id)
+  placeNode(db, space, noteKey(id), parent, makeFirst)
+}
+
+function revive(db: Database, key: NodeKey | null): NodeKey | null {
+  if (!key) return null
+  const placed = findPlaced(db, key)
+  const node = splitNodeKey(key)
+  if (!placed || !node) return null
+  if (node.table === 'notes') return placed.gone ? revive(db, placed.treeParent) : key
+  if (placed.gone) {
+    const above = revive(db, placed.treeParent)
+    db.prepare('UPDATE notebooks SET isDeleted = 0, treeParent = ?, parentId = ? WHERE id = ?').run(
+      above,
+      notebookAbove(db, above),
+      node.id,
+    )
+  }
+  return key
+}
+
+/** For good. Files stay: the text may have been copied elsewhere. */
+export function deleteNote(db: Database, space: Space, id: string, makeFirst: () => string) {
+  promoteChildren(db, space, noteKey(id), makeFirst)
+  removeFromIndex(db, id)
+  db.prepare('DELETE FROM notes WHERE id = ?').run(id)
+}
+
+export function emptyTrash(db: Database, space: Space, makeFirst: () => string) {
+  const trashed = db
+    .prepare(
+      `SELECT id, isLocked, length(content) + length(contentText) AS size FROM notes WHERE ${spaceFilter(space)} AND isTrashed = 1`,
+    )
+    .all(spaceValue(space)) as { id: string; isLocked: Flag; size: number }[]
+  const doomed = trashed.filter((note) => !note.isLocked)
+  for (const note of doomed) deleteNote(db, space, note.id, makeFirst)
+  forgetEmptyFolders(db, space)
+  return {
+    noteIds: doomed.map((note) => note.id),
+    skipped: trashed.length - doomed.length,
+    freedBytesEstimate: doomed.reduce((sum, note) => sum + note.size, 0),
+  }
+}
+
+/** Trashed folders that hold nothing any more: no screen shows them, nothing can bring them back. */
+function forgetEmptyFolders(db: Database, space: Space) {
+  const drop = db.prepare(
+    `DELETE FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 1
+       AND NOT EXISTS (SELECT 1 FROM notes WHERE notes.notebookId = notebooks.id)
+       AND NOT EXISTS (SELECT 1 FROM notebooks AS child WHERE child.treeParent = 'notebook:' || notebooks.id)`,
+  )
+  while (drop.run(spaceValue(space)).changes > 0) {
+    // parents become empty once their children are gone
+  }
+}

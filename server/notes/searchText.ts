@@ -1,0 +1,79 @@
+import type { MatchedField } from '@/api/records'
+
+/**
+ * The full-text index knows words by the spaces between them, and Chinese, Japanese and Korean have none.
+ * Their characters are therefore indexed one by one, and a query asks for them as a phrase.
+ */
+const ideograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
+const everyIdeograph = new RegExp(ideograph.source, 'gu')
+
+export function indexText(text: string): string {
+  return text.replace(everyIdeograph, ' $& ')
+}
+
+/** The words of a query, as the user typed them. */
+export function queryTerms(query: string): string[] {
+  return query.normalize('NFC').trim().split(/\s+/u).filter(Boolean).slice(0, 12)
+}
+
+/** Every term must occur; the last word of each may go on ("meet" finds "meeting"). Undefined: nothing to look for. */
+export function matchExpression(terms: readonly string[]): string | undefined {
+  const phrases = terms
+    .map((term) => indexText(term.replace(/[^\p{L}\p{N}\p{M}]+/gu, ' ')).trim())
+    .filter(Boolean)
+    .map((words) => `"${words}"${ideograph.test(words.at(-1) ?? '') ? '' : '*'}`)
+  return phrases.length > 0 ? phrases.join(' ') : undefined
+}
+
+export interface Highlight {
+  html: string
+  count: number
+}
+
+/** Escapes the text, then marks the terms: what comes out is safe HTML whatever the note says. */
+export function highlight(text: string, terms: readonly string[]): Highlight {
+  const pattern = termPattern(terms)
+  if (!pattern) return { html: escapeHtml(text), count: 0 }
+  let html = ''
+  let end = 0
+  let count = 0
+  for (const match of text.matchAll(pattern)) {
+    html += `${escapeHtml(text.slice(end, match.index))}<mark>${escapeHtml(match[0])}</mark>`
+    end = match.index + match[0].length
+    count += 1
+  }
+  return { html: html + escapeHtml(text.slice(end)), count }
+}
+
+const snippetLength = 160
+
+/** The stretch of text around the first match, on one line. */
+export function excerpt(text: string, terms: readonly string[]): string {
+  const first = termPattern(terms)?.exec(text)?.index ?? 0
+  const start = Math.max(0, first - 40)
+  const piece = text
+    .slice(start, start + snippetLength)
+    .replace(/\s+/gu, ' ')
+    .trim()
+  return `${start > 0 ? '…' : ''}${piece}${start + snippetLength < text.length ? '…' : ''}`
+}
+
+export function countMatches(text: string, terms: readonly string[]): number {
+  const pattern = termPattern(terms)
+  return pattern ? [...text.matchAll(pattern)].length : 0
+}
+
+export function matchedField(titleMatches: number, textMatches: number): MatchedField {
+  if (titleMatches > 0 && textMatches > 0) return 'title+content'
+  return titleMatches > 0 ? 'title' : 'content'
+}
+
+function termPattern(terms: readonly string[]): RegExp | undefined {
+  if (terms.length === 0) return undefined
+  const longestFirst = [...terms].sort((a, b) => b.length - a.length)
+  return new RegExp(longestFirst.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'giu')
+}
+
+function escapeHtml(text: string): string {
+  return text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;')
+}

@@ -1,0 +1,117 @@
+import type { NoteBlock, NoteLinkResolution } from '@/api/routes/blocks'
+import { applyMarkdownBlockPatch, MarkdownBlockError, type MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { listMarkdownBlocks, listRichTextBlocks } from '@/content/noteBlocks'
+import { parseNoteLink } from '@/content/noteLink'
+import type { SignedInUser } from '../auth'
+import { findNotebook } from '../notes/folders'
+import { inputOf, listOf, numberOf, textOf } from '../notes/input'
+import { createLibrary } from '../notes/library'
+import { type StoredNote, saveText } from '../notes/notes'
+import { invalid, notFound, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type OneNote = { Params: { noteId: string } }
+
+/** A retry follows within a minute; a few answers per note are enough to know it again. */
+const keptAnswers = 5
+
+export const blockRoutes: RouteFamily = (app, services) => {
+  const { auth, db, transaction, realtime } = services
+  const library = createLibrary(services)
+
+  app.get<OneNote & { Querystring: { limit?: string } }>('/blocks/note/:noteId', (request) => {
+    const note = library.note(auth.requireUser(request), request.params.noteId, 'read')
+    return { blocks: blocksOf(note).slice(0, Number(request.query.limit) || 500) }
+  })
+
+  app.get<{ Querystring: { link?: string } }>('/blocks/resolve', (request): NoteLinkResolution => {
+    const user = auth.requireUser(request)
+    const target = parseNoteLink(request.query.link ?? '')
+    if (!target) throw invalid('This is not a link to a note.', '这不是笔记链接')
+    const note = library.note(user, target.noteId, 'read')
+    if (note.isTrashed) throw notFound()
+    return {
+      note: {
+        id: note.id,
+        title: note.title,
+        notebookName: findNotebook(db, note.notebookId)?.name,
+        excerpt: note.contentText.slice(0, 300),
+      },
+      block: (target.blockId && blocksOf(note).find(({ blockId }) => blockId === target.blockId)) || null,
+      redirect: { redirected: false },
+    }
+  })
+
+  app.get<{ Params: { noteId: string; blockId: string } }>('/blocks/:noteId/:blockId', (request) => {
+    const note = library.note(auth.requireUser(request), request.params.noteId, 'read')
+    const block = blocksOf(note).find(({ blockId }) => blockId === request.params.blockId)
+    if (!block) throw notFound()
+    return block
+  })
+
+  app.post<OneNote>('/blocks/:noteId/patch', (request) => {
+    const user = auth.requireUser(request)
+    const { note, answer, isNew } = transaction(() => patchNote(user, request.params.noteId, inputOf(request.body)))
+    if (isNew) {
+      realtime.publishNoteUpdated(note, user)
+      library.tellListed(user, note)
+    }
+    return answer
+  })
+
+  /** The same operation sent again gets the same answer, and changes nothing a second time. */
+  function patchNote(user: SignedInUser, noteId: string, input: Record<string, unknown>) {
+    const note = library.note(user, noteId, 'write')
+    const operationId = textOf(input, 'operationId')
+    if (!operationId || operationId.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
+    const earlier = db
+      .prepare('SELECT answer FROM block_patches WHERE operationId = ? AND noteId = ?')
+      .pluck()
+      .get(operationId, noteId) as string | undefined
+    if (earlier) return { note, answer: JSON.parse(earlier) as object, isNew: false }
+
+    if (note.contentFormat !== 'markdown') throw patchRefusal('BLOCK_FORMAT_UNSUPPORTED')
+    if (numberOf(input, 'expectedNoteVersion') !== note.version) {
+      throw patchRefusal('VERSION_CONFLICT', 409, { currentVersion: note.version })
+    }
+    const content = patched(note.content, listOf(input, 'operations') as unknown as MarkdownBlockPatchOperation[])
+    saveText(db, note, { content, contentText: markdownToPlainText(content) }, note.version)
+    library.recordFiles(user, note)
+    const { title, contentText, contentFormat, notebookId, version, updatedAt } = note
+    const answer = { title, content, contentText, contentFormat, notebookId, version, updatedAt }
+    db.prepare('INSERT INTO block_patches (operationId, noteId, version, answer) VALUES (?, ?, ?, ?)').run(
+      operationId,
+      noteId,
+      version,
+      JSON.stringify(answer),
+    )
+    db.prepare('DELETE FROM block_patches WHERE noteId = ? AND version <= ?').run(noteId, version - keptAnswers)
+    return { note, answer, isNew: true }
+  }
+}
+
+function patched(content: string, operations: MarkdownBlockPatchOperation[]): string {
+  if (operations.length < 1 || operations.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
+  try {
+    return applyMarkdownBlockPatch(content, operations).content
+  } catch (error) {
+    if (error instanceof MarkdownBlockError) throw patchRefusal(error.message)
+    throw error
+  }
+}
+
+function patchRefusal(code: string, status = 400, details = {}): Refusal {
+  const said = { en: 'This change no longer fits the note.', zh: '笔记已变化，无法按块保存' }
+  return new Refusal(status, code, said, details)
+}
+
+function blocksOf(note: StoredNote): NoteBlock[] {
+  if (note.contentFormat === 'markdown') return listMarkdownBlocks(note.content)
+  if (note.contentFormat !== 'tiptap-json' || !note.content) return []
+  try {
+    return listRichTextBlocks(JSON.parse(note.content))
+  } catch {
+    return [] // damaged text has no blocks to point to
+  }
+}

@@ -1,0 +1,46 @@
+import type { SearchHit } from '@/api/records'
+import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
+import { spaceFilter, spaceValue } from '../notes/tree'
+import type { RouteFamily } from '../services'
+
+interface FoundNote extends SearchHit {
+  contentText: string
+}
+
+const mostHits = 200
+
+export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
+  app.get<{ Querystring: { q?: string; workspaceId?: string } }>('/search', (request): SearchHit[] => {
+    const space = access.openSpace(auth.requireUser(request), request.query.workspaceId)
+    const terms = queryTerms(request.query.q ?? '')
+    const expression = matchExpression(terms)
+    if (!expression) return []
+    const found = db
+      .prepare(
+        `SELECT notes.id, notes.userId, notes.workspaceId, notes.notebookId, notebooks.name AS notebookName,
+           notes.title, notes.contentText, notes.contentFormat, notes.isPinned, notes.isFavorite, notes.updatedAt
+         FROM note_search
+         JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid
+         JOIN notes ON notes.id = note_search_ids.noteId
+         JOIN notebooks ON notebooks.id = notes.notebookId
+         WHERE note_search MATCH ? AND notes.isTrashed = 0 AND ${spaceFilter(space, 'notes.')}
+         ORDER BY bm25(note_search, 8, 1), notes.updatedAt DESC LIMIT ${mostHits}`,
+      )
+      .all(expression, spaceValue(space)) as FoundNote[]
+    return found.map((note) => hitOf(note, terms))
+  })
+}
+
+function hitOf({ contentText, ...note }: FoundNote, terms: readonly string[]): SearchHit {
+  const title = highlight(note.title, terms)
+  const snippet = excerpt(contentText, terms)
+  const textMatches = countMatches(contentText, terms)
+  return {
+    ...note,
+    titleHtml: title.html,
+    snippet,
+    snippetHtml: highlight(snippet, terms).html,
+    matchCount: title.count + textMatches,
+    matchedField: matchedField(title.count, textMatches),
+  }
+}

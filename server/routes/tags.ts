@@ -1,0 +1,95 @@
+import type { Tag } from '@/api/records'
+import type { Space } from '../access'
+import type { SignedInUser } from '../auth'
+import { inputOf, requiredText, textOf } from '../notes/input'
+import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { serverTimestamp } from '../notes/time'
+import { spaceFilter, spaceValue } from '../notes/tree'
+import { invalid } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type OneTag = { Params: { id: string } }
+type TagOnNote = { Params: { noteId: string; tagId: string } }
+type StoredTag = Tag & Space
+
+/** New tags take these in turn. */
+const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff', '#e3b341', '#ff7b72']
+
+export const tagRoutes: RouteFamily = (app, services) => {
+  const { auth, access, db, transaction } = services
+  const library = createLibrary(services)
+
+  function listTags(space: Space): Tag[] {
+    return db
+      .prepare(
+        `SELECT id, userId, workspaceId, name, color,
+           (SELECT COUNT(*) FROM note_tags JOIN notes ON notes.id = noteId WHERE tagId = tags.id AND isTrashed = 0) AS noteCount
+         FROM tags WHERE ${spaceFilter(space)} ORDER BY name COLLATE NOCASE, id`,
+      )
+      .all(spaceValue(space)) as Tag[]
+  }
+
+  function tagOf(user: SignedInUser, id: string): StoredTag {
+    const tag = db.prepare('SELECT id, userId, workspaceId, name, color FROM tags WHERE id = ?').get(id)
+    return access.require(user, 'write', tag as StoredTag | undefined)
+  }
+
+  app.get<{ Querystring: { workspaceId?: string } }>('/tags', (request) =>
+    listTags(access.openSpace(auth.requireUser(request), request.query.workspaceId)),
+  )
+
+  app.post<{ Querystring: { workspaceId?: string } }>('/tags', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
+    const name = requiredText(input, 'name', 100)
+    return transaction(() => {
+      const tags = listTags(space)
+      const known = tags.find((tag) => tag.name === name)
+      if (known) return known
+      const color = colorOf(input) ?? colors[tags.length % colors.length] ?? '#58a6ff'
+      const tag = { id: crypto.randomUUID(), userId: user.id, workspaceId: space.workspaceId, name, color }
+      db.prepare(
+        `INSERT INTO tags (id, userId, workspaceId, name, color, createdAt)
+         VALUES (@id, @userId, @workspaceId, @name, @color, @createdAt)`,
+      ).run({ ...tag, createdAt: serverTimestamp() })
+      return { ...tag, noteCount: 0 }
+    })
+  })
+
+  app.put<OneTag>('/tags/:id', (request) => {
+    const tag = tagOf(auth.requireUser(request), request.params.id)
+    const input = inputOf(request.body)
+    const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)
+    const color = colorOf(input) ?? tag.color
+    db.prepare('UPDATE tags SET name = ?, color = ? WHERE id = ?').run(name, color, tag.id)
+    return { ...tag, name, color }
+  })
+
+  app.delete<OneTag>('/tags/:id', (request) => {
+    const tag = tagOf(auth.requireUser(request), request.params.id)
+    db.prepare('DELETE FROM tags WHERE id = ?').run(tag.id)
+    return { success: true }
+  })
+
+  app.post<TagOnNote>('/tags/note/:noteId/tag/:tagId', (request) => {
+    const user = auth.requireUser(request)
+    const note = library.note(user, request.params.noteId, 'write')
+    const tag = tagOf(user, request.params.tagId)
+    if (!sameSpace(note, tag)) throw crossWorkspace()
+    db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(note.id, tag.id)
+    return { success: true }
+  })
+
+  app.delete<TagOnNote>('/tags/note/:noteId/tag/:tagId', (request) => {
+    const note = library.note(auth.requireUser(request), request.params.noteId, 'write')
+    db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(note.id, request.params.tagId)
+    return { success: true }
+  })
+}
+
+function colorOf(input: Record<string, unknown>): string | undefined {
+  const color = textOf(input, 'color')
+  if (color !== undefined && !/^#[0-9a-f]{3,8}$/i.test(color)) throw invalid('This is not a colour.', '颜色格式不正确')
+  return color
+}
