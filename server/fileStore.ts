@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream, mkdirSync, rmSync } from 'node:fs'
-import { mkdir, rename, rm } from 'node:fs/promises'
+import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -8,6 +8,8 @@ import { pipeline } from 'node:stream/promises'
 /** A file that has arrived whole, but belongs to nothing yet. */
 export interface IncomingFile {
   size: number
+  /** Its first bytes, one character each. */
+  start(length: number): Promise<string>
   /** Puts it in its place; from then on it never changes. */
   keep(id: string): Promise<void>
   drop(): Promise<void>
@@ -39,6 +41,11 @@ export function createFileStore(dataFolder: string) {
     return {
       size: target.bytesWritten,
       drop,
+      async start(length) {
+        const file = await open(path)
+        const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0).finally(() => file.close())
+        return buffer.toString('latin1', 0, bytesRead)
+      },
       async keep(id) {
         await mkdir(dirname(join(folder, place(id))), { recursive: true })
         await rename(path, join(folder, place(id)))

@@ -6,6 +6,9 @@ import type { FileStore } from './fileStore'
 import type { Realtime } from './realtime'
 import type { Secrets } from './secrets'
 
+/** The sign-in page names it until somebody has signed in. */
+export const defaultAdminPassword = 'tulip586'
+
 export interface Settings {
   /** The folder of the database and the files. */
   dataFolder: string

@@ -1,5 +1,282 @@
-import type { RouteFamily } from '../services'
+import { randomUUID } from 'node:crypto'
+import type { FastifyRequest } from 'fastify'
+import { publicUser, type UserRow } from '../auth'
+import { makeFirstNotebook } from '../firstNotebook'
+import { serverTimestamp } from '../notes/time'
+import { hashPassword, isPassword } from '../passwords'
+import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import { acceptSecondFactor } from '../secondFactor'
+import { defaultAdminPassword, type RouteFamily, type Services } from '../services'
+import { readSetting, writeSetting } from '../siteSettings'
+import { createThrottle } from '../throttle'
 
-export const accountRoutes: RouteFamily = (app) => {
-  app.get('/health-account', () => ({ status: 'ok' }))
+const ticketSeconds = 5 * 60
+
+const text = { type: 'string', maxLength: 1000 } as const
+const optionalText = { type: ['string', 'null'], maxLength: 1000 } as const
+
+function body<P extends Record<string, object>>(properties: P, required: (keyof P)[]) {
+  return { schema: { body: { type: 'object', properties, required } } }
+}
+
+interface Credentials {
+  username: string
+  password: string
+}
+
+interface Profile {
+  email?: string | null
+  displayName?: string | null
+}
+
+interface AccountChange {
+  currentPassword: string
+  newUsername?: string
+  newEmail?: string | null
+  newDisplayName?: string | null
+  newPassword?: string
+}
+
+export const accountRoutes: RouteFamily = (app, services) => {
+  const { db, auth, secrets, transaction, realtime } = services
+  const perName = createThrottle(10, 10 * 60)
+  const perAddress = createThrottle(100, 10 * 60)
+  const codes = createThrottle(10, 10 * 60)
+  /** Sign-ins whose password was right and whose second factor is missing. */
+  const tickets = new Map<string, { userId: string; until: number }>()
+
+  const findByName = db.prepare('SELECT * FROM users WHERE username = ?')
+  // A name that nobody has takes as long as a wrong password.
+  const nobodysPassword = hashPassword(randomUUID())
+
+  function signIn(user: UserRow, request: FastifyRequest) {
+    return transaction(() => {
+      const now = serverTimestamp()
+      db.prepare('UPDATE users SET lastLoginAt = ?, isClaimed = 1 WHERE id = ?').run(now, user.id)
+      if (!user.lastLoginAt) makeFirstNotebook(db, { userId: user.id, workspaceId: null }, speaksChinese(request))
+      return { token: auth.startSession(user, request), user: publicUser(user) }
+    })
+  }
+
+  app.post<{ Body: Credentials }>(
+    '/auth/login',
+    body({ username: text, password: text }, ['username', 'password']),
+    async (request) => {
+      const username = request.body.username.trim()
+      const name = `${request.ip} ${username.toLowerCase()}`
+      perName.attempt(name)
+      perAddress.attempt(request.ip)
+      const user = findByName.get(username) as UserRow | undefined
+      const isRight = await isPassword(request.body.password, user?.passwordHash ?? (await nobodysPassword))
+      if (!user || !isRight) {
+        throw new Refusal(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
+      }
+      if (user.isDisabled) {
+        throw new Refusal(403, 'LOGIN_DISABLED', { en: 'This account is disabled.', zh: '该账号已被禁用' })
+      }
+      perName.succeeded(name)
+      perAddress.succeeded(request.ip)
+      if (!user.twoFactorSecret) return signIn(user, request)
+      for (const [id, { until }] of tickets) if (until <= Date.now()) tickets.delete(id)
+      const ticket = randomUUID()
+      tickets.set(ticket, { userId: user.id, until: Date.now() + ticketSeconds * 1000 })
+      return { requires2FA: true, ticket, username: user.username, expiresIn: ticketSeconds }
+    },
+  )
+
+  app.post<{ Body: { ticket: string; code: string } }>(
+    '/auth/2fa/verify',
+    body({ ticket: text, code: text }, ['ticket', 'code']),
+    (request) => {
+      const ticket = tickets.get(request.body.ticket)
+      const user = ticket && ticket.until > Date.now() ? auth.userRow(ticket.userId) : undefined
+      if (!user || user.isDisabled) {
+        throw invalid(
+          'This sign-in took too long. Please start again.',
+          '两步验证会话已过期，请重新登录',
+          'TFA_TICKET_EXPIRED',
+        )
+      }
+      if (!user.twoFactorSecret) {
+        throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')
+      }
+      codes.attempt(user.id)
+      return transaction(() => {
+        if (!acceptSecondFactor(db, secrets, user, request.body.code)) {
+          throw invalid('The code is wrong.', '验证码错误', 'TFA_INVALID_CODE')
+        }
+        codes.succeeded(user.id)
+        tickets.delete(request.body.ticket)
+        return signIn(user, request)
+      })
+    },
+  )
+
+  function registration() {
+    const userCount = db.prepare('SELECT COUNT(*) FROM users WHERE isClaimed = 1').pluck().get() as number
+    return { allowRegistration: readSetting(db, 'allow_registration') !== 'false', hasUsers: userCount > 0, userCount }
+  }
+
+  app.get('/auth/register/config', registration)
+  app.put<{ Body: { allowRegistration: boolean } }>(
+    '/auth/register/config',
+    body({ allowRegistration: { type: 'boolean' } }, ['allowRegistration']),
+    (request) => {
+      auth.requireAdmin(request)
+      writeSetting(db, 'allow_registration', String(request.body.allowRegistration))
+      return registration()
+    },
+  )
+
+  app.post<{ Body: Credentials & Profile }>(
+    '/auth/register',
+    body({ username: text, password: text, email: optionalText, displayName: optionalText }, ['username', 'password']),
+    async (request) => {
+      if (!registration().allowRegistration) {
+        const said = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
+        throw new Refusal(403, 'REGISTRATION_CLOSED', said)
+      }
+      const { password, email, displayName } = request.body
+      const username = checkedName(request.body.username)
+      const passwordHash = await hashPassword(checkedPassword(password))
+      return transaction(() => {
+        refuseTakenName(username)
+        const id = insertUser(db, { username, passwordHash, role: 'user', isClaimed: 1, email, displayName })
+        return signIn(auth.userRow(id)!, request)
+      })
+    },
+  )
+
+  function refuseTakenName(username: string, ownId?: string) {
+    const holder = findByName.get(username) as UserRow | undefined
+    if (holder && holder.id !== ownId) {
+      throw new Refusal(409, 'USERNAME_TAKEN', { en: 'This username is taken.', zh: '用户名已被使用' })
+    }
+  }
+
+  app.get('/me', (request) => publicUser(auth.userRow(auth.requireUser(request).id)!))
+
+  /** Also a success when the session was over before: the client is signed out either way. */
+  app.post('/auth/logout', (request) => {
+    const user = auth.findRequestUser(request)
+    if (user) {
+      db.prepare('DELETE FROM sessions WHERE id = ?').run(user.sessionId)
+      realtime.dropEndedSessions()
+    }
+    return { success: true }
+  })
+
+  app.post<{ Body: { password: string } }>('/auth/sudo', body({ password: text }, ['password']), async (request) => {
+    const user = auth.requireUser(request)
+    await auth.confirmPassword(user, request.body.password)
+    return { sudoToken: auth.grantSudo(user) }
+  })
+
+  app.post<{ Body: AccountChange }>(
+    '/auth/change-password',
+    body(
+      {
+        currentPassword: text,
+        newUsername: text,
+        newEmail: optionalText,
+        newDisplayName: optionalText,
+        newPassword: text,
+      },
+      ['currentPassword'],
+    ),
+    async (request) => {
+      const session = auth.requireUser(request)
+      const { currentPassword, newUsername, newEmail, newDisplayName, newPassword } = request.body
+      await auth.confirmPassword(session, currentPassword)
+      const passwordHash = newPassword === undefined ? undefined : await hashPassword(checkedPassword(newPassword))
+      const answer = transaction(() => {
+        const user = auth.userRow(session.id)
+        if (!user) throw notFound()
+        if (newUsername !== undefined) user.username = checkedName(newUsername)
+        refuseTakenName(user.username, user.id)
+        if (newEmail !== undefined) user.email = newEmail?.trim() || null
+        if (newDisplayName !== undefined) user.displayName = newDisplayName?.trim() || null
+        if (passwordHash) {
+          user.passwordHash = passwordHash
+          db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, session.sessionId)
+        }
+        db.prepare(
+          `UPDATE users SET username = @username, email = @email, displayName = @displayName,
+             passwordHash = @passwordHash WHERE id = @id`,
+        ).run(user)
+        return { success: true, token: auth.renewToken(user, session.sessionId), user: publicUser(user) }
+      })
+      realtime.dropEndedSessions()
+      return answer
+    },
+  )
+
+  app.get('/auth/sessions', (request) => {
+    const { id, sessionId } = auth.requireUser(request)
+    const sessions = db
+      .prepare(
+        'SELECT id, userAgent, ip, createdAt, lastSeenAt FROM sessions WHERE userId = ? ORDER BY lastSeenAt DESC, id',
+      )
+      .all(id) as { id: string }[]
+    return { sessions: sessions.map((session) => ({ ...session, current: session.id === sessionId })) }
+  })
+
+  app.delete<{ Params: { id: string } }>('/auth/sessions/:id', (request) => {
+    const user = auth.requireUser(request)
+    const ended = db.prepare('DELETE FROM sessions WHERE id = ? AND userId = ?').run(request.params.id, user.id)
+    if (ended.changes === 0) throw notFound()
+    realtime.dropEndedSessions()
+    return { success: true }
+  })
+
+  app.delete<{ Querystring: { keepCurrent?: string } }>('/auth/sessions', (request) => {
+    const user = auth.requireUser(request)
+    const kept = request.query.keepCurrent === '0' ? '' : user.sessionId
+    db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, kept)
+    realtime.dropEndedSessions()
+    return { success: true }
+  })
+}
+
+function checkedName(typed: string): string {
+  const username = typed.trim()
+  if (/^[\w.-]{3,32}$/.test(username)) return username
+  throw invalid(
+    'Username must be 3-32 chars: letters, digits, _, -, .',
+    '用户名需 3-32 位，仅允许字母、数字、下划线、短横线和点',
+    'USERNAME_INVALID',
+  )
+}
+
+function checkedPassword(password: string): string {
+  if (password.length >= 6) return password
+  throw invalid('Password must be at least 6 characters', '密码长度不能少于 6 位', 'PASSWORD_TOO_SHORT')
+}
+
+interface NewUser extends Pick<UserRow, 'username' | 'passwordHash' | 'role' | 'isClaimed'>, Profile {}
+
+function insertUser(db: Services['db'], { email, displayName, ...user }: NewUser): string {
+  const id = randomUUID()
+  db.prepare(
+    `INSERT INTO users (id, username, email, displayName, role, passwordHash, isClaimed, createdAt)
+     VALUES (@id, @username, @email, @displayName, @role, @passwordHash, @isClaimed, @createdAt)`,
+  ).run({
+    ...user,
+    id,
+    email: email?.trim() || null,
+    displayName: displayName?.trim() || null,
+    createdAt: serverTimestamp(),
+  })
+  return id
+}
+
+/**
+ * The first start makes the account `admin`. Once its password was chosen in the settings, it counts as somebody's;
+ * with the default one the sign-in page keeps naming it until it was used.
+ */
+export async function ensureAdministrator({ db, settings }: Pick<Services, 'db' | 'settings'>) {
+  if (db.prepare('SELECT 1 FROM users LIMIT 1').get()) return
+  const passwordHash = await hashPassword(settings.adminPassword)
+  const isClaimed = settings.adminPassword === defaultAdminPassword ? 0 : 1
+  insertUser(db, { username: 'admin', passwordHash, role: 'admin', isClaimed })
 }

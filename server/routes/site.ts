@@ -1,5 +1,122 @@
+import { randomUUID } from 'node:crypto'
+import { extname } from 'node:path'
+import type { ServerVersionInfo, SiteSettings } from '@/api/records'
+import packageInfo from '../../package.json' with { type: 'json' }
+import { serverTimestamp } from '../notes/time'
+import { forbidden, notFound, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
+import { readSetting, writeSetting } from '../siteSettings'
 
-export const siteRoutes: RouteFamily = (app) => {
-  app.get('/health-site', () => ({ status: 'ok' }))
+const largestFont = 64 * 2 ** 20
+
+/** What a font file begins with, whatever its name says. */
+const fontStarts = ['\0\u0001\0\0', 'true', 'OTTO', 'ttcf', 'wOFF', 'wOF2']
+const fontTypes: Record<string, string> = {
+  ttf: 'font/ttf',
+  otf: 'font/otf',
+  ttc: 'font/collection',
+  otc: 'font/collection',
+  woff: 'font/woff',
+  woff2: 'font/woff2',
+}
+
+const settingsChange = {
+  type: 'object',
+  properties: {
+    site_title: { type: 'string', maxLength: 100 },
+    // A picture of one MiB, as a data address.
+    site_favicon: { type: 'string', maxLength: 1_500_000, pattern: '^(data:image/.*)?$' },
+    site_public_web_origin: { type: 'string', maxLength: 500, pattern: '^(https?://[^\\s]+)?$' },
+    editor_font_family: { type: 'string', maxLength: 64, pattern: '^[\\w-]*$' },
+    web_ui_enabled: { enum: [true, false, 'true', 'false'] },
+  },
+} as const
+
+interface FontRow {
+  id: string
+  userId: string | null
+  name: string
+  format: string
+}
+
+export const siteRoutes: RouteFamily = (app, { db, auth, transaction, files }) => {
+  app.get('/health', () => ({ status: 'ok' }))
+  app.get('/version', (): ServerVersionInfo => ({ appVersion: packageInfo.version }))
+
+  function siteSettings(): SiteSettings {
+    const origin = readSetting(db, 'site_public_web_origin')
+    const isOn = (key: string) => (readSetting(db, key) === 'false' ? 'false' : 'true')
+    return {
+      site_title: readSetting(db, 'site_title', 'sorna-note'),
+      site_favicon: readSetting(db, 'site_favicon'),
+      site_icp_beian: readSetting(db, 'site_icp_beian'),
+      site_public_web_origin: origin,
+      site_public_web_origin_source: origin ? 'settings' : 'current',
+      editor_font_family: readSetting(db, 'editor_font_family'),
+      web_ui_enabled: isOn('web_ui_enabled'),
+      feature_personal_export_enabled: isOn('feature_personal_export_enabled'),
+      feature_personal_import_enabled: isOn('feature_personal_import_enabled'),
+    }
+  }
+
+  app.get('/settings', siteSettings)
+  app.put<{ Body: Record<string, string | boolean> }>('/settings', { schema: { body: settingsChange } }, (request) => {
+    auth.requireAdmin(request)
+    transaction(() => {
+      for (const key of Object.keys(settingsChange.properties)) {
+        const value = request.body[key]
+        if (value !== undefined) writeSetting(db, key, String(value).trim())
+      }
+    })
+    return siteSettings()
+  })
+
+  const findFont = db.prepare('SELECT id, userId, name, format FROM fonts WHERE id = ?')
+
+  // A style sheet can't send a token, so fonts are there for everybody.
+  app.get('/fonts', () => db.prepare('SELECT id, name, format FROM fonts ORDER BY name, id').all())
+  app.get<{ Params: { id: string } }>('/fonts/file/:id', (request, reply) => {
+    const font = findFont.get(request.params.id) as FontRow | undefined
+    if (!font) throw notFound()
+    reply.headers({
+      'Content-Type': fontTypes[font.format],
+      'Cache-Control': 'public, max-age=31536000, immutable',
+      'X-Content-Type-Options': 'nosniff',
+    })
+    return reply.sendFile(files.place(font.id), files.folder, { contentType: false, cacheControl: false })
+  })
+
+  app.post('/fonts/upload', async (request) => {
+    const user = auth.requireUser(request)
+    const uploaded: Omit<FontRow, 'userId'>[] = []
+    const errors: string[] = []
+    for await (const part of request.files({ limits: { fileSize: largestFont, files: 50 } })) {
+      const incoming = await files.receive(part.file)
+      const format = extname(part.filename).slice(1).toLowerCase()
+      const isFont = format in fontTypes && fontStarts.includes(await incoming.start(4))
+      if (part.file.truncated || !isFont) {
+        await incoming.drop()
+        const [en, zh] = isFont ? ['is larger than 64 MB', '超过 64 MB'] : ['is not a font', '不是有效的字体文件']
+        errors.push(`${part.filename} ${speaksChinese(request) ? zh : en}`)
+        continue
+      }
+      const font = { id: randomUUID(), name: part.filename.slice(0, -format.length - 1), format }
+      await incoming.keep(font.id)
+      db.prepare(
+        'INSERT INTO fonts (id, userId, name, format, createdAt) VALUES (@id, @userId, @name, @format, @createdAt)',
+      ).run({ ...font, userId: user.id, createdAt: serverTimestamp() })
+      uploaded.push(font)
+    }
+    return { uploaded, errors }
+  })
+
+  app.delete<{ Params: { id: string } }>('/fonts/:id', async (request) => {
+    const user = auth.requireUser(request)
+    const font = findFont.get(request.params.id) as FontRow | undefined
+    if (!font) throw notFound()
+    if (user.role !== 'admin' && font.userId !== user.id) throw forbidden()
+    db.prepare('DELETE FROM fonts WHERE id = ?').run(font.id)
+    await files.remove(font.id)
+    return { success: true }
+  })
 }

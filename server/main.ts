@@ -1,0 +1,71 @@
+import { networkInterfaces } from 'node:os'
+import { resolve } from 'node:path'
+import { buildApp } from './app'
+import { defaultAdminPassword } from './services'
+
+const port = Number(process.env.SORNA_PORT || 3001)
+const host = process.env.SORNA_HOST || '127.0.0.1'
+const dataFolder = resolve(process.env.SORNA_DATA || 'data')
+const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
+
+if (!Number.isInteger(port) || port < 1 || port > 65_535)
+  stop(`SORNA_PORT is no port number: ${process.env.SORNA_PORT}`)
+
+try {
+  const app = await buildApp({ dataFolder, adminPassword })
+  await app.listen({ port, host })
+  const { hasUsers } = (await app.inject('/api/auth/register/config')).json<{ hasUsers: boolean }>()
+  greet(hasUsers)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
+    process.once(signal, () => app.close().then(() => process.exit(0)))
+  }
+} catch (error) {
+  stop(explain(error as NodeJS.ErrnoException))
+}
+
+function greet(hasUsers: boolean) {
+  const isOpen = !['127.0.0.1', 'localhost', '::1'].includes(host)
+  const address = (name: string) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`
+  const lines = [
+    // While developing, the page comes from Vite, which prints its own address.
+    ['Address', process.env.SORNA_DEV ? `${address('localhost')} (API only)` : address('localhost')],
+    ...(isOpen ? networkAddresses().map((name) => ['On phones', address(name)]) : []),
+    ['Data folder', dataFolder],
+    ['Sign in', signInHint(hasUsers)],
+  ]
+  console.log(
+    `\nsorna-note is running.\n${lines.map(([name = '', value]) => `  ${name.padEnd(13)}${value}`).join('\n')}\n`,
+  )
+}
+
+function signInHint(hasUsers: boolean): string {
+  if (!hasUsers) return `admin / ${defaultAdminPassword}`
+  if (!process.env.SORNA_ADMIN_PASSWORD) return 'with your account'
+  return 'with your account; admin started with the password in SORNA_ADMIN_PASSWORD'
+}
+
+function networkAddresses(): string[] {
+  if (host !== '0.0.0.0' && host !== '::') return [host]
+  return Object.values(networkInterfaces())
+    .flat()
+    .filter((address) => address?.family === 'IPv4' && !address.internal)
+    .map((address) => address!.address)
+}
+
+function explain(error: NodeJS.ErrnoException): string {
+  if (error.syscall === 'listen') {
+    if (error.code === 'EADDRINUSE') {
+      return `Port ${port} is taken, perhaps by another sorna-note. Stop that program, or choose another port: SORNA_PORT=${port + 1} npm start`
+    }
+    return `The server can't listen on ${host}:${port} (${error.code}). Check SORNA_HOST and SORNA_PORT.`
+  }
+  if (/^(EACCES|EPERM|EROFS|EEXIST|ENOTDIR|ENOENT|ENOSPC|SQLITE_(CANTOPEN|READONLY|FULL))/.test(error.code ?? '')) {
+    return `The data folder ${dataFolder} can't be written (${error.code}). Mend its rights, or choose another: SORNA_DATA=… npm start`
+  }
+  return error.code ? `${error.stack}` : error.message
+}
+
+function stop(sentence: string): never {
+  console.error(sentence)
+  process.exit(1)
+}
