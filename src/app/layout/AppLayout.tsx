@@ -73,6 +73,11 @@ function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; i
   const isCovered = isSearching && SearchCenter !== undefined
   return (
     <>
+      {!NoteList && (
+        <div className="flex-1 md:hidden">
+          <MobileViewHeader />
+        </div>
+      )}
       {NoteList && (mobileView === 'list' || showNoteList) && (
         <>
           <NoteListColumn
