@@ -1,0 +1,205 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { FastifyInstance } from 'fastify'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { Note, Notebook, NoteListItem, SearchHit } from '@/api/records'
+import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
+import { buildApp } from '../app'
+
+const dataFolder = mkdtempSync(join(tmpdir(), 'sorna-notes-'))
+let app: FastifyInstance
+let token = ''
+
+beforeAll(async () => {
+  app = await buildApp({ dataFolder, adminPassword: 'a good password', clientFolder: dataFolder })
+  token = (await send<{ token: string }>('POST', '/auth/login', { username: 'admin', password: 'a good password' }))
+    .token
+})
+
+afterAll(async () => {
+  await app.close()
+  rmSync(dataFolder, { recursive: true, force: true })
+})
+
+interface Failure {
+  status: number
+  code: string
+  currentVersion?: number
+}
+
+type Request = [method: 'GET' | 'POST' | 'PUT' | 'DELETE', path: string, body?: object]
+
+async function answer(...[method, path, body]: Request) {
+  const response = await app.inject({
+    method,
+    url: `/api${path}`,
+    headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+    payload: body && JSON.stringify(body),
+  })
+  return { status: response.statusCode, body: response.json() as unknown }
+}
+
+async function send<T>(...request: Request): Promise<T> {
+  const { status, body } = await answer(...request)
+  expect({ status, body }).toMatchObject({ status: 200 })
+  return body as T
+}
+
+async function refused(...request: Request): Promise<Failure> {
+  const { status, body } = await answer(...request)
+  return { ...(body as Failure), status }
+}
+
+const folder = (name: string, parentId: string | null = null) =>
+  send<Notebook>('POST', '/notebooks', { name, parentId })
+const note = (fields: object) => send<Note>('POST', '/notes', fields)
+const read = (id: string) => send<Note>('GET', `/notes/${id}`)
+const treeNode = async (id: string) =>
+  (
+    await send<{ nodes: { id: string; parentId: string | null }[] }>('GET', '/knowledge-tree/?workspaceId=personal')
+  ).nodes.find((node) => node.id === id)
+
+describe('saving a note', () => {
+  it('raises the version with text, never with flags, and forgives a second delivery', async () => {
+    const { id: notebookId } = await folder('Saves')
+    const id = crypto.randomUUID()
+    const created = await note({ id, notebookId, title: 'One', content: '{"type":"doc"}', contentText: '' })
+    expect(created).toMatchObject({ id, version: 1, notebookId, contentFormat: 'tiptap-json', tags: [] })
+    expect(await refused('POST', '/notes', { id, notebookId })).toMatchObject({ status: 409, code: 'NOTE_ID_CONFLICT' })
+
+    const text = { title: 'Two', content: '{"a": 1}', contentText: 'two', version: 1 }
+    expect(await send<Note>('PUT', `/notes/${id}`, text)).toMatchObject({ version: 2, content: '{"a": 1}' })
+    expect(await send<Note>('PUT', `/notes/${id}`, text)).toMatchObject({ version: 2 })
+    expect(await send<Note>('PUT', `/notes/${id}`, { isPinned: 1, isLocked: 1 })).toMatchObject({
+      version: 2,
+      isPinned: 1,
+    })
+    const stale = await refused('PUT', `/notes/${id}`, { title: 'Three', version: 1 })
+    expect(stale).toMatchObject({ status: 409, code: 'VERSION_CONFLICT', currentVersion: 2 })
+    expect((await read(id)).title).toBe('Two')
+  })
+
+  it('keeps nothing of a request that is refused in part', async () => {
+    const { id: notebookId } = await folder('Whole or nothing')
+    const { id } = await note({ notebookId, title: 'Before' })
+    const missing = crypto.randomUUID()
+    expect((await refused('PUT', `/notes/${id}`, { title: 'After', version: 1, notebookId: missing })).status).toBe(404)
+    expect(await read(id)).toMatchObject({ title: 'Before', version: 1 })
+  })
+
+  it('applies a block patch once, however often it arrives', async () => {
+    const { id: notebookId } = await folder('Blocks')
+    const before = 'First ^blk_aaaaaa\n\nSecond ^blk_bbbbbb'
+    const after = 'First ^blk_aaaaaa\n\nSecond, longer ^blk_bbbbbb'
+    const { id } = await note({ notebookId, contentFormat: 'markdown', content: before, contentText: 'First\nSecond' })
+    const operations = computeMarkdownBlockPatch(before, after)?.operations
+    const patch = { expectedNoteVersion: 1, operationId: 'block-patch-1', operations }
+    const first = await send<Note>('POST', `/blocks/${id}/patch`, patch)
+    expect(first).toMatchObject({ version: 2, content: after })
+    expect(first.contentText).not.toContain('blk_')
+    expect(await send('POST', `/blocks/${id}/patch`, patch)).toEqual(first)
+    const next = await refused('POST', `/blocks/${id}/patch`, { ...patch, operationId: 'block-patch-2' })
+    expect(next).toMatchObject({ status: 409, code: 'VERSION_CONFLICT', currentVersion: 2 })
+  })
+})
+
+describe('the tree', () => {
+  it('takes notes along, refuses circles, and lets no living node hang on a trashed one', async () => {
+    const outer = await folder('Outer')
+    const inner = await folder('Inner', outer.id)
+    const parent = await note({ notebookId: inner.id, title: 'Parent' })
+    const child = await send<{ id: string; resourceId: string }>('POST', '/knowledge-tree/nodes?workspaceId=personal', {
+      parentId: `note:${parent.id}`,
+      nodeType: 'markdown',
+      title: 'Child',
+    })
+    expect(await read(child.resourceId)).toMatchObject({ notebookId: inner.id, contentFormat: 'markdown' })
+    const circle = await refused('PUT', `/knowledge-tree/nodes/notebook:${outer.id}/move`, { parentId: child.id })
+    expect(circle).toMatchObject({ status: 400, code: 'INVALID_MOVE' })
+
+    await send('PUT', `/notes/${parent.id}`, { notebookId: outer.id })
+    expect(await treeNode(`note:${parent.id}`)).toMatchObject({ parentId: `notebook:${outer.id}` })
+    expect(await read(child.resourceId)).toMatchObject({ notebookId: outer.id })
+
+    await send('PUT', `/notes/${parent.id}`, { isTrashed: 1 })
+    expect(await treeNode(`note:${parent.id}`)).toBeUndefined()
+    expect(await treeNode(child.id)).toMatchObject({ parentId: `notebook:${outer.id}` })
+  })
+
+  it('brings a folder back with the note that is restored from it, and only with that', async () => {
+    const outer = await folder('Gone')
+    const inner = await folder('Gone too', outer.id)
+    const wanted = await note({ notebookId: inner.id, title: 'Wanted' })
+    const other = await note({ notebookId: inner.id, title: 'Other' })
+    const removed = await send<{ trashedNoteIds: string[] }>('DELETE', `/notebooks/${outer.id}`)
+    expect(removed.trashedNoteIds.sort()).toEqual([wanted.id, other.id].sort())
+
+    await send('PUT', `/notes/${wanted.id}`, { isTrashed: 0 })
+    const alive = (await send<Notebook[]>('GET', '/notebooks')).map(({ id }) => id)
+    expect(alive).toEqual(expect.arrayContaining([outer.id, inner.id]))
+    expect(await treeNode(`note:${wanted.id}`)).toMatchObject({ parentId: `notebook:${inner.id}` })
+    expect((await read(other.id)).isTrashed).toBe(1)
+  })
+
+  it('empties the trash but for locked notes', async () => {
+    const { id: notebookId } = await folder('Trash')
+    const locked = await note({ notebookId, isTrashed: 1, isLocked: 1 })
+    const loose = await note({ notebookId, isTrashed: 1 })
+    const emptied = await send<{ noteIds: string[]; skipped: number }>('DELETE', '/notes/trash/empty')
+    expect(emptied.noteIds).toContain(loose.id)
+    expect(emptied.noteIds).not.toContain(locked.id)
+    expect(emptied.skipped).toBe(1)
+    expect((await refused('GET', `/notes/${loose.id}`)).status).toBe(404)
+  })
+
+  it('opens a locked folder only with its password', async () => {
+    const { id } = await folder('Secret')
+    const path = `/knowledge-tree/nodes/${encodeURIComponent(`notebook:${id}`)}`
+    await send('PUT', `${path}/password`, { newPassword: 'sesame' })
+    expect((await refused('POST', `${path}/unlock`, { password: 'guess' })).status).toBe(403)
+    const { unlockToken } = await send<{ unlockToken: string }>('POST', `${path}/unlock`, { password: 'sesame' })
+    const payload = JSON.parse(Buffer.from(unlockToken.split('.')[1] ?? '', 'base64url').toString())
+    expect(payload).toEqual({ userId: expect.any(String), exp: expect.any(Number), folderId: `notebook:${id}` })
+    expect((await refused('DELETE', `${path}/password`, { currentPassword: 'guess' })).status).toBe(403)
+  })
+})
+
+describe('search', () => {
+  const cases: [string, string, string | undefined][] = [
+    ['会议', '周会议程', '周<mark>会议</mark>程'],
+    ['meet', 'The meeting', 'The <mark>meet</mark>ing'],
+    ['<b>x', 'Tags <b>x</b> & more', 'Tags <mark>&lt;b&gt;x</mark>&lt;/b&gt; &amp; more'],
+    ['"quoted', 'He said "quoted"', 'He said <mark>&quot;quoted</mark>&quot;'],
+    ['程会', '周会议程 二', undefined],
+  ]
+
+  it.each(cases)('finds %s in "%s"', async (query, title, titleHtml) => {
+    const { id: notebookId } = await folder('Search')
+    const { id } = await note({ notebookId, title })
+    const hits = await send<SearchHit[]>('GET', `/search?q=${encodeURIComponent(query)}`)
+    expect(hits.find((hit) => hit.id === id)?.titleHtml).toBe(titleHtml)
+  })
+})
+
+describe('tags', () => {
+  it('narrow the list to the notes that carry all of them', async () => {
+    const { id: notebookId } = await folder('Tagged')
+    const [red, blue] = await Promise.all(
+      ['red', 'blue'].map((name) => send<{ id: string }>('POST', '/tags', { name })),
+    )
+    const both = await note({ notebookId, title: 'both' })
+    const one = await note({ notebookId, title: 'one' })
+    for (const [noteId, tagId] of [
+      [both.id, red?.id],
+      [both.id, blue?.id],
+      [one.id, red?.id],
+      [one.id, red?.id],
+    ]) {
+      await send('POST', `/tags/note/${noteId}/tag/${tagId}`)
+    }
+    const rows = await send<NoteListItem[]>('GET', `/notes?tagIds=${red?.id},${blue?.id}&tagMode=and`)
+    expect(rows.map(({ title }) => title)).toEqual(['both'])
+    expect((await read(both.id)).tags?.map(({ name }) => name)).toEqual(['blue', 'red'])
+  })
+})
