@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, mkdirSync, rmSync } from 'node:fs'
+import { createWriteStream, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
@@ -21,8 +21,11 @@ export type FileStore = ReturnType<typeof createFileStore>
 export function createFileStore(dataFolder: string) {
   const folder = join(dataFolder, 'files')
   const incoming = join(folder, 'incoming')
-  rmSync(incoming, { recursive: true, force: true })
   mkdirSync(incoming, { recursive: true })
+  // What an interrupted upload left behind. Younger ones may belong to a server that still runs here.
+  for (const name of readdirSync(incoming)) {
+    if (statSync(join(incoming, name)).mtimeMs < Date.now() - 86_400_000) rmSync(join(incoming, name))
+  }
 
   function place(id: string): string {
     return `${id.slice(0, 2)}/${id}`

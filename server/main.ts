@@ -6,6 +6,7 @@ import { defaultAdminPassword } from './services'
 const port = Number(process.env.SORNA_PORT || 3001)
 const host = process.env.SORNA_HOST || '127.0.0.1'
 const dataFolder = resolve(process.env.SORNA_DATA || 'data')
+const isEveryAddress = host === '0.0.0.0' || host === '::'
 const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
 
 if (!Number.isInteger(port) || port < 1 || port > 65_535)
@@ -25,10 +26,11 @@ try {
 
 function greet(hasUsers: boolean) {
   const isOpen = !['127.0.0.1', 'localhost', '::1'].includes(host)
+  const isSingle = isOpen && !isEveryAddress
   const address = (name: string) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`
   const lines = [
     // While developing, the page comes from Vite, which prints its own address.
-    ['Address', process.env.SORNA_DEV ? `${address('localhost')} (API only)` : address('localhost')],
+    ['Address', process.env.SORNA_DEV ? `${address('localhost')} (API only)` : address(isSingle ? host : 'localhost')],
     ...(isOpen ? networkAddresses().map((name) => ['On phones', address(name)]) : []),
     ['Data folder', dataFolder],
     ['Sign in', signInHint(hasUsers)],
@@ -45,7 +47,7 @@ function signInHint(hasUsers: boolean): string {
 }
 
 function networkAddresses(): string[] {
-  if (host !== '0.0.0.0' && host !== '::') return [host]
+  if (!isEveryAddress) return [host]
   return Object.values(networkInterfaces())
     .flat()
     .filter((address) => address?.family === 'IPv4' && !address.internal)

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import { publicUser, type UserRow } from '../auth'
-import { makeFirstNotebook } from '../firstNotebook'
+import { insertFirstNotebook } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { hashPassword, isPassword } from '../passwords'
 import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
@@ -53,7 +53,9 @@ export const accountRoutes: RouteFamily = (app, services) => {
     return transaction(() => {
       const now = serverTimestamp()
       db.prepare('UPDATE users SET lastLoginAt = ?, isClaimed = 1 WHERE id = ?').run(now, user.id)
-      if (!user.lastLoginAt) makeFirstNotebook(db, { userId: user.id, workspaceId: null }, speaksChinese(request))
+      if (!user.lastLoginAt) {
+        insertFirstNotebook(db, { userId: user.id, workspaceId: null }, speaksChinese(request) ? 'zh' : 'en')
+      }
       return { token: auth.startSession(user, request), user: publicUser(user) }
     })
   }

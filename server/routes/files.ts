@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { Attachment } from '@/api/records'
-import { filesOfNote } from '../noteFiles'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, isUuid, notFound, Refusal } from '../refusal'
 import { equal } from '../secrets'
@@ -45,9 +44,16 @@ interface Signature {
   scope?: string
 }
 
-export const fileRoutes: RouteFamily = (app, services) => {
-  const { db, auth, access, secrets, files, transaction } = services
+export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files, transaction }) => {
   const findFile = db.prepare('SELECT id, userId, noteId, filename, mimeType, size FROM attachments WHERE id = ?')
+
+  /** Named in the note's text, or uploaded to it a moment before the text says so. */
+  const filesOfNote = db
+    .prepare(
+      `SELECT attachmentId FROM note_files WHERE noteId = @noteId
+       UNION SELECT id FROM attachments WHERE noteId = @noteId`,
+    )
+    .pluck()
 
   const signatureOf = (id: string, exp: string, scope: string) => secrets.mac('file', `${id} ${exp} ${scope}`)
 
@@ -114,7 +120,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const noteId = request.query.noteId ?? ''
     access.require(user, 'read', access.noteSpace(noteId))
-    return { urls: signedAddresses(filesOfNote(services, noteId)) }
+    return { urls: signedAddresses(filesOfNote.all({ noteId }) as string[]) }
   })
 
   app.get<{ Params: { id: string }; Querystring: Signature & { download?: string } }>(
