@@ -1,0 +1,161 @@
+import { EditorSelection, type SelectionRange } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { findBlockMarkers, stripBlockMarkers } from '@/content/blockMarkers'
+
+/**
+ * Formatting a Markdown note means editing its source. Toolbar, selection bubble, shortcuts and slash menu run these
+ * commands. Each changes the text in one step, answers whether it did, and gives the editor the focus back.
+ */
+export type MarkdownCommand = (view: EditorView) => boolean
+
+/** After the click that ran a command, so that the focus does not stay on its button. */
+export function focusLater(view: EditorView): void {
+  queueMicrotask(() => {
+    if (view.dom.isConnected) view.focus()
+  })
+}
+
+/** Puts marks around each selected range, or takes them away. */
+export function toggleWrap(before: string, after = before): MarkdownCommand {
+  return (view) => {
+    const { state } = view
+    const unwrap = (range: SelectionRange, outer: { from: number; to: number }) => {
+      const from = outer.from
+      const to = outer.to - before.length - after.length
+      return {
+        changes: [
+          { from: outer.from, to: outer.from + before.length },
+          { from: outer.to - after.length, to: outer.to },
+        ],
+        range: range.empty ? EditorSelection.cursor(from) : EditorSelection.range(from, to),
+      }
+    }
+    const change = state.changeByRange((range) => {
+      const { from, to } = range
+      const text = state.sliceDoc(from, to)
+      const line = { start: state.doc.lineAt(from).from, end: state.doc.lineAt(to).to }
+      const left = state.sliceDoc(line.start, from)
+      const right = state.sliceDoc(to, line.end)
+      if (endsWithMark(left, before) && startsWithMark(right, after)) {
+        return unwrap(range, { from: from - before.length, to: to + after.length })
+      }
+      const holdsMarks = text.length >= before.length + after.length
+      if (holdsMarks && startsWithMark(text, before) && endsWithMark(text, after)) return unwrap(range, { from, to })
+      return {
+        changes: [
+          { from, insert: before },
+          { from: to, insert: after },
+        ],
+        range: EditorSelection.range(from + before.length, to + before.length),
+      }
+    })
+    view.dispatch(change, { userEvent: 'input.format', scrollIntoView: true })
+    focusLater(view)
+    return true
+  }
+}
+
+/** Of a run of stars, the first pair is bold and a single one italic: `**` at a border is not two times italic. */
+function endsWithMark(text: string, mark: string): boolean {
+  if (!text.endsWith(mark)) return false
+  return !/^\*+$/.test(mark) || hasMark(/\**$/.exec(text)?.[0].length ?? 0, mark)
+}
+
+function startsWithMark(text: string, mark: string): boolean {
+  if (!text.startsWith(mark)) return false
+  return !/^\*+$/.test(mark) || hasMark(/^\**/.exec(text)?.[0].length ?? 0, mark)
+}
+
+const hasMark = (stars: number, mark: string) => (mark.length === 1 ? stars % 2 === 1 : stars >= 2)
+
+export const toggleBold = toggleWrap('**')
+export const toggleItalic = toggleWrap('*')
+export const toggleStrikethrough = toggleWrap('~~')
+export const toggleUnderline = toggleWrap('<u>', '</u>')
+export const toggleInlineCode = toggleWrap('`')
+
+const TASK = /^[-*+] \[[ xX]\]\s+/
+const BULLET = /^[-*+]\s+/
+const NUMBER = /^\d+\.\s+/
+
+/** On every selected line, the first pattern that matches decides: the very prefix goes, another one is replaced. */
+export function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): MarkdownCommand {
+  return changeLines((text) => {
+    const found = patterns.map((pattern) => pattern.exec(text)?.[0]).find((match) => match !== undefined)
+    return { length: found?.length ?? 0, insert: found === prefix ? '' : prefix }
+  })
+}
+
+/** Levels run from 1 to 6; whatever a caller sends is brought into them. */
+export function setHeadingPrefix(level: number): MarkdownCommand {
+  const depth = Number.isFinite(level) ? Math.min(6, Math.max(1, Math.trunc(level))) : 1
+  return toggleLinePrefix(`${'#'.repeat(depth)} `, [/^#{1,6}\s+/])
+}
+
+export const removeHeadingPrefix = changeLines((text) => ({
+  length: /^#{1,6}(?:\s+|$)/.exec(text)?.[0].length ?? 0,
+  insert: '',
+}))
+
+export const toggleMarkdownBulletList = toggleLinePrefix('- ', [TASK, BULLET, NUMBER])
+export const toggleMarkdownOrderedList = toggleLinePrefix('1. ', [NUMBER, BULLET])
+export const toggleMarkdownTaskList = toggleLinePrefix('- [ ] ', [TASK, BULLET, NUMBER])
+export const toggleMarkdownBlockquote = toggleLinePrefix('> ', [/^>\s+/])
+
+function changeLines(edit: (text: string) => { length: number; insert: string }): MarkdownCommand {
+  return (view) => {
+    const { doc, selection } = view.state
+    const starts = new Set<number>()
+    for (const range of selection.ranges) {
+      for (let at = range.from; at <= range.to; ) {
+        const line = doc.lineAt(at)
+        starts.add(line.from)
+        at = line.to + 1
+      }
+    }
+    const changes = [...starts].flatMap((from) => {
+      const { length, insert } = edit(doc.lineAt(from).text)
+      return length || insert ? [{ from, to: from + length, insert }] : []
+    })
+    if (changes.length > 0) {
+      const set = view.state.changes(changes)
+      // A caret at the line's start belongs behind the new prefix.
+      view.dispatch({ changes: set, selection: selection.map(set, 1), userEvent: 'input.format', scrollIntoView: true })
+    }
+    focusLater(view)
+    return changes.length > 0
+  }
+}
+
+/** Fences the selected lines, or takes the fences off when the selection reaches from one to the other. */
+export const toggleCodeFence: MarkdownCommand = (view) => {
+  const { doc, selection } = view.state
+  const first = doc.lineAt(selection.main.from)
+  const last = doc.lineAt(selection.main.to)
+  if (first.number !== last.number && first.text.startsWith('```') && last.text.startsWith('```')) {
+    view.dispatch({
+      changes: [
+        { from: first.from, to: first.to + 1 },
+        last.to < doc.length
+          ? { from: last.from, to: last.to + 1 }
+          : { from: Math.max(last.from, first.to + 1), to: last.to },
+      ],
+      userEvent: 'input.format',
+    })
+  } else {
+    const isApart = first.number === 1 || doc.line(first.number - 1).text === ''
+    const opening = `${isApart ? '' : '\n'}\`\`\`\n`
+    const text = doc.sliceString(first.from, last.to)
+    // Inside the fence a block's marker would be code: it goes below.
+    const marker = findBlockMarkers(text).at(-1)
+    const insert = `${opening}${stripBlockMarkers(text)}\n\`\`\`\n${marker ? `^${marker.blockId}\n` : ''}`
+    view.dispatch({
+      changes: { from: first.from, to: last.to, insert },
+      selection: { anchor: first.from + opening.length },
+      userEvent: 'input.format',
+      scrollIntoView: true,
+    })
+  }
+  focusLater(view)
+  return true
+}

@@ -1,0 +1,95 @@
+import {
+  Bold,
+  CheckSquare,
+  Code,
+  Heading1,
+  Heading2,
+  Heading3,
+  Heading4,
+  Heading5,
+  Heading6,
+  Image,
+  Italic,
+  List,
+  ListOrdered,
+  type LucideIcon,
+  Minus,
+  Quote,
+  Table,
+} from 'lucide-react'
+import {
+  type MarkdownCommand,
+  setHeadingPrefix,
+  toggleBold,
+  toggleCodeFence,
+  toggleItalic,
+  toggleMarkdownBlockquote,
+  toggleMarkdownBulletList,
+  toggleMarkdownOrderedList,
+  toggleMarkdownTaskList,
+} from './formatting'
+import { insertHorizontalRule, insertTableTemplate } from './insertion'
+
+export interface MarkdownSlashItem {
+  id: string
+  label: string
+  description: string
+  icon: LucideIcon
+  category: string
+  keywords: readonly string[]
+  run: MarkdownCommand
+}
+
+type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert'
+
+/** The entries of the slash menu, in the interface language. */
+export function buildMarkdownSlashItems(
+  translate: (key: string) => string,
+  { onImageUpload }: { onImageUpload(): void },
+): MarkdownSlashItem[] {
+  const item = (
+    id: string,
+    text: string,
+    category: Category,
+    icon: LucideIcon,
+    keywords: string,
+    run: MarkdownCommand,
+  ): MarkdownSlashItem => ({
+    id,
+    label: translate(`slash.${text}`),
+    description: translate(`slash.${text}Desc`),
+    icon,
+    category: translate(`slash.${category}`),
+    keywords: keywords.split(' '),
+    run,
+  })
+  const openImagePicker: MarkdownCommand = () => {
+    onImageUpload()
+    return false
+  }
+  return [
+    item('h1', 'heading1', 'catHeadings', Heading1, 'h1 heading title 标题 一级', setHeadingPrefix(1)),
+    item('h2', 'heading2', 'catHeadings', Heading2, 'h2 heading 标题 二级', setHeadingPrefix(2)),
+    item('h3', 'heading3', 'catHeadings', Heading3, 'h3 heading 标题 三级', setHeadingPrefix(3)),
+    item('h4', 'heading4', 'catHeadings', Heading4, 'h4 heading 标题 四级', setHeadingPrefix(4)),
+    item('h5', 'heading5', 'catHeadings', Heading5, 'h5 heading 标题 五级', setHeadingPrefix(5)),
+    item('h6', 'heading6', 'catHeadings', Heading6, 'h6 heading 标题 六级', setHeadingPrefix(6)),
+    item('ul', 'bulletList', 'catLists', List, 'ul bullet list 无序 列表', toggleMarkdownBulletList),
+    item('ol', 'orderedList', 'catLists', ListOrdered, 'ol ordered number 有序 编号 列表', toggleMarkdownOrderedList),
+    item('todo', 'taskList', 'catLists', CheckSquare, 'todo task checkbox 待办 任务', toggleMarkdownTaskList),
+    item('quote', 'blockquote', 'catFormat', Quote, 'quote blockquote 引用', toggleMarkdownBlockquote),
+    item('code', 'codeBlock', 'catFormat', Code, 'code codeblock 代码 代码块', toggleCodeFence),
+    item('hr', 'horizontalRule', 'catFormat', Minus, 'hr divider separator 分割线', insertHorizontalRule),
+    item('bold', 'bold', 'catInline', Bold, 'bold strong 加粗 粗体', toggleBold),
+    item('italic', 'italic', 'catInline', Italic, 'italic em 斜体', toggleItalic),
+    item('image', 'image', 'catInsert', Image, 'image picture photo 图片 插图', openImagePicker),
+    item('table', 'table', 'catInsert', Table, 'table grid 表格', insertTableTemplate()),
+  ]
+}
+
+export function filterSlashItems(items: readonly MarkdownSlashItem[], query: string): MarkdownSlashItem[] {
+  const wanted = query.toLowerCase()
+  return items.filter(({ id, label, keywords }) =>
+    [label, id, ...keywords].some((text) => text.toLowerCase().includes(wanted)),
+  )
+}

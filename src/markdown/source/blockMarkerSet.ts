@@ -1,0 +1,195 @@
+import {
+  type ChangeSpec,
+  EditorSelection,
+  EditorState,
+  type Extension,
+  Prec,
+  RangeSet,
+  StateField,
+  type Text,
+  Transaction,
+  type TransactionSpec,
+} from '@codemirror/state'
+import { Decoration, type DecorationSet, EditorView, keymap } from '@codemirror/view'
+import { type BlockMarker, findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/content/blockMarkers'
+
+/**
+ * Block markers stay in the text, but nobody sees them. Each belongs to the text before it: what is typed at the visible
+ * end of a line goes before the marker, a line break after it, and joined lines keep one.
+ */
+
+const LINE_CLASS = 'cm-sorna-internal-block-marker-line'
+const hiddenLine = Decoration.line({ class: LINE_CLASS })
+const hiddenText = Decoration.replace({})
+
+/** A marker with the blanks or the line break before it. */
+interface Tail {
+  from: number
+  to: number
+}
+
+interface Markers {
+  tails: RangeSet<typeof hiddenText>
+  decorations: DecorationSet
+}
+
+const none: Markers = { tails: RangeSet.empty, decorations: Decoration.none }
+
+function readMarkers(doc: Text): Markers {
+  const found = findBlockMarkers(doc.toString())
+  if (found.length === 0) return none
+  const tailOf = ({ from, kind, to }: BlockMarker) => {
+    if (kind === 'inline') return hiddenText.range(from, to)
+    return hiddenText.range(Math.max(0, from - 1), doc.lineAt(from).to)
+  }
+  return {
+    tails: RangeSet.of(found.map(tailOf), true),
+    decorations: Decoration.set(
+      found.map(({ kind, from, to }) => (kind === 'line' ? hiddenLine.range(from) : hiddenText.range(from, to))),
+    ),
+  }
+}
+
+const countMarkers = (text: string) => text.split('^blk_').length - 1
+
+/** A key in the middle of a note moves the markers behind it; only a change near a marker or a fence makes us look again. */
+const markersField = StateField.define<Markers>({
+  create: (state) => readMarkers(state.doc),
+  update(markers, { docChanged, changes, startState, newDoc }) {
+    if (!docChanged) return markers
+    let isStale = false
+    const tails = markers.tails.size > 0 ? markers.tails.map(changes) : markers.tails
+    changes.iterChangedRanges((fromA, toA, fromB, toB) => {
+      if (isStale) return
+      const before = startState.doc.lineAt(fromA)
+      const old = startState.doc.sliceString(before.from, startState.doc.lineAt(toA).to)
+      const first = newDoc.lineAt(fromB)
+      const last = newDoc.lineAt(toB)
+      const text = newDoc.sliceString(first.from, last.to)
+      const mayFence = /^[ \t]{0,3}(?:`{3}|~{3})/m
+      if (mayFence.test(old) || mayFence.test(text)) isStale = true
+      const count = countMarkers(text)
+      if (count === 0 && countMarkers(old) === 0) return
+      let kept = 0
+      tails.between(Math.max(0, first.from - 1), last.to, (from, to) => {
+        const isWhole = /^\s*\^blk_[\w-]+[ \t]*$/.test(newDoc.sliceString(from, to))
+        if (isWhole && newDoc.lineAt(to).to === to && to > first.from) kept += 1
+      })
+      if (kept !== count || first.number !== last.number || startState.doc.lineAt(toA).number !== before.number) {
+        isStale = true
+      }
+    })
+    return isStale ? readMarkers(newDoc) : { tails, decorations: markers.decorations.map(changes) }
+  },
+  provide: (field) => EditorView.decorations.from(field, (markers) => markers.decorations),
+})
+
+function tailAt(state: EditorState, position: number): Tail | null {
+  let found: Tail | null = null
+  state.field(markersField).tails.between(position, position, (from, to) => {
+    if (from <= position && position <= to) found = { from, to }
+  })
+  return found
+}
+
+/** Keeps the caret out of hidden text: it rests at the visible end of the line. */
+function keepSelectionVisible(transaction: Transaction): TransactionSpec | null {
+  const { startState, newSelection } = transaction
+  const previous = startState.selection.main.head
+  const clip = (position: number) => {
+    const tail = tailAt(startState, position)
+    if (!tail || position === tail.from) return position
+    const isOwnLine = startState.doc.lineAt(tail.to).from > tail.from
+    // Down from the line above leads past a hidden line, not onto it.
+    return isOwnLine && previous <= tail.from && previous >= startState.doc.lineAt(tail.from).from
+      ? Math.min(tail.to + 1, startState.doc.length)
+      : tail.from
+  }
+  const ranges = newSelection.ranges.map(({ anchor, head }) => EditorSelection.range(clip(anchor), clip(head)))
+  const isSame = ranges.every((range, index) => newSelection.ranges[index]?.eq(range))
+  return isSame ? null : { selection: EditorSelection.create(ranges, newSelection.mainIndex) }
+}
+
+/** Puts back in place what an edit did to the markers near it. */
+function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec[] {
+  const repairs: ChangeSpec[] = []
+  const touched = new Map<number, Tail>()
+  changes.iterChangedRanges((fromA, toA) => {
+    const from = startState.doc.lineAt(fromA).from
+    startState.field(markersField).tails.between(from, startState.doc.lineAt(toA).to, (tailFrom, tailTo) => {
+      touched.set(tailFrom, { from: tailFrom, to: tailTo })
+    })
+  })
+  for (const tail of touched.values()) {
+    const from = changes.mapPos(tail.from, 1)
+    const to = changes.mapPos(tail.to, -1)
+    const marker = startState.sliceDoc(tail.from, tail.to)
+    if (newDoc.sliceString(from, to) !== marker) continue
+    const home = newDoc.lineAt(changes.mapPos(tail.from, -1))
+    const isPushedDown = home.to < from
+    const rest = newDoc.sliceString(to, newDoc.lineAt(to).to)
+    const hadText = startState.sliceDoc(startState.doc.lineAt(tail.from).from, tail.from).trim() !== ''
+    const hasText = newDoc.sliceString(newDoc.lineAt(from).from, from).trim() !== ''
+    if (isPushedDown) repairs.push({ from, to }, { from: home.to, insert: marker })
+    else if (rest.trim()) {
+      const hasOther = rest.includes('^blk_')
+      repairs.push({ from, to })
+      if (!hasOther) repairs.push({ from: newDoc.lineAt(to).to, insert: marker })
+    } else if (hadText && !hasText) repairs.push({ from, to })
+  }
+  return repairs
+}
+
+/** Undo, redo and text that the program writes already have their markers in place. */
+function isOwnWriting(transaction: Transaction): boolean {
+  return (
+    transaction.isUserEvent('undo') ||
+    transaction.isUserEvent('redo') ||
+    transaction.annotation(Transaction.addToHistory) === false
+  )
+}
+
+/** Moves the caret over a marker as if it were the line break behind it. */
+function stepOver({ state, dispatch }: EditorView, extend: boolean): boolean {
+  const { head, anchor, empty } = state.selection.main
+  const tail = state.selection.ranges.length === 1 && (empty || extend) ? tailAt(state, head) : null
+  if (!tail || tail.from !== head || tail.to >= state.doc.length) return false
+  const next = tail.to + 1
+  dispatch(state.update({ selection: { anchor: extend ? anchor : next, head: next }, scrollIntoView: true }))
+  return true
+}
+
+function deleteBreakBehind({ state, dispatch }: EditorView): boolean {
+  const { head, empty } = state.selection.main
+  const tail = empty && !state.readOnly && state.selection.ranges.length === 1 ? tailAt(state, head) : null
+  if (tail?.from !== head) return false
+  if (tail.to < state.doc.length) {
+    dispatch(state.update({ changes: { from: tail.to, to: tail.to + 1 }, userEvent: 'delete.forward' }))
+  }
+  return true
+}
+
+const guardMarkers = EditorState.transactionFilter.of((transaction) => {
+  if (transaction.startState.field(markersField).tails.size === 0 || isOwnWriting(transaction)) return transaction
+  if (!transaction.docChanged) {
+    const selection = transaction.selection && keepSelectionVisible(transaction)
+    return selection ? [transaction, selection] : transaction
+  }
+  const repairs = repairMarkers(transaction)
+  return repairs.length > 0 ? [transaction, { changes: repairs, sequential: true }] : transaction
+})
+
+export const blockMarkerSet: Extension = [
+  markersField,
+  guardMarkers,
+  EditorView.baseTheme({ [`.${LINE_CLASS}`]: { display: 'none' } }),
+  Prec.high(
+    keymap.of([
+      { key: 'ArrowRight', run: (view) => stepOver(view, false), shift: (view) => stepOver(view, true) },
+      { key: 'Delete', run: deleteBreakBehind },
+    ]),
+  ),
+  // Copying, cutting and dragging all pass here.
+  EditorView.clipboardOutputFilter.of((text) => stripBlockMarkerTokens(stripBlockMarkers(text))),
+  EditorView.clipboardInputFilter.of((text) => stripBlockMarkerTokens(text)),
+]

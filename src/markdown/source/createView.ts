@@ -1,0 +1,67 @@
+import { defaultKeymap, history, historyKeymap, indentWithTab, redo, undo } from '@codemirror/commands'
+import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { languages } from '@codemirror/language-data'
+import { Compartment, EditorState, type Extension } from '@codemirror/state'
+import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view'
+import { appearance, themeFor } from './appearance'
+import { blockMarkerSet } from './blockMarkerSet'
+
+/** Where an editor's text comes from, with the undo history and the commands of the undo buttons that go with it. */
+export interface TextSource {
+  text: string
+  extensions: Extension
+  undo: Command
+  redo: Command
+}
+
+export function localTextSource(text: string): TextSource {
+  return { text, extensions: [history(), keymap.of(historyKeymap)], undo, redo }
+}
+
+export interface MarkdownViewOptions {
+  parent: HTMLElement
+  source: TextSource
+  editable: boolean
+  dark: boolean
+  placeholder: string
+  /** What the caller listens to. It comes before the component's own keys. */
+  extensions: Extension
+}
+
+const themeSlot = new Compartment()
+const editableSlot = new Compartment()
+
+const editability = (editable: boolean) => [EditorView.editable.of(editable), EditorState.readOnly.of(!editable)]
+
+/** The source editor of a Markdown note, without anything around it. */
+export function createMarkdownView(options: MarkdownViewOptions): EditorView {
+  const { parent, source, editable, dark, extensions } = options
+  return new EditorView({
+    parent,
+    doc: source.text,
+    extensions: [
+      source.extensions,
+      EditorState.allowMultipleSelections.of(true),
+      drawSelection(),
+      dropCursor(),
+      EditorView.lineWrapping,
+      blockMarkerSet,
+      EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': options.placeholder }),
+      placeholder(options.placeholder),
+      markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
+      appearance,
+      themeSlot.of(themeFor(dark)),
+      editableSlot.of(editability(editable)),
+      extensions,
+      keymap.of([...defaultKeymap, indentWithTab]),
+    ],
+  })
+}
+
+export function setDarkTheme(view: EditorView, dark: boolean): void {
+  view.dispatch({ effects: themeSlot.reconfigure(themeFor(dark)) })
+}
+
+export function setEditable(view: EditorView, editable: boolean): void {
+  view.dispatch({ effects: editableSlot.reconfigure(editability(editable)) })
+}

@@ -1,0 +1,198 @@
+import { Annotation, Transaction } from '@codemirror/state'
+import type { EditorView, ViewUpdate } from '@codemirror/view'
+import type { Note } from '@/api/records'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
+import { getPendingSaveKind, hasUnsavedTitle } from '@/editor/titleRules'
+import { collectMarkdownOutline, mergeMarkdownHeadings } from '../commands/outline'
+import { countText, type TextCounts } from './countText'
+import { EmittedTexts } from './emittedTexts'
+import { mergeIncoming } from './mergeTexts'
+
+const SAVE_DELAY = 500
+const MIRROR_DELAY = 200
+
+/** Marks text that came from the stored note: it is not to be saved again. */
+const fromNote = Annotation.define<boolean>()
+
+const withLineFeeds = (text: string | undefined) => (text ?? '').replace(/\r\n?/g, '\n')
+
+export function noteText(note: Note): string {
+  return withLineFeeds(note.content)
+}
+
+/** What the component lends to the session: always its latest inputs. */
+export interface NoteSessionHost {
+  getNote(): Note
+  getTitleField(): { value: string; isComposing: boolean }
+  setTitleField(title: string): void
+  /** Resolves to `false` when the text is not safe. */
+  // biome-ignore lint/suspicious/noConfusingVoidType: a caller may return nothing
+  onUpdate(update: EditorUpdate): void | Promise<void | boolean>
+  /** A moment after each pause in typing. */
+  onTextSettled(text: string): void
+  onCounts(counts: TextCounts): void
+  onHeadingsChange(headings: DocumentHeading[]): void
+}
+
+/** The text of one note between its editor and its stored form. It lives as long as the editor. */
+export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave'>> {
+  private saveTimer: ReturnType<typeof setTimeout> | undefined
+  private mirrorTimer: ReturnType<typeof setTimeout> | undefined
+  private readonly emitted = new EmittedTexts()
+  /** The stored text that the editor last took note of. */
+  private base: string
+  private shownTitle: string
+  private lastEmittedTitle: string
+  private headings = ''
+  private isOpen = true
+
+  constructor(
+    private readonly view: EditorView,
+    private readonly host: NoteSessionHost,
+  ) {
+    const note = host.getNote()
+    this.base = noteText(note)
+    this.shownTitle = note.title
+    this.lastEmittedTitle = note.title
+    this.describe(this.base, markdownToPlainText(this.base))
+  }
+
+  /** Text still unsaved leaves with the editor. */
+  close(): void {
+    this.flushSave()
+    clearTimeout(this.mirrorTimer)
+    this.isOpen = false
+  }
+
+  // ---- from the editor to the note ----
+
+  textChanged({ transactions }: ViewUpdate): void {
+    clearTimeout(this.mirrorTimer)
+    this.mirrorTimer = setTimeout(() => this.host.onTextSettled(this.text), MIRROR_DELAY)
+    if (transactions.some((transaction) => transaction.docChanged && !transaction.annotation(fromNote)))
+      this.saveLater()
+  }
+
+  get text(): string {
+    return this.view.state.doc.toString()
+  }
+
+  private saveLater(): void {
+    clearTimeout(this.saveTimer)
+    this.saveTimer = setTimeout(() => void this.saveNow(), SAVE_DELAY)
+  }
+
+  private cancelSave(): void {
+    clearTimeout(this.saveTimer)
+    this.saveTimer = undefined
+  }
+
+  /** Emits the whole note, changed or not. */
+  async saveNow(): Promise<boolean> {
+    this.cancelSave()
+    const note = this.host.getNote()
+    const text = this.text
+    const contentText = markdownToPlainText(text)
+    const title = this.title
+    this.emitted.add(this.view.state.doc, note.version)
+    this.lastEmittedTitle = title
+    this.describe(text, contentText)
+    return (await this.host.onUpdate({ content: text, contentText, title, _noteId: note.id })) !== false
+  }
+
+  saveTitle(): void {
+    const { value, isComposing } = this.host.getTitleField()
+    const note = this.host.getNote()
+    const state = { title: value, noteTitle: note.title, lastEmittedTitle: this.lastEmittedTitle }
+    if (isComposing || !hasUnsavedTitle(state)) return
+    this.lastEmittedTitle = value
+    void this.host.onUpdate({ title: value, _noteId: note.id })
+  }
+
+  private get title(): string {
+    const { value, isComposing } = this.host.getTitleField()
+    return (!isComposing && value) || this.host.getNote().title
+  }
+
+  private describe(text: string, plain: string): void {
+    this.host.onCounts(countText(plain))
+    const headings = mergeMarkdownHeadings(collectMarkdownOutline(this.view), text)
+    const fingerprint = JSON.stringify(headings)
+    if (fingerprint === this.headings) return
+    this.headings = fingerprint
+    this.host.onHeadingsChange(headings)
+  }
+
+  // ---- from the note to the editor ----
+
+  noteChanged(note: Note): void {
+    this.titleChanged(note.title)
+    const content = noteText(note)
+    if (content === this.base) return
+    if (!this.emitted.isEcho(content, note.version)) {
+      const shown = this.text
+      const hasUnsaved = shown !== this.base && shown !== content
+      const changes = mergeIncoming(this.base, shown, content)
+      this.view.dispatch({ changes, annotations: [fromNote.of(true), Transaction.addToHistory.of(false)] })
+      this.emitted.forget()
+      const text = this.text
+      this.describe(text, markdownToPlainText(text))
+      if (hasUnsaved) this.saveLater()
+    }
+    this.base = content
+  }
+
+  /** A field with text that was not sent yet is left alone, and so is one that waits for its own answer. */
+  private titleChanged(title: string): void {
+    if (title === this.shownTitle) return
+    const { value, isComposing } = this.host.getTitleField()
+    const isUntouched = value === this.shownTitle || value === this.lastEmittedTitle
+    this.shownTitle = title
+    if (isComposing || !isUntouched) return
+    this.lastEmittedTitle = title
+    if (value !== title) this.host.setTitleField(title)
+  }
+
+  // ---- what the pane calls ----
+
+  flushSave(): void {
+    if (!this.isOpen) return
+    const field = this.host.getTitleField()
+    const kind = getPendingSaveKind({
+      hasPendingContent: this.saveTimer !== undefined,
+      title: this.title,
+      noteTitle: this.host.getNote().title,
+      lastEmittedTitle: this.lastEmittedTitle,
+      isTitleComposing: field.isComposing,
+    })
+    if (kind === 'content') void this.saveNow()
+    else if (kind === 'title') this.saveTitle()
+  }
+
+  discardPending(): void {
+    this.cancelSave()
+    this.lastEmittedTitle = this.host.getTitleField().value
+  }
+
+  getSnapshot(): EditorSnapshot | null {
+    if (!this.isOpen) return null
+    const content = this.text
+    return { content, contentText: markdownToPlainText(content), title: this.title }
+  }
+
+  isReady(): boolean {
+    return this.isOpen
+  }
+
+  appendMarkdown(markdown: string): boolean {
+    if (!this.isOpen) return false
+    try {
+      this.view.dispatch({ changes: { from: this.view.state.doc.length, insert: markdown } })
+      return true
+    } catch (error) {
+      console.warn('[markdown] append failed:', error)
+      return false
+    }
+  }
+}
