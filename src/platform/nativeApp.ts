@@ -37,3 +37,27 @@ export async function hideNativeSplashScreen(): Promise<void> {
   // An app without the plug-in takes the picture away by itself.
   await splashScreen.hide({ fadeOutDuration: 300 }).catch(() => {})
 }
+
+interface AppPlugin {
+  addListener(event: 'appStateChange', listener: (state: { isActive: boolean }) => void): Promise<{ remove(): void }>
+}
+
+/** Tells when the phone app comes to the front or leaves it; a browser has the page's visibility for that. */
+export function onAppStateChange(listener: (isActive: boolean) => void): () => void {
+  let stopped = false
+  let remove = () => {}
+  const follow = async () => {
+    const { registerPlugin } = await import('@capacitor/core')
+    const handle = await registerPlugin<AppPlugin>('App').addListener('appStateChange', (state) => {
+      if (!stopped) listener(state.isActive)
+    })
+    remove = () => handle.remove()
+    if (stopped) remove()
+  }
+  // An app without the plug-in is followed through the page's visibility alone.
+  if (isNativeApp()) follow().catch(() => {})
+  return () => {
+    stopped = true
+    remove()
+  }
+}

@@ -1,0 +1,80 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
+import type { UserPreferences } from '@/api/records'
+import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { startFolderAutoLock } from './folderAutoLock'
+import {
+  CODE_THEME_EVENT,
+  DEFAULT_USER_PREFERENCES,
+  EDITOR_MODE_EVENT,
+  mirrorLegacyPreferences,
+  sanitizePreferencePatch,
+  TITLE_ONLY_EVENT,
+} from './preferences'
+import { createPreferencesStore, type PreferencesStore } from './preferencesStore'
+
+export interface UserPreferencesAccess {
+  prefs: UserPreferences
+  setPref<K extends keyof UserPreferences>(key: K, value: UserPreferences[K]): void
+}
+
+const outside: UserPreferencesAccess = { prefs: DEFAULT_USER_PREFERENCES, setPref() {} }
+const PreferencesContext = createContext(outside)
+
+/** Outside a provider (a shared page) everybody has the defaults. */
+export function useUserPreferences(): UserPreferencesAccess {
+  return useContext(PreferencesContext)
+}
+
+export function UserPreferencesProvider({ children }: { children: ReactNode }) {
+  const [store] = useState(createPreferencesStore)
+  const prefs = useSyncExternalStore(store.subscribe, store.getPrefs)
+  const value = useMemo(() => ({ prefs, setPref: store.setPref }), [prefs, store])
+
+  useEffect(() => followAccount(store), [store])
+
+  const { folderAutoLockMinutes, folderLockOnBackground, readingDensity } = prefs
+  useEffect(
+    () => startFolderAutoLock({ idleMinutes: folderAutoLockMinutes, lockOnBackground: folderLockOnBackground }),
+    [folderAutoLockMinutes, folderLockOnBackground],
+  )
+  useEffect(() => {
+    document.body.classList.toggle('density-compact', readingDensity === 'compact')
+  }, [readingDensity])
+
+  const { defaultEditorMode, codeBlockTheme, noteListTitleOnly } = prefs
+  useEffect(
+    () =>
+      mirrorLegacyPreferences({ ...DEFAULT_USER_PREFERENCES, defaultEditorMode, codeBlockTheme, noteListTitleOnly }),
+    [defaultEditorMode, codeBlockTheme, noteListTitleOnly],
+  )
+
+  return <PreferencesContext value={value}>{children}</PreferencesContext>
+}
+
+/** Three settings can also be changed where they are used; the change arrives as an event. */
+const changedElsewhere = {
+  [EDITOR_MODE_EVENT]: 'defaultEditorMode',
+  [CODE_THEME_EVENT]: 'codeBlockTheme',
+  [TITLE_ONLY_EVENT]: 'noteListTitleOnly',
+} as const
+
+function followAccount(store: PreferencesStore): () => void {
+  const listening = new AbortController()
+  const { signal } = listening
+  const refresh = () => void store.refresh()
+  window.addEventListener(TOKEN_CHANGED_EVENT, refresh, { signal })
+  window.addEventListener('focus', refresh, { signal })
+  window.addEventListener('storage', (event) => store.adopt(event.key), { signal })
+  for (const [event, key] of Object.entries(changedElsewhere)) {
+    window.addEventListener(
+      event,
+      ({ detail }: CustomEventInit) => {
+        const value = sanitizePreferencePatch({ [key]: detail })[key]
+        if (value === detail && value !== undefined) store.setPref(key, value)
+      },
+      { signal },
+    )
+  }
+  refresh()
+  return () => listening.abort()
+}

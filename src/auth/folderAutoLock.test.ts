@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { FOLDERS_LOCKED_EVENT, getUnlockedFolderIds, setFolderUnlockToken } from '@/api/folderUnlock'
+import { startFolderAutoLock } from './folderAutoLock'
+
+const minute = 60_000
+const tokenOf = (payload: object) => `x.${btoa(JSON.stringify({ userId: 'ada', ...payload }))}.x`
+const reasons: string[] = []
+const noteReason = (event: Event) => reasons.push((event as CustomEvent<{ reason: string }>).detail.reason)
+let stop = () => {}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  localStorage.setItem('sorna-token', tokenOf({}))
+  reasons.length = 0
+  window.addEventListener(FOLDERS_LOCKED_EVENT, noteReason)
+})
+afterEach(() => {
+  stop()
+  window.removeEventListener(FOLDERS_LOCKED_EVENT, noteReason)
+  vi.useRealTimers()
+})
+
+describe('unlocked folders', () => {
+  it('lock after idle time, which every key press starts anew', () => {
+    stop = startFolderAutoLock({ idleMinutes: 15, lockOnBackground: true })
+    setFolderUnlockToken('notebook:a', tokenOf({}))
+    vi.advanceTimersByTime(14 * minute)
+    window.dispatchEvent(new KeyboardEvent('keydown'))
+    vi.advanceTimersByTime(14 * minute)
+    expect(getUnlockedFolderIds().size).toBe(1)
+    vi.advanceTimersByTime(2 * minute)
+    expect(reasons).toEqual(['idle'])
+  })
+
+  it('lock together when the first key expires, however far away the last one is', () => {
+    stop = startFolderAutoLock({ idleMinutes: 0, lockOnBackground: false })
+    setFolderUnlockToken('notebook:a', tokenOf({ exp: Date.now() / 1000 + 600 }))
+    setFolderUnlockToken('notebook:b', tokenOf({ exp: Date.now() / 1000 + 10 ** 8 }))
+    vi.advanceTimersByTime(9 * minute)
+    expect(reasons).toEqual([])
+    vi.advanceTimersByTime(2 * minute)
+    expect(reasons).toEqual(['expired'])
+  })
+
+  it('lock after five minutes in the background, not after four', () => {
+    stop = startFolderAutoLock({ idleMinutes: 0, lockOnBackground: true })
+    setFolderUnlockToken('notebook:a', tokenOf({}))
+    window.dispatchEvent(new Event('blur'))
+    vi.advanceTimersByTime(4 * minute)
+    window.dispatchEvent(new Event('focus'))
+    vi.advanceTimersByTime(10 * minute)
+    expect(reasons).toEqual([])
+    window.dispatchEvent(new Event('blur'))
+    vi.advanceTimersByTime(5 * minute)
+    expect(reasons).toEqual(['background'])
+  })
+})

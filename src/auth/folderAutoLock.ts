@@ -1,0 +1,135 @@
+import {
+  FOLDER_LOCK_BROADCAST_KEY,
+  FOLDER_SESSION_CHANGED_EVENT,
+  type FolderLockReason,
+  getFolderUnlockState,
+  lockAllFolders,
+} from '@/api/folderUnlock'
+import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { onAppStateChange } from '@/platform/nativeApp'
+
+export interface FolderAutoLockOptions {
+  /** 0: never for want of activity. */
+  idleMinutes: number
+  lockOnBackground: boolean
+}
+
+export const FOLDER_BACKGROUND_LOCK_MS = 5 * 60_000
+
+/** Timers beyond this fire at once. */
+const longestTimer = 2 ** 31 - 1
+const activityEvents = ['pointerdown', 'keydown', 'touchstart', 'wheel', 'scroll'] as const
+
+/** Takes the keys of password folders away again: after idle time, at their expiry, in the background, on a new account. */
+export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAutoLockOptions): () => void {
+  const listening = new AbortController()
+  const { signal } = listening
+  let lastActivity = Date.now()
+  let backgroundSince: number | null = null
+  let idleTimer: number | undefined
+  let backgroundTimer: number | undefined
+
+  const anyUnlocked = () => getFolderUnlockState().folderIds.size > 0
+  /** Asked on every key press, so it is kept. */
+  let isWatching = anyUnlocked()
+
+  function forgetTimers() {
+    window.clearTimeout(idleTimer)
+    window.clearTimeout(backgroundTimer)
+    backgroundSince = null
+  }
+
+  function lock(reason: FolderLockReason) {
+    if (reason !== 'expired' && !anyUnlocked()) return
+    forgetTimers()
+    lastActivity = Date.now()
+    lockAllFolders({ reason, broadcast: true })
+  }
+
+  function scheduleIdleLock() {
+    window.clearTimeout(idleTimer)
+    const { folderIds, earliestExpiresAt } = getFolderUnlockState()
+    if (folderIds.size === 0) return
+    const idleAt = idleMinutes > 0 ? lastActivity + idleMinutes * 60_000 : Number.POSITIVE_INFINITY
+    const expiresAt = earliestExpiresAt ?? Number.POSITIVE_INFINITY
+    const deadline = Math.min(idleAt, expiresAt)
+    if (deadline === Number.POSITIVE_INFINITY) return
+    const reason = expiresAt <= idleAt ? 'expired' : 'idle'
+    const wait = deadline - Date.now()
+    if (wait <= 0) lock(reason)
+    else if (wait > longestTimer) idleTimer = window.setTimeout(scheduleIdleLock, longestTimer)
+    else idleTimer = window.setTimeout(() => lock(reason), wait)
+  }
+
+  function scheduleBackgroundLock() {
+    window.clearTimeout(backgroundTimer)
+    if (!lockOnBackground || backgroundSince === null || !anyUnlocked()) return
+    const wait = FOLDER_BACKGROUND_LOCK_MS - (Date.now() - backgroundSince)
+    if (wait <= 0) lock('background')
+    else backgroundTimer = window.setTimeout(() => lock('background'), wait)
+  }
+
+  function noteActivity() {
+    if (backgroundSince !== null) return
+    lastActivity = Date.now()
+    if (isWatching) scheduleIdleLock()
+  }
+
+  function goToBackground() {
+    if (!lockOnBackground || !anyUnlocked()) return
+    backgroundSince ??= Date.now()
+    scheduleBackgroundLock()
+  }
+
+  function comeBack() {
+    if (backgroundSince !== null && Date.now() - backgroundSince >= FOLDER_BACKGROUND_LOCK_MS) {
+      lock('background')
+      return
+    }
+    window.clearTimeout(backgroundTimer)
+    backgroundSince = null
+    noteActivity()
+  }
+
+  function followUnlocks() {
+    isWatching = anyUnlocked()
+    if (!isWatching) {
+      forgetTimers()
+      return
+    }
+    lastActivity = Date.now()
+    if (document.hidden) goToBackground()
+    scheduleIdleLock()
+    scheduleBackgroundLock()
+  }
+
+  for (const event of activityEvents) window.addEventListener(event, noteActivity, { passive: true, signal })
+  window.addEventListener('blur', goToBackground, { signal })
+  window.addEventListener('focus', comeBack, { signal })
+  document.addEventListener('visibilitychange', () => (document.hidden ? goToBackground() : comeBack()), { signal })
+  window.addEventListener(FOLDER_SESSION_CHANGED_EVENT, followUnlocks, { signal })
+  window.addEventListener(
+    'storage',
+    ({ key, newValue }) => {
+      if (key === FOLDER_LOCK_BROADCAST_KEY && newValue) lockAllFolders({ reason: 'remote', broadcast: false })
+    },
+    { signal },
+  )
+  window.addEventListener(
+    TOKEN_CHANGED_EVENT,
+    () => {
+      forgetTimers()
+      lockAllFolders({ reason: 'account-changed', broadcast: false })
+    },
+    { signal },
+  )
+  const stopFollowingApp = onAppStateChange((isActive) => (isActive ? comeBack() : goToBackground()))
+  scheduleIdleLock()
+  scheduleBackgroundLock()
+
+  return () => {
+    listening.abort()
+    forgetTimers()
+    stopFollowingApp()
+  }
+}

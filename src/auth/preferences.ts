@@ -1,0 +1,182 @@
+import type { UserPreferences } from '@/api/records'
+
+/** The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
+
+export const CODE_BLOCK_THEMES = [
+  'github-dark',
+  'github-light',
+  'dracula',
+  'monokai',
+  'solarized-light',
+  'one-dark',
+  'nord',
+] as const
+
+export const DEFAULT_USER_PREFERENCES: UserPreferences = {
+  noteTitleAsAppTitle: false,
+  outlineDefaultOpen: false,
+  lockOnOpen: false,
+  folderAutoLockMinutes: 15,
+  folderLockOnBackground: true,
+  readingDensity: 'cozy',
+  showNoteListUpdatedTime: true,
+  enableNoteTabs: false,
+  markdownDefaultViewMode: 'source',
+  defaultEditorMode: 'tiptap',
+  codeBlockTheme: 'github-dark',
+  noteListTitleOnly: false,
+}
+
+export const USER_PREFERENCE_KEYS = Object.keys(DEFAULT_USER_PREFERENCES) as (keyof UserPreferences)[]
+
+const choices: { [K in keyof UserPreferences]?: readonly UserPreferences[K][] } = {
+  folderAutoLockMinutes: [0, 5, 15, 30, 60],
+  readingDensity: ['cozy', 'compact'],
+  markdownDefaultViewMode: ['source', 'preview', 'split'],
+  defaultEditorMode: ['tiptap', 'md'],
+  codeBlockTheme: CODE_BLOCK_THEMES,
+}
+
+function isAllowed(key: keyof UserPreferences, value: unknown): boolean {
+  const listed: readonly unknown[] | undefined = choices[key]
+  return listed ? listed.includes(value) : typeof value === 'boolean'
+}
+
+function recordOf(input: unknown): Record<string, unknown> {
+  return typeof input === 'object' && input !== null && !Array.isArray(input) ? (input as Record<string, unknown>) : {}
+}
+
+/** A complete record: what the input says where that is allowed, the fallback's values elsewhere. */
+export function normalizeUserPreferences(
+  input: unknown,
+  fallback: UserPreferences = DEFAULT_USER_PREFERENCES,
+  legacyShowTime: boolean | null = null,
+): UserPreferences {
+  const given = recordOf(input)
+  const entries = USER_PREFERENCE_KEYS.map((key) => {
+    if (isAllowed(key, given[key])) return [key, given[key]]
+    if (key === 'showNoteListUpdatedTime' && legacyShowTime !== null) return [key, legacyShowTime]
+    return [key, fallback[key]]
+  })
+  return Object.fromEntries(entries) as unknown as UserPreferences
+}
+
+/** Only the known keys that the input holds; a value that is not allowed becomes the default. */
+export function sanitizePreferencePatch(input: unknown): Partial<UserPreferences> {
+  const given = recordOf(input)
+  const normal = normalizeUserPreferences(given)
+  return Object.fromEntries(
+    USER_PREFERENCE_KEYS.filter((key) => Object.hasOwn(given, key)).map((key) => [key, normal[key]]),
+  )
+}
+
+export function overlayPendingPreferences(base: UserPreferences, pending: Partial<UserPreferences>): UserPreferences {
+  return normalizeUserPreferences({ ...base, ...pending }, base)
+}
+
+/** One user's copy on this device. */
+export interface UserPreferencesRecord {
+  version: 2
+  userId: string
+  prefs: UserPreferences
+  /** The highest server revision applied here. */
+  revision: number
+  /** Edits that the server has not acknowledged. */
+  pending: Partial<UserPreferences>
+}
+
+type Stored = Pick<Storage, 'getItem' | 'setItem'>
+
+export function userPreferencesKey(userId: string): string {
+  return `sorna.user-prefs.v2:${encodeURIComponent(userId)}`
+}
+
+export function loadUserPreferencesRecord(storage: Stored, userId: string): UserPreferencesRecord | null {
+  try {
+    const record = recordOf(JSON.parse(storage.getItem(userPreferencesKey(userId)) ?? 'null'))
+    if (record.version !== 2 || record.userId !== userId) return null
+    const revision = Number.isInteger(record.revision) ? Math.max(0, Number(record.revision)) : 0
+    return {
+      version: 2,
+      userId,
+      prefs: normalizeUserPreferences(record.prefs),
+      revision,
+      pending: sanitizePreferencePatch(record.pending),
+    }
+  } catch {
+    return null // unreadable counts as absent
+  }
+}
+
+export function saveUserPreferencesRecord(storage: Stored, record: UserPreferencesRecord): void {
+  try {
+    const whole = {
+      version: 2,
+      userId: record.userId,
+      prefs: normalizeUserPreferences(record.prefs),
+      revision: Math.max(0, Math.trunc(record.revision) || 0),
+      pending: sanitizePreferencePatch(record.pending),
+    }
+    storage.setItem(userPreferencesKey(record.userId), JSON.stringify(whole))
+  } catch {
+    // storage is full or closed: the settings hold for this page
+  }
+}
+
+const migratedKey = 'sorna.user-prefs.v1.migrated-user'
+const singleKeys = {
+  defaultEditorMode: 'sorna.editor_mode',
+  codeBlockTheme: 'sorna.codeBlockTheme',
+  noteListTitleOnly: 'sorna.noteList.titleOnly',
+} as const
+
+/** Settings that an older version kept for the whole device go to the first user who signs in, and to nobody else. */
+export function migrateLegacyPreferences(storage: Stored, userId: string): UserPreferences | null {
+  try {
+    const migrated = storage.getItem(migratedKey)
+    if (migrated && migrated !== userId) return null
+    const record = storage.getItem('sorna.user-prefs.v1')
+    const showTime = storage.getItem('sorna.noteList.showTime')
+    const mode = storage.getItem(singleKeys.defaultEditorMode)
+    const theme = storage.getItem(singleKeys.codeBlockTheme)
+    const titleOnly = storage.getItem(singleKeys.noteListTitleOnly)
+    if (!record && [showTime, mode, theme, titleOnly].every((value) => value === null)) return null
+
+    const legacy = { ...recordOf(parsed(record)) }
+    if (isAllowed('defaultEditorMode', mode)) legacy.defaultEditorMode = mode
+    if (isAllowed('codeBlockTheme', theme)) legacy.codeBlockTheme = theme
+    if (titleOnly !== null) legacy.noteListTitleOnly = titleOnly === 'true'
+    storage.setItem(migratedKey, userId)
+    return normalizeUserPreferences(legacy, DEFAULT_USER_PREFERENCES, showTime === null ? null : showTime === 'true')
+  } catch {
+    return null // nothing to take over
+  }
+}
+
+function parsed(text: string | null): unknown {
+  try {
+    return JSON.parse(text ?? 'null')
+  } catch {
+    return null // damaged: counts as empty
+  }
+}
+
+export const EDITOR_MODE_EVENT = 'sorna:editor-mode-change'
+export const CODE_THEME_EVENT = 'sorna:codeblock-theme-change'
+export const TITLE_ONLY_EVENT = 'sorna:note-list-title-only-change'
+
+/** The editors read these three from keys of their own, and listen to their events. */
+export function mirrorLegacyPreferences(prefs: UserPreferences, announce = true): void {
+  try {
+    localStorage.setItem(singleKeys.defaultEditorMode, prefs.defaultEditorMode)
+    localStorage.setItem(singleKeys.codeBlockTheme, prefs.codeBlockTheme)
+    localStorage.setItem(singleKeys.noteListTitleOnly, String(prefs.noteListTitleOnly))
+  } catch {
+    // storage is full or closed: the events still tell
+  }
+  document.documentElement.dataset.codeTheme = prefs.codeBlockTheme
+  if (!announce) return
+  window.dispatchEvent(new CustomEvent(EDITOR_MODE_EVENT, { detail: prefs.defaultEditorMode }))
+  window.dispatchEvent(new CustomEvent(CODE_THEME_EVENT, { detail: prefs.codeBlockTheme }))
+  window.dispatchEvent(new CustomEvent(TITLE_ONLY_EVENT, { detail: prefs.noteListTitleOnly }))
+}
