@@ -3,6 +3,7 @@ import { MotionConfig } from 'motion/react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getBaseUrl } from '@/api'
+import { UserPreferencesProvider } from '@/auth/UserPreferencesProvider'
 import { DialogHost, ToastStack } from '@/shell/feedback'
 import { ThemeProvider } from '@/shell/theme'
 import { EmptyState } from '@/ui/EmptyState'
@@ -16,7 +17,9 @@ export function App() {
     <ThemeProvider>
       <MotionConfig reducedMotion="user">
         <DialogHost>
-          <AuthGate />
+          <UserPreferencesProvider>
+            <AuthGate />
+          </UserPreferencesProvider>
           <ToastStack />
         </DialogHost>
       </MotionConfig>

@@ -41,6 +41,27 @@ export function publicNotebookAccessKey(publicToken: string): string {
   return `sorna-public-notebook:${publicToken}`
 }
 
+/** The public space: its index, or the notebook of a token. */
+export function matchPublicRoute(appPath: string): { matched: boolean; token?: string } {
+  const found = /^\/public(?:\/([^/]*))?\/?$/.exec(appPath)
+  if (!found) return { matched: false }
+  return found[1] ? { matched: true, token: decodeSegment(found[1]) } : { matched: true }
+}
+
+/** A shared note, or the invitation to a notebook. Tested on the page's own path, never on that of a file. */
+export function matchShareRoute(pagePath: string): { kind: 'note' | 'notebook'; token: string } | null {
+  const found = /^\/(share|notebook-share)\/([\w-]+)$/.exec(pagePath)
+  return found?.[2] ? { kind: found[1] === 'share' ? 'note' : 'notebook', token: found[2] } : null
+}
+
+function decodeSegment(segment: string): string {
+  try {
+    return decodeURIComponent(segment)
+  } catch {
+    return segment
+  }
+}
+
 function withSlash(path: string): string {
   return path.startsWith('/') ? path : `/${path}`
 }

@@ -1,0 +1,100 @@
+import { act, cleanup, fireEvent, renderHook } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import { realtimeClient } from '@/api/realtime'
+import type { Note, NoteListItem } from '@/api/records'
+import { AppProvider, useApp, useAppActions } from '@/shell/store'
+import { groupRailItems } from '../rail/railItems'
+import { useBackdropPress } from './PhoneDrawer'
+import { resolvePanelVisibility } from './panels'
+import { useAppResponses } from './useAppResponses'
+import { useEdgeSwipe } from './useEdgeSwipe'
+
+vi.mock('@/offline', () => ({ deleteNotes: async () => {}, syncNow: async () => {} }))
+
+afterEach(cleanup)
+
+const note = (id: string) => ({ id, title: id }) as Note & NoteListItem
+
+it('shows nothing beside the editor in full screen', () => {
+  const columns = { railVisible: true, sidebarCollapsed: false, noteListCollapsed: false }
+  expect(Object.values(resolvePanelVisibility({ ...columns, editorFullscreen: true }))).toEqual([false, false, false])
+  expect(Object.values(resolvePanelVisibility({ ...columns, editorFullscreen: false }))).toEqual([true, true, true])
+})
+
+it('opens the drawer on a swipe from the edge, and on no other', () => {
+  const onSwipeRight = vi.fn()
+  renderHook(() => useEdgeSwipe({ onSwipeRight, onSwipeLeft: () => {}, mobileSidebarOpen: false }))
+  const swipe = (x: number, dx: number, dy: number) => {
+    onSwipeRight.mockClear()
+    fireEvent.touchStart(document.body, { touches: [{ clientX: x, clientY: 100 }] })
+    fireEvent.touchEnd(document.body, { changedTouches: [{ clientX: x + dx, clientY: 100 + dy }] })
+    return onSwipeRight.mock.calls.length === 1
+  }
+  expect([swipe(10, 70, 30), swipe(10, 70, 50), swipe(40, 70, 0), swipe(10, 60, 0)]).toEqual([
+    true,
+    false,
+    false,
+    false,
+  ])
+})
+
+it('closes the drawer on a tap, not on a drag', () => {
+  const close = vi.fn()
+  const { result } = renderHook(() => useBackdropPress(close))
+  const event = (clientX: number) => {
+    const backdrop = document.body
+    return { target: backdrop, currentTarget: backdrop, clientX, clientY: 0 } as never
+  }
+  for (const distance of [9, 8]) {
+    result.current.onPointerDown(event(0))
+    result.current.onPointerUp(event(distance))
+    expect(close).toHaveBeenCalledTimes(distance === 8 ? 1 : 0)
+  }
+})
+
+it('hides what a workspace has switched off, and groups left empty', () => {
+  const modes = (features: Parameters<typeof groupRailItems>[0]) =>
+    groupRailItems(features, () => true).map((group) => group.map(({ mode }) => mode))
+  expect(modes(null).flat()).toHaveLength(8)
+  expect(modes({ tasks: false })[1]).toEqual(['diary', 'mindmaps'])
+  expect(modes({ tasks: false, diaries: false, mindmaps: false })).toHaveLength(2)
+})
+
+it('follows deletions and workspace changes, and lets the editor hand over its text first', () => {
+  const wrapper = ({ children }: { children: ReactNode }) => <AppProvider>{children}</AppProvider>
+  const { result } = renderHook(
+    () => {
+      useAppResponses()
+      return { state: useApp().state, actions: useAppActions() }
+    },
+    { wrapper },
+  )
+  vi.spyOn(api, 'getNotebooks').mockResolvedValue([])
+  const open: (string | undefined)[] = []
+  const listen = () => open.push(result.current.state.activeNote?.id)
+  window.addEventListener('sorna:before-note-switch', listen)
+  const show = (id: string) =>
+    act(() => {
+      result.current.actions.setNotes([note('a'), note('b')])
+      result.current.actions.setNoteTabs([note('a'), note('b')])
+      result.current.actions.setActiveNote(note(id))
+      result.current.actions.setSearchQuery('words')
+    })
+
+  show('a')
+  act(() => realtimeClient.emit('notes:deleted', { noteIds: ['', ''] }))
+  act(() => realtimeClient.emit('note:deleted', { noteId: 'b' }))
+  expect(result.current.state.activeNote?.id).toBe('a')
+  expect(result.current.state.notes).toHaveLength(2)
+
+  act(() => realtimeClient.emit('notes:deleted', { noteIds: ['a'] }))
+  expect(result.current.state).toMatchObject({ activeNote: null, notes: [{ id: 'b' }], openNoteTabs: [{ id: 'b' }] })
+
+  show('b')
+  act(() => void window.dispatchEvent(new Event('sorna:workspace-changed')))
+  expect(result.current.state).toMatchObject({ activeNote: null, notes: [], openNoteTabs: [], searchQuery: '' })
+  expect(open).toEqual(['a', 'b'])
+  window.removeEventListener('sorna:before-note-switch', listen)
+})
