@@ -9,12 +9,13 @@ import { MobileViewHeader } from './MobileViewHeader'
 import { PageOnFirstUse } from './PageOnFirstUse'
 import { PhoneDrawer } from './PhoneDrawer'
 import { needsNoteList, resolvePanelVisibility } from './panels'
-import { columns, getPage, loadedAhead } from './screens'
+import { columns, companions, getPage, loadedAhead } from './screens'
 import { useAppResponses } from './useAppResponses'
 import { useEdgeSwipe } from './useEdgeSwipe'
 import { useIsPhone } from './useIsPhone'
 import { useRefusedFileDrops } from './useRefusedFileDrops'
 import { useSearchKeys } from './useSearchKeys'
+import { useWindowTitle } from './useWindowTitle'
 
 /** The screen of a signed-in user: rail, sidebar, and the main area that the view mode chooses. */
 export function AppLayout() {
@@ -31,6 +32,7 @@ export function AppLayout() {
   useAppResponses()
   useSearchKeys()
   useRefusedFileDrops()
+  useWindowTitle()
   useLoadingAhead()
 
   const { Sidebar } = columns
@@ -63,6 +65,10 @@ export function AppLayout() {
           <ListAndEditor showNoteList={panels.showNoteList} isSearching={view.viewMode === 'search'} />
         )}
       </main>
+      {companions.map((Companion, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
+        <Companion key={index} />
+      ))}
     </div>
   )
 }

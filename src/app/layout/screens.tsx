@@ -22,6 +22,9 @@ export const columns: Partial<Columns> = {}
 /** The views that fill the main area, loaded on first use: `tasks: async () => (await import('…')).TaskCenterPage`. */
 export const pages: Partial<Record<PageViewMode, PageLoader>> = {}
 
+/** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
+export const companions: readonly ComponentType[] = []
+
 interface RailPlaces {
   SettingsDialog: ComponentType<{ open: boolean; onClose(): void }>
   /** At the end of the item column. */
