@@ -1,5 +1,7 @@
-import { stat } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readFile, stat } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+import { promisify } from 'node:util'
+import { gzip } from 'node:zlib'
 import fastifyStatic from '@fastify/static'
 import type { FastifyInstance } from 'fastify'
 import { unknownRoute } from './refusal'
@@ -17,6 +19,12 @@ export function installClientPages(app: FastifyInstance, folder: string) {
     if (file && file !== 'index.html') {
       const hashed = file.startsWith('assets/')
       reply.header('Cache-Control', hashed ? 'public, max-age=31536000, immutable' : 'public, max-age=3600')
+      const type = hashed && compressible[extname(file)]
+      if (type && /\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) {
+        return reply
+          .headers({ 'Content-Type': type, 'Content-Encoding': 'gzip' })
+          .send(await compressed(join(folder, file)))
+      }
       return reply.sendFile(file, folder, { cacheControl: false })
     }
     // An old page asks for assets that an update has removed: the host page would be no answer.
@@ -30,6 +38,22 @@ export function installClientPages(app: FastifyInstance, folder: string) {
     reply.header('Cache-Control', 'no-cache')
     return reply.sendFile('index.html', folder, { cacheControl: false })
   })
+}
+
+const compressible: Record<string, string> = {
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.wasm': 'application/wasm',
+}
+const pack = promisify(gzip)
+const packed = new Map<string, Buffer>()
+
+/** Hashed files never change, so each is compressed once. */
+async function compressed(path: string): Promise<Buffer> {
+  const content = packed.get(path) ?? (await pack(await readFile(path)))
+  packed.set(path, content)
+  return content
 }
 
 /** The longest end of the path that names a file. */

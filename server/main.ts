@@ -64,7 +64,8 @@ function explain(error: NodeJS.ErrnoException): string {
   if (/^(EACCES|EPERM|EROFS|EEXIST|ENOTDIR|ENOENT|ENOSPC|SQLITE_(CANTOPEN|READONLY|FULL))/.test(error.code ?? '')) {
     return `The data folder ${dataFolder} can't be written (${error.code}). Mend its rights, or choose another: SORNA_DATA=… npm start`
   }
-  return error.code ? `${error.stack}` : error.message
+  // What we say ourselves is a plain error; anything else is a fault.
+  return error.constructor === Error && !error.code ? error.message : `${error.stack}`
 }
 
 function stop(sentence: string): never {

@@ -180,12 +180,12 @@ export function createRealtime(auth: Auth, access: Access) {
       answered: true,
     }
     connections.set(connection.id, connection)
-    socket.on('message', (data) => receive(connection, data.toString()))
+    socket.on('message', (data) => guarded(() => receive(connection, data.toString())))
     socket.on('pong', () => {
       connection.answered = true
     })
     socket.on('error', () => socket.terminate())
-    socket.on('close', () => leave(connection))
+    socket.on('close', () => guarded(() => leave(connection)))
     send(connection, 'connected', { connectionId: connection.id, userId: user.id, username: user.username })
   }
 
@@ -203,9 +203,23 @@ export function createRealtime(auth: Auth, access: Access) {
     app.get<{ Querystring: { token?: string } }>('/ws', { websocket: true }, (socket, request) => {
       accept(socket, request.query.token ?? '')
     })
-    const timer = setInterval(checkConnections, heartbeat)
-    app.addHook('onClose', async () => clearInterval(timer))
+    const timer = setInterval(() => guarded(checkConnections), heartbeat)
+    app.addHook('preClose', async () => {
+      clearInterval(timer)
+      const open = [...connections.values()]
+      connections.clear()
+      for (const { socket } of open) socket.terminate()
+    })
   }
 
   return { ...changes, dropEndedSessions, install, countOpen: () => connections.size }
+}
+
+/** Nobody waits for these, and an error that nobody catches would end the server. */
+function guarded(work: () => void) {
+  try {
+    work()
+  } catch (error) {
+    console.error('Realtime:', error)
+  }
 }

@@ -3,8 +3,8 @@ import { Refusal } from './refusal'
 export type Throttle = ReturnType<typeof createThrottle>
 
 /**
- * Counts attempts, before they are judged, so that many at once count too. A success wipes what was counted.
- * Kept in memory: a restart forgives.
+ * Counts attempts before they are judged, so that many at once count too. A success takes back only itself: signing in
+ * to an account of one's own buys no further guesses at others. Kept in memory: a restart forgives.
  */
 export function createThrottle(limit: number, seconds: number) {
   const attempts = new Map<string, { count: number; until: number }>()
@@ -30,7 +30,8 @@ export function createThrottle(limit: number, seconds: number) {
       attempts.set(key, entry)
     },
     succeeded(key: string) {
-      attempts.delete(key)
+      const entry = attempts.get(key)
+      if (entry && entry.count > 0) entry.count -= 1
     },
   }
 }

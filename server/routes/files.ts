@@ -90,7 +90,8 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
           continue
         }
         const incoming = await files.receive(part.file)
-        const filename = part.filename || 'file'
+        // Browsers write quotation marks in names so.
+        const filename = part.filename.replace(/%22/g, '"') || 'file'
         if (part.file.truncated) {
           await incoming.drop()
           throw new Refusal(413, 'TOO_LARGE', { en: 'Files may have up to 4 GB.', zh: '文件不能超过 4 GB' })
