@@ -117,7 +117,7 @@ export interface Attachment {
   size: number
   mimeType: string
   category: 'image' | 'file'
-  /** Bare address to signed address, ready to load. */
+  /** Attachment id to signed address, ready to load. */
   accessUrls?: Record<string, string>
 }
 
