@@ -50,6 +50,11 @@ it('answers every page address with the page, and assets under any prefix', asyn
     expect(await get(path)).toEqual(page)
   }
   expect(await get('/notebook-share/assets/main-1a2b.js')).toEqual([200, expect.stringContaining('immutable'), 'run()'])
+  const packed = await server.visitor().fetch('/assets/main-1a2b.js', { headers: { 'Accept-Encoding': 'gzip' } })
+  expect([packed.headers.get('content-encoding'), packed.headers.get('content-type')]).toEqual([
+    'gzip',
+    'text/javascript; charset=utf-8',
+  ])
   expect(await get('/share/favicon.svg')).toEqual([200, expect.any(String), '<svg/>'])
   expect((await get('/assets/main-old.js'))[0]).toBe(404)
   expect((await get('/..%2f..%2fsecret.key'))[2]).toBe('<title>page</title>')

@@ -22,7 +22,7 @@ export function installClientPages(app: FastifyInstance, folder: string) {
       const type = hashed && compressible[extname(file)]
       if (type && /\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) {
         return reply
-          .headers({ 'Content-Type': type, 'Content-Encoding': 'gzip' })
+          .headers({ 'Content-Type': type, 'Content-Encoding': 'gzip', Vary: 'Origin, Accept-Encoding' })
           .send(await compressed(join(folder, file)))
       }
       return reply.sendFile(file, folder, { cacheControl: false })
