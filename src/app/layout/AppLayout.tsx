@@ -55,7 +55,7 @@ export function AppLayout() {
           <SidebarResizer />
         </>
       )}
-      <main className="main-area relative flex min-w-0 flex-1">
+      <MainArea>
         {page ? (
           <div className="flex min-w-0 flex-1 flex-col">
             <MobileViewHeader />
@@ -64,12 +64,23 @@ export function AppLayout() {
         ) : (
           <ListAndEditor showNoteList={panels.showNoteList} isSearching={view.viewMode === 'search'} />
         )}
-      </main>
+      </MainArea>
       {companions.map((Companion, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <Companion key={index} />
       ))}
     </div>
+  )
+}
+
+/** Behind the phone's open drawer, it is out of reach for the keyboard too. */
+function MainArea({ children }: { children: ReactNode }) {
+  const isPhone = useIsPhone()
+  const isDrawerOpen = useAppValue((state) => state.mobileSidebarOpen)
+  return (
+    <main inert={isPhone && isDrawerOpen} className="main-area relative flex min-w-0 flex-1">
+      {children}
+    </main>
   )
 }
 

@@ -52,7 +52,7 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
                 name={t(labelKey)}
                 showLabel={showLabel}
                 isCurrent={mode === viewMode}
-                className={clsx(mode === 'trash' && mode !== viewMode && 'opacity-70')}
+                className={clsx(mode === 'trash' && mode !== viewMode && '[&_svg]:opacity-70')}
                 onClick={() => open(mode)}
               />
             ))}
