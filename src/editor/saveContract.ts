@@ -62,3 +62,64 @@ export interface NoteEditorInputs {
   onEditorReady?(scrollTo: (pos: number) => void): void
   editable: boolean
 }
+
+/** What the store should hold after a save, and whether the editor must keep what it shows. */
+export function buildSaveAck(save: {
+  serverContent?: string | null
+  serverContentText?: string | null
+  sentContent: string
+  sentContentText?: string | null
+  editorSnapshot?: EditorSnapshot | null
+  fallbackContentText: string
+}): { content: string; contentText: string; preserveLocalEditor: boolean } {
+  const content = save.serverContent ?? save.sentContent
+  const shown = save.editorSnapshot?.content
+  return {
+    content,
+    contentText: save.serverContentText ?? save.sentContentText ?? save.fallbackContentText,
+    preserveLocalEditor: shown !== undefined && (shown !== save.sentContent || shown === content),
+  }
+}
+
+/** Whether an answer of the server is newer than the note at hand. */
+export function isNewerNoteVersion(
+  note: { id: string; version: number } | null | undefined,
+  result: { noteId?: string; id?: string; version?: unknown } | null | undefined,
+): boolean {
+  if (!note || !result || typeof result.version !== 'number') return false
+  return (result.noteId ?? result.id) === note.id && result.version > note.version
+}
+
+/** A title that the note has already, and nothing else. */
+export function isRedundantTitleUpdate(title: string, update: Partial<EditorUpdate>): boolean {
+  return update.content === undefined && update.contentText === undefined && update.title === title
+}
+
+/** The note with an update in it; the same object when nothing changes. */
+export function mergeEditorUpdate<Shown extends Pick<Note, 'title' | 'content' | 'contentText'>>(
+  note: Shown,
+  update: EditorUpdate,
+): Shown {
+  const { title, content = note.content, contentText = note.contentText } = update
+  const isSame = title === note.title && content === note.content && contentText === note.contentText
+  return isSame ? note : { ...note, title, content, contentText }
+}
+
+/** Whether the note now given to the editor is the answer to its own save, past which the writer has typed on. */
+export function shouldPreserveLocalEditor(state: {
+  noteChanged: boolean
+  noteId: string
+  noteVersion: number
+  noteContent: string
+  ack: SaveAcknowledgement | null
+}): boolean {
+  const { ack } = state
+  if (state.noteChanged || !ack?.preserveLocalEditor) return false
+  return (
+    ack.noteId === state.noteId &&
+    ack.version === state.noteVersion &&
+    ack.content === state.noteContent &&
+    Number.isSafeInteger(ack.saveGeneration) &&
+    (ack.saveGeneration as number) > 0
+  )
+}

@@ -4,6 +4,7 @@ export interface DesktopBridge {
   platform?: string
   getLocalAuth?: () => Promise<unknown> | unknown
   clearLocalAuth?: () => Promise<unknown> | unknown
+  sendFormatState?: (state: Record<string, boolean> | null) => void
 }
 
 declare global {
@@ -31,4 +32,9 @@ export async function getDesktopLocalAuth(): Promise<unknown> {
 export async function clearDesktopLocalAuth(): Promise<unknown> {
   const bridge = getDesktopBridge()
   return bridge?.clearLocalAuth ? bridge.clearLocalAuth() : notSupported
+}
+
+/** Tells the shell's menu which formats the caret has; null when no editor has the focus. */
+export function sendDesktopFormatState(state: Record<string, boolean> | null): void {
+  getDesktopBridge()?.sendFormatState?.(state)
 }

@@ -1,0 +1,40 @@
+import { ArrowUp } from 'lucide-react'
+import { type RefObject, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useRichTextEditor } from './editorContext'
+
+const WANTED_FROM = 240
+const SHADOW_FROM = 4
+
+/** Follows the sheet's scrolling, and offers the way back once it is long. */
+export function BackToTop({ sheet }: { sheet: RefObject<HTMLElement | null> }) {
+  const { t } = useTranslation()
+  const { session, isCompact } = useRichTextEditor()
+  const [isWanted, setWanted] = useState(false)
+
+  useEffect(() => {
+    const element = sheet.current
+    if (!element) return
+    const follow = () => {
+      setWanted(element.scrollTop > WANTED_FROM)
+      session.isScrolled.set(element.scrollTop > SHADOW_FROM)
+    }
+    follow()
+    element.addEventListener('scroll', follow, { passive: true })
+    return () => element.removeEventListener('scroll', follow)
+  }, [sheet, session])
+
+  if (!isWanted || isCompact) return null
+  const label = t('tiptap.backToTop')
+  return (
+    <button
+      type="button"
+      title={label}
+      aria-label={label}
+      onClick={() => sheet.current?.scrollTo({ top: 0, behavior: 'smooth' })}
+      className="ui-panel absolute right-4 bottom-[calc(1rem+var(--keyboard-height,0px))] flex size-9 animate-rise-in items-center justify-center rounded-full text-tertiary hover:text-primary md:right-6"
+    >
+      <ArrowUp className="size-4" />
+    </button>
+  )
+}

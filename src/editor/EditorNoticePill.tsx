@@ -1,0 +1,46 @@
+import { CircleAlert, CircleCheck, Info, LoaderCircle, X } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { useRichTextEditor } from './editorContext'
+import { useValue } from './viewState/value'
+
+const looks = {
+  converting: { Icon: LoaderCircle, tone: 'text-accent-strong', icon: 'animate-spin' },
+  success: { Icon: CircleCheck, tone: 'text-success', icon: '' },
+  error: { Icon: CircleAlert, tone: 'text-danger', icon: '' },
+  confirm: { Icon: Info, tone: 'text-accent-strong', icon: '' },
+} as const
+
+/** Tells how a paste, a drop or a conversion is getting on. */
+export function EditorNoticePill() {
+  const { t } = useTranslation()
+  const { notices } = useRichTextEditor().session
+  const notice = useValue(notices.current)
+  if (!notice) return null
+  const { Icon, tone, icon } = looks[notice.type]
+  return (
+    <div className="pointer-events-none fixed inset-x-4 bottom-6 z-popover flex justify-center" role="status">
+      <div className="ui-panel pointer-events-auto flex max-w-full animate-rise-in items-center gap-2.5 px-3.5 py-2">
+        <Icon className={`size-4 shrink-0 ${tone} ${icon}`} aria-hidden />
+        <span className="min-w-0">{notice.message}</span>
+        {notice.type === 'confirm' && (
+          <>
+            <Button
+              size="sm"
+              onClick={() => {
+                notices.clear()
+                notice.onAction()
+              }}
+            >
+              {notice.actionLabel}
+            </Button>
+            <IconButton label={t('common.close')} onClick={notices.clear}>
+              <X />
+            </IconButton>
+          </>
+        )}
+      </div>
+    </div>
+  )
+}

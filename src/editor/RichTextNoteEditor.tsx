@@ -1,0 +1,19 @@
+import type { Ref } from 'react'
+import { useEditorReadyWatchdog } from '@/content/runtime'
+import type { EditorHandle, NoteEditorInputs } from './saveContract'
+import { TiptapEditorRuntime } from './TiptapEditorRuntime'
+
+export interface RichTextEditorInputs extends NoteEditorInputs {
+  ref?: Ref<EditorHandle>
+  onOpenNote?(noteId: string): void
+  /** Somebody who got the note by a link: no tags, no tools that need an account. */
+  isGuest?: boolean
+  /** The text alone, without toolbars and title. */
+  presentationMode?: boolean
+}
+
+/** What every screen mounts for a rich-text note. */
+export function RichTextNoteEditor({ onEditorReady, ...inputs }: RichTextEditorInputs) {
+  const reportReady = useEditorReadyWatchdog({ noteId: inputs.note.id, engine: 'tiptap', onEditorReady })
+  return <TiptapEditorRuntime {...inputs} onEditorReady={reportReady} />
+}

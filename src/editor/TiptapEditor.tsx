@@ -1,0 +1,200 @@
+import { type Editor, EditorContent } from '@tiptap/react'
+import { memo, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { markdownToHtml } from '@/content/markdownToHtml'
+import { parseInertHtml } from '@/content/richTextHtml'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import { getActiveListKind } from './activeList'
+import { LiveAnalysis } from './analysis/liveAnalysis'
+import { clearOutlineScrollReserve } from './analysis/outlineScroll'
+import { BackToTop } from './BackToTop'
+import { createEditor } from './createEditor'
+import { EditorNoticePill } from './EditorNoticePill'
+import { AboveSheet, BelowTitle, OverEditor } from './EditorPlaces'
+import { syncEditableState } from './editableState'
+import { EditorContext } from './editorContext'
+import { createEditorSession } from './editorSession'
+import { NoteSync } from './noteSync'
+import { parseOpenSlice } from './plainText'
+import type { RichTextEditorInputs } from './RichTextNoteEditor'
+import { TitleBlock } from './TitleBlock'
+import { useTouchTracking } from './viewState/lastTouch'
+import { followNoteLinkTrigger } from './viewState/noteLinkTrigger'
+import { createPositionScroll } from './viewState/scrollToPosition'
+import { useBlockNavigation } from './viewState/useBlockNavigation'
+import { useFormatEvents } from './viewState/useFormatEvents'
+import { usePhoneLayout } from './viewState/usePhoneLayout'
+import './editor.css'
+
+interface LiveEditor {
+  editor: Editor
+  sync: NoteSync
+  analysis: LiveAnalysis
+}
+
+/** One rich-text note, or one after the other: the editor itself stays for as long as the component does. */
+export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInputs) {
+  const { ref, note, editable, isGuest = false, presentationMode = false, onTagsChange, onEditorReady } = inputs
+  const latest = useRef(inputs)
+  const live = useRef<LiveEditor | null>(null)
+  const [editor, setEditor] = useState<Editor | null>(null)
+  const sheet = useRef<HTMLDivElement>(null)
+  const titleInput = useRef<HTMLInputElement>(null)
+  const isTitleComposing = useRef(false)
+  const layout = usePhoneLayout(note.id, editable)
+
+  const [session] = useState(() =>
+    createEditorSession({
+      getEditor: () => live.current?.editor ?? null,
+      getNote: () => latest.current.note,
+      openNote: (noteId) => latest.current.onOpenNote?.(noteId),
+      saveNow: async () => {
+        if (await live.current?.sync.saveNow()) toast.success(t('tiptap.saved'))
+      },
+    }),
+  )
+
+  useLayoutEffect(() => {
+    latest.current = inputs
+  })
+
+  useLayoutEffect(() => {
+    const { note, editable } = latest.current
+    const editor = createEditor({
+      session,
+      content: note.content,
+      editable,
+      onDocumentChange: () => {
+        live.current?.sync.documentChanged()
+        live.current?.analysis.documentChanged()
+        followNoteLinkTrigger(editor, session)
+      },
+    })
+    const analysis = new LiveAnalysis(editor, ({ stats, headings }) => {
+      session.stats.set(stats)
+      latest.current.onHeadingsChange?.(headings)
+    })
+    const sync = new NoteSync({
+      editor,
+      note,
+      titleField: {
+        read: () => titleInput.current?.value ?? null,
+        write: (title) => {
+          if (titleInput.current) titleInput.current.value = title
+        },
+        isComposing: () => isTitleComposing.current,
+      },
+      emit: (update) => latest.current.onUpdate(update),
+      plainText: () => analysis.plainText(),
+      onDocumentReplaced: () => {
+        analysis.refresh()
+        session.listKind.set(getActiveListKind(editor.state))
+      },
+    })
+    live.current = { editor, sync, analysis }
+    setEditor(editor)
+    return () => {
+      sync.destroy()
+      analysis.destroy()
+      session.anchors.releaseAll()
+      session.notices.clear()
+      live.current = null
+      editor.destroy()
+    }
+  }, [session])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the sync compares the rest of the note by itself
+  useLayoutEffect(() => {
+    const { sync } = live.current ?? {}
+    if (!sync) return
+    if (sync.noteId !== note.id) {
+      session.anchors.releaseAll()
+      clearOutlineScrollReserve(sheet.current)
+    }
+    sync.noteChanged(note)
+  }, [editor, session, note.id, note.content, note.title, note.version])
+
+  useEffect(() => {
+    if (!editor || editor.isEditable === editable) return
+    editor.setEditable(editable, false)
+    syncEditableState(editor)
+  }, [editor, editable])
+
+  useEffect(() => {
+    if (!editor || !onEditorReady) return
+    const scroll = createPositionScroll(editor, () => sheet.current, session.topOverlay.get)
+    onEditorReady(scroll.scrollTo)
+    return scroll.cancel
+  }, [editor, session, onEditorReady])
+
+  useBlockNavigation(session, sheet, note.id)
+  useFormatEvents(editor)
+  useTouchTracking()
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      flushSave: () => live.current?.sync.flush(),
+      discardPending: () => live.current?.sync.discard(),
+      getSnapshot: () => live.current?.sync.snapshot() ?? null,
+      acknowledgeSave: (ack) => live.current?.sync.acknowledge(ack),
+      isReady: () => session.editor !== null,
+      appendMarkdown: (markdown) => appendMarkdown(session.editor, markdown),
+    }),
+    [session],
+  )
+
+  const { isPhone, isCompact, isToolbarExpanded, setToolbarExpanded } = layout
+  const context = useMemo(
+    () =>
+      editor && {
+        ...{ editor, session, note, editable, isGuest, onTagsChange },
+        ...{ isPhone, isCompact, isToolbarExpanded, setToolbarExpanded },
+      },
+    [editor, session, note, editable, isGuest, onTagsChange, isPhone, isCompact, isToolbarExpanded, setToolbarExpanded],
+  )
+  if (!context) return null
+
+  return (
+    <EditorContext value={context}>
+      <div
+        data-mobile-editing-compact={isCompact}
+        className={`relative flex h-full min-h-0 flex-col ${presentationMode ? 'tiptap-presentation-mode' : ''}`}
+      >
+        {!presentationMode && <AboveSheet />}
+        <div ref={sheet} className="note-sheet">
+          <article className="note-column">
+            {!presentationMode && (
+              <TitleBlock
+                ref={titleInput}
+                onComposing={(isComposing) => {
+                  isTitleComposing.current = isComposing
+                }}
+                onCommit={(title) => live.current?.sync.commitTitle(title)}
+              />
+            )}
+            <BelowTitle />
+            <EditorContent editor={editor} />
+          </article>
+        </div>
+        <OverEditor />
+        <BackToTop sheet={sheet} />
+        <EditorNoticePill />
+      </div>
+    </EditorContext>
+  )
+})
+
+function appendMarkdown(editor: Editor | null, markdown: string): boolean {
+  if (!editor) return false
+  try {
+    const { state, view } = editor
+    const html = markdownToHtml(markdown)
+    const { content } = parseOpenSlice(state.schema, parseInertHtml(html))
+    view.dispatch(state.tr.insert(state.doc.content.size, content))
+    return true
+  } catch (error) {
+    console.warn('Markdown could not be appended:', error)
+    return false
+  }
+}

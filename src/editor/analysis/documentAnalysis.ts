@@ -1,0 +1,70 @@
+import type { RichTextNode } from '@/content/formats'
+import type { DocumentHeading } from '../saveContract'
+
+export interface TextStats {
+  chars: number
+  charsNoSpace: number
+  words: number
+}
+
+export interface DocumentAnalysis {
+  plainText: string
+  headings: DocumentHeading[]
+  stats: TextStats
+  /** Markdown only: the length of the source. */
+  sourceCharacters?: number
+}
+
+const CJK = /[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/g
+
+/** Every Chinese character is a word, and so is every run of other text. */
+export function countTextStats(text: string): TextStats {
+  const characters = text.match(CJK)?.length ?? 0
+  const rest = text.replace(CJK, ' ').match(/\S+/g)?.length ?? 0
+  return { chars: text.length, charsNoSpace: text.replace(/\s/g, '').length, words: characters + rest }
+}
+
+const TEXT_BLOCKS = new Set(['paragraph', 'heading', 'codeBlock'])
+const LEAVES = new Set([
+  'image',
+  'horizontalRule',
+  'hardBreak',
+  'video',
+  'blockEmbed',
+  'mathInline',
+  'mathBlock',
+  'footnoteReference',
+  'footnoteDefinition',
+])
+
+/** Text, outline and counts of a stored document. Positions are those that the editor gives the same blocks. */
+export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
+  const blocks: string[] = []
+  const headings: DocumentHeading[] = []
+
+  const visit = (node: RichTextNode, position: number): { size: number; text: string } => {
+    if (node.type === 'text') return { size: node.text?.length ?? 0, text: node.text ?? '' }
+    if (LEAVES.has(node.type)) return { size: 1, text: node.type === 'hardBreak' ? '\n' : '' }
+    const place = TEXT_BLOCKS.has(node.type) ? blocks.push('') - 1 : -1
+    const heading = node.type === 'heading' ? { id: `h-${headings.length}`, level: 1, text: '', pos: position } : null
+    if (heading) headings.push(heading)
+    let text = ''
+    let size = 2
+    for (const child of node.content ?? []) {
+      const inside = visit(child, position + size - 1)
+      size += inside.size
+      text += inside.text
+    }
+    if (place >= 0) blocks[place] = text
+    if (heading) {
+      heading.text = text
+      if (typeof node.attrs?.level === 'number') heading.level = node.attrs.level
+    }
+    return { size, text }
+  }
+
+  let position = 0
+  for (const child of document.content ?? []) position += visit(child, position).size
+  const plainText = blocks.join('\n')
+  return { plainText, headings, stats: countTextStats(plainText) }
+}

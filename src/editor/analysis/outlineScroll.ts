@@ -1,0 +1,44 @@
+const RESERVE = '--outline-scroll-reserve'
+
+export interface OutlineScroll {
+  container: HTMLElement
+  target: Element
+  /** A bar that covers the container's upper edge. */
+  topOverlay?: Element | null
+  gap?: number
+  behavior?: ScrollBehavior
+}
+
+/**
+ * Scrolls a heading to the top of the text, the last ones too: the container adds the reserve set here to the empty
+ * space below its content. Gives the offset it asked for.
+ */
+export function scrollToOutlineTarget({
+  container,
+  target,
+  topOverlay = null,
+  gap = 24,
+  behavior = 'smooth',
+}: OutlineScroll): number {
+  const view = container.getBoundingClientRect()
+  const covered = topOverlay ? coveredHeight(view, topOverlay.getBoundingClientRect()) : 0
+  const desired = container.scrollTop + target.getBoundingClientRect().top - view.top - covered - Math.max(0, gap)
+
+  const reserve = Math.max(0, Number.parseFloat(container.style.getPropertyValue(RESERVE)) || 0)
+  const reach = Math.max(0, Math.max(0, container.scrollHeight - reserve) - container.clientHeight)
+  const needed = Math.ceil(desired - reach)
+  if (needed > reserve) container.style.setProperty(RESERVE, `${needed}px`)
+
+  const top = Math.max(0, Math.min(desired, container.scrollHeight - container.clientHeight))
+  container.scrollTo({ top, behavior })
+  return top
+}
+
+function coveredHeight(view: DOMRect, overlay: DOMRect): number {
+  if (overlay.top > view.top + 1 || overlay.bottom <= view.top) return 0
+  return Math.max(0, Math.min(overlay.bottom, view.bottom) - view.top)
+}
+
+export function clearOutlineScrollReserve(element: HTMLElement | null | undefined): void {
+  element?.style.removeProperty(RESERVE)
+}

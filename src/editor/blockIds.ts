@@ -1,0 +1,153 @@
+import type { Editor } from '@tiptap/core'
+import { Fragment, type Node } from '@tiptap/pm/model'
+import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import {
+  AddMarkStep,
+  type Mappable,
+  RemoveMarkStep,
+  ReplaceStep,
+  Step,
+  StepMap,
+  StepResult,
+} from '@tiptap/pm/transform'
+import { BLOCK_ID_TYPES, blockId, generateBlockId } from '@/content/schema/blockId'
+
+const carriesId = new Set(BLOCK_ID_TYPES)
+
+/** Gives every block an id of its own, in the same step as the change that made the block. */
+export const blockIds = blockId.extend({
+  addProseMirrorPlugins() {
+    // The last document whose ids are known to be complete: typing inside one of its text blocks can't change that.
+    let complete: Node | null = null
+    return [
+      new Plugin({
+        key: new PluginKey('blockId'),
+        appendTransaction(transactions, before, after) {
+          if (!transactions.some((transaction) => transaction.docChanged)) return null
+          if (complete === before.doc && transactions.every(staysInTextBlocks)) {
+            complete = after.doc
+            return null
+          }
+          const ids = findMissingIds(after.doc)
+          if (ids.size === 0) {
+            complete = after.doc
+            return null
+          }
+          const repair = after.tr.step(new BlockIdStep(ids)).setMeta('addToHistory', false)
+          complete = repair.doc
+          return repair
+        },
+      }),
+    ]
+  },
+})
+
+function staysInTextBlocks(transaction: Transaction): boolean {
+  return transaction.steps.every((step, index) => {
+    if (step instanceof AddMarkStep || step instanceof RemoveMarkStep) return true
+    if (!(step instanceof ReplaceStep)) return false
+    const { slice, from, to } = step
+    if (slice.openStart > 0 || slice.openEnd > 0 || (slice.content.firstChild && !slice.content.firstChild.isInline)) {
+      return false
+    }
+    const start = (transaction.docs[index] as Node).resolve(from)
+    return start.parent.isTextblock && to <= start.end()
+  })
+}
+
+/** New ids by position: for blocks without one, and for the later of two blocks that share one. */
+function findMissingIds(document: Node): Map<number, string> {
+  const seen = new Set<string>()
+  const missing = new Map<number, string>()
+  document.descendants((node, position) => {
+    if (carriesId.has(node.type.name)) {
+      let id: string | null = node.attrs.blockId
+      if (!id || seen.has(id)) {
+        id = generateBlockId()
+        missing.set(position, id)
+      }
+      seen.add(id)
+    }
+    return !node.isTextblock
+  })
+  return missing
+}
+
+/** Sets many ids at once: one step for each would copy the document's list of blocks every time. */
+class BlockIdStep extends Step {
+  constructor(private readonly ids: ReadonlyMap<number, string | null>) {
+    super()
+  }
+
+  apply(document: Node): StepResult {
+    return StepResult.ok(this.rebuild(document, 0))
+  }
+
+  private rebuild(parent: Node, start: number): Node {
+    let position = start
+    const replaced: [index: number, child: Node][] = []
+    parent.forEach((child, _offset, index) => {
+      let next = child.isTextblock || child.isLeaf ? child : this.rebuild(child, position + 1)
+      const id = this.ids.get(position)
+      if (id !== undefined) next = next.type.create({ ...next.attrs, blockId: id }, next.content, next.marks)
+      if (next !== child) replaced.push([index, next])
+      position += child.nodeSize
+    })
+    if (replaced.length === 0) return parent
+    const children = [...parent.children]
+    for (const [index, child] of replaced) children[index] = child
+    return parent.copy(Fragment.from(children))
+  }
+
+  invert(document: Node): Step {
+    return new BlockIdStep(
+      new Map([...this.ids.keys()].map((position) => [position, document.nodeAt(position)?.attrs.blockId ?? null])),
+    )
+  }
+
+  override getMap(): StepMap {
+    return StepMap.empty
+  }
+
+  map(mapping: Mappable): Step | null {
+    const ids = new Map<number, string | null>()
+    for (const [position, id] of this.ids) {
+      const result = mapping.mapResult(position, 1)
+      if (!result.deleted) ids.set(result.pos, id)
+    }
+    return ids.size > 0 ? new BlockIdStep(ids) : null
+  }
+
+  toJSON() {
+    return { stepType: 'sornaBlockIds', ids: [...this.ids] }
+  }
+}
+
+/**
+ * Toggles a heading. A paragraph of several lines held together by line breaks is taken apart first, so that only the
+ * selected lines become headings.
+ */
+export function toggleHeadingSmart(editor: Editor | null | undefined, level: 1 | 2 | 3 | 4 | 5 | 6): void {
+  if (!editor || editor.isDestroyed) return
+  try {
+    splitAtHardBreaks(editor)
+  } catch (error) {
+    console.warn('[toggleHeadingSmart] fallback:', error)
+  }
+  editor.chain().focus().toggleHeading({ level }).run()
+}
+
+function splitAtHardBreaks(editor: Editor): void {
+  const { doc, selection, tr } = editor.state
+  const breaks: number[] = []
+  doc.nodesBetween(selection.from, selection.to, (block, start) => {
+    if (block.type.name !== 'paragraph' && block.type.name !== 'heading') return true
+    block.forEach((node, offset) => {
+      if (node.type.name === 'hardBreak') breaks.push(start + 1 + offset)
+    })
+    return false
+  })
+  if (breaks.length === 0) return
+  for (const position of breaks.reverse()) tr.delete(position, position + 1).split(position)
+  editor.view.dispatch(tr)
+}

@@ -1,0 +1,58 @@
+import { type Content, Editor, Extension } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
+import type { EditorProps } from '@tiptap/pm/view'
+import { getActiveListKind } from './activeList'
+import type { EditorSession } from './editorSession'
+import { editorExtensions } from './extensions'
+import { handleLinkClick } from './linkClicks'
+import { parseRichTextContent } from './parseRichTextContent'
+import { getCachedPlainText } from './plainText'
+
+export interface EditorSettings {
+  session: EditorSession
+  /** The note's text as it is stored. */
+  content: string
+  editable: boolean
+  onDocumentChange(): void
+}
+
+/** The one place where editors are made: their extensions, their answers to the page, and the road of every change. */
+export function createEditor({ session, content, editable, onDocumentChange }: EditorSettings): Editor {
+  return new Editor({
+    extensions: [...editorExtensions(session), changesOf(session)],
+    editable,
+    // Parsed with the editor's own schema, which exists by then.
+    onBeforeCreate: ({ editor }) => {
+      editor.options.content = parseRichTextContent(content, editor.schema) as unknown as Content
+    },
+    onUpdate: onDocumentChange,
+    editorProps: editorProps(session),
+    // Reports what was deleted, for nobody here, at the price of a walk per change.
+    enableCoreExtensions: { delete: false },
+  })
+}
+
+/** Every change of every editor passes here, before it is applied and after. */
+function changesOf(session: EditorSession) {
+  return Extension.create({
+    name: 'sornaChanges',
+    dispatchTransaction({ transaction, next }: { transaction: Transaction; next(transaction: Transaction): void }) {
+      next(transaction)
+    },
+    onTransaction({ editor, transaction, appendedTransactions }) {
+      session.anchors.map([transaction, ...appendedTransactions])
+      session.listKind.set(getActiveListKind(editor.state))
+    },
+  })
+}
+
+function editorProps(session: EditorSession): EditorProps {
+  return {
+    attributes: { class: 'note-text', spellcheck: 'false' },
+    clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
+    handleDOMEvents: {
+      click: (_view, event) => handleLinkClick(session, event),
+    },
+    // `handlePaste` and `handleDrop` stand here, each with the session as its first argument.
+  }
+}

@@ -1,0 +1,94 @@
+import type { Editor } from '@tiptap/core'
+import { api } from '@/api'
+import type { Attachment, Note } from '@/api/records'
+import type { TextStats } from './analysis/documentAnalysis'
+import { createInsertAnchors, type InsertAnchors } from './insertAnchor'
+import { createEditorNotices, type EditorNotices } from './viewState/notice'
+import { createValue, type Value } from './viewState/value'
+
+export type ListKind = 'bulletList' | 'orderedList' | 'taskList'
+
+/** `triggerFrom` is the position of the "[[" that opened the picker. */
+export interface NoteLinkPickerState {
+  open: boolean
+  position: { top: number; left: number }
+  query: string
+  triggerFrom: number
+}
+
+export interface BlockNavigationTarget {
+  targetNoteId: string
+  blockId: string
+  timestamp: number
+}
+
+/**
+ * What one mounted editor shares with everything around it. Commands, plug-ins and the paste and drop handlers take it
+ * as their first argument; components get it from `useRichTextEditor`.
+ */
+export interface EditorSession {
+  /** null before the editor exists and after it has gone: late work checks it first. */
+  readonly editor: Editor | null
+  /** The note on screen by now, not the one that a late task began with. */
+  getNote(): Note
+  /** Emits the whole note at once, and says whether it was saved. */
+  saveNow(): void
+  /** Opens another note, where the host can. */
+  openNote(noteId: string): void
+  /** Uploads a file into the note on screen; fails with the upload's error. */
+  uploadFile(file: File): Promise<Attachment>
+  readonly anchors: InsertAnchors
+  readonly notices: EditorNotices
+  /** The innermost list around the caret. */
+  readonly listKind: Value<ListKind | null>
+  readonly noteLinkPicker: Value<NoteLinkPickerState>
+  /** A block to bring into view as soon as it is there. */
+  readonly blockTarget: Value<BlockNavigationTarget | null>
+  readonly stats: Value<TextStats>
+  /** The text is scrolled, and what stands above it casts a shadow. */
+  readonly isScrolled: Value<boolean>
+  /** A bar laid over the sheet's upper edge, which headings must clear. Whoever draws one sets it. */
+  readonly topOverlay: Value<Element | null>
+}
+
+export const closedNoteLinkPicker: NoteLinkPickerState = {
+  open: false,
+  position: { top: 0, left: 0 },
+  query: '',
+  triggerFrom: 0,
+}
+
+/** What the component lends to the session: always its latest inputs. */
+export interface EditorSessionHost {
+  getEditor(): Editor | null
+  getNote(): Note
+  saveNow(): void
+  openNote(noteId: string): void
+}
+
+export function createEditorSession(host: EditorSessionHost): EditorSession {
+  const liveEditor = () => {
+    const editor = host.getEditor()
+    return editor && !editor.isDestroyed ? editor : null
+  }
+  return {
+    get editor() {
+      return liveEditor()
+    },
+    getNote: host.getNote,
+    saveNow: host.saveNow,
+    openNote: host.openNote,
+    uploadFile: (file) => api.attachments.upload(host.getNote().id, file),
+    anchors: createInsertAnchors(
+      () => liveEditor()?.view ?? null,
+      () => host.getNote().id,
+    ),
+    notices: createEditorNotices(),
+    listKind: createValue<ListKind | null>(null),
+    noteLinkPicker: createValue(closedNoteLinkPicker),
+    blockTarget: createValue<BlockNavigationTarget | null>(null),
+    stats: createValue<TextStats>({ chars: 0, charsNoSpace: 0, words: 0 }),
+    isScrolled: createValue(false),
+    topOverlay: createValue<Element | null>(null),
+  }
+}

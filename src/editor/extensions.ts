@@ -1,0 +1,69 @@
+import type { Extensions } from '@tiptap/core'
+import { CodeBlock } from '@tiptap/extension-code-block'
+import { Highlight } from '@tiptap/extension-highlight'
+import { TaskList } from '@tiptap/extension-list'
+import { Table } from '@tiptap/extension-table'
+import { TextAlign } from '@tiptap/extension-text-align'
+import { StarterKit } from '@tiptap/starter-kit'
+import { blockEmbed } from '@/content/schema/blockEmbed'
+import { footnoteDefinition, footnoteReference } from '@/content/schema/footnotes'
+import { image } from '@/content/schema/image'
+import { mathBlock, mathInline } from '@/content/schema/math'
+import { tableCell, tableHeader, tableRow } from '@/content/schema/tables'
+import { taskItem } from '@/content/schema/taskItem'
+import { textStyleExtras } from '@/content/schema/textStyle'
+import { video } from '@/content/schema/video'
+import { blockIds } from './blockIds'
+import type { EditorSession } from './editorSession'
+import { indent } from './keyboard/indent'
+import { createKeyboardExtension } from './keyboard/keyboardRules'
+import { lineHeight } from './keyboard/lineHeight'
+import { markdownRules } from './markdownRules'
+import { placeholder } from './placeholder'
+
+/**
+ * Everything the visible editor is made of. The order decides whose keys, typing rules and plug-ins come first, so a
+ * new extension takes its place here. Nodes and marks carry the names of the headless set in `content/`.
+ */
+export function editorExtensions(session: EditorSession): Extensions {
+  return [
+    createKeyboardExtension(session),
+    StarterKit.configure({
+      codeBlock: false,
+      heading: { levels: [1, 2, 3, 4, 5, 6] },
+      link: { openOnClick: false, protocols: ['http', 'https', 'mailto', 'note'] },
+      listKeymap: false,
+      trailingNode: false,
+    }),
+    placeholder,
+    image.configure({ inline: true, allowBase64: true }),
+    CodeBlock,
+    Highlight.configure({ multicolor: true, HTMLAttributes: { class: 'highlight-mark' } }),
+    TaskList.configure({ HTMLAttributes: { class: 'task-list' } }),
+    taskItem.configure({ nested: true, HTMLAttributes: { class: 'task-item' } }),
+    Table.configure({
+      resizable: true,
+      handleWidth: 5,
+      cellMinWidth: 60,
+      lastColumnResizable: true,
+      HTMLAttributes: { class: 'tiptap-table' },
+    }),
+    tableRow,
+    tableHeader,
+    tableCell,
+    TextAlign.configure({ types: ['heading', 'paragraph'] }),
+    indent,
+    lineHeight,
+    blockIds,
+    // The slash commands stand here.
+    ...markdownRules,
+    mathInline,
+    mathBlock,
+    footnoteReference,
+    footnoteDefinition,
+    ...textStyleExtras,
+    // Search and replace stands here.
+    video,
+    blockEmbed,
+  ]
+}

@@ -1,0 +1,129 @@
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
+import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+
+/**
+ * Where something will go that isn't there yet: an upload, the answer to a question. The place follows every change of
+ * the document, belongs to one note, and is gone when the editor shows another.
+ */
+export interface InsertAnchor {
+  readonly noteId: string
+  from: number
+  to: number
+  active: boolean
+}
+
+export interface InsertAnchors {
+  /** The selection, or one position of the document; null without a live editor. */
+  take(position?: number): InsertAnchor | null
+  /**
+   * Puts content in the anchor's place; further content follows behind it. The caret goes along only if the writer
+   * hasn't moved on. False: the place is lost and nothing was inserted.
+   */
+  insert(anchor: InsertAnchor | null, content: Node | Slice): boolean
+  /** On every way out: inserted, cancelled, failed. */
+  release(anchor: InsertAnchor | null): void
+  releaseAll(): void
+  /** For the editor's dispatch. */
+  map(transactions: readonly Transaction[]): void
+}
+
+/** The nearest position that the document has. Late insertions may remember one from a longer document. */
+export function clampPosition(document: Node, position: number): number {
+  const { size } = document.content
+  if (position >= 0 && position <= size) return position
+  console.warn(`Position ${position} is outside the document (0 to ${size}); using the nearest one.`)
+  return position < 0 ? 0 : size
+}
+
+export function createInsertAnchors(getView: () => EditorView | null, getNoteId: () => string): InsertAnchors {
+  const anchors = new Set<InsertAnchor>()
+  let placing: { anchor: InsertAnchor; transaction: Transaction; end: number } | null = null
+
+  const release = (anchor: InsertAnchor | null) => {
+    if (!anchor) return
+    anchor.active = false
+    anchors.delete(anchor)
+  }
+
+  return {
+    take(position) {
+      const view = getView()
+      if (!view) return null
+      const { selection } = view.state
+      const at = position ?? (selection instanceof NodeSelection ? selection.to : null)
+      const anchor = {
+        noteId: getNoteId(),
+        from: at ?? selection.from,
+        to: at ?? selection.to,
+        active: true,
+      }
+      anchors.add(anchor)
+      return anchor
+    },
+
+    insert(anchor, content) {
+      const view = getView()
+      if (!view || !anchor?.active || anchor.noteId !== getNoteId()) return false
+      const { state } = view
+      const from = clampPosition(state.doc, anchor.from)
+      const to = clampPosition(state.doc, anchor.to)
+      const caretIsHere = isStillAt(state.selection, from, to)
+      try {
+        const transaction = state.tr
+        if (content instanceof Slice) transaction.replaceRange(from, to, content)
+        else transaction.replaceRangeWith(from, to, content)
+        const end = insertionEnd(transaction, to)
+        if (caretIsHere) transaction.setSelection(Selection.near(transaction.doc.resolve(end), 1)).scrollIntoView()
+        placing = { anchor, transaction, end }
+        view.dispatch(transaction)
+        if (caretIsHere && document.activeElement === document.body) view.focus()
+        return true
+      } catch (error) {
+        console.warn('Failed to restore async editor insert anchor:', error)
+        return false
+      } finally {
+        placing = null
+      }
+    },
+
+    release,
+    releaseAll: () => anchors.forEach(release),
+
+    map(transactions) {
+      for (const transaction of transactions) {
+        if (!transaction.docChanged) continue
+        for (const anchor of anchors) {
+          if (placing?.transaction === transaction && placing.anchor === anchor) {
+            anchor.from = placing.end
+            anchor.to = placing.end
+            continue
+          }
+          const isEmpty = anchor.from === anchor.to
+          const from = transaction.mapping.map(anchor.from, isEmpty ? 1 : -1)
+          const to = transaction.mapping.map(anchor.to, 1)
+          anchor.from = Math.min(from, to)
+          anchor.to = Math.max(from, to)
+        }
+      }
+    },
+  }
+}
+
+function isStillAt(selection: Selection, from: number, to: number): boolean {
+  if (selection instanceof NodeSelection) return from === to && selection.to === from
+  return selection.from === from && selection.to === to
+}
+
+function insertionEnd(transaction: Transaction, to: number): number {
+  let end = transaction.mapping.map(to)
+  transaction.mapping.maps.at(-1)?.forEach((_from, _to, _newFrom, newTo) => {
+    end = newTo
+  })
+  return end
+}
+
+/** Inline or block content that stands by itself. */
+export function closedSlice(content: Node | readonly Node[]): Slice {
+  return new Slice(Fragment.from(content), 0, 0)
+}

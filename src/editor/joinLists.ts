@@ -1,0 +1,49 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { canJoin } from '@tiptap/pm/transform'
+
+/** Where two lists of the same kind and look follow each other, at any depth, in document order. */
+export function findJoinableListBoundaries(document: Node): number[] {
+  const boundaries: number[] = []
+  const visit = (parent: Node, start: number) => {
+    let previous: Node | null = null
+    parent.forEach((child, offset) => {
+      const position = start + offset
+      const isJoinable = child.type.name === 'bulletList' || child.type.name === 'orderedList'
+      if (isJoinable && previous?.type === child.type && isSameAttrs(previous.attrs, child.attrs)) {
+        if (canJoin(document, position)) boundaries.push(position)
+      }
+      if (!child.isTextblock && !child.isLeaf) visit(child, position + 1)
+      previous = child
+    })
+  }
+  visit(document, 0)
+  return boundaries
+}
+
+export function isSameAttrs(a: object | null | undefined, b: object | null | undefined): boolean {
+  return JSON.stringify(a ?? {}) === JSON.stringify(b ?? {})
+}
+
+/** Lists that a command left side by side become one. */
+export function joinAdjacentLists(editor: Editor | null | undefined): boolean {
+  if (!editor || editor.isDestroyed) return false
+  const { doc, tr } = editor.state
+  const boundaries = findJoinableListBoundaries(doc)
+  if (boundaries.length === 0) return false
+  for (const position of boundaries.reverse()) tr.join(position)
+  editor.view.dispatch(tr)
+  return true
+}
+
+export function toggleBulletListAndJoin(editor: Editor): boolean {
+  const ran = editor.chain().focus().toggleBulletList().run()
+  if (ran) joinAdjacentLists(editor)
+  return ran
+}
+
+export function toggleOrderedListAndJoin(editor: Editor): boolean {
+  const ran = editor.chain().focus().toggleOrderedList().run()
+  if (ran) joinAdjacentLists(editor)
+  return ran
+}

@@ -1,0 +1,152 @@
+import { Extension } from '@tiptap/core'
+import { Fragment, type Node } from '@tiptap/pm/model'
+import { type EditorState, NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { liftTarget } from '@tiptap/pm/transform'
+import { isEditorWritable } from '../isEditorWritable'
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    indent: {
+      /** Moves the selected blocks by so many levels; a code block also into the list above it and out again. */
+      changeIndent: (delta: number) => ReturnType
+    }
+  }
+}
+
+const MAX_INDENT = 8
+const INDENTABLE = ['paragraph', 'heading', 'blockquote', 'codeBlock', 'bulletList', 'orderedList', 'taskList']
+const isIndentable = (node: Node | null | undefined) => Boolean(node && INDENTABLE.includes(node.type.name))
+const isList = (node: Node | null | undefined) => /^(?:bullet|ordered|task)List$/.test(node?.type.name ?? '')
+const isListItem = (node: Node | null | undefined) => /^(?:list|task)Item$/.test(node?.type.name ?? '')
+
+export function clampIndent(value: unknown): number {
+  const level = Math.trunc(Number(value))
+  return Number.isFinite(level) ? Math.min(MAX_INDENT, Math.max(0, level)) : 0
+}
+
+export const indent = Extension.create({
+  name: 'indent',
+
+  addGlobalAttributes() {
+    return [
+      {
+        types: INDENTABLE,
+        attributes: {
+          indent: {
+            default: 0,
+            parseHTML: (element) => clampIndent(element.getAttribute('data-indent')),
+            renderHTML: ({ indent }) => (clampIndent(indent) > 0 ? { 'data-indent': String(clampIndent(indent)) } : {}),
+          },
+        },
+      },
+    ]
+  },
+
+  addCommands() {
+    return {
+      changeIndent:
+        (delta) =>
+        ({ editor, state, tr, dispatch }) => {
+          if (!Number.isFinite(delta) || delta === 0 || !isEditorWritable(editor)) return false
+          if (!changeIndentOf(state, tr, delta)) return false
+          if (dispatch) tr.scrollIntoView()
+          return true
+        },
+    }
+  },
+})
+
+function changeIndentOf(state: EditorState, tr: Transaction, delta: number): boolean {
+  const targets = findTargets(state)
+  const [only] = targets
+  const block = targets.length === 1 && only !== undefined ? tr.doc.nodeAt(only) : null
+  if (only !== undefined && block?.type.name === 'codeBlock') {
+    if (delta > 0 && moveIntoListAbove(tr, only, block)) return true
+    if (delta < 0 && clampIndent(block.attrs.indent) === 0 && liftOutOfList(tr, only, block)) return true
+  }
+  let changed = false
+  for (const position of targets) {
+    const node = tr.doc.nodeAt(position)
+    if (!node || !isIndentable(node)) continue
+    const before = clampIndent(node.attrs.indent)
+    const level = clampIndent(before + delta)
+    if (level === before) continue
+    tr.setNodeAttribute(position, 'indent', level)
+    changed = true
+  }
+  return changed
+}
+
+function findTargets({ selection, doc }: EditorState): number[] {
+  const codeBlock = findCodeBlock(selection)
+  if (codeBlock !== null) return [codeBlock]
+  if (selection.empty) {
+    const { $from } = selection
+    for (let depth = $from.depth; depth > 0; depth--) if (isIndentable($from.node(depth))) return [$from.before(depth)]
+    return []
+  }
+  if (selection instanceof NodeSelection && isIndentable(selection.node)) return [selection.from]
+  const targets: number[] = []
+  doc.nodesBetween(selection.from, selection.to, (node, position) => {
+    if (!isIndentable(node)) return true
+    targets.push(position)
+    return false
+  })
+  return targets
+}
+
+/** The one code block that holds the whole selection. */
+function findCodeBlock(selection: Selection): number | null {
+  if (selection instanceof NodeSelection && selection.node.type.name === 'codeBlock') return selection.from
+  const { $from, $to, empty, from, to } = selection
+  if ($from.parent.type.name !== 'codeBlock') return null
+  const start = $from.before()
+  if (empty) return start
+  const end = to - 1 > from ? $to.doc.resolve(to - 1) : $from
+  return end.parent === $from.parent ? start : null
+}
+
+function moveIntoListAbove(tr: Transaction, position: number, block: Node): boolean {
+  const place = tr.doc.resolve(position)
+  const list = place.nodeBefore
+  const item = list?.lastChild
+  if (!list || !item || !isList(list) || !isListItem(item)) return false
+
+  const itemContent = item.content.addToEnd(block)
+  if (!item.type.validContent(itemContent)) return false
+  const next = place.parent.maybeChild(place.index() + 1)
+  const merged = next?.type === list.type ? next : null
+  const content = list.content
+    .replaceChild(list.childCount - 1, item.copy(itemContent))
+    .append(merged?.content ?? Fragment.empty)
+  if (!list.type.validContent(content)) return false
+
+  const listStart = position - list.nodeSize
+  const { selection } = tr
+  tr.replaceWith(listStart, position + block.nodeSize + (merged?.nodeSize ?? 0), list.copy(content))
+  // The block now stands before the two closing tokens that used to stand before it.
+  restoreSelection(tr, selection, position, position - 2, block)
+  return true
+}
+
+function liftOutOfList(tr: Transaction, position: number, block: Node): boolean {
+  const inside = tr.doc.resolve(position + 1)
+  let item = inside.depth - 1
+  while (item > 0 && !isListItem(inside.node(item))) item--
+  if (item < 2 || !isList(inside.node(item - 1))) return false
+  const range = inside.blockRange(tr.doc.resolve(position + block.nodeSize - 1), (node) => node === inside.node(-1))
+  const target = range && liftTarget(range)
+  if (!range || target === null || target === undefined) return false
+  tr.lift(range, target)
+  return true
+}
+
+function restoreSelection(tr: Transaction, before: Selection, from: number, to: number, block: Node): void {
+  if (before instanceof NodeSelection && before.from === from) {
+    tr.setSelection(NodeSelection.create(tr.doc, to))
+  } else if (before.from > from && before.to < from + block.nodeSize) {
+    tr.setSelection(TextSelection.create(tr.doc, before.anchor - from + to, before.head - from + to))
+  } else {
+    tr.setSelection(Selection.near(tr.doc.resolve(to + 1)))
+  }
+}

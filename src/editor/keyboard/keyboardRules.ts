@@ -1,0 +1,94 @@
+import { type Editor, Extension } from '@tiptap/core'
+import { NodeSelection, TextSelection } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import type { EditorSession } from '../editorSession'
+import { joinAdjacentLists } from '../joinLists'
+
+/** The editor's own keys. They come before those of every other extension. */
+export function createKeyboardExtension(session: Pick<EditorSession, 'saveNow'>) {
+  return Extension.create({
+    name: 'sornaKeyboard',
+
+    addKeyboardShortcuts() {
+      return {
+        Backspace: ({ editor }) => leaveIndentOrHeading(editor),
+        Tab: ({ editor }) => indentByKey(editor, 1),
+        'Shift-Tab': ({ editor }) => indentByKey(editor, -1),
+        Enter: ({ editor }) =>
+          insertBreakAfterImage(editor.view) || insertCodeBlockNewline(editor.view) || splitListItem(editor),
+        'Shift-Enter': ({ editor }) => insertBreakAfterImage(editor.view) || insertCodeBlockNewline(editor.view),
+        'Mod-s': () => {
+          session.saveNow()
+          return true
+        },
+      }
+    },
+  })
+}
+
+/** Backspace at a block's very start takes back its indentation first, then its being a heading. */
+function leaveIndentOrHeading(editor: Editor): boolean {
+  const { empty, $from } = editor.state.selection
+  if (!empty || !$from.parent.isTextblock || $from.parentOffset > 0) return false
+  if ($from.parent.attrs.indent > 0) return editor.chain().focus().changeIndent(-1).run()
+  const { paragraph } = editor.schema.nodes
+  if ($from.parent.type.name !== 'heading' || !paragraph) return false
+  editor.view.dispatch(editor.state.tr.setBlockType($from.before(), $from.after(), paragraph).scrollIntoView())
+  return true
+}
+
+function indentByKey(editor: Editor, direction: 1 | -1): boolean {
+  if (editor.isActive('table')) return false
+  if (editor.isActive('codeBlock')) {
+    if (direction > 0) return editor.commands.insertContent('  ')
+    const { empty, $from, from } = editor.state.selection
+    if (!empty) return false
+    const before = $from.parent.textBetween(Math.max(0, $from.parentOffset - 2), $from.parentOffset)
+    const blanks = before.length - before.trimEnd().length
+    if (blanks > 0) editor.commands.deleteRange({ from: from - blanks, to: from })
+    return true
+  }
+  const move = (item: 'taskItem' | 'listItem') =>
+    direction > 0 ? editor.commands.sinkListItem(item) : editor.commands.liftListItem(item)
+  if (editor.isActive('taskList') || editor.isActive('taskItem')) {
+    move('taskItem')
+    return true
+  }
+  if (editor.isActive('bulletList') || editor.isActive('orderedList') || editor.isActive('listItem')) {
+    if (move('listItem')) joinAdjacentLists(editor)
+    return true
+  }
+  return editor.chain().focus().changeIndent(direction).run()
+}
+
+/** Enter beside a selected picture starts a new line behind it, in place of replacing the picture. */
+function insertBreakAfterImage(view: EditorView): boolean {
+  const { selection, schema, tr } = view.state
+  const { hardBreak } = schema.nodes
+  if (!(selection instanceof NodeSelection) || selection.node.type.name !== 'image' || !hardBreak) return false
+  tr.insert(selection.to, hardBreak.create())
+  view.dispatch(tr.setSelection(TextSelection.create(tr.doc, selection.to + 1)).scrollIntoView())
+  return true
+}
+
+export function insertCodeBlockNewline(view: EditorView): boolean {
+  const { $from, $to } = view.state.selection
+  if ($from.parent.type.name !== 'codeBlock' || $to.parent.type.name !== 'codeBlock') return false
+  view.dispatch(view.state.tr.insertText('\n').scrollIntoView())
+  view.focus()
+  return true
+}
+
+/** Enter splits the item, or leaves the level when there is nothing in it. */
+function splitListItem(editor: Editor): boolean {
+  const { empty, $from } = editor.state.selection
+  if (!empty) return false
+  for (let depth = $from.depth; depth > 0; depth--) {
+    const item = $from.node(depth)
+    const { name } = item.type
+    if (name !== 'listItem' && name !== 'taskItem') continue
+    const isEmpty = item.childCount === 1 && !item.textContent && item.firstChild?.content.size === 0
+    return isEmpty ? editor.chain().focus().liftListItem(name).run() : editor.chain().focus().splitListItem(name).run()
+  }
+  return false
+}

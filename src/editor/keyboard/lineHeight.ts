@@ -1,0 +1,78 @@
+import { Extension } from '@tiptap/core'
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+
+declare module '@tiptap/core' {
+  interface Commands<ReturnType> {
+    lineHeight: {
+      /** Refuses what isn't a plain number from 1 to 3. */
+      setLineHeight: (value: string) => ReturnType
+      unsetLineHeight: () => ReturnType
+    }
+  }
+}
+
+export const LINE_HEIGHT_PRESETS = [
+  { label: '紧凑', value: '1', key: 'compact' },
+  { label: '标准', value: '1.4', key: 'normal' },
+  { label: '舒适', value: '1.6', key: 'comfortable' },
+  { label: '宽松', value: '1.8', key: 'loose' },
+  { label: '双倍', value: '2', key: 'double' },
+] as const
+
+const TYPES = ['paragraph', 'heading', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader']
+
+export function isValidLineHeight(value: unknown): value is string {
+  return typeof value === 'string' && /^\d(?:\.\d{1,2})?$/.test(value) && Number(value) >= 1 && Number(value) <= 3
+}
+
+export const lineHeight = Extension.create({
+  name: 'lineHeight',
+
+  addGlobalAttributes() {
+    return [
+      {
+        types: TYPES,
+        attributes: {
+          lineHeight: {
+            default: null,
+            parseHTML: ({ style }) => (isValidLineHeight(style.lineHeight) ? style.lineHeight : null),
+            renderHTML: ({ lineHeight }) =>
+              isValidLineHeight(lineHeight) ? { style: `line-height: ${lineHeight}` } : {},
+          },
+        },
+      },
+    ]
+  },
+
+  addCommands() {
+    return {
+      setLineHeight:
+        (value) =>
+        ({ state, tr }) =>
+          isValidLineHeight(value) && applyLineHeight(state, tr, value),
+      unsetLineHeight:
+        () =>
+        ({ state, tr }) =>
+          applyLineHeight(state, tr, null),
+    }
+  },
+})
+
+/** Sets it on everything selected and on everything around the selection's ends: lists, quotes and cells too. */
+function applyLineHeight({ doc, selection }: EditorState, tr: Transaction, value: string | null): boolean {
+  const targets = new Set<number>()
+  for (const { $from, $to } of selection.ranges) {
+    doc.nodesBetween($from.pos, $to.pos, (node, position) => {
+      if (TYPES.includes(node.type.name)) targets.add(position)
+    })
+    for (const end of [$from, $to]) {
+      for (let depth = end.depth; depth > 0; depth--) {
+        if (TYPES.includes(end.node(depth).type.name)) targets.add(end.before(depth))
+      }
+    }
+  }
+  const differing = [...targets].filter((position) => (doc.nodeAt(position)?.attrs.lineHeight ?? null) !== value)
+  for (const position of differing) tr.setNodeAttribute(position, 'lineHeight', value)
+  if (differing.length > 0) tr.scrollIntoView()
+  return differing.length > 0
+}

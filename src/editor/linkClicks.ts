@@ -1,0 +1,65 @@
+import { resolveAttachmentUrl } from '@/api'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import type { EditorSession } from './editorSession'
+
+const ATTACHMENT = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
+
+const contactLabels: Record<string, string> = {
+  mailto: 'fixed.editor.linkTargets.mail',
+  tel: 'fixed.editor.linkTargets.phone',
+  sms: 'fixed.editor.linkTargets.number',
+}
+
+/** A click on a link in the text. Web links stay closed: the link bubble opens them. */
+export function handleLinkClick(session: EditorSession, event: MouseEvent): boolean {
+  const link = event.target instanceof Element ? event.target.closest('a') : null
+  const href = link?.getAttribute('href') ?? ''
+  if (!href) return false
+
+  if (ATTACHMENT.test(href)) {
+    event.preventDefault()
+    window.open(resolveAttachmentUrl(href), '_blank', 'noopener,noreferrer')
+    return true
+  }
+
+  const contact = /^(mailto|tel|sms):([^?]*)/i.exec(href)
+  if (contact) {
+    event.preventDefault()
+    void copyContact(t(contactLabels[contact[1]?.toLowerCase() ?? ''] ?? ''), contact[2] ?? '')
+    return true
+  }
+
+  if (href.startsWith('note:')) {
+    event.preventDefault()
+    const [noteId, fragment] = href.slice('note:'.length).split('#')
+    if (!noteId) return true
+    session.openNote(noteId)
+    if (fragment?.startsWith('blk:')) {
+      session.blockTarget.set({ targetNoteId: noteId, blockId: fragment.slice('blk:'.length), timestamp: Date.now() })
+    }
+    return true
+  }
+  return false
+}
+
+async function copyContact(label: string, value: string): Promise<void> {
+  try {
+    if (!window.isSecureContext || !navigator.clipboard) throw new Error('no clipboard')
+    await navigator.clipboard.writeText(value)
+    toast.success(`${t('fixed.editor.linkTargetCopied', { label })}：${value}`)
+  } catch {
+    // Nothing was copied; the message shows what the reader would have got.
+    toast.info(`${label}：${value}`)
+  }
+}
+
+/** The file behind an attachment link: its `download` name, else the name between the clip sign and the size. */
+export function attachmentLinkName(link: Element): string {
+  const text = link.textContent ?? ''
+  return (
+    link.getAttribute('download') ||
+    /📎\s*(.+?)\s*\([^)]*\)\s*$/.exec(text)?.[1] ||
+    text.replace(/^\s*📎\s*/, '').trim()
+  )
+}

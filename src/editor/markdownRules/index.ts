@@ -1,0 +1,9 @@
+import { bilibiliVideoPaste } from './bilibiliPaste'
+import { linkMarkdownRule } from './linkRule'
+import { taskListMarkdownRule } from './taskListRule'
+
+/**
+ * Markdown habits in rich text. The framework's own marks bring `~~strike~~` and `==highlight==` along, and the paste
+ * pipeline takes pasted Markdown.
+ */
+export const markdownRules = [linkMarkdownRule, taskListMarkdownRule, bilibiliVideoPaste]

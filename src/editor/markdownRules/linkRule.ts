@@ -1,0 +1,24 @@
+import { Extension, InputRule } from '@tiptap/core'
+import { isAllowedLinkHref } from '@/content/linkRule'
+
+/** `[text](address "title")` becomes a link as its bracket closes. */
+export const linkMarkdownRule = Extension.create({
+  name: 'linkMarkdownRule',
+
+  addInputRules() {
+    return [
+      new InputRule({
+        find: /(?:^|[^!])(\[([^\]]+)\]\((\S+?)(?:\s+"([^"]*)")?\))$/,
+        handler: ({ state, range, match }) => {
+          const [, construct = '', text = '', href = '', title] = match
+          const { link } = state.schema.marks
+          if (!link || !isAllowedLinkHref(href)) return null
+          const start = range.to - construct.length
+          const marks = state.doc.resolve(range.to).marks()
+          const mark = link.create({ href, title: title ?? null })
+          state.tr.replaceWith(start, range.to, state.schema.text(text, mark.addToSet(marks))).removeStoredMark(link)
+        },
+      }),
+    ]
+  },
+})

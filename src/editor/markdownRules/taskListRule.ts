@@ -1,0 +1,50 @@
+import { Extension } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { type EditorState, Plugin, PluginKey, TextSelection, type Transaction } from '@tiptap/pm/state'
+
+/** A paragraph that starts with a task box, `[ ] ` or `[x] `, becomes a task; in a bullet list the whole list does. */
+export const taskListMarkdownRule = Extension.create({
+  name: 'taskListMarkdownRule',
+
+  addProseMirrorPlugins() {
+    return [
+      new Plugin({
+        key: new PluginKey('taskListAutoConvert'),
+        appendTransaction: (transactions, _before, state) =>
+          transactions.some((transaction) => transaction.docChanged) ? convertTaskBox(state) : null,
+      }),
+    ]
+  },
+})
+
+function convertTaskBox(state: EditorState): Transaction | null {
+  const { taskList, taskItem, paragraph } = state.schema.nodes
+  const { $from, empty } = state.selection
+  if (!taskList || !taskItem || !empty || $from.parent.type !== paragraph) return null
+  const box = /^\[([ xX])\]\s+/.exec($from.parent.firstChild?.text ?? '')
+  if (!box) return null
+
+  const checked = box[1] !== ' '
+  const withoutBox = (text: Node) => text.copy(text.content.cut(box[0].length))
+  const put = (from: number, to: number, list: Node, textEnd: number) => {
+    const transaction = state.tr.replaceWith(from, to, list)
+    return transaction.setSelection(TextSelection.create(transaction.doc, textEnd))
+  }
+
+  if ($from.depth === 1) {
+    const text = withoutBox($from.parent)
+    const list = taskList.create(null, taskItem.create({ checked }, text))
+    return put($from.before(), $from.after(), list, $from.before() + 3 + text.content.size)
+  }
+
+  const item = $from.depth > 2 ? $from.node(-1) : null
+  const list = $from.depth > 2 ? $from.node(-2) : null
+  if (item?.type.name !== 'listItem' || list?.type.name !== 'bulletList' || $from.index(-1) !== 0) return null
+  const items = list.children.map((child) => {
+    if (child !== item) return taskItem.create({ checked: false, blockId: child.attrs.blockId }, child.content)
+    const content = child.content.replaceChild(0, withoutBox($from.parent))
+    return taskItem.create({ checked, blockId: child.attrs.blockId }, content)
+  })
+  const textEnd = $from.end() - box[0].length
+  return put($from.before(-2), $from.after(-2), taskList.create({ blockId: list.attrs.blockId }, items), textEnd)
+}

@@ -1,0 +1,29 @@
+/** A block that somebody asked for, kept for the editor that is about to show its note. */
+export interface PendingBlockNavigation {
+  noteId: string
+  blockId: string
+  createdAt: number
+}
+
+export const PENDING_BLOCK_NAVIGATION_KEY = 'sorna.pendingBlockNavigation'
+export const BLOCK_NAVIGATION_EVENT = 'sorna:block-navigation'
+const LIFETIME = 30_000
+
+/** The request for this note, once; nothing when it is older than half a minute. */
+export function takePendingBlockNavigation(noteId: string): PendingBlockNavigation | null {
+  try {
+    const stored = sessionStorage.getItem(PENDING_BLOCK_NAVIGATION_KEY)
+    const pending = stored ? (JSON.parse(stored) as PendingBlockNavigation) : null
+    if (pending?.noteId !== noteId || Date.now() - pending.createdAt > LIFETIME) return null
+    sessionStorage.removeItem(PENDING_BLOCK_NAVIGATION_KEY)
+    return pending
+  } catch {
+    return null // Without storage nothing waits.
+  }
+}
+
+export function onBlockNavigation(listener: (navigation: PendingBlockNavigation) => void): () => void {
+  const listen = (event: Event) => listener((event as CustomEvent<PendingBlockNavigation>).detail)
+  window.addEventListener(BLOCK_NAVIGATION_EVENT, listen)
+  return () => window.removeEventListener(BLOCK_NAVIGATION_EVENT, listen)
+}

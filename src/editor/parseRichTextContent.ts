@@ -1,0 +1,72 @@
+import { Fragment, type Node, type Schema } from '@tiptap/pm/model'
+import { detectFormat, type RichTextDocument, type RichTextNode } from '@/content/formats'
+import { getInlineImageSchema } from '@/content/headlessExtensions'
+import { markdownToHtml } from '@/content/markdownToHtml'
+import { htmlToRichText } from '@/content/richTextHtml'
+import { tiptapSchemaRepair } from '@/content/schemaRepair'
+
+/**
+ * A stored text as a document of the editor. It always gives one: what can't be understood is shown as it is written,
+ * since an empty page would be saved over it.
+ */
+export function parseRichTextContent(content: string | null | undefined, schema: Schema): Node {
+  const text = content ?? ''
+  const format = detectFormat(text)
+  if (format === 'empty') return emptyDocument(schema)
+  for (const read of readers(text, format)) {
+    try {
+      const document = schema.nodeFromJSON(read())
+      document.check()
+      if (format === 'tiptap-json' || holdsSomething(document)) return document
+    } catch {
+      // The next reader takes more liberties.
+    }
+  }
+  return plainDocument(schema, text)
+}
+
+function readers(text: string, format: 'tiptap-json' | 'html' | 'md'): (() => RichTextNode)[] {
+  const fromHtml = (html: string) => htmlToRichText(html, getInlineImageSchema())
+  if (format === 'html') return [() => fromHtml(text)]
+  // Broken JSON looks like Markdown, and would lose its signs to it.
+  if (format === 'md') return /^\s*[{[]/.test(text) ? [] : [() => fromHtml(markdownToHtml(text))]
+  const stored = () => asDocument(JSON.parse(text) as RichTextNode)
+  return [stored, () => wrapPictures(stored()), () => repaired(stored())]
+}
+
+const asDocument = (node: RichTextNode): RichTextNode => (node.type === 'doc' ? node : { type: 'doc', content: [node] })
+
+/** Conversions elsewhere have pictures as blocks; here they stand in paragraphs. */
+function wrapPictures(node: RichTextNode): RichTextNode {
+  if (!node.content || node.type === 'paragraph' || node.type === 'heading') return node
+  return {
+    ...node,
+    content: node.content.map((child) =>
+      child.type === 'image' ? { type: 'paragraph', content: [child] } : wrapPictures(child),
+    ),
+  }
+}
+
+function repaired(document: RichTextNode): RichTextNode {
+  const result = tiptapSchemaRepair(wrapPictures(document) as RichTextDocument)
+  if (isBlank(result) && !isBlank(document)) throw new Error('The repair lost everything')
+  return result
+}
+
+/** No text, and nothing but paragraphs. */
+function isBlank(node: RichTextNode): boolean {
+  if (node.text) return false
+  return ['doc', 'paragraph'].includes(node.type) && (node.content ?? []).every(isBlank)
+}
+
+const holdsSomething = (document: Node) => !isBlank(document.toJSON() as RichTextNode)
+
+function emptyDocument(schema: Schema): Node {
+  return schema.topNodeType.createAndFill() as Node
+}
+
+function plainDocument(schema: Schema, text: string): Node {
+  const lines = text.split(/\r\n?|\n/)
+  const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
+  return schema.topNodeType.create(null, Fragment.from(paragraphs))
+}

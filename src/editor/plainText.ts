@@ -1,0 +1,51 @@
+import { DOMParser, type Fragment, type Schema, type Slice } from '@tiptap/pm/model'
+import type { EditorView } from '@tiptap/pm/view'
+
+const known = new WeakMap<Fragment, string>()
+
+/** One line per block, and a line break for whatever isn't text. Fragments never change, so each is read once. */
+export function getCachedPlainText(fragment: Fragment): string {
+  let text = known.get(fragment)
+  if (text === undefined) {
+    text = fragment.textBetween(0, fragment.size, '\n', '\n')
+    known.set(fragment, text)
+  }
+  return text
+}
+
+/** Content that joins the text around it: its first block the one before the caret, its last the one behind. */
+export function parseOpenSlice(schema: Schema, content: HTMLElement): Slice {
+  return DOMParser.fromSchema(schema).parseSlice(content, { preserveWhitespace: true })
+}
+
+export function plainTextToParagraphElements(text: string): HTMLElement {
+  const container = document.createElement('div')
+  for (const line of text.split(/\r\n?|\n/)) {
+    const paragraph = document.createElement('p')
+    paragraph.append(line || document.createElement('br'))
+    container.append(paragraph)
+  }
+  return container
+}
+
+/** Replaces the selection by text, each line a paragraph of its own. */
+export function insertPlainText(view: EditorView, text: string): true {
+  if (!text) return true
+  const { tr, schema } = view.state
+  if (/[\r\n]/.test(text)) {
+    tr.replaceSelection(parseOpenSlice(schema, plainTextToParagraphElements(text))).scrollIntoView()
+  } else {
+    tr.insertText(text)
+  }
+  view.dispatch(tr)
+  return true
+}
+
+/** Whether a typed address is one of the web. */
+export function isHttpUrl(text: string): boolean {
+  try {
+    return ['http:', 'https:'].includes(new URL(text.trim()).protocol)
+  } catch {
+    return false
+  }
+}

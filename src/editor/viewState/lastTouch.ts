@@ -1,0 +1,21 @@
+import { useEffect } from 'react'
+
+let last = Number.NEGATIVE_INFINITY
+
+const remember = (event: PointerEvent) => {
+  if (event.pointerType === 'touch') last = Date.now()
+}
+
+/** When a finger last touched the window. Menus keep out of its way. */
+export const getLastTouchTime = () => last
+
+export function useTouchTracking(): void {
+  useEffect(() => {
+    window.addEventListener('pointerdown', remember, true)
+    window.addEventListener('pointerup', remember, true)
+    return () => {
+      window.removeEventListener('pointerdown', remember, true)
+      window.removeEventListener('pointerup', remember, true)
+    }
+  }, [])
+}

@@ -1,0 +1,31 @@
+import { createValue, type Value } from './value'
+
+/** The pill at the bottom of the window that accompanies pastes, drops and conversions. */
+export type EditorNotice =
+  | { type: 'converting' | 'success' | 'error'; message: string }
+  | { type: 'confirm'; message: string; actionLabel: string; onAction(): void }
+
+export interface EditorNotices {
+  readonly current: Value<EditorNotice | null>
+  /** "converting" stays until another notice replaces it or it is cleared. */
+  show(type: 'converting' | 'success' | 'error', message: string, duration?: number): void
+  confirm(message: string, actionLabel: string, onAction: () => void, duration?: number): void
+  clear(): void
+}
+
+export function createEditorNotices(): EditorNotices {
+  const current = createValue<EditorNotice | null>(null)
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const put = (notice: EditorNotice | null, duration = 0) => {
+    clearTimeout(timer)
+    current.set(notice)
+    if (duration > 0) timer = setTimeout(() => current.set(null), duration)
+  }
+  return {
+    current,
+    show: (type, message, duration = 2500) => put({ type, message }, type === 'converting' ? 0 : duration),
+    confirm: (message, actionLabel, onAction, duration = 8000) =>
+      put({ type: 'confirm', message, actionLabel, onAction }, duration),
+    clear: () => put(null),
+  }
+}

@@ -1,0 +1,42 @@
+import type { Editor } from '@tiptap/core'
+import { Selection } from '@tiptap/pm/state'
+import { scrollToOutlineTarget } from '../analysis/outlineScroll'
+
+export interface PositionScroll {
+  /** Puts the caret at a position and brings the heading there to the top of the sheet. */
+  scrollTo(position: number): void
+  cancel(): void
+}
+
+export function createPositionScroll(
+  editor: Editor,
+  getSheet: () => HTMLElement | null,
+  getTopOverlay: () => Element | null,
+): PositionScroll {
+  let sequence = 0
+  return {
+    scrollTo(position) {
+      if (editor.isDestroyed) return
+      const { doc, tr } = editor.state
+      const target = Math.max(0, Math.min(position, doc.content.size))
+      const turn = ++sequence
+      editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(target), 1)))
+      editor.view.dom.focus({ preventScroll: true })
+      requestAnimationFrame(() => {
+        const container = getSheet()
+        if (turn !== sequence || editor.isDestroyed || !container) return
+        const heading = findHeading(editor, target) ?? findHeading(editor, Math.min(doc.content.size, target + 1))
+        if (heading) scrollToOutlineTarget({ container, target: heading, topOverlay: getTopOverlay() })
+      })
+    },
+    cancel() {
+      sequence++
+    },
+  }
+}
+
+function findHeading(editor: Editor, position: number): Element | null {
+  const drawn = editor.view.nodeDOM(position) ?? editor.view.domAtPos(position).node
+  const element = drawn instanceof Element ? drawn : drawn?.parentElement
+  return element?.closest('h1,h2,h3,h4,h5,h6') ?? null
+}

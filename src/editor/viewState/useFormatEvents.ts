@@ -1,0 +1,84 @@
+import type { Editor } from '@tiptap/core'
+import { useEffect } from 'react'
+import { sendDesktopFormatState } from '@/platform/desktopBridge'
+import type { FormatAction } from '@/shell/shortcuts'
+import { toggleHeadingSmart } from '../blockIds'
+import { isEditorAddressed, joinEditors, markEditorFocused } from '../focusedEditor'
+import { isEditorWritable } from '../isEditorWritable'
+
+const REPORT_DELAY = 100
+
+/** Answers the page's format keys, and tells the desktop shell's menu which formats the caret has. */
+export function useFormatEvents(editor: Editor | null): void {
+  useEffect(() => {
+    if (!editor) return
+    const leaveEditors = joinEditors(editor)
+    const focused = () => markEditorFocused(editor)
+    const format = (event: Event) => {
+      const { detail } = event as CustomEvent<FormatAction | null>
+      if (detail && isEditorWritable(editor) && isEditorAddressed(editor)) applyFormat(editor, detail)
+    }
+    editor.on('focus', focused)
+    window.addEventListener('sorna:format', format)
+    const stopReporting = reportFormats(editor)
+    return () => {
+      leaveEditors()
+      editor.off('focus', focused)
+      window.removeEventListener('sorna:format', format)
+      stopReporting()
+    }
+  }, [editor])
+}
+
+function applyFormat(editor: Editor, { mark, node, level }: FormatAction): void {
+  if (mark) {
+    if (['bold', 'italic', 'underline', 'strike', 'code'].includes(mark)) editor.chain().focus().toggleMark(mark).run()
+  } else if (node === 'heading' && level) {
+    toggleHeadingSmart(editor, level)
+  } else if (node === 'paragraph') {
+    editor.chain().focus().setParagraph().run()
+  }
+}
+
+function activeFormats(editor: Editor): Record<string, boolean> {
+  const marks = ['bold', 'italic', 'underline', 'strike', 'code'].map((mark) => [mark, editor.isActive(mark)] as const)
+  const headings = [1, 2, 3, 4, 5, 6].map(
+    (level) => [`heading${level}`, editor.isActive('heading', { level })] as const,
+  )
+  return Object.fromEntries([...marks, ...headings, ['paragraph', editor.isActive('paragraph')]])
+}
+
+function reportFormats(editor: Editor): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let lastSent = ''
+  const report = () => {
+    timer = undefined
+    if (editor.isDestroyed) return
+    const formats = activeFormats(editor)
+    const signature = Object.values(formats).map(Number).join('')
+    if (signature === lastSent) return
+    lastSent = signature
+    sendDesktopFormatState(formats)
+  }
+  const schedule = () => {
+    timer ??= setTimeout(report, REPORT_DELAY)
+  }
+  const forget = () => {
+    clearTimeout(timer)
+    timer = undefined
+    lastSent = ''
+    sendDesktopFormatState(null)
+  }
+  editor.on('selectionUpdate', schedule)
+  editor.on('transaction', schedule)
+  editor.on('focus', schedule)
+  editor.on('blur', forget)
+  schedule()
+  return () => {
+    editor.off('selectionUpdate', schedule)
+    editor.off('transaction', schedule)
+    editor.off('focus', schedule)
+    editor.off('blur', forget)
+    forget()
+  }
+}

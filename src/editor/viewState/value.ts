@@ -1,0 +1,32 @@
+import { useSyncExternalStore } from 'react'
+
+/** One piece of state that lives outside the components: commands and plug-ins write it, components follow it. */
+export interface Value<Type> {
+  get(): Type
+  /** Tells the followers only when the value differs. */
+  set(next: Type): void
+  subscribe(listener: () => void): () => void
+}
+
+export function createValue<Type>(initial: Type): Value<Type> {
+  let current = initial
+  const listeners = new Set<() => void>()
+  return {
+    get: () => current,
+    set(next) {
+      if (Object.is(next, current)) return
+      current = next
+      for (const listener of [...listeners]) listener()
+    },
+    subscribe(listener) {
+      listeners.add(listener)
+      return () => {
+        listeners.delete(listener)
+      }
+    },
+  }
+}
+
+export function useValue<Type>(value: Value<Type>): Type {
+  return useSyncExternalStore(value.subscribe, value.get)
+}

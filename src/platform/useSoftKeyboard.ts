@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react'
+import { isNativeApp } from './nativeApp'
+
+export interface SoftKeyboard {
+  visible: boolean
+  /** In px. */
+  height: number
+}
+
+const hidden: SoftKeyboard = { visible: false, height: 0 }
+
+/** The phone app marks the page's root element while its keyboard is open. */
+function readKeyboard(): SoftKeyboard {
+  if (typeof document === 'undefined' || !isNativeApp()) return hidden
+  const { dataset, style } = document.documentElement
+  const height = Number.parseFloat(style.getPropertyValue('--keyboard-height'))
+  return { visible: dataset.keyboard === 'open', height: height > 0 && Number.isFinite(height) ? height : 0 }
+}
+
+/** The keyboard on the screen of a phone, inside the phone app. In a browser it is never visible. */
+export function useSoftKeyboard(): SoftKeyboard {
+  const [keyboard, setKeyboard] = useState(readKeyboard)
+  useEffect(() => {
+    const update = () =>
+      setKeyboard((before) => {
+        const now = readKeyboard()
+        return now.visible === before.visible && now.height === before.height ? before : now
+      })
+    update()
+    if (!isNativeApp()) return
+    const observer = new MutationObserver(update)
+    observer.observe(document.documentElement, { attributeFilter: ['data-keyboard', 'style'] })
+    return () => observer.disconnect()
+  }, [])
+  return keyboard
+}
