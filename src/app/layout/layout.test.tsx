@@ -3,18 +3,20 @@ import type { ReactNode } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
-import type { Note, NoteListItem } from '@/api/records'
+import type { Note, Notebook, NoteListItem } from '@/api/records'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
 import { groupRailItems } from '../rail/railItems'
 import { useBackdropPress } from './PhoneDrawer'
 import { resolvePanelVisibility } from './panels'
 import { useAppResponses } from './useAppResponses'
 import { useEdgeSwipe } from './useEdgeSwipe'
+import { useNewNote } from './useNewNote'
 
 vi.mock('@/offline', () => ({ deleteNotes: async () => {}, syncNow: async () => {} }))
 
 afterEach(cleanup)
 
+const wrapper = ({ children }: { children: ReactNode }) => <AppProvider>{children}</AppProvider>
 const note = (id: string) => ({ id, title: id }) as Note & NoteListItem
 
 it('shows nothing beside the editor in full screen', () => {
@@ -62,8 +64,43 @@ it('hides what a workspace has switched off, and groups left empty', () => {
   expect(modes({ tasks: false, diaries: false, mindmaps: false })).toHaveLength(2)
 })
 
+it('opens new notes through the loader, after the open one has handed over its text', async () => {
+  const created = vi
+    .spyOn(api, 'createNote')
+    .mockImplementation(async (draft) => ({ ...note('new'), ...draft }) as Note)
+  vi.spyOn(api, 'getNotebooks').mockResolvedValue([{ id: 'nb' } as Notebook])
+  const steps: string[] = []
+  const listen = () => steps.push('before switch')
+  window.addEventListener('sorna:before-note-switch', listen)
+  const loadNote = vi.fn(async ({ request, onSuccess }: Parameters<Parameters<typeof useNewNote>[0]>[0]) => {
+    steps.push('load')
+    onSuccess(await request())
+  })
+  const { result } = renderHook(
+    () => {
+      useNewNote(loadNote)
+      return { state: useApp().state, actions: useAppActions() }
+    },
+    { wrapper },
+  )
+  const openFile = (name: string) =>
+    act(async () => {
+      window.dispatchEvent(new CustomEvent('sorna:open-file', { detail: { name, content: '# Hi' } }))
+      await new Promise((resolve) => setTimeout(resolve))
+    })
+
+  await openFile('README.MD')
+  expect(created).not.toHaveBeenCalled()
+  act(() => result.current.actions.setNotebooks([{ id: 'nb' } as Notebook]))
+  await openFile('README.MD')
+  expect(steps).toEqual(['before switch', 'load'])
+  expect(result.current.state).toMatchObject({ activeNote: { title: 'README' }, viewMode: 'notebook' })
+  await openFile('.md')
+  expect(result.current.state.activeNote?.title).toBe('.md')
+  window.removeEventListener('sorna:before-note-switch', listen)
+})
+
 it('follows deletions and workspace changes, and lets the editor hand over its text first', () => {
-  const wrapper = ({ children }: { children: ReactNode }) => <AppProvider>{children}</AppProvider>
   const { result } = renderHook(
     () => {
       useAppResponses()

@@ -1,0 +1,95 @@
+import { useEffect } from 'react'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import {
+  detectShortcutPlatform,
+  detectShortcutSurface,
+  isShortcutAllowedHere,
+  matchesShortcut,
+} from '@/shell/shortcuts'
+import { type AppActions, type AppState, type PendingNoteSummary, useAppActions, useAppSnapshot } from '@/shell/store'
+
+/** The note loader, as far as it is needed here. */
+type LoadNote = (options: {
+  noteId: string
+  summary: PendingNoteSummary
+  request(): Promise<Note>
+  onSuccess(note: Note): void
+}) => Promise<unknown>
+
+interface OpenedFile {
+  name: string
+  content: string
+}
+
+/** Creates notes on the "new-note" keys, and on what the desktop shell asks for: a new note, or one from a file. */
+export function useNewNote(loadNote: LoadNote): void {
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+
+  useEffect(() => {
+    const platform = detectShortcutPlatform()
+    const surface = detectShortcutSurface()
+    const create = () => void createNote(getState(), actions, loadNote)
+    const createByKey = (event: KeyboardEvent) => {
+      if (!matchesShortcut('new-note', event, platform, surface)) return
+      if (!isShortcutAllowedHere('new-note', event.target)) return
+      event.preventDefault()
+      if (!event.repeat) create()
+    }
+    const openFile = ({ detail }: CustomEventInit<OpenedFile>) => {
+      if (detail) void createNote(getState(), actions, loadNote, detail)
+    }
+    window.addEventListener('keydown', createByKey)
+    window.addEventListener('sorna:new-note', create)
+    window.addEventListener('sorna:open-file', openFile)
+    return () => {
+      window.removeEventListener('keydown', createByKey)
+      window.removeEventListener('sorna:new-note', create)
+      window.removeEventListener('sorna:open-file', openFile)
+    }
+  }, [actions, getState, loadNote])
+}
+
+async function createNote(state: AppState, actions: AppActions, loadNote: LoadNote, file?: OpenedFile): Promise<void> {
+  const notebookId = state.selectedNotebookId ?? state.notebooks[0]?.id
+  if (state.notebooks.length === 0 || !notebookId) {
+    toast.warning(t('common.needNotebookFirst'))
+    return
+  }
+  try {
+    const note = await api.createNote({
+      notebookId,
+      ...(file
+        ? { title: titleOfFile(file.name), content: file.content, contentText: file.content, contentFormat: 'markdown' }
+        : { title: t('common.untitledNote') }),
+    })
+    window.dispatchEvent(new Event('sorna:before-note-switch'))
+    await loadNote({
+      noteId: note.id,
+      summary: { title: note.title, notebookId, contentFormat: note.contentFormat },
+      request: async () => note,
+      onSuccess(opened) {
+        actions.setActiveNote(opened)
+        actions.setSelectedNotebook(notebookId)
+        actions.setViewMode('notebook')
+        actions.setMobileView('editor')
+      },
+    })
+    if (file) {
+      actions.refreshNotes()
+      toast.success(t('noteList.openFileSuccess', { name: file.name }))
+    }
+    void actions.refreshNotebooks()
+  } catch (error) {
+    console.error(file ? 'Open file failed:' : 'Quick create note failed:', error)
+    const fallback = t(file ? 'noteList.openFileFailed' : 'noteList.createFailed')
+    toast.error((error instanceof Error && error.message) || fallback)
+  }
+}
+
+export function titleOfFile(name: string): string {
+  return name.replace(/\.(md|markdown|txt)$/i, '') || name
+}
