@@ -1,10 +1,26 @@
-import { type FormEvent, useId, useState } from 'react'
+import { Check, Eye, EyeOff, NotebookPen, ShieldCheck, X } from 'lucide-react'
+import { type ComponentProps, type ReactNode, type SubmitEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { clearServerUrl, getServerUrl } from '@/api'
 import type { User } from '@/api/records'
+import { fetchRegisterConfig, registerAccount } from '@/api/registration'
+import { TOKEN_KEY } from '@/api/session'
+import { isNativeApp } from '@/platform/nativeApp'
 import { useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
-import { signInWithPassword, storeAuthToken } from './loginFlow'
+import { Spinner } from '@/ui/Spinner'
+import {
+  findRegistrationFault,
+  type SecondFactorRequest,
+  type SignedIn,
+  SignInRefused,
+  signInWithPassword,
+  storeAuthToken,
+  verifySecondFactor,
+} from './loginFlow'
+import { ServerAddressField } from './ServerAddressField'
+import { type ConnectionStatus, checkServer, emptyServer, initialServer } from './serverCheck'
 
 export interface LoginPageProps {
   /** The token is stored by then. */
@@ -17,78 +33,361 @@ export interface LoginPageProps {
   onDisconnect?(): void
 }
 
-export function LoginPage({ onLogin }: LoginPageProps) {
+type Mode = 'login' | 'register'
+
+const emptyForm = { username: '', password: '', confirmation: '', email: '', displayName: '' }
+
+export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: LoginPageProps) {
   const { t } = useTranslation()
   const id = useId()
   const { siteConfig } = useSiteConfig()
-  const [username, setUsername] = useState('')
-  const [password, setPassword] = useState('')
+  const [mode, setMode] = useState<Mode>('login')
+  const [form, setForm] = useState(emptyForm)
+  const [secondFactor, setSecondFactor] = useState<SecondFactorRequest | null>(null)
+  const [code, setCode] = useState('')
   const [submitting, setSubmitting] = useState(false)
   const [error, setError] = useState('')
+  const [{ parts, status }, setServer] = useState(() =>
+    isClientMode ? initialServer() : { parts: emptyServer, status: 'idle' as ConnectionStatus },
+  )
+  const { allowRegistration, hasUsers } = useRegisterConfig(isClientMode, status)
+  const page = useRef<HTMLElement>(null)
+  useFocusedFieldInView(page)
 
-  const submit = async (event: FormEvent) => {
-    event.preventDefault()
-    if (submitting || !username.trim() || !password) return
-    setSubmitting(true)
-    setError('')
+  const isRegistering = mode === 'register'
+  const isIncomplete =
+    !form.username.trim() || !form.password || (isClientMode && !parts.host) || (isRegistering && !form.confirmation)
+  const field = (name: keyof typeof emptyForm) => ({
+    id: `${id}-${name}`,
+    value: form[name],
+    onChange: (event: { target: { value: string } }) => setForm({ ...form, [name]: event.target.value }),
+  })
+
+  const check = async () => {
+    setServer({ parts, status: 'checking' })
+    const result = await checkServer(parts)
+    // An address edited meanwhile has not been tested.
+    setServer((now) => (now.parts === parts ? { parts, status: 'url' in result ? 'ok' : 'fail' } : now))
+    return result
+  }
+
+  const enter = ({ token, user }: SignedIn) => {
+    storeAuthToken(token)
+    onLogin(token, user)
+  }
+
+  const submitCredentials = async () => {
+    const server = isClientMode ? await check() : { url: '' }
+    if ('error' in server) return setError(server.error)
+    if (!isRegistering) {
+      const answer = await signInWithPassword(server.url, form.username, form.password)
+      if ('signedIn' in answer) return enter(answer.signedIn)
+      setCode('')
+      return setSecondFactor(answer.secondFactor)
+    }
+    const fault = findRegistrationFault(form)
+    if (fault) return setError(fault)
+    const request = {
+      username: form.username.trim(),
+      password: form.password,
+      email: form.email.trim() || undefined,
+      displayName: form.displayName.trim() || undefined,
+    }
+    enter(await registerAccount(request, server.url || undefined))
+  }
+
+  const submitCode = async (request: SecondFactorRequest) => {
+    if (!code.trim()) return setError(t('auth.twoFactor.codeRequired'))
     try {
-      const { token, user } = await signInWithPassword(username, password)
-      storeAuthToken(token)
-      onLogin(token, user)
+      enter(await verifySecondFactor(request, code))
     } catch (failure) {
-      setError(failure instanceof Error ? failure.message : t('auth.loginFailed'))
-      setSubmitting(false)
+      const reason = failure instanceof SignInRefused ? failure.code : undefined
+      if (reason === 'TFA_TICKET_EXPIRED') setSecondFactor(null)
+      if (reason === 'TFA_TICKET_EXPIRED') setError(t('auth.twoFactor.ticketExpired'))
+      else if (reason === 'TFA_INVALID_CODE') setError(t('auth.twoFactor.verifyFailed'))
+      else throw failure
     }
   }
 
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    if (submitting || (!secondFactor && isIncomplete)) return
+    setSubmitting(true)
+    setError('')
+    try {
+      await (secondFactor ? submitCode(secondFactor) : submitCredentials())
+    } catch (failure) {
+      console.warn('[login] request failed', failure)
+      if (failure instanceof TypeError)
+        setError(`${t('auth.networkError')}${isClientMode ? t('fixed.login.networkHint') : ''}`)
+      else setError(failure instanceof Error && failure.message ? failure.message : t('auth.networkError'))
+    }
+    setSubmitting(false)
+  }
+
+  const switchMode = (next: Mode) => {
+    setMode(next)
+    setError('')
+    setForm({ ...form, password: '', confirmation: '' })
+  }
+
+  const resetServer = () => {
+    clearServerUrl()
+    localStorage.removeItem(TOKEN_KEY)
+    setServer({ parts: emptyServer, status: 'idle' })
+    setForm(emptyForm)
+    setError('')
+    onDisconnect?.()
+  }
+
+  const subtitle = () => {
+    if (secondFactor) return t('auth.twoFactor.prompt', { username: secondFactor.username })
+    if (isRegistering) return t('auth.registerSubtitle')
+    return t(isClientMode ? 'auth.subtitleClient' : 'auth.subtitle')
+  }
+
   return (
-    <main className="grid h-dvh place-items-center overflow-y-auto bg-surface p-4">
-      <form
-        onSubmit={submit}
-        className="flex w-full max-w-[360px] flex-col gap-4 rounded-window border border-line bg-bg px-7 py-8"
-      >
-        <header className="mb-1">
-          <h1 className="truncate font-semibold text-primary text-xl">{siteConfig.title || t('auth.appTitle')}</h1>
-          <p className="mt-1 text-tertiary">{t('auth.subtitle')}</p>
-        </header>
-        <div className="flex flex-col gap-1.5">
-          <label htmlFor={`${id}-username`} className="font-medium text-secondary text-sm">
-            {t('auth.username')}
-          </label>
-          <Input
-            id={`${id}-username`}
-            value={username}
-            onChange={(event) => setUsername(event.target.value)}
-            placeholder="admin"
-            autoComplete="username"
-            autoCapitalize="none"
-            autoFocus
-            required
-          />
+    <main
+      ref={page}
+      className="flex h-dvh flex-col overflow-y-auto bg-surface px-4 pt-[var(--safe-area-top,0px)] pb-[calc(var(--safe-area-bottom,0px)+var(--keyboard-height,0px))]"
+    >
+      <div className="m-auto w-full max-w-[420px] py-6">
+        <div className="rounded-window border border-line bg-bg px-7 py-8">
+          <header className="mb-5 flex items-start gap-3">
+            <span className="mt-0.5 grid size-9 shrink-0 place-items-center rounded-card bg-active text-accent-strong">
+              {secondFactor ? <ShieldCheck className="size-5" /> : <NotebookPen className="size-5" />}
+            </span>
+            <div className="min-w-0">
+              <h1 className="truncate font-semibold text-primary text-xl">
+                {secondFactor ? t('auth.twoFactor.title') : siteConfig.title || t('auth.appTitle')}
+              </h1>
+              <p className="mt-0.5 text-tertiary">{subtitle()}</p>
+            </div>
+          </header>
+
+          {!secondFactor && (
+            <div role="tablist" className="mb-5 grid grid-cols-2 gap-1 rounded-button bg-surface p-1">
+              <ModeTab selected={!isRegistering} onClick={() => switchMode('login')}>
+                {t('auth.loginTab')}
+              </ModeTab>
+              <ModeTab
+                selected={isRegistering}
+                disabled={!allowRegistration && !isRegistering}
+                title={allowRegistration ? undefined : t('auth.registerDisabled')}
+                onClick={() => switchMode('register')}
+              >
+                {t('auth.registerTab')}
+              </ModeTab>
+            </div>
+          )}
+
+          <form onSubmit={submit} className="flex flex-col gap-4">
+            {secondFactor ? (
+              <Labelled id={`${id}-code`} label={t('auth.twoFactor.codeLabel')} hint={t('auth.twoFactor.codeHint')}>
+                <Input
+                  id={`${id}-code`}
+                  value={code}
+                  onChange={(event) => setCode(event.target.value)}
+                  placeholder="123456 / xxxxx-xxxxx"
+                  autoComplete="one-time-code"
+                  inputMode="numeric"
+                  autoFocus
+                />
+              </Labelled>
+            ) : (
+              <>
+                {isClientMode && (
+                  <Labelled id={`${id}-server`} label={t('auth.serverAddress')} hint={t('auth.serverHint')}>
+                    <ServerAddressField
+                      id={`${id}-server`}
+                      value={parts}
+                      onChange={(next) => setServer({ parts: next, status: 'idle' })}
+                      onHostBlur={() => void (parts.host && check())}
+                      autoFocus
+                      rightSlot={<ConnectionMark status={status} />}
+                    />
+                  </Labelled>
+                )}
+                <Labelled id={`${id}-username`} label={t('auth.username')}>
+                  <Input
+                    {...field('username')}
+                    placeholder="admin"
+                    autoComplete="username"
+                    autoCapitalize="none"
+                    autoFocus={!isClientMode}
+                    required
+                  />
+                </Labelled>
+                {isRegistering && (
+                  <>
+                    <Labelled id={`${id}-email`} label={t('auth.emailOptional')}>
+                      <Input {...field('email')} type="email" autoComplete="email" placeholder="you@example.com" />
+                    </Labelled>
+                    <Labelled id={`${id}-displayName`} label={t('auth.displayNameOptional')}>
+                      <Input
+                        {...field('displayName')}
+                        autoComplete="name"
+                        placeholder={t('auth.displayNamePlaceholder')}
+                      />
+                    </Labelled>
+                  </>
+                )}
+                <Labelled id={`${id}-password`} label={t('auth.password')}>
+                  <PasswordField
+                    {...field('password')}
+                    autoComplete={isRegistering ? 'new-password' : 'current-password'}
+                  />
+                </Labelled>
+                {isRegistering && (
+                  <Labelled id={`${id}-confirmation`} label={t('auth.confirmPassword')}>
+                    <PasswordField {...field('confirmation')} autoComplete="new-password" />
+                  </Labelled>
+                )}
+              </>
+            )}
+            {error && (
+              <p role="alert" className="break-words text-danger text-sm">
+                {error}
+              </p>
+            )}
+            <Button type="submit" size="lg" busy={submitting} disabled={!secondFactor && isIncomplete} className="mt-1">
+              {t(
+                secondFactor
+                  ? 'auth.twoFactor.verifyButton'
+                  : isRegistering
+                    ? 'auth.registerButton'
+                    : 'auth.loginButton',
+              )}
+            </Button>
+            {secondFactor && (
+              <Button
+                variant="ghost"
+                onClick={() => {
+                  setSecondFactor(null)
+                  setError('')
+                }}
+              >
+                {t('auth.twoFactor.backToLogin')}
+              </Button>
+            )}
+          </form>
+
+          {!secondFactor && (
+            <footer className="mt-5 flex flex-col items-center gap-1 text-center text-sm text-tertiary empty:hidden">
+              {isRegistering && <p>{t('auth.registerHint')}</p>}
+              {!isRegistering && !hasUsers && <p>{t('auth.defaultCredentials')}</p>}
+              {!isRegistering && !allowRegistration && <p>{t('auth.registerClosed')}</p>}
+              {isClientMode && getServerUrl() && (
+                <Button variant="ghost" size="sm" onClick={resetServer}>
+                  {t('auth.resetServer')}
+                </Button>
+              )}
+            </footer>
+          )}
         </div>
-        <div className="flex flex-col gap-1.5">
-          <label htmlFor={`${id}-password`} className="font-medium text-secondary text-sm">
-            {t('auth.password')}
-          </label>
-          <Input
-            id={`${id}-password`}
-            type="password"
-            value={password}
-            onChange={(event) => setPassword(event.target.value)}
-            placeholder="••••••••"
-            autoComplete="current-password"
-            required
-          />
+        <div className="mt-4 flex flex-col items-center gap-1 text-center text-sm text-tertiary empty:hidden">
+          {isClientMode && <p>{t('auth.clientNote')}</p>}
+          {siteConfig.icpBeian.trim() && !isNativeApp() && (
+            <a href="https://beian.miit.gov.cn/" target="_blank" rel="noopener noreferrer" className="hover:underline">
+              {siteConfig.icpBeian.trim()}
+            </a>
+          )}
         </div>
-        {error && (
-          <p role="alert" className="text-danger text-sm">
-            {error}
-          </p>
-        )}
-        <Button type="submit" size="lg" busy={submitting} disabled={!username.trim() || !password} className="mt-1">
-          {t('auth.loginButton')}
-        </Button>
-      </form>
+      </div>
     </main>
   )
+}
+
+function ModeTab({ selected, ...rest }: ComponentProps<'button'> & { selected: boolean }) {
+  return (
+    <button
+      {...rest}
+      type="button"
+      role="tab"
+      aria-selected={selected}
+      className="h-8 rounded-button text-tertiary hover:text-primary disabled:pointer-events-auto disabled:cursor-not-allowed disabled:opacity-50 aria-selected:bg-bg aria-selected:font-medium aria-selected:text-primary"
+    />
+  )
+}
+
+function Labelled({ id, label, hint, children }: { id: string; label: string; hint?: string; children: ReactNode }) {
+  return (
+    <div className="flex flex-col gap-1.5">
+      <label htmlFor={id} className="font-medium text-secondary text-sm">
+        {label}
+      </label>
+      {children}
+      {hint && <p className="text-sm text-tertiary">{hint}</p>}
+    </div>
+  )
+}
+
+function PasswordField(props: ComponentProps<typeof Input>) {
+  const { t } = useTranslation()
+  const [visible, setVisible] = useState(false)
+  const label = t(visible ? 'fixed.login.hidePassword' : 'fixed.login.showPassword')
+  return (
+    <div className="relative">
+      <Input {...props} type={visible ? 'text' : 'password'} placeholder="••••••••" className="w-full pr-9" required />
+      <button
+        type="button"
+        tabIndex={-1}
+        aria-label={label}
+        title={label}
+        onClick={() => setVisible(!visible)}
+        className="absolute inset-y-0 right-0 grid w-9 place-items-center text-tertiary hover:text-primary"
+      >
+        {visible ? <EyeOff className="size-4" /> : <Eye className="size-4" />}
+      </button>
+    </div>
+  )
+}
+
+function ConnectionMark({ status }: { status: ConnectionStatus }) {
+  if (status === 'checking') return <Spinner className="size-4" />
+  if (status === 'ok') return <Check className="size-4 text-success" />
+  return status === 'fail' ? <X className="size-4 text-danger" /> : null
+}
+
+/** Asked again whenever the server may be another one; until it answers, nothing is closed and no password is hinted at. */
+function useRegisterConfig(isClientMode: boolean, status: ConnectionStatus) {
+  const [config, setConfig] = useState({ allowRegistration: true, hasUsers: true })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a passed test changes the server
+  useEffect(() => {
+    let active = true
+    void fetchRegisterConfig((isClientMode && getServerUrl()) || undefined).then((answer) => {
+      if (!active) return
+      const hasUsers = answer.hasUsers === undefined || answer.hasUsers || (answer.userCount ?? 0) > 0
+      setConfig({ allowRegistration: answer.allowRegistration, hasUsers })
+    })
+    return () => {
+      active = false
+    }
+  }, [isClientMode, status])
+  return config
+}
+
+/** Keeps the field being filled in above a phone's keyboard. */
+function useFocusedFieldInView(page: { current: HTMLElement | null }) {
+  useEffect(() => {
+    let timer: number | undefined
+    const scroll = () => {
+      window.clearTimeout(timer)
+      timer = window.setTimeout(() => {
+        const focused = document.activeElement
+        const container = page.current
+        if (!container || !(focused instanceof HTMLInputElement) || !container.contains(focused)) return
+        if (container.scrollHeight <= container.clientHeight) return
+        const top = focused.getBoundingClientRect().top - container.getBoundingClientRect().top
+        container.scrollTo({ top: container.scrollTop + top - container.clientHeight / 4, behavior: 'smooth' })
+      }, 80)
+    }
+    document.addEventListener('focusin', scroll)
+    window.visualViewport?.addEventListener('resize', scroll)
+    return () => {
+      window.clearTimeout(timer)
+      document.removeEventListener('focusin', scroll)
+      window.visualViewport?.removeEventListener('resize', scroll)
+    }
+  }, [page])
 }

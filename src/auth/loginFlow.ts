@@ -1,28 +1,89 @@
-import { getBaseUrl } from '@/api'
 import type { User } from '@/api/records'
 import { TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
 import { t } from '@/i18n'
+import { getDeviceId } from './deviceId'
 
 export interface SignedIn {
   token: string
   user: User
 }
 
+export interface SecondFactorRequest {
+  ticket: string
+  username: string
+  /** The server that gave the ticket; empty: the page's own. */
+  server: string
+}
+
+export type SignInAnswer = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
+
 export function storeAuthToken(token: string): void {
   localStorage.setItem(TOKEN_KEY, token)
   window.dispatchEvent(new Event(TOKEN_CHANGED_EVENT))
 }
 
-/** Fails with a message for the user. */
-export async function signInWithPassword(username: string, password: string): Promise<SignedIn> {
-  const response = await fetch(`${getBaseUrl()}/auth/login`, {
+/** A refusal in the server's own words. Anything else that goes wrong is a plain error: no answer came. */
+export class SignInRefused extends Error {
+  constructor(
+    message: string,
+    readonly code?: string,
+  ) {
+    super(message)
+  }
+}
+
+type Answer = Partial<SignedIn> & {
+  ticket?: string
+  username?: string
+  requires2FA?: boolean
+  requiresTwoFactor?: boolean
+  twoFactorRequired?: boolean
+  error?: string
+  code?: string
+}
+
+export async function signInWithPassword(server: string, username: string, password: string): Promise<SignInAnswer> {
+  const name = username.trim()
+  const answer = await post(`${server}/api/auth/login`, { username: name, password }, t('auth.loginFailed'))
+  const needsCode = answer.requires2FA || answer.requiresTwoFactor || answer.twoFactorRequired
+  if (needsCode && answer.ticket) {
+    return { secondFactor: { ticket: answer.ticket, username: answer.username || name, server } }
+  }
+  return { signedIn: completed(answer, t('auth.loginFailed')) }
+}
+
+export async function verifySecondFactor({ ticket, server }: SecondFactorRequest, code: string): Promise<SignedIn> {
+  const failed = t('auth.twoFactor.verifyFailed')
+  return completed(await post(`${server}/api/auth/2fa/verify`, { ticket, code: code.trim() }, failed), failed)
+}
+
+/** Through the page's own fetch, without a token: nobody is signed in yet. */
+async function post(address: string, body: object, failed: string): Promise<Answer> {
+  const response = await fetch(address, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ username: username.trim(), password }),
-  }).catch(() => {
-    throw new Error(t('auth.networkError'))
+    body: JSON.stringify({ ...body, deviceId: getDeviceId() }),
   })
-  const answer: (Partial<SignedIn> & { error?: string }) | null = await response.json().catch(() => null)
-  if (response.ok && answer?.token && answer.user) return { token: answer.token, user: answer.user }
-  throw new Error(answer?.error || t('auth.loginFailed'))
+  const answer: Answer = (await response.json().catch(() => null)) ?? {}
+  if (!response.ok) throw new SignInRefused(answer.error || failed, answer.code)
+  return answer
+}
+
+function completed({ token, user }: Answer, failed: string): SignedIn {
+  if (!token || !user) throw new SignInRefused(failed)
+  return { token, user }
+}
+
+export interface RegistrationForm {
+  username: string
+  password: string
+  confirmation: string
+}
+
+/** What the form itself can tell; undefined: nothing to complain about. */
+export function findRegistrationFault({ username, password, confirmation }: RegistrationForm): string | undefined {
+  if (username.trim().length < 3) return t('auth.usernameInvalid')
+  if (password.length < 6) return t('auth.passwordTooShort')
+  if (password !== confirmation) return t('auth.passwordMismatch')
+  return undefined
 }

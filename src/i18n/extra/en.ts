@@ -231,6 +231,8 @@ export const fixed = {
     blockMissing: 'The linked block no longer exists or may not be read',
   },
   login: {
+    showPassword: 'Show password',
+    hidePassword: 'Hide password',
     registerFailed: 'Registration failed: {{error}}',
     networkHint: '(check the server address, CORS/CSP, the certificate or the /api proxy)',
     timeout: 'Connection timed out: {{url}}',

@@ -231,6 +231,8 @@ export const fixed = {
     blockMissing: '引用块已不存在或无权访问',
   },
   login: {
+    showPassword: '显示密码',
+    hidePassword: '隐藏密码',
     registerFailed: '注册失败: {{error}}',
     networkHint: '（请检查服务器地址、CORS/CSP、证书或 /api 反代）',
     timeout: '连接超时：{{url}}',

@@ -1,0 +1,76 @@
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ServerUrlParts } from '@/api/serverAddress'
+import { formatServerInput, hasScheme, splitServerInput } from './serverCheck'
+
+export interface ServerAddressFieldProps {
+  id?: string
+  value: ServerUrlParts
+  onChange(parts: ServerUrlParts): void
+  onHostBlur(): void
+  autoFocus?: boolean
+  rightSlot?: ReactNode
+}
+
+/** Protocol, host, port and path in one row. A whole address, typed or pasted, is taken apart. */
+export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus, rightSlot }: ServerAddressFieldProps) {
+  const { t } = useTranslation()
+  const [text, setText] = useState(() => formatServerInput(value))
+  const isEditing = useRef(false)
+
+  useEffect(() => {
+    if (!isEditing.current) setText(formatServerInput(value))
+  }, [value])
+
+  /** An emptied or unreadable text leaves no server behind that the password could go to. */
+  const report = (typed: string, reformat: boolean): boolean => {
+    const parts = splitServerInput(typed, value.protocol)
+    onChange(parts ?? { ...value, host: '', port: '', path: '' })
+    setText(parts && reformat ? formatServerInput(parts) : typed)
+    return parts !== null
+  }
+
+  return (
+    <div className="ui-field flex items-center gap-1 py-0 focus-within:border-accent">
+      <select
+        aria-label={t('server.protocolLabel')}
+        value={value.protocol}
+        onChange={(event) => onChange({ ...value, protocol: event.target.value as ServerUrlParts['protocol'] })}
+        className="h-full bg-transparent text-secondary outline-none"
+      >
+        <option value="http">http</option>
+        <option value="https">https</option>
+      </select>
+      <span className="text-tertiary">://</span>
+      <input
+        id={id}
+        value={text}
+        onChange={(event) => {
+          isEditing.current = true
+          report(event.target.value, hasScheme(event.target.value))
+        }}
+        onPaste={(event) => {
+          const pasted = event.clipboardData.getData('text')
+          if (!splitServerInput(pasted, value.protocol)) return
+          event.preventDefault()
+          isEditing.current = true
+          report(pasted, true)
+        }}
+        onBlur={() => {
+          isEditing.current = false
+          report(text, true)
+          onHostBlur()
+        }}
+        placeholder={t('server.urlPlaceholder')}
+        inputMode="url"
+        autoCapitalize="off"
+        autoCorrect="off"
+        spellCheck={false}
+        // biome-ignore lint/a11y/noAutofocus: the first thing to fill in on this page
+        autoFocus={autoFocus}
+        className="h-full min-w-0 flex-1 bg-transparent text-primary outline-none placeholder:text-quaternary"
+      />
+      {rightSlot}
+    </div>
+  )
+}

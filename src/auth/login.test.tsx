@@ -1,0 +1,86 @@
+import { cleanup, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { startI18n, t } from '@/i18n'
+import { LoginPage } from './LoginPage'
+import { formatServerInput, splitServerInput } from './serverCheck'
+
+interface Sent {
+  url: string
+  body: Record<string, string>
+}
+
+let sent: Sent[]
+const answers: Record<string, (body: Record<string, string>) => [number, object]> = {}
+const user = { id: 'u1', username: 'ada' }
+
+beforeAll(() => startI18n())
+beforeEach(() => {
+  sent = []
+  answers['/register/config'] = () => [200, { allowRegistration: true, hasUsers: false, userCount: 0 }]
+  answers['/health'] = () => [200, { status: 'ok' }]
+  vi.stubGlobal('fetch', async (url: string, init?: RequestInit) => {
+    const body = JSON.parse(String(init?.body ?? '{}'))
+    if (init?.method === 'POST') sent.push({ url, body })
+    const [status, answer] = Object.entries(answers).find(([end]) => url.endsWith(end))?.[1](body) ?? [404, {}]
+    return new Response(JSON.stringify(answer), { status })
+  })
+})
+afterEach(() => {
+  cleanup()
+  vi.unstubAllGlobals()
+})
+
+async function typeCredentials() {
+  await userEvent.type(await screen.findByLabelText(t('auth.username')), ' ada ')
+  await userEvent.type(screen.getByLabelText(t('auth.password')), 'secret{Enter}')
+}
+
+describe('signing in', () => {
+  it('asks for the second factor and keeps a code that was wrong', async () => {
+    answers['/auth/login'] = () => [200, { requires2FA: true, ticket: 'T', username: 'ada' }]
+    answers['/2fa/verify'] = ({ code }) =>
+      code === '123456' ? [200, { token: 'x.y.z', user }] : [400, { code: 'TFA_INVALID_CODE', error: 'no' }]
+    const onLogin = vi.fn()
+    render(<LoginPage onLogin={onLogin} />)
+    await typeCredentials()
+    const code = await screen.findByLabelText(t('auth.twoFactor.codeLabel'))
+    await userEvent.type(code, '123{Enter}')
+    expect(await screen.findByRole('alert')).toHaveProperty('textContent', t('auth.twoFactor.verifyFailed'))
+    await userEvent.type(code, '456{Enter}')
+    await vi.waitFor(() => expect(onLogin).toHaveBeenCalledWith('x.y.z', user))
+    expect(sent[0]?.body).toMatchObject({
+      username: 'ada',
+      password: 'secret',
+      deviceId: expect.stringMatching(/^dev_/),
+    })
+    expect(localStorage.getItem('sorna-token')).toBe('x.y.z')
+  })
+
+  it('shows why it was refused, and keeps what was typed', async () => {
+    answers['/auth/login'] = () => [400, { error: 'The password is wrong.' }]
+    render(<LoginPage onLogin={vi.fn()} />)
+    await typeCredentials()
+    expect(await screen.findByRole('alert')).toHaveProperty('textContent', 'The password is wrong.')
+    expect(screen.getByLabelText(t('auth.password'))).toHaveProperty('value', 'secret')
+  })
+
+  it('sends the password nowhere once the address was emptied', async () => {
+    localStorage.setItem('sorna-server-url', 'http://notes.example:3001')
+    render(<LoginPage onLogin={vi.fn()} isClientMode />)
+    await userEvent.clear(await screen.findByLabelText(t('auth.serverAddress')))
+    await typeCredentials()
+    expect(screen.getByRole('button', { name: t('auth.loginButton') })).toHaveProperty('disabled', true)
+    expect(sent).toEqual([])
+  })
+})
+
+it.each([
+  ['https://10.0.0.2:3001/notes/api/', 'http', 'https', '10.0.0.2:3001/notes'],
+  ['nas.local:3001', 'https', 'https', 'nas.local:3001'],
+  ['fe80::1', 'http', 'http', '[fe80::1]'],
+] as const)('takes %s apart', (text, selected, protocol, shown) => {
+  const parts = splitServerInput(text, selected)
+  expect(parts?.protocol).toBe(protocol)
+  expect(parts && formatServerInput(parts)).toBe(shown)
+})

@@ -1,0 +1,47 @@
+import { getServerUrl, setServerUrl } from '@/api'
+import { testServerConnection } from '@/api/connectionTest'
+import { bracketIpv6Host, buildServerUrl, parseServerUrl, type ServerUrlParts } from '@/api/serverAddress'
+import { t } from '@/i18n'
+import { getDesktopBridge } from '@/platform/desktopBridge'
+
+/** `idle`: not tested since the last edit. */
+export type ConnectionStatus = 'idle' | 'checking' | 'ok' | 'fail'
+
+const lastGoodKey = 'sorna-server-url-last'
+
+export const emptyServer: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
+
+/** Where the page starts: the stored server, the last one that answered, or in the desktop shell the page's own. */
+export function initialServer(): { parts: ServerUrlParts; status: ConnectionStatus } {
+  const known = getServerUrl() || localStorage.getItem(lastGoodKey)
+  if (known) return { parts: parseServerUrl(known), status: 'ok' }
+  const isOwnServer = getDesktopBridge()?.isDesktop && location.origin.startsWith('http')
+  return { parts: isOwnServer ? parseServerUrl(location.origin) : emptyServer, status: 'idle' }
+}
+
+/** Only a server that answered its health check becomes the current one. */
+export async function checkServer(parts: ServerUrlParts): Promise<{ url: string } | { error: string }> {
+  const url = buildServerUrl(parts)
+  if (!url) return { error: t('auth.serverRequired') }
+  const test = await testServerConnection(url)
+  if (!test.ok) return { error: test.error || t('server.connectFailed') }
+  setServerUrl(url)
+  localStorage.setItem(lastGoodKey, url)
+  return { url }
+}
+
+export function formatServerInput({ host, port, path }: ServerUrlParts): string {
+  return `${bracketIpv6Host(host)}${port && `:${port}`}${path}`
+}
+
+/** A scheme in the text wins over the selected one. Null: no host can be read from the text. */
+export function splitServerInput(text: string, protocol: ServerUrlParts['protocol']): ServerUrlParts | null {
+  const typed = text.trim()
+  if (!typed) return null
+  const parts = parseServerUrl(hasScheme(typed) ? typed : `${protocol}://${typed}`)
+  return parts.host ? parts : null
+}
+
+export function hasScheme(text: string): boolean {
+  return /^https?:\/\//i.test(text.trim())
+}
