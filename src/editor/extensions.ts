@@ -31,7 +31,10 @@ export function editorExtensions(session: EditorSession): Extensions {
     StarterKit.configure({
       codeBlock: false,
       heading: { levels: [1, 2, 3, 4, 5, 6] },
-      link: { openOnClick: false, protocols: ['http', 'https', 'mailto', 'note'] },
+      link: {
+        openOnClick: false,
+        isAllowedUri: (address, { defaultValidate }) => address.startsWith('note:') || defaultValidate(address),
+      },
       listKeymap: false,
       trailingNode: false,
     }),

@@ -1,4 +1,4 @@
-import { DOMParser, type Fragment, type Schema, type Slice } from '@tiptap/pm/model'
+import { DOMParser, Fragment, type Schema, Slice } from '@tiptap/pm/model'
 import type { EditorView } from '@tiptap/pm/view'
 
 const known = new WeakMap<Fragment, string>()
@@ -18,22 +18,14 @@ export function parseOpenSlice(schema: Schema, content: HTMLElement): Slice {
   return DOMParser.fromSchema(schema).parseSlice(content, { preserveWhitespace: true })
 }
 
-export function plainTextToParagraphElements(text: string): HTMLElement {
-  const container = document.createElement('div')
-  for (const line of text.split(/\r\n?|\n/)) {
-    const paragraph = document.createElement('p')
-    paragraph.append(line || document.createElement('br'))
-    container.append(paragraph)
-  }
-  return container
-}
-
 /** Replaces the selection by text, each line a paragraph of its own. */
 export function insertPlainText(view: EditorView, text: string): true {
   if (!text) return true
   const { tr, schema } = view.state
   if (/[\r\n]/.test(text)) {
-    tr.replaceSelection(parseOpenSlice(schema, plainTextToParagraphElements(text))).scrollIntoView()
+    const lines = text.split(/\r\n?|\n/)
+    const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
+    tr.replaceSelection(Slice.maxOpen(Fragment.from(paragraphs))).scrollIntoView()
   } else {
     tr.insertText(text)
   }

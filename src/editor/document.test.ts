@@ -1,0 +1,185 @@
+import { describe, expect, it } from 'vitest'
+import { analyzeTiptapDoc, countTextStats } from './analysis/documentAnalysis'
+import { getEditorHeadings } from './analysis/liveAnalysis'
+import { toggleHeadingSmart } from './blockIds'
+import { closedSlice } from './insertAnchor'
+import { getCachedPlainText, insertPlainText, isHttpUrl } from './plainText'
+import { block, doc, openEditor, outline, p, press, select, type } from './testEditor'
+
+const ids = (editor: ReturnType<typeof openEditor>['editor']) => {
+  const found: (string | null)[] = []
+  editor.state.doc.descendants((node) => {
+    if ('blockId' in node.attrs) found.push(node.attrs.blockId)
+  })
+  return found
+}
+
+describe('block ids', () => {
+  it('come with the first change, stay with their block, and are renewed on the later of two', () => {
+    const { editor } = openEditor(
+      doc(p('one', { blockId: 'blk_same01' }), p('two', { blockId: 'blk_same01' }), p('three')),
+    )
+    expect(ids(editor)).toEqual(['blk_same01', 'blk_same01', null])
+    select(editor, 'one')
+    type(editor, '!')
+    const [first, second, third] = ids(editor)
+    expect(first).toBe('blk_same01')
+    expect(second).toMatch(/^blk_[0-9a-f-]{36}$/)
+    expect(third).toMatch(/^blk_[0-9a-f-]{36}$/)
+
+    press(editor, 'Enter')
+    expect(ids(editor)).toEqual([first, expect.stringMatching(/^blk_/), second, third])
+    expect(new Set(ids(editor)).size).toBe(4)
+    editor.commands.undo()
+    editor.commands.undo()
+    expect(outline(editor)).toBe('paragraph("one"), paragraph("two"), paragraph("three")')
+    expect(ids(editor)).toEqual([first, second, third])
+  })
+
+  it('reach into lists and cells', () => {
+    const cell = block('tableCell', p('c'))
+    const { editor } = openEditor(
+      doc(block('bulletList', block('listItem', p('a'))), block('table', block('tableRow', cell))),
+    )
+    select(editor, 'a')
+    type(editor, 'b')
+    expect(ids(editor)).toHaveLength(4)
+    expect(ids(editor)).not.toContain(null)
+  })
+})
+
+it('a heading takes only the selected lines of a paragraph', () => {
+  const lines = block(
+    'paragraph',
+    ...['a', 'b', 'c'].flatMap((text, index) => [...(index ? [{ type: 'hardBreak' }] : []), { type: 'text', text }]),
+  )
+  const { editor } = openEditor(doc(lines))
+  editor.commands.focus('start')
+  toggleHeadingSmart(editor, 2)
+  expect(outline(editor)).toBe('heading("a"), paragraph("b"), paragraph("c")')
+})
+
+describe('the analysis', () => {
+  const content = doc(
+    { type: 'heading', attrs: { level: 2 }, content: [{ type: 'text', text: '标题' }] },
+    p(),
+    block(
+      'bulletList',
+      block('listItem', block('paragraph', { type: 'image', attrs: { src: 'a' } }, { type: 'text', text: 'x' })),
+    ),
+    { type: 'horizontalRule' },
+    block('table', block('tableRow', block('tableCell', p('cell')))),
+    {
+      type: 'heading',
+      attrs: { level: 1 },
+      content: [{ type: 'text', text: 'a' }, { type: 'hardBreak' }, { type: 'text', text: 'b' }],
+    },
+  )
+
+  it('finds headings where the editor has them', () => {
+    const { editor } = openEditor(content)
+    const analysis = analyzeTiptapDoc(content as Parameters<typeof analyzeTiptapDoc>[0])
+    const places = (headings: { pos: number; level: number }[]) => headings.map(({ pos, level }) => [pos, level])
+    expect(places(analysis.headings)).toEqual(places(getEditorHeadings(editor)))
+    expect(analysis.plainText).toBe('标题\n\nx\ncell\na\nb')
+  })
+
+  it('counts Chinese characters and other words', () => {
+    expect(countTextStats('你好世界吗 two words\n')).toEqual({ chars: 16, charsNoSpace: 13, words: 7 })
+    expect(analyzeTiptapDoc({ type: 'doc' }).stats).toEqual({ chars: 0, charsNoSpace: 0, words: 0 })
+  })
+})
+
+describe('plain text', () => {
+  it.each([
+    ['a\nb', 'paragraph("xa"), paragraph("by")'],
+    ['a\r\n\r\nb', 'paragraph("xa"), paragraph, paragraph("by")'],
+    ['a', 'paragraph("xay")'],
+  ])('%j joins the text around the caret', (text, expected) => {
+    const { editor } = openEditor(doc(p('xy')))
+    select(editor, 'x')
+    insertPlainText(editor.view, text)
+    expect(outline(editor)).toBe(expected)
+  })
+
+  it('has a line for every block and break', () => {
+    const { editor } = openEditor(
+      doc(block('paragraph', { type: 'text', text: 'a' }, { type: 'hardBreak' }, { type: 'text', text: 'b' }), p('c')),
+    )
+    expect(getCachedPlainText(editor.state.doc.content)).toBe('a\nb\nc')
+    expect([' https://a.b', 'ftp://a', 'data:,a', 'a.b'].map(isHttpUrl)).toEqual([true, false, false, false])
+  })
+})
+
+describe('a late insertion', () => {
+  const image = (src: string) => ({ type: 'image', attrs: { src } })
+
+  it('lands where it was asked for, in order, and leaves the caret to a writer who moved on', () => {
+    const { editor, session } = openEditor(doc(p('ab'), p('c')))
+    select(editor, 'a')
+    const anchor = session.anchors.take()
+    editor.commands.insertContentAt(1, 'xx')
+    select(editor, 'c')
+    for (const src of ['1', '2']) {
+      expect(session.anchors.insert(anchor, editor.schema.nodeFromJSON(image(src)))).toBe(true)
+    }
+    expect(outline(editor)).toBe('paragraph("xxa", image, image, "b"), paragraph("c")')
+    expect(editor.state.selection.$from.parent.textContent).toBe('c')
+    const [first] = editor.state.doc.firstChild?.children.filter((node) => node.type.name === 'image') ?? []
+    expect(first?.attrs.src).toBe('1')
+  })
+
+  it('takes the caret along when the writer waited, and is refused once released', () => {
+    const { editor, session } = openEditor(doc(p('ab')))
+    select(editor, 'a')
+    const anchor = session.anchors.take()
+    session.anchors.insert(anchor, closedSlice(editor.schema.text('xy')))
+    expect(editor.state.selection.from).toBe(4)
+    session.anchors.release(anchor)
+    expect(session.anchors.insert(anchor, editor.schema.text('z'))).toBe(false)
+  })
+
+  it('puts several blocks one behind the other', () => {
+    const { editor, session } = openEditor(doc(p('ab')))
+    editor.commands.focus('end')
+    const anchor = session.anchors.take()
+    for (const src of ['1', '2']) session.anchors.insert(anchor, editor.schema.node('video', { src }))
+    expect(editor.state.doc.children.map((node) => node.attrs.src ?? node.textContent)).toEqual(['ab', '1', '2'])
+  })
+})
+
+describe('typed Markdown', () => {
+  it.each([
+    ['a ~~b~~', 'paragraph("a ", strike("b"))'],
+    ['a ==b==', 'paragraph("a ", highlight("b"))'],
+    ['a~~b~~', 'paragraph("a~~b~~")'],
+    ['see [docs](https://a.b "T") on', 'paragraph("see ", link("docs"), " on")'],
+    ['![docs](https://a.b)', 'paragraph(image)'],
+    ['[x](javascript:alert) ', 'paragraph("[x](javascript:alert) ")'],
+    ['[x] done', 'taskList(taskItem(paragraph("done")))'],
+  ])('%s', (text, expected) => {
+    const { editor } = openEditor(doc(p()))
+    type(editor, text)
+    expect(outline(editor)).toBe(expected)
+  })
+
+  it('a task box in a bullet list makes tasks of the whole list, but not of a numbered one', () => {
+    for (const [list, expected] of [
+      ['bulletList', [false, true, false]],
+      ['orderedList', [undefined, undefined, undefined]],
+    ] as const) {
+      const { editor } = openEditor(doc(block(list, ...['a', 'b', 'c'].map((text) => block('listItem', p(text))))))
+      select(editor, 'b')
+      editor.commands.setTextSelection(editor.state.selection.$from.start())
+      type(editor, '[x] ')
+      expect(editor.state.doc.firstChild?.children.map((item) => item.attrs.checked)).toEqual(expected)
+    }
+  })
+})
+
+it('a selected range is copied as one line per block', () => {
+  const { editor } = openEditor(doc(p('a'), p('b')))
+  editor.commands.selectAll()
+  const slice = editor.state.selection.content()
+  expect(editor.view.someProp('clipboardTextSerializer', (serialize) => serialize(slice, editor.view))).toBe('a\nb')
+})

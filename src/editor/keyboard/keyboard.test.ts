@@ -1,0 +1,102 @@
+import { describe, expect, it } from 'vitest'
+import { toggleBulletListAndJoin } from '../joinLists'
+import { block, doc, openEditor, outline, p, press, select } from '../testEditor'
+
+const item = (...content: Parameters<typeof block>[1][]) => block('listItem', ...content)
+const code = (text: string) => block('codeBlock', { type: 'text', text })
+
+describe('Tab', () => {
+  it.each([
+    ['indents a paragraph', doc(p('a')), 1, 'paragraph("a")', 1],
+    ['leaves a paragraph at the margin to the browser', doc(p('a')), -1, 'paragraph("a")', 0],
+    ['indents code by blanks', doc(code('a')), 1, 'codeBlock("a  ")', 0],
+    ['takes back two blanks', doc(code('a  ')), -1, 'codeBlock("a")', 0],
+    ['takes back one blank', doc(code('a ')), -1, 'codeBlock("a")', 0],
+  ])('%s', (_, content, direction, expected, level) => {
+    const { editor } = openEditor(content)
+    editor.commands.focus('end')
+    press(editor, 'Tab', { shiftKey: direction < 0 })
+    expect(outline(editor)).toBe(expected)
+    expect(editor.state.doc.firstChild?.attrs.indent).toBe(level)
+  })
+
+  it('sinks a list item', () => {
+    const { editor } = openEditor(doc(block('bulletList', item(p('a')), item(p('b')))))
+    select(editor, 'b')
+    press(editor, 'Tab')
+    expect(outline(editor)).toBe('bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph("b")))))')
+  })
+})
+
+it('Backspace at a start takes back indentation, then the heading', () => {
+  const heading = { type: 'heading', attrs: { level: 2, indent: 1 }, content: [{ type: 'text', text: 'a' }] }
+  const { editor } = openEditor(doc(heading))
+  editor.commands.focus('start')
+  press(editor, 'Backspace')
+  expect(editor.state.doc.firstChild?.attrs).toMatchObject({ level: 2, indent: 0 })
+  press(editor, 'Backspace')
+  expect(outline(editor)).toBe('paragraph("a")')
+})
+
+it('Enter splits a list item, and leaves the list from an empty one', () => {
+  const { editor } = openEditor(doc(block('bulletList', item(p('a')))))
+  editor.commands.focus('end')
+  press(editor, 'Enter')
+  expect(outline(editor)).toBe('bulletList(listItem(paragraph("a")), listItem(paragraph))')
+  press(editor, 'Enter')
+  expect(outline(editor)).toBe('bulletList(listItem(paragraph("a"))), paragraph')
+})
+
+it('Enter on a selected picture writes on behind it', () => {
+  const { editor } = openEditor(doc(block('paragraph', { type: 'image', attrs: { src: '/a.png' } })))
+  editor.commands.setNodeSelection(1)
+  press(editor, 'Enter')
+  expect(outline(editor)).toBe('paragraph(image, hardBreak)')
+  expect(editor.state.selection.from).toBe(3)
+})
+
+describe('changeIndent', () => {
+  it('moves a code block into the list above, joins the list below, and moves it out again', () => {
+    const list = (text: string) => block('bulletList', item(p(text)))
+    const { editor } = openEditor(doc(list('a'), code('xy'), list('b')))
+    select(editor, 'x')
+    expect(editor.commands.changeIndent(1)).toBe(true)
+    expect(outline(editor)).toBe('bulletList(listItem(paragraph("a"), codeBlock("xy")), listItem(paragraph("b")))')
+    expect(editor.state.selection.$from.parent.type.name).toBe('codeBlock')
+    expect(editor.state.selection.$from.parentOffset).toBe(1)
+    expect(editor.commands.changeIndent(-1)).toBe(true)
+    expect(outline(editor)).toBe(
+      'bulletList(listItem(paragraph("a"))), codeBlock("xy"), bulletList(listItem(paragraph("b")))',
+    )
+  })
+
+  it('changes every selected block, up to eight levels, and nothing in a read-only note', () => {
+    const { editor } = openEditor(doc(p('a'), p('b', { indent: 7 }), p('c')))
+    editor.commands.selectAll()
+    editor.commands.changeIndent(2)
+    expect(editor.state.doc.children.map((node) => node.attrs.indent)).toEqual([2, 8, 2])
+    editor.setEditable(false)
+    expect(editor.commands.changeIndent(-1)).toBe(false)
+  })
+})
+
+it('sets the line height of whatever the selection touches', () => {
+  const { editor } = openEditor(doc(p('a'), block('bulletList', item(p('b')))))
+  editor.commands.selectAll()
+  expect(['4', '150%', '0.9'].map((value) => editor.commands.setLineHeight(value))).toEqual([false, false, false])
+  expect(editor.commands.setLineHeight('1.6')).toBe(true)
+  const heights: string[] = []
+  editor.state.doc.descendants((node) => {
+    if (node.attrs.lineHeight) heights.push(`${node.type.name} ${node.attrs.lineHeight}`)
+  })
+  expect(heights).toEqual(['paragraph 1.6', 'listItem 1.6', 'paragraph 1.6'])
+})
+
+it('a paragraph between two lists that becomes one joins them', () => {
+  const list = (text: string) => block('bulletList', item(p(text)))
+  const { editor } = openEditor(doc(list('a'), p('b'), list('c')))
+  select(editor, 'b')
+  toggleBulletListAndJoin(editor)
+  expect(editor.state.doc.childCount).toBe(1)
+  expect(editor.state.doc.firstChild?.childCount).toBe(3)
+})

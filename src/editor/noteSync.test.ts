@@ -1,0 +1,176 @@
+import type { Editor } from '@tiptap/core'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
+import { getEditorPlainText } from './analysis/liveAnalysis'
+import { createEditor } from './createEditor'
+import { createEditorSession } from './editorSession'
+import { NoteSync } from './noteSync'
+import type { EditorUpdate } from './saveContract'
+import { doc, outline, p, testNote, type } from './testEditor'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+function open(note: Note = testNote(doc(p('a')))) {
+  const updates: EditorUpdate[] = []
+  const title = { text: note.title, isComposing: false }
+  const live: { editor: Editor | null } = { editor: null }
+  const session = createEditorSession({
+    ...{ getEditor: () => live.editor, getNote: () => note, openNote: () => {}, saveNow: () => {} },
+  })
+  const editor = createEditor({
+    ...{ session, content: note.content, editable: true, onDocumentChange: () => sync.documentChanged() },
+  })
+  live.editor = editor
+  const emit = vi.fn<(update: EditorUpdate) => undefined | Promise<boolean>>((update) => {
+    updates.push(update)
+    return undefined
+  })
+  const sync: NoteSync = new NoteSync({
+    ...{ editor, note, emit, plainText: () => getEditorPlainText(editor), onDocumentReplaced: () => {} },
+    titleField: {
+      read: () => title.text,
+      write: (text) => {
+        title.text = text
+      },
+      isComposing: () => title.isComposing,
+    },
+  })
+  editor.commands.focus('end')
+  const composing = (is: boolean) => vi.spyOn(editor.view, 'composing', 'get').mockReturnValue(is)
+  return { note, editor, sync, updates, title, emit, composing }
+}
+
+describe('what the writer types', () => {
+  it('leaves half a second after the last key, numbered, with the title as it stands', () => {
+    const { editor, updates, title } = open()
+    type(editor, 'b')
+    vi.advanceTimersByTime(300)
+    type(editor, 'c')
+    vi.advanceTimersByTime(499)
+    expect(updates).toEqual([])
+    title.text = 'half com'
+    title.isComposing = true
+    vi.advanceTimersByTime(1)
+    expect(updates).toMatchObject([{ contentText: 'abc', title: 'Title', _noteId: 'n1', _saveGeneration: 1 }])
+    title.isComposing = false
+    type(editor, 'd')
+    vi.advanceTimersByTime(500)
+    expect(updates[1]).toMatchObject({ contentText: 'abcd', title: 'half com', _saveGeneration: 2 })
+  })
+
+  it('waits for an input method, and leaves even if that ends without a change', () => {
+    const { editor, updates, composing } = open()
+    type(editor, 'b')
+    composing(true)
+    vi.advanceTimersByTime(1600)
+    expect(updates).toEqual([])
+    composing(false)
+    vi.advanceTimersByTime(500)
+    expect(updates).toHaveLength(1)
+  })
+
+  it('leaves with its own note when another one comes, which undoing does not bring back', () => {
+    const { editor, sync, updates, title } = open()
+    type(editor, 'b')
+    sync.noteChanged(testNote(doc(p('other')), { id: 'n2', title: 'Other' }))
+    expect(updates).toMatchObject([{ _noteId: 'n1', contentText: 'ab', title: 'Title' }])
+    expect(title.text).toBe('Other')
+    editor.commands.undo()
+    expect(outline(editor)).toBe('paragraph("other")')
+    vi.advanceTimersByTime(1000)
+    expect(updates).toHaveLength(1)
+  })
+
+  it('leaves when the editor goes, but not after it was discarded', () => {
+    const first = open()
+    type(first.editor, 'b')
+    first.sync.destroy()
+    expect(first.updates).toHaveLength(1)
+
+    const second = open()
+    type(second.editor, 'b')
+    second.sync.discard()
+    second.sync.destroy()
+    vi.advanceTimersByTime(1000)
+    expect(second.updates).toEqual([])
+  })
+
+  it('flushes text, else the title, else nothing', () => {
+    const { editor, sync, updates, title } = open()
+    sync.flush()
+    expect(updates).toEqual([])
+    title.text = 'New'
+    sync.flush()
+    sync.flush()
+    expect(updates).toEqual([{ title: 'New', _noteId: 'n1' }])
+    type(editor, 'b')
+    sync.flush()
+    vi.advanceTimersByTime(1000)
+    expect(updates).toHaveLength(2)
+    sync.commitTitle('')
+    expect(updates[2]).toEqual({ title: '', _noteId: 'n1' })
+  })
+
+  it.each([
+    ['nothing said', async () => undefined, true],
+    ['not confirmed', async () => false, false],
+    ['a failure', () => Promise.reject(new Error('offline')), false],
+  ])('"saved" depends on the save: %s', async (_, answer, saved) => {
+    const { sync, emit } = open()
+    emit.mockImplementation(answer as () => Promise<boolean>)
+    expect(await sync.saveNow()).toBe(saved)
+  })
+})
+
+describe('what comes back', () => {
+  it('keeps newer typing when the own text returns, early or acknowledged', () => {
+    const { note, editor, sync, updates } = open()
+    type(editor, 'b')
+    vi.advanceTimersByTime(500)
+    type(editor, 'c')
+    const content = updates[0]?.content ?? ''
+    sync.noteChanged({ ...note, content })
+    expect(outline(editor)).toBe('paragraph("abc")')
+
+    const stored = content.replace('ab', 'ab ')
+    sync.acknowledge({ noteId: 'n1', version: 2, content: stored, saveGeneration: 1, preserveLocalEditor: true })
+    sync.noteChanged({ ...note, content: stored, version: 2 })
+    expect(outline(editor)).toBe('paragraph("abc")')
+    vi.advanceTimersByTime(500)
+    expect(updates).toHaveLength(2)
+  })
+
+  it('shows what others wrote, without saving it again, and the caret stays in its text', () => {
+    const { note, editor, sync, updates } = open(testNote(doc(p('one'), p('two'))))
+    sync.noteChanged({ ...note, content: JSON.stringify(doc(p('zero'), p('one!'), p('two'))), version: 2 })
+    expect(outline(editor)).toBe('paragraph("zero"), paragraph("one!"), paragraph("two")')
+    expect(editor.state.selection.$from.parent.textContent).toBe('two')
+    vi.advanceTimersByTime(1000)
+    expect(updates).toEqual([])
+  })
+
+  it('loads an emitted text again after it was discarded, as a restored version does', () => {
+    const { note, editor, sync, updates } = open()
+    type(editor, 'b')
+    vi.advanceTimersByTime(500)
+    type(editor, 'c')
+    sync.discard()
+    sync.noteChanged({ ...note, content: updates[0]?.content ?? '' })
+    expect(outline(editor)).toBe('paragraph("ab")')
+  })
+
+  it('takes over a title from outside unless one is being typed', () => {
+    const { note, sync, title } = open()
+    title.isComposing = true
+    sync.noteChanged({ ...note, title: 'One' })
+    expect(title.text).toBe('Title')
+    title.isComposing = false
+    sync.noteChanged({ ...note, title: 'Two' })
+    expect(title.text).toBe('Two')
+  })
+})

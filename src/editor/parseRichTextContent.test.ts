@@ -1,0 +1,22 @@
+import { expect, it, vi } from 'vitest'
+import { doc, openEditor, outline, p } from './testEditor'
+
+it.each([
+  ['nothing', '', 'paragraph'],
+  ['an empty document', '{"type":"doc","content":[]}', 'paragraph'],
+  ['a stored document', JSON.stringify(doc(p('a'))), 'paragraph("a")'],
+  ['a node by itself', JSON.stringify(p('a')), 'paragraph("a")'],
+  [
+    'pictures as blocks',
+    JSON.stringify(doc({ type: 'image', attrs: { src: 'a' } }, p('b'))),
+    'paragraph(image), paragraph("b")',
+  ],
+  ['an unknown block', JSON.stringify(doc({ type: 'callout', content: [p('kept')] })), 'paragraph("kept")'],
+  ['HTML', '<h2>a</h2><p><b>b</b></p>', 'heading("a"), paragraph(bold("b"))'],
+  ['Markdown', '# a\n\n- b', 'heading("a"), bulletList(listItem(paragraph("b")))'],
+  ['a document cut off', '{"type":"doc","content":[{"ty', 'paragraph("{\\"type\\":\\"doc\\",\\"content\\":[{\\"ty")'],
+])('shows %s', (_, content, expected) => {
+  vi.spyOn(console, 'log').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  expect(outline(openEditor(content).editor)).toBe(expected)
+})

@@ -1,0 +1,67 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { onTestFinished } from 'vitest'
+import type { Note } from '@/api/records'
+import { createEditor } from './createEditor'
+import { createEditorSession, type EditorSession } from './editorSession'
+
+export const doc = (...content: JSONContent[]): JSONContent => ({ type: 'doc', content })
+export const p = (text = '', attrs: Record<string, unknown> = {}): JSONContent => ({
+  type: 'paragraph',
+  attrs,
+  ...(text ? { content: [{ type: 'text', text }] } : {}),
+})
+export const block = (type: string, ...content: JSONContent[]): JSONContent => ({ type, content })
+
+export function testNote(content: JSONContent | string, changes: Partial<Note> = {}): Note {
+  const text = typeof content === 'string' ? content : JSON.stringify(content)
+  return { id: 'n1', title: 'Title', version: 1, content: text, contentText: '', ...changes } as Note
+}
+
+/** A live editor without its component, until the test ends. */
+export function openEditor(content: JSONContent | string): { editor: Editor; session: EditorSession } {
+  const note = testNote(content)
+  const host: { editor: Editor | null } = { editor: null }
+  const session = createEditorSession({
+    getEditor: () => host.editor,
+    getNote: () => note,
+    openNote: () => {},
+    saveNow: () => {},
+  })
+  const editor = createEditor({ session, content: note.content, editable: true, onDocumentChange: () => {} })
+  host.editor = editor
+  onTestFinished(() => editor.destroy())
+  return { editor, session }
+}
+
+/** The document in a form that a test can read: attributes at their defaults and block ids are left out. */
+export function outline(editor: Editor): string {
+  return editor.state.doc.toString().replace(/^doc\((.*)\)$/, '$1')
+}
+
+/** Puts the caret behind a text, or selects it. */
+export function select(editor: Editor, text: string, whole = false): void {
+  editor.state.doc.descendants((node, position) => {
+    const at = node.isText ? (node.text ?? '').indexOf(text) : -1
+    if (at >= 0) {
+      const from = position + at
+      editor.commands.setTextSelection({ from: whole ? from : from + text.length, to: from + text.length })
+    }
+  })
+}
+
+/** Types like a person: through the typing rules. */
+export function type(editor: Editor, text: string): void {
+  for (const character of text) {
+    const { from, to } = editor.state.selection
+    const insert = () => editor.state.tr.insertText(character, from, to)
+    const { view } = editor
+    if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, character, insert)))
+      view.dispatch(insert())
+  }
+}
+
+export function press(editor: Editor, key: string, modifiers: KeyboardEventInit = {}): boolean {
+  const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...modifiers })
+  editor.view.dom.dispatchEvent(event)
+  return event.defaultPrevented
+}
