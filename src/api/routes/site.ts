@@ -50,6 +50,8 @@ export interface LatestReleaseInfo {
 export interface EditorFont {
   id: string
   name: string
+  /** The file's extension. */
+  format: string
 }
 
 export interface StoredPreferences extends Partial<UserPreferences> {

@@ -1,4 +1,5 @@
 import type { ComponentType } from 'react'
+import { SettingsModal } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import type { PageLoader } from './PageOnFirstUse'
 
@@ -32,7 +33,7 @@ interface RailPlaces {
 }
 
 /** What the rail opens or holds besides the views. */
-export const railPlaces: Partial<RailPlaces> = {}
+export const railPlaces: Partial<RailPlaces> = { SettingsDialog: SettingsModal }
 
 /** Modules fetched once the workspace stands and the browser is idle, so that they are there when the server is not. */
 export const loadedAhead: readonly (() => Promise<unknown>)[] = []

@@ -1,0 +1,47 @@
+import { useTranslation } from 'react-i18next'
+import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { changeLanguage, languages, resolvedLanguage } from '@/i18n'
+import { SkinPicker, ThemeToggle } from '@/shell/theme'
+import { EditorFontSection } from './EditorFontSection'
+import { SegmentedChoice, SettingsRow, SettingsSection } from './SettingsRow'
+import { SiteIdentitySection } from './SiteIdentitySection'
+
+const languageNames = { 'zh-CN': 'language.zh', en: 'language.en' } as const
+
+export function AppearancePanel({ isAdmin }: { isAdmin: boolean }) {
+  const { t } = useTranslation()
+  const { prefs, setPref } = useUserPreferences()
+  return (
+    <>
+      <SiteIdentitySection isAdmin={isAdmin} />
+      <SettingsSection title={t('settings.appearanceTheme')} description={t('settings.appearanceThemeDesc')}>
+        <SettingsRow label={t('appearance.skinTitle')} hint={t('appearance.skinDesc')} stacked>
+          <SkinPicker />
+        </SettingsRow>
+        <SettingsRow label={t('settings.themeMode')} hint={t('settings.themeModeDesc')}>
+          <ThemeToggle />
+        </SettingsRow>
+        <EditorFontSection />
+        <SettingsRow label={t('language.label')}>
+          <SegmentedChoice
+            label={t('language.label')}
+            value={resolvedLanguage()}
+            options={languages.map((value) => ({ value, label: t(languageNames[value]) }))}
+            onChange={(language) => void changeLanguage(language)}
+          />
+        </SettingsRow>
+        <SettingsRow label={t('settings.readingDensity')} hint={t('settings.readingDensityDesc')}>
+          <SegmentedChoice
+            label={t('settings.readingDensity')}
+            value={prefs.readingDensity}
+            options={[
+              { value: 'cozy', label: t('settings.densityCozy') },
+              { value: 'compact', label: t('settings.densityCompact') },
+            ]}
+            onChange={(density) => setPref('readingDensity', density)}
+          />
+        </SettingsRow>
+      </SettingsSection>
+    </>
+  )
+}

@@ -1,0 +1,174 @@
+import { Check, ChevronDown, Trash2, Upload } from 'lucide-react'
+import { type ChangeEvent, type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { EditorFont } from '@/api/routes/site'
+import { toast } from '@/shell/feedback'
+import { builtInFonts, useSiteConfig } from '@/shell/site'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Popover } from '@/ui/Popover'
+import { Spinner } from '@/ui/Spinner'
+import { SettingsRow } from './SettingsRow'
+
+export function EditorFontSection() {
+  const { t } = useTranslation()
+  const { siteConfig, updateEditorFont } = useSiteConfig()
+  const [fonts, setFonts] = useState<EditorFont[]>([])
+  const [isOpen, setIsOpen] = useState(false)
+  const [applying, setApplying] = useState(false)
+  const { uploading, message, upload, load } = useFontUpload(setFonts)
+  const picker = useRef<HTMLInputElement>(null)
+  const current = siteConfig.editorFontFamily
+  const builtIn = builtInFonts.find((font) => font.id === current)
+  const currentName = builtIn ? t(builtIn.nameKey) : fonts.find((font) => font.id === current)?.name
+
+  useEffect(() => void load(), [load])
+
+  const choose = async (id: string) => {
+    setIsOpen(false)
+    setApplying(true)
+    await updateEditorFont(id).catch(() => toast.error(t('settings.saveFailed')))
+    setApplying(false)
+  }
+
+  const remove = async (id: string) => {
+    try {
+      await api.deleteFont(id)
+      if (id === current) await updateEditorFont('')
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : t('settings.saveFailed'))
+    }
+    await load()
+  }
+
+  return (
+    <SettingsRow label={t('settings.editorFont')} hint={t('settings.editorFontDesc')} stacked>
+      <div className="flex flex-wrap items-center gap-2">
+        <Popover
+          label={t('settings.editorFont')}
+          open={isOpen}
+          onOpenChange={setIsOpen}
+          className="max-h-64 w-72 overflow-y-auto p-1.5"
+          trigger={
+            <Button variant="outline" className="w-56 justify-between">
+              <span className="truncate">{currentName ?? t('settings.interDefault')}</span>
+              {applying ? <Spinner /> : <ChevronDown className="size-3.5 text-faint" />}
+            </Button>
+          }
+        >
+          <p className="ui-caption">{t('settings.builtinFonts')}</p>
+          {builtInFonts.map((font) => (
+            <FontChoice
+              key={font.id}
+              chosen={font.id === current}
+              family={font.family}
+              onChoose={() => choose(font.id)}
+            >
+              {t(font.nameKey)}
+            </FontChoice>
+          ))}
+          {fonts.length > 0 && (
+            <>
+              <hr className="ui-separator" />
+              <p className="ui-caption">{t('settings.importedFonts')}</p>
+            </>
+          )}
+          {fonts.map((font) => (
+            <div key={font.id} className="group relative">
+              <FontChoice chosen={font.id === current} onChoose={() => choose(font.id)}>
+                {font.name}
+                <span className="text-quaternary">.{font.format}</span>
+              </FontChoice>
+              <IconButton
+                label={t('settings.deleteFont')}
+                size="sm"
+                onClick={() => void remove(font.id)}
+                className="absolute top-0.5 right-0.5 bg-elevated-solid opacity-0 focus-visible:opacity-100 group-hover:opacity-100"
+              >
+                <Trash2 />
+              </IconButton>
+            </div>
+          ))}
+        </Popover>
+        <Button variant="outline" icon={<Upload />} busy={uploading} onClick={() => picker.current?.click()}>
+          {t('settings.importFont')}
+        </Button>
+        <input
+          ref={picker}
+          type="file"
+          multiple
+          hidden
+          accept=".otf,.otc,.ttc,.ttf,.woff,.woff2"
+          onChange={(event) => void upload(event)}
+        />
+        <span className="text-sm text-tertiary">{t('settings.importFontHint')}</span>
+      </div>
+      {message && (
+        <p role="status" className={message.isGood ? 'text-sm text-success' : 'text-sm text-warning'}>
+          {message.text}
+        </p>
+      )}
+      <div className="rounded-card bg-surface px-4 py-3 font-editor text-lg text-secondary">
+        <p>{t('settings.fontPreviewEn')}</p>
+        <p>{t('settings.fontPreviewZh')}</p>
+      </div>
+    </SettingsRow>
+  )
+}
+
+interface FontChoiceProps {
+  chosen: boolean
+  family?: string
+  onChoose(): void
+  children: ReactNode
+}
+
+function FontChoice({ chosen, family, onChoose, children }: FontChoiceProps) {
+  return (
+    <button type="button" aria-pressed={chosen} onClick={onChoose} className="ui-menu-item w-full text-left">
+      <span className="min-w-0 flex-1 truncate" style={{ fontFamily: family }}>
+        {children}
+      </span>
+      {chosen && <Check className="size-3.5 text-accent-strong" />}
+    </button>
+  )
+}
+
+function useFontUpload(setFonts: (fonts: EditorFont[]) => void) {
+  const { t } = useTranslation()
+  const [uploading, setUploading] = useState(false)
+  const [message, setMessage] = useState<{ text: string; isGood: boolean } | null>(null)
+
+  // Without the list the built-in fonts can still be chosen.
+  const load = useCallback(() => api.getFonts().then(setFonts, () => setFonts([])), [setFonts])
+
+  useEffect(() => {
+    if (!message?.isGood) return
+    const timer = window.setTimeout(() => setMessage(null), 4000)
+    return () => window.clearTimeout(timer)
+  }, [message])
+
+  const upload = async (event: ChangeEvent<HTMLInputElement>) => {
+    const files = [...(event.target.files ?? [])]
+    event.target.value = ''
+    if (files.length === 0) return
+    setUploading(true)
+    setMessage(null)
+    try {
+      const { uploaded, errors } = await api.uploadFonts(files)
+      const parts = [
+        ...(uploaded.length > 0 ? [t('settings.fontUploadSuccess', { count: uploaded.length })] : []),
+        ...(errors.length > 0 ? [errors.join('; ')] : []),
+      ]
+      setMessage({ text: parts.join(' · '), isGood: uploaded.length > 0 })
+      await load()
+    } catch (error) {
+      const text = error instanceof Error && error.message ? error.message : t('settings.fontUploadFailed')
+      setMessage({ text, isGood: false })
+    }
+    setUploading(false)
+  }
+
+  return { uploading, message, upload, load }
+}

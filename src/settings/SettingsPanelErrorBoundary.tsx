@@ -1,0 +1,28 @@
+import { TriangleAlert } from 'lucide-react'
+import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { t } from '@/i18n'
+import { EmptyState } from '@/ui/EmptyState'
+
+/** One broken panel leaves the others usable. Each tab has a boundary of its own, so coming back is a new try. */
+export class SettingsPanelErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {
+  override state = { failed: false }
+
+  static getDerivedStateFromError() {
+    return { failed: true }
+  }
+
+  override componentDidCatch(error: Error, { componentStack }: ErrorInfo) {
+    console.error('[SettingsModal] panel render failed:', error, componentStack)
+  }
+
+  override render() {
+    if (!this.state.failed) return this.props.children
+    return (
+      <EmptyState
+        icon={<TriangleAlert />}
+        title={t('settings.panelLoadFailed')}
+        description={t('settings.panelLoadFailedHint')}
+      />
+    )
+  }
+}

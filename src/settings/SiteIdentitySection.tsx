@@ -1,0 +1,132 @@
+import { ImageUp } from 'lucide-react'
+import { type ChangeEvent, useEffect, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useSiteConfig } from '@/shell/site'
+import { Button } from '@/ui/Button'
+import { Input } from '@/ui/Input'
+import { SettingsSection } from './SettingsRow'
+
+const mostIconBytes = 1_048_576
+const mostNameLetters = 20
+
+export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
+  const { t } = useTranslation()
+  const id = useId()
+  const { siteConfig, updateSiteConfig } = useSiteConfig()
+  const [name, setName] = useState(siteConfig.title)
+  const [icon, setIcon] = useState(siteConfig.favicon)
+  const [saving, setSaving] = useState(false)
+  const [message, setMessage] = useState<{ text: string; isGood: boolean } | null>(null)
+  const hasChanged = name !== siteConfig.title || icon !== siteConfig.favicon
+
+  useEffect(() => {
+    if (!message?.isGood) return
+    const timer = window.setTimeout(() => setMessage(null), 2000)
+    return () => window.clearTimeout(timer)
+  }, [message])
+
+  const pick = (event: ChangeEvent<HTMLInputElement>) => {
+    const file = event.target.files?.[0]
+    event.target.value = ''
+    if (!file) return
+    if (file.size > mostIconBytes) {
+      setMessage({ text: t('settings.iconTooLarge'), isGood: false })
+      return
+    }
+    const reader = new FileReader()
+    reader.onload = () => {
+      setIcon(String(reader.result))
+      setMessage(null)
+    }
+    reader.onerror = () => setMessage({ text: t('settings.saveFailed'), isGood: false })
+    reader.readAsDataURL(file)
+  }
+
+  const save = async () => {
+    setSaving(true)
+    setMessage(null)
+    try {
+      await updateSiteConfig(name.trim(), icon)
+      setMessage({ text: t('settings.saveSuccess'), isGood: true })
+    } catch {
+      setMessage({ text: t('settings.saveFailed'), isGood: false })
+    }
+    setSaving(false)
+  }
+
+  return (
+    <SettingsSection title={t('settings.siteIdentity')} description={t('settings.siteIdentityDesc')}>
+      <div className="flex flex-col gap-4">
+        {!isAdmin && <p className="text-sm text-tertiary">{t('settings.siteIdentityAdminOnly')}</p>}
+        <div className="flex items-start gap-5">
+          <div className="flex w-24 shrink-0 flex-col items-center gap-1.5 text-center text-tertiary text-xs">
+            <label
+              className="grid size-16 place-items-center overflow-hidden rounded-card border border-line-strong border-dashed focus-within:border-accent has-enabled:cursor-pointer has-enabled:hover:bg-hover has-disabled:opacity-60"
+              title={t('settings.siteIcon')}
+            >
+              <input
+                type="file"
+                accept="image/png,image/jpeg,image/svg+xml,image/x-icon,image/webp"
+                disabled={!isAdmin}
+                onChange={pick}
+                aria-label={t('settings.siteIcon')}
+                className="sr-only"
+              />
+              {icon ? (
+                <img src={icon} alt="Site Icon" className="size-full object-contain p-2" />
+              ) : (
+                <span className="flex flex-col items-center gap-0.5">
+                  <ImageUp aria-hidden className="size-4" />
+                  {t('settings.upload')}
+                </span>
+              )}
+            </label>
+            <span>PNG/SVG/ICO · &lt;1MB</span>
+            {isAdmin && icon && (
+              <Button variant="ghost" size="sm" onClick={() => setIcon('')}>
+                {t('settings.remove')}
+              </Button>
+            )}
+          </div>
+          <div className="flex min-w-0 flex-1 flex-col gap-1.5">
+            <label htmlFor={id} className="font-medium">
+              {t('settings.siteName')}
+            </label>
+            <Input
+              id={id}
+              value={name}
+              maxLength={mostNameLetters}
+              disabled={!isAdmin}
+              placeholder={t('settings.siteNamePlaceholder')}
+              onChange={(event) => {
+                setName(event.target.value)
+                setMessage(null)
+              }}
+            />
+            <div className="flex min-h-8 items-center gap-3 text-sm">
+              <span className="text-tertiary tabular-nums">
+                {name.length} / {mostNameLetters}
+              </span>
+              {message && (
+                <span role="status" className={message.isGood ? 'text-success' : 'text-danger'}>
+                  {message.text}
+                </span>
+              )}
+              {isAdmin && (
+                <Button
+                  size="sm"
+                  busy={saving}
+                  disabled={!name.trim() || !hasChanged}
+                  onClick={() => void save()}
+                  className="ml-auto"
+                >
+                  {t('settings.saveChanges')}
+                </Button>
+              )}
+            </div>
+          </div>
+        </div>
+      </div>
+    </SettingsSection>
+  )
+}

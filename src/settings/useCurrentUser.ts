@@ -1,0 +1,27 @@
+import { useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { User } from '@/api/records'
+import { TOKEN_CHANGED_EVENT } from '@/api/session'
+
+/** Who is signed in, as the server says it; null until it has answered. Follows a change of account. */
+export function useCurrentUser(): User | null {
+  const [user, setUser] = useState<User | null>(null)
+  useEffect(() => {
+    let newest = 0
+    const load = () => {
+      newest += 1
+      const request = newest
+      api.getMe().then(
+        (answer) => request === newest && setUser(answer),
+        () => request === newest && setUser(null),
+      )
+    }
+    load()
+    window.addEventListener(TOKEN_CHANGED_EVENT, load)
+    return () => {
+      newest = -1
+      window.removeEventListener(TOKEN_CHANGED_EVENT, load)
+    }
+  }, [])
+  return user
+}
