@@ -23,6 +23,7 @@ export function useAppResponses(): void {
       realtimeClient.on('note:deleted', (message) => closeDeletedNote(actions, getState(), message)),
       realtimeClient.on('notes:deleted', (message) => forgetDeletedNotes(actions, getState(), message)),
     ]
+    realtimeClient.connect()
     return () => {
       window.removeEventListener('sorna:offline-queued', queued)
       window.removeEventListener(WORKSPACE_CHANGED_EVENT, changeWorkspace)
@@ -66,6 +67,8 @@ function closeDeletedNote(
   console.info('[App] note:deleted for active note, closing editor', { noteId, trashed: message.trashed })
   closeNote(actions)
   actions.removeNoteTab(noteId)
+  // Whoever deleted it in this window knows.
+  if (message.actorConnectionId && message.actorConnectionId === realtimeClient.getConnectionId()) return
   toast.info(t(message.trashed === true ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
 }
 
