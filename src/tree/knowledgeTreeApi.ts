@@ -1,0 +1,120 @@
+import { getServerUrl } from '@/api'
+import { getAuthToken, getCurrentWorkspace } from '@/api/session'
+import { t } from '@/i18n'
+import { applyTreeSortOrder, type KnowledgeTreeNode, type NodeKind } from './model'
+import { getTreeSortMode } from './treePrefs'
+
+export class TreeRequestError extends Error {
+  override readonly name = 'TreeRequestError'
+  status: number
+  code?: string
+  payload: Record<string, unknown>
+
+  constructor(status: number, payload: Record<string, unknown>) {
+    const { error, code } = payload
+    super(typeof error === 'string' && error ? error : t('fixed.app.requestFailed', { status }))
+    this.status = status
+    this.code = typeof code === 'string' ? code : undefined
+    this.payload = payload
+  }
+}
+
+/** Tree requests are never queued and never repeated: they work now or fail now. */
+async function knowledgeTreeRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
+  const headers = new Headers()
+  const token = readToken()
+  if (token) headers.set('Authorization', `Bearer ${token}`)
+  if (body) headers.set('Content-Type', 'application/json')
+  const base = `${getServerUrl().replace(/\/+$/, '')}/api/knowledge-tree`
+  const response = await fetch(base + path, {
+    method,
+    headers,
+    cache: 'no-store',
+    ...(body && { body: JSON.stringify(body) }),
+  })
+  // A body that is no JSON, from a proxy for example, says nothing.
+  const answer: unknown = await response.json().catch(() => ({}))
+  if (!response.ok) throw new TreeRequestError(response.status, (answer ?? {}) as Record<string, unknown>)
+  return answer as T
+}
+
+function readToken(): string | null {
+  try {
+    return getAuthToken()
+  } catch {
+    return null // storage is closed: nobody is signed in
+  }
+}
+
+const node = (id: string, rest = '') => `/nodes/${encodeURIComponent(id)}${rest}`
+const inSpace = (workspaceId = getCurrentWorkspace()) => new URLSearchParams({ workspaceId })
+
+async function listNodes(path: string): Promise<{ nodes: KnowledgeTreeNode[] }> {
+  const { nodes } = await knowledgeTreeRequest<{ nodes?: KnowledgeTreeNode[] }>(path)
+  // A web page with status 200 must not pass for an empty tree.
+  if (!Array.isArray(nodes)) throw new Error(t('fixed.tree.load.failed'))
+  return { nodes: applyTreeSortOrder(nodes, getTreeSortMode()) }
+}
+
+function listForWorkspace(workspaceId: string, includeDeleted = false) {
+  const query = inSpace(workspaceId)
+  if (includeDeleted) query.set('includeDeleted', '1')
+  return listNodes(`/?${query}`)
+}
+
+export interface NewTreeNode {
+  /** null for a root. */
+  parentId: string | null
+  nodeType: NodeKind
+  title: string
+}
+
+export type NodeRole = 'readonly' | 'editor' | 'maintainer' | 'admin'
+
+export interface NodeMember {
+  userId: string
+  displayName: string | null
+  username: string
+  email: string | null
+  avatarUrl: string | null
+  rolePreset: NodeRole
+}
+
+const createForWorkspace = (workspaceId: string, body: NewTreeNode) =>
+  knowledgeTreeRequest<KnowledgeTreeNode>(`/nodes?${inSpace(workspaceId)}`, 'POST', body)
+
+export const knowledgeTreeApi = {
+  list: (includeDeleted = false) => listForWorkspace(getCurrentWorkspace(), includeDeleted),
+  listForWorkspace,
+  /** What others shared with the user: the shared roots and everything below them. */
+  listShared: () => listNodes(`/shared-with-me?${inSpace()}`),
+
+  create: (body: NewTreeNode) => createForWorkspace(getCurrentWorkspace(), body),
+  createForWorkspace,
+  update: (id: string, patch: { title?: string; isExpanded?: boolean }) =>
+    knowledgeTreeRequest<unknown>(node(id, `?${inSpace()}`), 'PATCH', patch),
+  move: (id: string, body: { parentId: string | null }) =>
+    knowledgeTreeRequest<unknown>(node(id, '/move'), 'PUT', body),
+  reorder: (items: readonly object[]) => knowledgeTreeRequest<unknown>('/reorder', 'PUT', { items }),
+  /** `promote` takes only the node away; its children move up. */
+  remove: (id: string, mode: 'subtree' | 'promote') =>
+    knowledgeTreeRequest<unknown>(node(id, `?${new URLSearchParams({ mode })}`), 'DELETE'),
+  restore: (id: string, includeSubtree = true) =>
+    knowledgeTreeRequest<unknown>(node(id, '/restore'), 'POST', { includeSubtree }),
+  history: (id: string) => knowledgeTreeRequest<unknown>(node(id, '/history')),
+
+  getPermissions: (id: string) =>
+    knowledgeTreeRequest<{ direct: NodeMember[]; inheritsFromParent: boolean }>(node(id, '/permissions')),
+  setPermission: (id: string, subject: string, rolePreset: NodeRole) =>
+    knowledgeTreeRequest<unknown>(node(id, '/permissions'), 'PUT', { subject, rolePreset }),
+  clearPermission: (id: string, subject: string) =>
+    knowledgeTreeRequest<unknown>(node(id, `/permissions/${encodeURIComponent(subject)}`), 'DELETE'),
+
+  unlockFolder: (id: string, password: string) =>
+    knowledgeTreeRequest<{ unlockToken: string }>(node(id, '/unlock'), 'POST', { password }),
+  /** `currentPassword` is left out while the folder has none. */
+  setFolderPassword: (id: string, body: { currentPassword?: string; newPassword: string }) =>
+    knowledgeTreeRequest<unknown>(node(id, '/password'), 'PUT', body),
+  removeFolderPassword: (id: string, currentPassword: string) =>
+    knowledgeTreeRequest<unknown>(node(id, '/password'), 'DELETE', { currentPassword }),
+}

@@ -1,0 +1,229 @@
+import type { Flag } from '@/api/records'
+
+/**
+ * One space as a single ordered tree: folders (notebooks) and documents (notes), and what others shared. The server
+ * owns it; these are the rules by which every view reads it.
+ */
+
+export type NodeKind = 'folder' | 'note' | 'markdown'
+
+export interface NodeCapabilities {
+  /** New nodes and dropped ones below it. */
+  canCreate: boolean
+  canEdit: boolean
+  canMove: boolean
+  canDelete: boolean
+  /** Members, and a folder's password. */
+  canManageMembers: boolean
+  canReshare: boolean
+  canDownload: boolean
+}
+
+export interface KnowledgeTreeNode {
+  /** `notebook:<notebook id>` or `note:<note id>` */
+  id: string
+  /** null for roots, the user's own and shared ones alike. */
+  parentId: string | null
+  title: string
+  nodeType: NodeKind
+  resourceType: 'notebook' | 'note'
+  /** The id of the notebook or note behind the node. */
+  resourceId: string
+  sortOrder: number
+  isExpanded: Flag
+  isPinned: Flag
+  isFavorite: Flag
+  isDeleted: Flag
+  isPasswordProtected: Flag
+  /** A folder's emoji, possibly empty. */
+  icon: string
+  /** Children on the server, with those that the client hides. */
+  childCount: number
+  /** Set on all that somebody else shared; on the shared root it is the node's own id. */
+  sharedRootId?: string
+  createdAt: string
+  updatedAt: string
+  access: { source: string; capabilities: NodeCapabilities }
+}
+
+export const treeSortModes = ['manual', 'title-asc', 'title-desc', 'updated-desc', 'created-desc'] as const
+export type TreeSortMode = (typeof treeSortModes)[number]
+
+const byTitle = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
+const plainly = new Intl.Collator().compare
+
+/** Folders, then pinned documents, then the rest. */
+function kindRank(node: KnowledgeTreeNode): number {
+  if (node.nodeType === 'folder') return 0
+  return node.resourceType === 'note' && node.isPinned === 1 ? 1 : 2
+}
+
+const timeOf = (text: string) => Date.parse(text) || 0
+
+export function compareTreeNodes(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {
+  return (
+    kindRank(a) - kindRank(b) ||
+    compareByMode(a, b, mode) ||
+    a.sortOrder - b.sortOrder ||
+    byTitle(a.title, b.title) ||
+    plainly(a.id, b.id)
+  )
+}
+
+function compareByMode(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {
+  switch (mode) {
+    case 'title-asc':
+      return byTitle(a.title, b.title)
+    case 'title-desc':
+      return byTitle(b.title, a.title)
+    case 'updated-desc':
+      return timeOf(b.updatedAt) - timeOf(a.updatedAt)
+    case 'created-desc':
+      return timeOf(b.createdAt) - timeOf(a.createdAt)
+    default:
+      return a.sortOrder - b.sortOrder
+  }
+}
+
+function byParent(nodes: readonly KnowledgeTreeNode[]): Map<string | null, KnowledgeTreeNode[]> {
+  const groups = new Map<string | null, KnowledgeTreeNode[]>()
+  for (const node of nodes) {
+    const siblings = groups.get(node.parentId ?? null)
+    if (siblings) siblings.push(node)
+    else groups.set(node.parentId ?? null, [node])
+  }
+  return groups
+}
+
+/** Writes the mode's order into `sortOrder`, so that all views show siblings alike. */
+export function applyTreeSortOrder(nodes: KnowledgeTreeNode[], mode: TreeSortMode): KnowledgeTreeNode[] {
+  if (mode === 'manual') return nodes
+  const places = new Map<string, number>()
+  for (const siblings of byParent(nodes).values()) {
+    siblings.sort((a, b) => compareTreeNodes(a, b, mode))
+    for (const [place, node] of siblings.entries()) places.set(node.id, place)
+  }
+  return nodes.map((node) => ({ ...node, sortOrder: places.get(node.id) ?? node.sortOrder }))
+}
+
+/** Parent id (null for the roots) to its children, in the order of the views. */
+export type TreeChildren = ReadonlyMap<string | null, readonly KnowledgeTreeNode[]>
+
+export function groupTreeChildren(nodes: readonly KnowledgeTreeNode[]): TreeChildren {
+  const groups = byParent(nodes)
+  for (const siblings of groups.values()) siblings.sort((a, b) => compareTreeNodes(a, b, 'manual'))
+  return groups
+}
+
+/** All ids below a node, without its own. */
+export function collectDescendantIds(id: string, children: TreeChildren): Set<string> {
+  const found = new Set<string>()
+  const open = [id]
+  for (let at = open.pop(); at !== undefined; at = open.pop()) {
+    for (const child of children.get(at) ?? []) {
+      if (child.id === id || found.has(child.id)) continue
+      found.add(child.id)
+      open.push(child.id)
+    }
+  }
+  return found
+}
+
+/** Root first, without the node itself. */
+export function getNodeAncestors(
+  node: KnowledgeTreeNode | undefined,
+  nodes: readonly KnowledgeTreeNode[],
+): KnowledgeTreeNode[] {
+  if (!node) return []
+  const byId = new Map(nodes.map((entry) => [entry.id, entry]))
+  const path = new Set<KnowledgeTreeNode>()
+  for (let at = byId.get(node.parentId ?? ''); at && at.id !== node.id && !path.has(at); ) {
+    path.add(at)
+    at = byId.get(at.parentId ?? '')
+  }
+  return [...path].reverse()
+}
+
+/** The matching nodes with everything above them. */
+export function filterTreeByTitle(nodes: readonly KnowledgeTreeNode[], query: string): readonly KnowledgeTreeNode[] {
+  const wanted = query.trim().toLocaleLowerCase()
+  if (!wanted) return nodes
+  const byId = new Map(nodes.map((node) => [node.id, node]))
+  const kept = new Set<string>()
+  for (const node of nodes) {
+    if (!node.title.toLocaleLowerCase().includes(wanted)) continue
+    for (let at: KnowledgeTreeNode | undefined = node; at && !kept.has(at.id); at = byId.get(at.parentId ?? '')) {
+      kept.add(at.id)
+    }
+  }
+  return nodes.filter((node) => kept.has(node.id))
+}
+
+const isOwn = (node: KnowledgeTreeNode) => !node.sharedRootId && node.isDeleted !== 1
+
+export function countOwnedNotes(nodes: readonly KnowledgeTreeNode[]): number {
+  return nodes.filter((node) => isOwn(node) && node.resourceType === 'note').length
+}
+
+/** The id of each root folder to the number of documents below it. */
+export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<string, number> {
+  const children = byParent(nodes.filter(isOwn))
+  const isNote = new Set(nodes.filter((node) => node.resourceType === 'note').map((node) => node.id))
+  const roots = (children.get(null) ?? []).filter((node) => node.nodeType === 'folder')
+  return new Map(
+    roots.map(({ id }) => [id, [...collectDescendantIds(id, children)].filter((below) => isNote.has(below)).length]),
+  )
+}
+
+export function isSharedRoot(node: KnowledgeTreeNode): boolean {
+  return Boolean(node.sharedRootId) && node.sharedRootId === node.id
+}
+
+export function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTreeNode): boolean {
+  return Boolean(source.sharedRootId) && !isSharedRoot(source) && source.sharedRootId === target.sharedRootId
+}
+
+export type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
+
+/** Why a node can't go below another one; nothing when it can. */
+export function refuseMove(
+  source: KnowledgeTreeNode,
+  target: KnowledgeTreeNode,
+  children: TreeChildren,
+): MoveRefusal | undefined {
+  if (Boolean(source.sharedRootId) !== Boolean(target.sharedRootId)) return 'ownAndShared'
+  if (source.sharedRootId && !canMoveWithinSharedRoot(source, target)) return 'sharedRoot'
+  if (collectDescendantIds(source.id, children).has(target.id)) return 'intoItself'
+  return undefined
+}
+
+/** One line of the outline: a node, or the field that names a new one. */
+export type TreeRowEntry =
+  { node: KnowledgeTreeNode; level: number; hasChildren: boolean; isExpanded: boolean } | { node: null; level: number }
+
+/**
+ * The visible lines below the given roots, from top to bottom. `newIn` is the id of the node that is getting a new
+ * child, which comes after its other children.
+ */
+export function listTreeRows(
+  roots: readonly KnowledgeTreeNode[],
+  children: TreeChildren,
+  isExpanded: (id: string) => boolean,
+  newIn?: string,
+): TreeRowEntry[] {
+  const rows: TreeRowEntry[] = []
+  const seen = new Set<string>()
+  const add = (node: KnowledgeTreeNode, level: number) => {
+    if (seen.has(node.id)) return
+    seen.add(node.id)
+    const below = children.get(node.id) ?? []
+    const hasChildren = below.length > 0 || node.childCount > 0 || newIn === node.id
+    const open = hasChildren && isExpanded(node.id)
+    rows.push({ node, level, hasChildren, isExpanded: open })
+    if (!open) return
+    for (const child of below) add(child, level + 1)
+    if (newIn === node.id) rows.push({ node: null, level: level + 1 })
+  }
+  for (const root of roots) add(root, 0)
+  return rows
+}
