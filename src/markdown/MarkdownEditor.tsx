@@ -1,5 +1,11 @@
-import type { Ref } from 'react'
+import { type Ref, useEffect, useState } from 'react'
+import type { Note } from '@/api/records'
+import { useEditorReadyWatchdog } from '@/content/runtime'
 import type { EditorHandle, EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
+import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { openNoteSaver, type SaverHost } from './blockSaver'
+import { LargeRichTextText } from './LargeRichTextText'
+import { MarkdownSourceEditor } from './source/MarkdownSourceEditor'
 
 export interface MarkdownEditorInputs extends NoteEditorInputs {
   ref?: Ref<EditorHandle>
@@ -10,6 +16,37 @@ export interface MarkdownEditorInputs extends NoteEditorInputs {
 }
 
 /** What the note pane mounts for a note stored as Markdown. */
-export function MarkdownEditorInitializationRuntime(_inputs: MarkdownEditorInputs) {
-  return null
+export function MarkdownEditorInitializationRuntime({ onEditorReady, ...inputs }: MarkdownEditorInputs) {
+  const reportReady = useEditorReadyWatchdog({ noteId: inputs.note.id, engine: 'markdown', onEditorReady })
+  return <MarkdownEditor {...inputs} onEditorReady={reportReady} />
+}
+
+export function MarkdownEditor(inputs: MarkdownEditorInputs) {
+  const { note } = inputs
+  // Such a record says Markdown but holds rich text: one save would destroy it.
+  if (isLargeRichTextSafeMode(note)) return <LargeRichTextText key={note.id} {...inputs} />
+  return <SavingEditor key={note.id} {...inputs} />
+}
+
+function SavingEditor(inputs: MarkdownEditorInputs) {
+  const { note, onUpdate, editable, isGuest } = inputs
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+  const [saver] = useState(() => openNoteSaver(note.id))
+  const [host] = useState<SaverHost>(() => ({
+    onUpdate,
+    getActiveNote: () => getState().activeNote,
+    actions,
+    savesBlocks: false,
+  }))
+  host.onUpdate = onUpdate
+  host.savesBlocks = note.contentFormat === 'markdown' && editable && !isGuest
+
+  useEffect(() => saver.attach(host), [saver, host])
+  useEffect(() => saver.noteShown(note), [saver, note])
+  return <MarkdownSourceEditor {...inputs} onUpdate={(update) => saver.save(update)} onFlush={() => saver.flush()} />
+}
+
+function isLargeRichTextSafeMode(note: Note): boolean {
+  return (note as Note & { __sornaLargeRichTextSafeMode?: boolean }).__sornaLargeRichTextSafeMode === true
 }

@@ -65,6 +65,7 @@ export class NoteSaver {
 
   /** The editor is on screen; the function returned takes it off again. */
   attach(host: SaverHost): () => void {
+    savers.set(this.noteId, this)
     this.host = host
     this.isAttached = true
     return () => {

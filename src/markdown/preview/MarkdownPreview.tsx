@@ -1,4 +1,23 @@
-import type { Ref } from 'react'
+import clsx from 'clsx'
+import { memo, type Ref, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import Markdown, { type Options } from 'react-markdown'
+import rehypeRaw from 'rehype-raw'
+import rehypeSanitize from 'rehype-sanitize'
+import remarkGfm from 'remark-gfm'
+import { isAllowedLinkHref } from '@/content/linkRule'
+import { remarkNoteBlocks } from './callouts'
+import { PreviewContext, type PreviewContextValue, SegmentStart } from './context'
+import { previewElements } from './elements'
+import { collectHeadingAnchors } from './headingAnchors'
+import { type PreparedMarkdown, prepareMarkdown } from './prepareMarkdown'
+import { rehypeRestoreMarkup } from './restoreMarkup'
+import { previewSchema } from './sanitizeSchema'
+import { scrollPreviewToPosition } from './scrollPreview'
+import { type MarkdownSegment, SEGMENTED_FROM, splitMarkdownSegments } from './segments'
+import { findMarkdownTasks } from './tasks'
+import '@/editor/editor.css'
+import './preview.css'
 
 export interface MarkdownPreviewProps {
   markdown: string | null | undefined
@@ -7,10 +26,168 @@ export interface MarkdownPreviewProps {
   compact?: boolean
   containerRef?: Ref<HTMLDivElement>
   /** The index counts the tasks of the whole text, as `findMarkdownTasks` does. Without it, boxes can't be ticked. */
-  onTaskCheckboxChange?(index: number, checked: boolean): void
+  onTaskCheckboxChange?: ((index: number, checked: boolean) => void) | undefined
 }
 
-/** A Markdown note as a read-only page. */
-export function MarkdownPreview(_props: MarkdownPreviewProps) {
-  return null
+/** A Markdown note as a read-only page. Every `data-md-pos` in it is a position of the text given. */
+export function MarkdownPreview({
+  markdown,
+  className,
+  compact = false,
+  containerRef,
+  onTaskCheckboxChange,
+}: MarkdownPreviewProps) {
+  const { t } = useTranslation()
+  const source = markdown ?? ''
+  const container = useRef<HTMLDivElement | null>(null)
+  const setContainer = useCallback(
+    (element: HTMLDivElement | null) => {
+      container.current = element
+      if (typeof containerRef === 'function') containerRef(element)
+      else if (containerRef) containerRef.current = element
+    },
+    [containerRef],
+  )
+  const { prepared, segments, anchors } = useMemo(() => {
+    const prepared = prepareMarkdown(source)
+    const isLong = source.length >= SEGMENTED_FROM
+    return {
+      prepared,
+      segments: isLong ? splitMarkdownSegments(prepared.text) : null,
+      anchors: collectHeadingAnchors(source),
+    }
+  }, [source])
+
+  const latest = useRef({ source, onTaskCheckboxChange })
+  useLayoutEffect(() => {
+    latest.current = { source, onTaskCheckboxChange }
+  })
+  const canTick = onTaskCheckboxChange !== undefined
+  const context = useMemo<PreviewContextValue>(
+    () => ({
+      headingIds: new Map(anchors.map(({ pos, id }) => [pos, id])),
+      scrollToAnchor: (id) => {
+        const position = anchors.find((anchor) => anchor.id === id)?.pos
+        if (!container.current) return
+        if (position !== undefined) scrollPreviewToPosition(container.current, position)
+        // Footnotes have ids too.
+        else container.current.querySelector(`#${CSS.escape(id)}`)?.scrollIntoView({ block: 'center' })
+      },
+      onTaskChange: canTick
+        ? (position, checked) => {
+            const index = findMarkdownTasks(latest.current.source).findIndex(({ pos }) => pos === position)
+            if (index !== -1) latest.current.onTaskCheckboxChange?.(index, checked)
+          }
+        : undefined,
+    }),
+    [anchors, canTick],
+  )
+
+  return (
+    <div ref={setContainer} className={clsx('sorna-md-preview h-full overflow-y-auto', className)}>
+      {source.trim() ? (
+        <PreviewContext value={context}>
+          <div
+            className={clsx('note-text', compact ? 'px-6 py-4' : 'mx-auto max-w-[860px] px-6 py-5 max-md:px-[18px]')}
+          >
+            {segments ? (
+              segments.map((segment) => (
+                <Segment key={segment.id} segment={segment} source={source} prepared={prepared} container={container} />
+              ))
+            ) : (
+              <Page text={prepared.text} source={source} prepared={prepared} />
+            )}
+          </div>
+        </PreviewContext>
+      ) : (
+        <p className="flex h-full items-center justify-center text-tertiary">{t('markdown.preview.empty')}</p>
+      )}
+    </div>
+  )
+}
+
+interface PageProps {
+  text: string
+  source: string
+  prepared: PreparedMarkdown
+}
+
+const Page = memo(function Page({ text, source, prepared }: PageProps) {
+  const { t } = useTranslation()
+  const hasHtml = /<\/?[a-z][^>]*>/i.test(text)
+  const rehypePlugins: Options['rehypePlugins'] = [
+    ...(hasHtml ? [rehypeRaw, [rehypeSanitize, previewSchema] as [typeof rehypeSanitize, typeof previewSchema]] : []),
+    [rehypeRestoreMarkup, prepared],
+  ]
+  return (
+    <Markdown
+      remarkPlugins={[remarkGfm, [remarkNoteBlocks, { source }]]}
+      rehypePlugins={rehypePlugins}
+      remarkRehypeOptions={{
+        clobberPrefix: '',
+        footnoteLabel: t('slash.footnote'),
+        footnoteBackLabel: t('fixed.footnote.back'),
+      }}
+      components={previewElements}
+      urlTransform={allowAddress}
+    >
+      {text}
+    </Markdown>
+  )
+})
+
+/** Links follow the rule of all notes. Media may also come from the page itself. */
+function allowAddress(url: string, key: string): string | undefined {
+  if (key === 'href') return isAllowedLinkHref(url) ? url : undefined
+  return !/^[a-z][a-z0-9+.-]*:/i.test(url) || /^(?:https?|blob|data):/i.test(url) ? url : undefined
+}
+
+const MARGIN = '1000px 0px'
+
+interface SegmentProps {
+  segment: MarkdownSegment
+  source: string
+  prepared: PreparedMarkdown
+  container: React.RefObject<HTMLDivElement | null>
+}
+
+/** A piece of a long text. Far from the viewport it is only as high as it was when last drawn. */
+function Segment({ segment, source, prepared, container }: SegmentProps) {
+  const { id, start, end, markdown } = segment
+  const element = useRef<HTMLElement>(null)
+  const [isNear, setNear] = useState(start === 0 || typeof IntersectionObserver === 'undefined')
+  const [height, setHeight] = useState(480)
+
+  useEffect(() => {
+    if (!element.current || typeof IntersectionObserver === 'undefined') return
+    const options = { root: container.current, rootMargin: MARGIN }
+    const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)?.isIntersecting ?? true), options)
+    observer.observe(element.current)
+    return () => observer.disconnect()
+  }, [container])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another height
+  useLayoutEffect(() => {
+    const measured = isNear ? Math.ceil(element.current?.getBoundingClientRect().height ?? 0) : 0
+    if (measured > 0) setHeight(measured)
+  }, [isNear, markdown])
+
+  return (
+    <section
+      ref={element}
+      data-markdown-segment={id}
+      data-md-pos={start}
+      data-md-segment-start={start}
+      data-md-segment-end={end}
+      style={{ contentVisibility: 'auto', containIntrinsicSize: `auto ${height}px` }}
+    >
+      {isNear ? (
+        <SegmentStart value={start}>
+          <Page text={markdown} source={source.slice(start, end)} prepared={prepared} />
+        </SegmentStart>
+      ) : (
+        <div aria-hidden style={{ height }} />
+      )}
+    </section>
+  )
 }

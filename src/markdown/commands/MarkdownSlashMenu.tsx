@@ -1,0 +1,99 @@
+import type { EditorView } from '@codemirror/view'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { filterSlashItems, type MarkdownSlashItem } from './slashItems'
+import type { SlashQueryState } from './slashQuery'
+
+export interface MarkdownSlashMenuProps {
+  state: SlashQueryState
+  items: readonly MarkdownSlashItem[]
+  view: EditorView
+  onClose(): void
+}
+
+const GAP = 6
+const MAX_HEIGHT = 288
+
+/** Mounted while a slash command is being typed. Typing goes on in the editor and narrows the list. */
+export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlashMenuProps) {
+  const { query, from, coords } = state
+  const [highlight, setHighlight] = useState({ query, index: 0 })
+  const index = highlight.query === query ? highlight.index : 0
+  const active = useRef<HTMLButtonElement>(null)
+  const shown = filterSlashItems(items, query)
+
+  const choose = (item: MarkdownSlashItem | undefined) => {
+    try {
+      view.dispatch({ changes: { from, to: from + 1 + query.length }, userEvent: 'delete' })
+      item?.run(view)
+    } finally {
+      onClose()
+    }
+  }
+
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.isComposing || view.composing || event.keyCode === 229) {
+      // The Enter that ends a composition belongs to the input method alone.
+      if (event.key === 'Enter') event.stopPropagation()
+      return
+    }
+    const keys: Record<string, () => void> = {
+      ArrowDown: () => setHighlight({ query, index: (index + 1) % shown.length }),
+      ArrowUp: () => setHighlight({ query, index: (index + shown.length - 1) % shown.length }),
+      Enter: () => choose(shown[index]),
+      Tab: () => choose(shown[index]),
+    }
+    const run = event.key === 'Escape' ? onClose : shown.length > 0 ? keys[event.key] : undefined
+    if (!run) return
+    event.preventDefault()
+    event.stopPropagation()
+    run()
+  })
+
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => handleKey(event)
+    view.dom.addEventListener('keydown', listener, true)
+    return () => view.dom.removeEventListener('keydown', listener, true)
+  }, [view])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another row is highlighted
+  useEffect(() => active.current?.scrollIntoView({ block: 'nearest' }), [index, query])
+
+  if (!coords || shown.length === 0) return null
+  const height = Math.min(MAX_HEIGHT, shown.length * 44 + 10)
+  const fitsBelow = coords.bottom + GAP + height <= window.innerHeight || coords.top < height
+  return createPortal(
+    <div
+      role="listbox"
+      onMouseDown={(event) => event.preventDefault()}
+      style={{
+        top: fitsBelow ? coords.bottom + GAP : coords.top - GAP - height,
+        left: Math.max(8, Math.min(coords.left, window.innerWidth - 296)),
+        maxHeight: MAX_HEIGHT,
+      }}
+      className="ui-panel ui-menu fixed z-popover w-72 animate-menu-in"
+    >
+      {shown.map((item, position) => (
+        <button
+          key={item.id}
+          ref={position === index ? active : undefined}
+          type="button"
+          role="option"
+          aria-selected={position === index}
+          data-highlighted={position === index || undefined}
+          onMouseMove={() => position !== index && setHighlight({ query, index: position })}
+          onClick={() => choose(item)}
+          className="ui-menu-item h-11 w-full text-left"
+        >
+          <item.icon className="size-4" />
+          <span className="min-w-0 flex-1">
+            <span className="block truncate">{item.label}</span>
+            <span className="block truncate text-quaternary text-xs">{item.description}</span>
+          </span>
+          <span className="text-quaternary text-xs">{item.category}</span>
+        </button>
+      ))}
+    </div>,
+    document.body,
+  )
+}

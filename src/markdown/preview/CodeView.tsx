@@ -1,0 +1,102 @@
+import { Check, Copy } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
+import { copyTextToClipboard } from '@/platform/clipboard'
+
+const labels: Record<string, string> = {
+  bash: 'Bash',
+  shell: 'Shell',
+  sh: 'Shell',
+  markdown: 'Markdown',
+  md: 'Markdown',
+  maxscript: 'MAXScript',
+  ms: 'MAXScript',
+  mcr: 'MAXScript',
+  python: 'Python',
+  py: 'Python',
+  yml: 'YAML',
+  text: 'Text',
+  javascript: 'JavaScript',
+  js: 'JavaScript',
+  typescript: 'TypeScript',
+  ts: 'TypeScript',
+}
+
+const plainLanguages = new Set(['text', 'plaintext', 'plain', 'txt'])
+
+/** The grammars come with the first piece of code that needs them. */
+let highlighter: Promise<CodeHighlighter> | undefined
+const loadHighlighter = () => {
+  highlighter ??= import('@/content/runtime/codeHighlighter').then(
+    ({ createCodeHighlighter, gateHighlighterByRuntime }) => gateHighlighterByRuntime(createCodeHighlighter()),
+  )
+  return highlighter
+}
+
+export function CodeView({ code, language }: { code: string; language: string }) {
+  const { t } = useTranslation()
+  const lines = code ? code.split('\n').length : 0
+  const [isCopied, setCopied] = useState(false)
+  useEffect(() => {
+    if (!isCopied) return
+    const timer = setTimeout(() => setCopied(false), 1400)
+    return () => clearTimeout(timer)
+  }, [isCopied])
+  const copyLabel = t(isCopied ? 'common.copied' : 'common.copy')
+  return (
+    <div className="code-view">
+      <header>
+        <span>{labels[language] ?? language.toUpperCase()}</span>·
+        <span>
+          {lines} {lines === 1 ? 'line' : 'lines'}
+        </span>
+        <button
+          type="button"
+          title={isCopied ? copyLabel : t('fixed.code.copyTitle')}
+          aria-label={isCopied ? copyLabel : t('fixed.code.copyTitle')}
+          onClick={async () => setCopied(await copyTextToClipboard(code))}
+        >
+          {isCopied ? <Check /> : <Copy />}
+          {copyLabel}
+        </button>
+      </header>
+      <pre>
+        <code>{useHighlighted(code, language)}</code>
+      </pre>
+    </div>
+  )
+}
+
+type Tree = ReturnType<CodeHighlighter['highlight']>
+type TreeNode = Tree['children'][number]
+
+/** Plain text at first, and for good where the language is unknown. */
+function useHighlighted(code: string, language: string): ReactNode {
+  const [drawn, setDrawn] = useState<{ code: string; tree: Tree } | null>(null)
+  useEffect(() => {
+    if (plainLanguages.has(language)) return
+    let isCurrent = true
+    loadHighlighter().then(
+      (highlight) => {
+        if (isCurrent && highlight.registered(language)) setDrawn({ code, tree: highlight.highlight(language, code) })
+      },
+      (error) => console.warn('Code highlighting is not available:', error),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [code, language])
+  return drawn?.code === code && drawn.tree.children.length > 0 ? drawn.tree.children.map(drawNode) : code
+}
+
+function drawNode(node: TreeNode, index: number): ReactNode {
+  if (node.type === 'text') return node.value
+  if (node.type !== 'element') return null
+  const names = node.properties.className
+  return (
+    <span key={index} className={Array.isArray(names) ? names.join(' ') : undefined}>
+      {node.children.map((child, position) => drawNode(child as TreeNode, position))}
+    </span>
+  )
+}

@@ -1,0 +1,81 @@
+import type { Blockquote, Paragraph, PhrasingContent, Root } from 'mdast'
+import { visit } from 'unist-util-visit'
+
+export type CalloutType = 'note' | 'tip' | 'important' | 'warning' | 'caution'
+
+const kinds: Record<CalloutType, string> = {
+  note: 'note info abstract summary tldr quote cite',
+  tip: 'tip hint success check done',
+  important: 'important question help faq example',
+  warning: 'warning warn attention',
+  caution: 'caution danger error failure fail bug',
+}
+
+const typeOf = (kind: string) =>
+  (Object.keys(kinds) as CalloutType[]).find((type) => kinds[type].split(' ').includes(kind.toLowerCase()))
+
+/**
+ * What notes add to Markdown's blocks: a quote that begins with `[!kind]` is a callout, a paragraph that is only an
+ * attribute list shows nothing, and the blanks of a hidden block marker make no line break.
+ */
+export function remarkNoteBlocks({ source }: { source: string }) {
+  return (tree: Root) => {
+    visit(tree, 'paragraph', (paragraph, index, parent) => {
+      if (!parent || index === undefined || !/^\s*\{:[^}]*\}\s*$/.test(textOf(paragraph))) return
+      parent.children.splice(index, 1)
+      return index
+    })
+    visit(tree, 'blockquote', markCallout)
+    visit(tree, 'break', (node, index, parent) => {
+      const { start, end } = node.position ?? {}
+      if (!parent || index === undefined || !source.slice(start?.offset, end?.offset).includes('^blk_')) return
+      parent.children[index] = { type: 'text', value: '\n' }
+    })
+  }
+}
+
+function markCallout(quote: Blockquote): void {
+  const first = quote.children[0]
+  const head = first?.type === 'paragraph' ? first.children[0] : undefined
+  if (first?.type !== 'paragraph' || head?.type !== 'text') return
+  const match = /^\s*\[!([\w-]+)\]([+-]?)[ \t]*([^\n]*)(\n?)/.exec(head.value)
+  const type = match && typeOf(match[1] as string)
+  if (!match || !type) return
+  const [start, , fold, text = '', lineBreak] = match
+  head.value = head.value.slice(start.length)
+  const title = (text + (lineBreak ? '' : takeFirstLine(first))).trim()
+  if (!first.children.some((child) => textOf(child).trim() || child.type !== 'text')) quote.children.shift()
+  quote.data = {
+    hProperties: {
+      dataCalloutType: type,
+      dataCalloutTitle: title || type.charAt(0).toUpperCase() + type.slice(1),
+      ...(fold && { dataCalloutFold: fold === '+' ? 'expanded' : 'collapsed' }),
+    },
+  }
+}
+
+/** Takes what stands before the first line break out of a paragraph. */
+function takeFirstLine(paragraph: Paragraph): string {
+  let line = ''
+  while (paragraph.children.length > 0) {
+    const child = paragraph.children[0] as PhrasingContent
+    if (child.type === 'break') {
+      paragraph.children.shift()
+      return line
+    }
+    if (child.type === 'text' && child.value.includes('\n')) {
+      const end = child.value.indexOf('\n')
+      line += child.value.slice(0, end)
+      child.value = child.value.slice(end + 1)
+      return line
+    }
+    line += textOf(child)
+    paragraph.children.shift()
+  }
+  return line
+}
+
+function textOf(node: { value?: string; children?: readonly unknown[] } | object): string {
+  const { value, children } = node as { value?: string; children?: readonly object[] }
+  return value ?? children?.map(textOf).join('') ?? ''
+}

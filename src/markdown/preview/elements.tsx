@@ -1,0 +1,234 @@
+import type { Element } from 'hast'
+import { AlertTriangle, Info, Lightbulb, type LucideIcon, MessageSquareWarning, OctagonAlert } from 'lucide-react'
+import { type ComponentProps, type ReactNode, use } from 'react'
+import type { Components } from 'react-markdown'
+import { DeferredMermaidView } from '@/editor/nodes/code/DeferredMermaidView'
+import { BlockEmbedCard } from '@/editor/nodes/links/BlockEmbedCard'
+import { NoteLinkInline } from '@/editor/nodes/links/NoteLinkInline'
+import { MathView } from '@/editor/nodes/math/MathView'
+import { CodeView } from './CodeView'
+import type { CalloutType } from './callouts'
+import { PreviewContext, SegmentStart, TaskPosition } from './context'
+import { EmbeddedFrame, PreviewImage, resolveMedia, VideoFigure } from './media'
+
+/**
+ * How each element of a preview is drawn. These functions stay the same for the life of the page, so that frames and
+ * videos go on while the text around them changes.
+ */
+
+type Props<Tag extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<Tag>, 'ref'> & {
+  node?: Element | undefined
+}
+
+/** The element's place in the source. */
+function usePosition(node: Element | undefined): number | undefined {
+  const start = use(SegmentStart)
+  const offset = node?.position?.start.offset
+  return offset === undefined ? undefined : start + offset
+}
+
+function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
+  return function AnchoredElement({ node, ...rest }: Pick<Props<'div'>, 'node' | 'children' | 'className'>) {
+    return <Tag {...rest} data-md-pos={usePosition(node)} />
+  }
+}
+
+function heading(Tag: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') {
+  return function Heading({ node, ...rest }: Props<'h1'>) {
+    const position = usePosition(node)
+    const { headingIds } = use(PreviewContext)
+    const id = position === undefined ? undefined : headingIds.get(position)
+    return <Tag {...rest} id={id ?? rest.id} data-md-pos={position} />
+  }
+}
+
+function Link({ node, href = '', children, ...rest }: Props<'a'>) {
+  const { scrollToAnchor } = use(PreviewContext)
+  if (/^note:/i.test(href)) {
+    const titleMode = node?.properties.dataSornaTitleMode === 'alias' ? 'alias' : 'auto'
+    return (
+      <NoteLinkInline href={href} titleMode={titleMode}>
+        {children}
+      </NoteLinkInline>
+    )
+  }
+  if (!href.startsWith('#')) {
+    return (
+      <a {...rest} href={href || undefined} target="_blank" rel="noopener noreferrer">
+        {children}
+      </a>
+    )
+  }
+  return (
+    <a
+      {...rest}
+      href={href}
+      onClick={(event) => {
+        event.preventDefault()
+        scrollToAnchor(decoded(href.slice(1)) ?? href.slice(1))
+      }}
+    >
+      {children}
+    </a>
+  )
+}
+
+function decoded(text: unknown): string | null {
+  try {
+    return typeof text === 'string' ? decodeURIComponent(text) : null
+  } catch {
+    return null
+  }
+}
+
+const VIDEO_ALT = 'sorna-video:'
+
+function Picture({ src, alt = '', title }: Props<'img'>) {
+  if (typeof src !== 'string' || !src) return null
+  if (alt.startsWith(VIDEO_ALT)) return <VideoFigure src={src} name={alt.slice(VIDEO_ALT.length)} />
+  return <PreviewImage src={src} alt={alt} title={title} />
+}
+
+function Span({ node, ...rest }: Props<'span'>) {
+  const latex = decoded(node?.properties.dataSornaMathSource)
+  return latex === null ? <span {...rest} /> : <MathView source={latex} />
+}
+
+function Div({ node, ...rest }: Props<'div'>) {
+  const embed = node?.properties.dataSornaBlockEmbed
+  if (typeof embed === 'string' && embed.startsWith('note:')) {
+    return (
+      <div className="my-3">
+        <BlockEmbedCard href={embed} />
+      </div>
+    )
+  }
+  const latex = decoded(node?.properties.dataSornaMathSource)
+  return latex === null ? <div {...rest} /> : <MathView source={latex} display />
+}
+
+const textOf = (node: ReactNode): string =>
+  Array.isArray(node)
+    ? node.map(textOf).join('')
+    : typeof node === 'string' || typeof node === 'number'
+      ? `${node}`
+      : ''
+
+function Code({ node, className = '', children, ...rest }: Props<'code'>) {
+  const text = textOf(children)
+  const language = /language-([^\s]+)/.exec(className)?.[1]?.toLowerCase()
+  if (!language && !text.endsWith('\n')) return <code {...rest}>{children}</code>
+  const code = text.replace(/\n$/, '')
+  return language === 'mermaid' ? (
+    <DeferredMermaidView source={code} />
+  ) : (
+    <CodeView code={code} language={language ?? 'text'} />
+  )
+}
+
+function Preformatted({ node, children }: Props<'pre'>) {
+  return <div data-md-pos={usePosition(node)}>{children}</div>
+}
+
+const calloutIcons: Record<CalloutType, LucideIcon> = {
+  note: Info,
+  tip: Lightbulb,
+  important: MessageSquareWarning,
+  warning: AlertTriangle,
+  caution: OctagonAlert,
+}
+
+function Quote({ node, children, ...rest }: Props<'blockquote'>) {
+  const position = usePosition(node)
+  const { dataCalloutType, dataCalloutTitle } = node?.properties ?? {}
+  const Icon = calloutIcons[dataCalloutType as CalloutType]
+  if (!Icon) {
+    return (
+      <blockquote {...rest} data-md-pos={position}>
+        {children}
+      </blockquote>
+    )
+  }
+  return (
+    <aside className="callout" data-callout-type={dataCalloutType as string} data-md-pos={position}>
+      <header>
+        <Icon className="size-4" />
+        {String(dataCalloutTitle)}
+      </header>
+      {children}
+    </aside>
+  )
+}
+
+function Table({ node, ...rest }: Props<'table'>) {
+  return (
+    <div className="table-box" data-md-pos={usePosition(node)}>
+      <table {...rest} />
+    </div>
+  )
+}
+
+function Item({ node, ...rest }: Props<'li'>) {
+  const position = usePosition(node)
+  return (
+    <TaskPosition value={position ?? null}>
+      <li {...rest} data-md-pos={position} />
+    </TaskPosition>
+  )
+}
+
+function Input({ node, type, checked, ...rest }: Props<'input'>) {
+  const position = use(TaskPosition)
+  const { onTaskChange } = use(PreviewContext)
+  if (type !== 'checkbox') return <input {...rest} type={type} readOnly />
+  const canChange = onTaskChange !== undefined && position !== null
+  return (
+    <input
+      type="checkbox"
+      checked={Boolean(checked)}
+      disabled={!canChange}
+      onChange={(event) => position !== null && onTaskChange?.(position, event.target.checked)}
+    />
+  )
+}
+
+const Frame = ({ src = '', title }: Props<'iframe'>) => <EmbeddedFrame src={src} title={title} />
+const Video = ({ node, src, ...rest }: Props<'video'>) => (
+  <video {...rest} src={src && resolveMedia(src)} controls preload="metadata">
+    {rest.children}
+    <track kind="captions" />
+  </video>
+)
+const Audio = ({ node, src, ...rest }: Props<'audio'>) => (
+  <audio {...rest} src={src && resolveMedia(src)} controls preload="metadata">
+    {rest.children}
+    <track kind="captions" />
+  </audio>
+)
+
+export const previewElements: Components = {
+  h1: heading('h1'),
+  h2: heading('h2'),
+  h3: heading('h3'),
+  h4: heading('h4'),
+  h5: heading('h5'),
+  h6: heading('h6'),
+  p: anchored('p'),
+  ul: anchored('ul'),
+  ol: anchored('ol'),
+  hr: anchored('hr'),
+  details: anchored('details'),
+  li: Item,
+  a: Link,
+  img: Picture,
+  span: Span,
+  div: Div,
+  code: Code,
+  pre: Preformatted,
+  blockquote: Quote,
+  table: Table,
+  input: Input,
+  iframe: Frame,
+  video: Video,
+  audio: Audio,
+}

@@ -1,0 +1,60 @@
+import { stripBlockMarkers } from '@/content/blockMarkers'
+import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
+
+export interface HeadingAnchor {
+  id: string
+  level: number
+  /** Offset of the heading's first line. */
+  pos: number
+}
+
+export function headingSlug(text: string): string {
+  const slug = text
+    .normalize('NFKC')
+    .toLocaleLowerCase()
+    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/<[^>]+>/g, '')
+    .replace(/\\([\\`*{}[\]()#+\-.!_>~|])/g, '$1')
+    .replace(/[`*_~]/g, '')
+    .replace(/[^\p{L}\p{N}\p{M}\s-]/gu, '')
+    .trim()
+    .replace(/[\s-]+/g, '-')
+  return slug || 'section'
+}
+
+/** Every heading of a text with an id of its own, so that links and outlines reach headings not drawn yet. */
+export function collectHeadingAnchors(text: string): HeadingAnchor[] {
+  const anchors: HeadingAnchor[] = []
+  const counts = new Map<string, number>()
+  const taken = new Set<string>()
+  const add = (level: number, title: string, pos: number) => {
+    const slug = headingSlug(title)
+    let number = counts.get(slug) ?? 0
+    counts.set(slug, number + 1)
+    let id = number ? `${slug}-${number}` : slug
+    while (taken.has(id)) id = `${slug}-${++number}`
+    taken.add(id)
+    anchors.push({ id, level, pos })
+  }
+  let fence: Fence | null = null
+  let candidate: { title: string; pos: number } | null = null
+  for (let pos = 0; pos <= text.length; ) {
+    const end = text.indexOf('\n', pos) === -1 ? text.length : text.indexOf('\n', pos)
+    const line = stripBlockMarkers(text.slice(pos, end).replace(/\r$/, ''))
+    const opened: Fence | null = fence ? null : openingFence(line)
+    const heading = /^ {0,3}(#{1,6})(?:[ \t]+(.*))?$/.exec(line)
+    const underline = /^ {0,3}(=+|-+)[ \t]*$/.exec(line)
+    if (fence || opened) {
+      fence = fence && closesFence(line, fence) ? null : (fence ?? opened)
+      candidate = null
+    } else if (heading?.[1]) {
+      add(heading[1].length, (heading[2] ?? '').replace(/(?:^|[ \t]+)#+[ \t]*$/, '').trim(), pos)
+      candidate = null
+    } else {
+      if (underline && candidate) add(underline[1]?.startsWith('=') ? 1 : 2, candidate.title, candidate.pos)
+      candidate = line.trim() ? { title: line.trim(), pos } : null
+    }
+    pos = end + 1
+  }
+  return anchors
+}

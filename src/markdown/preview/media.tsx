@@ -1,0 +1,119 @@
+import { Copy, Download, ExternalLink, Film } from 'lucide-react'
+import { type CSSProperties, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { getServerUrl, resolveAttachmentUrl } from '@/api'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { IconButton } from '@/ui/IconButton'
+
+const open = (url: string) => window.open(url, '_blank', 'noopener,noreferrer')
+
+export const resolveMedia = (src: string) => (src.startsWith('//') ? src : resolveAttachmentUrl(src))
+
+export function PreviewImage({ src, alt, title }: { src: string; alt: string; title?: string | undefined }) {
+  const { t } = useTranslation()
+  const [failed, setFailed] = useState<string | null>(null)
+  const url = resolveMedia(src)
+  if (!url) return null
+  if (failed === url) return <span className="image-failed">⚠ {t('markdown.preview.imageLoadFailed')}</span>
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the picture is on the page already; a click only shows it larger
+    <img src={url} alt={alt} title={title} loading="lazy" onError={() => setFailed(url)} onClick={() => open(url)} />
+  )
+}
+
+type Shape = 'unknown' | 'portrait' | 'landscape'
+
+const figureWidths: Record<Shape, string> = {
+  unknown: 'min(480px, 100%)',
+  portrait: 'min(320px, calc(100vw - 48px))',
+  landscape: 'min(640px, 100%)',
+}
+
+export function VideoFigure({ src, name }: { src: string; name: string }) {
+  const { t } = useTranslation()
+  const [shape, setShape] = useState<Shape>('unknown')
+  const url = resolveMedia(src)
+  const ratio: CSSProperties = { aspectRatio: shape === 'portrait' ? '9 / 16' : '16 / 9' }
+  const copy = async () => {
+    if (await copyTextToClipboard(url)) toast.success(t('fixed.markdown.videoLinkCopied'))
+    else toast.error(t('fixed.markdown.copyFailed'))
+  }
+  const download = () => {
+    const link = document.createElement('a')
+    link.href = url
+    link.download = name
+    link.click()
+  }
+  return (
+    <figure className="video-figure" style={{ width: figureWidths[shape] }}>
+      <figcaption>
+        <Film className="size-4" />
+        <span className="min-w-0 flex-1 truncate">{name || 'video'}</span>
+        <IconButton label={t('fixed.markdown.copyLink')} onClick={copy}>
+          <Copy />
+        </IconButton>
+        <IconButton label={t('common.open')} onClick={() => open(url)}>
+          <ExternalLink />
+        </IconButton>
+        <IconButton label={t('tiptap.linkDownload')} onClick={download}>
+          <Download />
+        </IconButton>
+      </figcaption>
+      <video
+        src={url}
+        controls
+        playsInline
+        preload="metadata"
+        style={ratio}
+        onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
+          if (videoWidth && videoHeight) setShape(videoHeight > videoWidth ? 'portrait' : 'landscape')
+        }}
+      >
+        <track kind="captions" />
+      </video>
+    </figure>
+  )
+}
+
+const PERMISSIONS =
+  'accelerometer; autoplay; clipboard-write; encrypted-media; gyroscope; picture-in-picture; fullscreen'
+const SANDBOX = 'allow-scripts allow-forms allow-popups allow-presentation'
+
+/** Addresses copied from HTML may be escaped several times over. */
+export function resolveFrameAddress(src: string): URL | null {
+  let address = src.trim()
+  for (let round = 0; round < 3; round++) address = address.replace(/&(?:amp|#0*38|#x0*26);/gi, '&')
+  if (!address || !URL.canParse(address, window.location.href)) return null
+  const url = new URL(address, window.location.href)
+  return url.protocol === 'http:' || url.protocol === 'https:' ? url : null
+}
+
+/** Pages of our own origin, or of our server's, must not act in the reader's name. */
+export function frameSandbox({ origin }: URL): string {
+  const server = getServerUrl()
+  const isOwn = origin === window.location.origin || (URL.canParse(server) && new URL(server).origin === origin)
+  return isOwn ? SANDBOX : `allow-same-origin ${SANDBOX}`
+}
+
+export function EmbeddedFrame({ src, title }: { src: string; title?: string | undefined }) {
+  const { t } = useTranslation()
+  const url = resolveFrameAddress(src)
+  if (!url) return <div className="frame-blocked">{t('fixed.markdown.iframeBlocked')}</div>
+  return (
+    <div className="embedded-frame">
+      <iframe
+        src={url.href}
+        title={title || 'Embedded content'}
+        loading="lazy"
+        allow={PERMISSIONS}
+        allowFullScreen
+        referrerPolicy="strict-origin-when-cross-origin"
+        sandbox={frameSandbox(url)}
+      />
+      <a href={url.href} target="_blank" rel="noopener noreferrer">
+        {t('fixed.markdown.openInNewWindow')} <ExternalLink className="inline size-3" />
+      </a>
+    </div>
+  )
+}

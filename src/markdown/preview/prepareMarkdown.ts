@@ -1,0 +1,167 @@
+import { findBlockMarkers } from '@/content/blockMarkers'
+import { findCodeRanges } from '@/content/codeRanges'
+import { findNoteLinkMarkup } from '@/content/noteLink'
+import { toInlineAttachmentUrl } from '@/editor/media/uploads'
+
+/**
+ * What Markdown parsers don't know (formulas, note links, embeds, video lines, block markers) is replaced by stand-ins
+ * of the same length before they read a text. So every position they report is a position of the source.
+ */
+
+export type Markup =
+  | { type: 'math'; latex: string; display: boolean; source: string }
+  | { type: 'link'; href: string; alias: string; source: string }
+  | { type: 'embed'; href: string; source: string }
+  | { type: 'video'; url: string; name: string; source: string }
+
+export interface PreparedMarkdown {
+  /** As long as the source. */
+  text: string
+  /** By the number that a stand-in carries. Formulas of a single character have a list of their own. */
+  short: Markup[]
+  long: Markup[]
+}
+
+// Code points that are no characters can't be part of a note, nor of Markdown's syntax.
+const OPEN = '\uFDD0'
+const CLOSE = '\uFDD1'
+const FILL = '\uFDD2'
+const DIGIT_BASE = 0xe000
+const DIGITS = 6000
+
+export const STAND_IN = new RegExp(`${OPEN}([\\uE000-\\uF7FF]{1,2})${FILL}*${CLOSE}`, 'g')
+export const FILLERS = new RegExp(FILL, 'g')
+
+export function markupOf(
+  { short, long }: Pick<PreparedMarkdown, 'short' | 'long'>,
+  digits: string,
+): Markup | undefined {
+  const value = (index: number) => digits.charCodeAt(index) - DIGIT_BASE
+  return digits.length === 1 ? short[value(0)] : long[value(0) * DIGITS + value(1)]
+}
+
+interface Found {
+  from: number
+  to: number
+  /** null: a block marker, which shows nothing. */
+  markup: Markup | null
+}
+
+const DISPLAY_MATH = /\$\$([\s\S]+?)\$\$/g
+const INLINE_MATH = /(?<![\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/g
+const VIDEO_LINE = /^([ \t]*)@\[video\]\(\s*(\S+?)(?:\s+"((?:\\.|[^"\\])*)")?\s*\)[ \t]*\r?$/gm
+
+export function prepareMarkdown(source: string): PreparedMarkdown {
+  const prepared: PreparedMarkdown = { text: source, short: [], long: [] }
+  const numbers = new Map<string, number>()
+  const found = findMarkup(source)
+  let text = ''
+  let position = 0
+  for (const { from, to, markup } of found) {
+    if (!markup) {
+      text += source.slice(position, from) + source.slice(from, to).replace(/[^\r\n]/g, ' ')
+      position = to
+      continue
+    }
+    const isShort = to - from === 3
+    const list = isShort ? prepared.short : prepared.long
+    const known = numbers.get(markup.source)
+    const number = known ?? list.push(markup) - 1
+    if (known === undefined) numbers.set(markup.source, number)
+    const digits = isShort ? [number] : [Math.floor(number / DIGITS), number % DIGITS]
+    if ((digits[0] as number) >= DIGITS) continue
+    const name = String.fromCharCode(...digits.map((digit) => DIGIT_BASE + digit))
+    text += source.slice(position, from) + OPEN + name + FILL.repeat(to - from - name.length - 2) + CLOSE
+    position = to
+  }
+  text += source.slice(position)
+  return { ...prepared, text: cleanBlanks(text) }
+}
+
+function findMarkup(source: string): Found[] {
+  const found: Found[] = []
+  const taken = findCodeRanges(source).map(({ from, to }) => ({ from, to }))
+  const add = (from: number, to: number, markup: Markup | null) => {
+    if (to - from < 3) return
+    const index = lowerBound(taken, from)
+    const [before, after] = [taken[index - 1], taken[index]]
+    if ((before && before.to > from) || (after && after.from < to)) return
+    taken.splice(index, 0, { from, to })
+    found.push({ from, to, markup })
+  }
+  for (const { from, to } of findBlockMarkers(source)) add(from, to, null)
+  for (const { from, to, href, alias, embed } of findNoteLinkMarkup(source)) {
+    const written = source.slice(from, to)
+    add(from, to, embed ? { type: 'embed', href, source: written } : { type: 'link', href, alias, source: written })
+  }
+  if (source.includes('@[video](')) {
+    for (const match of source.matchAll(VIDEO_LINE)) {
+      const [line, indent = '', address = '', name] = match
+      const url = videoAddress(address)
+      const from = match.index + indent.length
+      const markup = url && { type: 'video' as const, url, name: videoName(address, name), source: line.trim() }
+      if (markup) add(from, from + markup.source.length, markup)
+    }
+  }
+  if (source.includes('$')) {
+    for (const [pattern, display] of [
+      [DISPLAY_MATH, true],
+      [INLINE_MATH, false],
+    ] as const) {
+      for (const match of source.matchAll(pattern)) {
+        const quoted =
+          display && /^[ \t]*>/.test(source.slice(source.lastIndexOf('\n', match.index) + 1, match.index + 1))
+        const latex = (quoted ? match[1]?.replace(/^[ \t]*>[ \t]?/gm, '') : match[1])?.trim() ?? ''
+        add(match.index, match.index + match[0].length, { type: 'math', latex, display, source: match[0] })
+      }
+    }
+  }
+  return found.sort((a, b) => a.from - b.from)
+}
+
+function lowerBound(ranges: readonly { from: number }[], position: number): number {
+  let low = 0
+  let high = ranges.length
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if ((ranges[middle] as { from: number }).from < position) low = middle + 1
+    else high = middle
+  }
+  return low
+}
+
+const LOOSE_JOINER =
+  /(?<!\p{Extended_Pictographic}|\p{Emoji_Modifier}|\uFE0F)\u200D|\u200D(?!\p{Extended_Pictographic})/gu
+
+/** Invisible characters come with pasted text and keep marks from being read. A joined emoji needs its joiners. */
+function cleanBlanks(text: string): string {
+  if (!/[\u00A0\u3000\uFEFF]|\u200B|\u200C|\u200D/.test(text)) return text
+  return text
+    .replace(/[\u00A0\u3000]/g, ' ')
+    .replace(LOOSE_JOINER, FILL)
+    .replace(/\u200B|\u200C|\uFEFF/g, FILL)
+    .replace(new RegExp(`^${FILL}+|${FILL}+$`, 'gm'), (run) => ' '.repeat(run.length))
+}
+
+const VIDEO_EXTENSIONS = new Set(['mp4', 'webm', 'ogg', 'ogv', 'm4v', 'mov'])
+
+function videoAddress(address: string): string | null {
+  if (address.startsWith('/api/attachments/')) return toInlineAttachmentUrl(address)
+  if (!/^https?:/i.test(address) || !URL.canParse(address)) return null
+  const extension = /\.([^./]*)$/.exec(new URL(address).pathname)?.[1]?.toLowerCase()
+  return extension && VIDEO_EXTENSIONS.has(extension) ? address : null
+}
+
+function videoName(address: string, quoted: string | undefined): string {
+  if (quoted) return quoted.replace(/\\(["\\])/g, '$1')
+  const last = address
+    .replace(/[?#].*$/, '')
+    .split('/')
+    .filter(Boolean)
+    .at(-1)
+  try {
+    return decodeURIComponent(last ?? '') || 'video'
+  } catch {
+    return last ?? 'video'
+  }
+}

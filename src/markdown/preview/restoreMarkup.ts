@@ -1,0 +1,96 @@
+import type { Element, ElementContent, Root, RootContent, Text } from 'hast'
+import { NOTE_LINK_LABEL, titleModeFor } from '@/content/noteLink'
+import { FILLERS, type Markup, markupOf, type PreparedMarkdown, STAND_IN } from './prepareMarkdown'
+
+type Parent = Root | Element
+
+const element = (tagName: string, properties: Element['properties'], children: ElementContent[] = []): Element => ({
+  type: 'element',
+  tagName,
+  properties,
+  children,
+})
+
+/** Puts elements in the place of the stand-ins, and the text as written where it turned out to be code or an address. */
+export function rehypeRestoreMarkup(prepared: PreparedMarkdown) {
+  const asWritten = (text: string) =>
+    text.replace(STAND_IN, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(FILLERS, '')
+
+  const restoreText = (text: Text): ElementContent[] => {
+    const nodes: ElementContent[] = []
+    let position = 0
+    for (const match of text.value.matchAll(STAND_IN)) {
+      const markup = markupOf(prepared, match[1] as string)
+      nodes.push({ type: 'text', value: text.value.slice(position, match.index).replace(FILLERS, '') })
+      if (markup) nodes.push(elementFor(markup))
+      position = match.index + match[0].length
+    }
+    nodes.push({ type: 'text', value: text.value.slice(position).replace(FILLERS, '') })
+    return nodes.filter((node) => node.type !== 'text' || node.value)
+  }
+
+  const restore = (parent: Parent, isCode: boolean): void => {
+    const children: RootContent[] = []
+    for (const child of parent.children) {
+      if (child.type === 'text') {
+        if (!/[\uFDD0-\uFDD2]/.test(child.value)) children.push(child)
+        else if (isCode) children.push({ ...child, value: asWritten(child.value) })
+        else children.push(...restoreText(child))
+      } else if (child.type === 'element') {
+        for (const [name, value] of Object.entries(child.properties)) {
+          if (typeof value === 'string' && /[\uFDD0-\uFDD2]/.test(value)) child.properties[name] = asWritten(value)
+        }
+        restore(child, isCode || child.tagName === 'code' || child.tagName === 'pre')
+        if (child.tagName === 'p') children.push(...splitAtBlocks(child))
+        else children.push(child)
+      } else children.push(child)
+    }
+    parent.children = children as typeof parent.children
+  }
+  return (tree: Root) => restore(tree, false)
+}
+
+function elementFor(markup: Markup): Element {
+  switch (markup.type) {
+    case 'math': {
+      const properties = {
+        dataSornaMathSource: encodeURIComponent(markup.latex),
+        dataSornaMathDisplay: markup.display ? '1' : '0',
+      }
+      return element(markup.display ? 'div' : 'span', properties)
+    }
+    case 'link': {
+      const { href, alias } = markup
+      const label: Text = { type: 'text', value: alias || NOTE_LINK_LABEL }
+      return element('a', { href, dataSornaTitleMode: titleModeFor(alias) }, [label])
+    }
+    case 'embed':
+      return element('div', { dataSornaBlockEmbed: markup.href })
+    case 'video':
+      return element('img', { src: markup.url, alt: `sorna-video:${markup.name}` })
+  }
+}
+
+const isBlock = (node: ElementContent) =>
+  node.type === 'element' &&
+  (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith('sorna-video:')))
+
+/** A block can't stand in a paragraph: the text before and after it gets paragraphs of its own. */
+function splitAtBlocks(paragraph: Element): ElementContent[] {
+  if (!paragraph.children.some(isBlock)) return [paragraph]
+  const parts: ElementContent[] = []
+  let rest: ElementContent[] = []
+  const close = () => {
+    const hasContent = rest.some((node) => node.type !== 'text' || node.value.trim())
+    if (hasContent) parts.push({ ...paragraph, children: rest })
+    rest = []
+  }
+  for (const child of paragraph.children) {
+    if (isBlock(child)) {
+      close()
+      parts.push(child)
+    } else rest.push(child)
+  }
+  close()
+  return parts
+}

@@ -1,0 +1,42 @@
+import type { Options } from 'rehype-sanitize'
+import { defaultSchema } from 'rehype-sanitize'
+
+const noteAttributes = [
+  'dataSornaMathSource',
+  'dataSornaMathDisplay',
+  'dataSornaTitleMode',
+  'dataSornaBlockEmbed',
+  'dataCalloutType',
+  'dataCalloutTitle',
+  'dataCalloutFold',
+]
+
+/** What written HTML may bring into a preview. */
+export const previewSchema: Options = {
+  ...defaultSchema,
+  // Footnotes and headings find each other by their ids.
+  clobber: [],
+  tagNames: [
+    ...(defaultSchema.tagNames ?? []),
+    ...['iframe', 'details', 'summary', 'mark', 'kbd', 'u', 'sup', 'sub', 'video', 'audio', 'source'],
+  ],
+  attributes: {
+    ...defaultSchema.attributes,
+    '*': [...(defaultSchema.attributes?.['*'] ?? []), ...noteAttributes],
+    iframe: ['src', 'title', 'width', 'height', 'loading', 'allow', 'allowFullScreen', 'referrerPolicy'],
+    video: ['src', 'controls', 'poster', 'preload', 'width', 'height'],
+    audio: ['src', 'controls', 'preload'],
+    source: ['src', 'type'],
+    details: ['open'],
+    ul: ['className'],
+    li: ['className'],
+    code: ['className'],
+    input: ['type', 'checked', 'disabled'],
+  },
+  protocols: {
+    ...defaultSchema.protocols,
+    href: ['http', 'https', 'mailto', 'tel', 'note'],
+    src: ['http', 'https', 'data', 'blob'],
+    poster: ['http', 'https', 'data', 'blob'],
+  },
+}

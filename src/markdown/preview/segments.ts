@@ -1,0 +1,64 @@
+/** Long texts are drawn piece by piece, each only near the viewport. */
+
+export interface MarkdownSegment {
+  id: string
+  start: number
+  /** Exclusive. */
+  end: number
+  markdown: string
+}
+
+export const SEGMENTED_FROM = 120_000
+const HEADING_MINIMUM = 50_000
+const BLOCK_MINIMUM = 75_000
+
+const BLOCK_TAGS =
+  'address article aside base basefont blockquote body caption center col colgroup dd details dialog dir div dl dt ' +
+  'fieldset figcaption figure footer form frame frameset h1 h2 h3 h4 h5 h6 head header hr html iframe legend li link ' +
+  'main menu menuitem nav noframes ol optgroup option p param search section summary table tbody td tfoot th thead ' +
+  'title tr track ul pre script style'
+const OPENING_TAG = new RegExp(`^ {0,3}<(${BLOCK_TAGS.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
+const DEFINITION = /^ {0,3}\[[^\]\n]+\]:\s*\S/
+const CONTINUED = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
+
+/** Cuts only where a block begins that nothing before it reaches into. Definitions hold for the whole text. */
+export function splitMarkdownSegments(text: string): MarkdownSegment[] {
+  if (!text) return []
+  const segment = (start: number, end: number): MarkdownSegment => ({
+    id: `md-segment-${start}`,
+    start,
+    end,
+    markdown: text.slice(start, end),
+  })
+  if (new RegExp(DEFINITION.source, 'm').test(text)) return [segment(0, text.length)]
+  const segments: MarkdownSegment[] = []
+  let start = 0
+  let isAfterBlank = true
+  let fence = ''
+  let tag = ''
+  let isComment = false
+  for (let position = 0; position < text.length; ) {
+    const lineFeed = text.indexOf('\n', position)
+    const end = lineFeed === -1 ? text.length : lineFeed
+    const line = text.slice(position, end).replace(/\r$/, '')
+    const isOpen = fence || tag || isComment
+    const length = position - start
+    if (!isOpen && isAfterBlank && length > 0 && line.trim() && !CONTINUED.test(line)) {
+      if (length >= BLOCK_MINIMUM || (length >= HEADING_MINIMUM && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
+        segments.push(segment(start, position))
+        start = position
+      }
+    }
+    const run = /^\s{0,3}(`{3,}|~{3,})/.exec(line)?.[1]?.charAt(0)
+    if (run) fence = fence ? (fence === run ? '' : fence) : run
+    else if (!fence) {
+      if (isComment) isComment = !line.includes('-->')
+      else isComment = line.includes('<!--') && !line.includes('-->')
+      const opened = tag || OPENING_TAG.exec(line)?.[1] || ''
+      tag = opened && !line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? opened : ''
+    }
+    isAfterBlank = !line.trim()
+    position = end + 1
+  }
+  return [...segments, segment(start, text.length)]
+}

@@ -1,0 +1,180 @@
+import type { EditorView } from '@codemirror/view'
+import clsx from 'clsx'
+import { ChevronDown, Columns2, Eye, type LucideIcon, PenLine, Redo2, Undo2 } from 'lucide-react'
+import { Fragment, type MouseEvent } from 'react'
+import { useTranslation } from 'react-i18next'
+import { withShortcutHint } from '@/shell/shortcuts'
+import { IconButton } from '@/ui/IconButton'
+import { focusLater, type MarkdownCommand } from '../commands/formatting'
+import type { TextSource } from '../source/createView'
+import { compactEntries, type FilePickerKind, type ToolbarEntry, toolbarGroups } from './toolbarEntries'
+import { type MarkdownViewMode, viewModes } from './viewMode'
+
+export interface ToolbarProps {
+  getView(): EditorView | null
+  source: Pick<TextSource, 'undo' | 'redo'>
+  viewMode: MarkdownViewMode
+  onViewModeChange(mode: MarkdownViewMode): void
+  onPickFile(kind: FilePickerKind): void
+}
+
+const modeIcons: Record<MarkdownViewMode, LucideIcon> = { source: PenLine, preview: Eye, split: Columns2 }
+
+/** A click on a button leaves the caret where it is, and a phone's keyboard open. */
+const keepFocus = (event: MouseEvent) => event.preventDefault()
+
+/** The phone's row: what is needed most, and "more" for the rest. */
+export function CompactToolbar({
+  isMoreOpen,
+  onMoreChange,
+  ...props
+}: ToolbarProps & { isMoreOpen: boolean; onMoreChange(open: boolean): void }) {
+  const { t } = useTranslation()
+  return (
+    <div
+      data-markdown-mobile-toolbar="compact"
+      role="toolbar"
+      onMouseDown={keepFocus}
+      className="sticky top-0 z-10 flex flex-none items-center gap-px border-b bg-bg px-2 py-0.5 md:hidden"
+    >
+      <HistoryButtons {...props} size="lg" />
+      <Divider />
+      <ModePair {...props} size="lg" />
+      {compactEntries.map((entry) => (
+        <EntryButton key={entry.name} entry={entry} size="lg" {...props} />
+      ))}
+      <IconButton
+        label={t('common.more')}
+        size="lg"
+        aria-expanded={isMoreOpen}
+        className="ml-auto"
+        onClick={() => onMoreChange(!isMoreOpen)}
+      >
+        <ChevronDown className={clsx('transition-transform', isMoreOpen && 'rotate-180')} />
+      </IconButton>
+    </div>
+  )
+}
+
+export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps & { isMoreOpen: boolean }) {
+  const { t } = useTranslation()
+  return (
+    <div
+      data-markdown-mobile-toolbar="expanded"
+      role="toolbar"
+      onMouseDown={keepFocus}
+      className={clsx(
+        'flex-none flex-wrap items-center gap-px border-b bg-bg px-4 py-1 md:sticky md:top-0 md:z-10 md:flex md:border-t',
+        isMoreOpen
+          ? 'max-md:absolute max-md:inset-x-0 max-md:top-11 max-md:z-10 max-md:flex max-md:max-h-[38vh] max-md:overflow-y-auto max-md:shadow-floating'
+          : 'max-md:hidden',
+      )}
+    >
+      <HistoryButtons {...props} />
+      <span className="contents sm:hidden">
+        <ModePair {...props} />
+      </span>
+      {toolbarGroups.map((group) => (
+        <Fragment key={group[0]?.name}>
+          <Divider />
+          {group.map((entry) => (
+            <EntryButton key={entry.name} entry={entry} {...props} />
+          ))}
+        </Fragment>
+      ))}
+      <div className="ml-auto hidden items-center gap-px rounded-button bg-hover p-0.5 sm:flex">
+        {viewModes.map((mode) => {
+          const Icon = modeIcons[mode]
+          return (
+            <button
+              key={mode}
+              type="button"
+              aria-pressed={props.viewMode === mode}
+              onClick={() => props.onViewModeChange(mode)}
+              className={clsx(
+                'flex h-[22px] items-center gap-1 rounded-[5px] px-2 text-xs',
+                props.viewMode === mode
+                  ? 'bg-elevated-solid font-medium text-primary shadow-[0_0_0_1px_var(--color-border)]'
+                  : 'text-tertiary hover:text-primary',
+              )}
+            >
+              <Icon className="size-3.5" />
+              {t(`markdown.view.${mode}`)}
+            </button>
+          )
+        })}
+      </div>
+    </div>
+  )
+}
+
+function HistoryButtons({ getView, source, size }: ToolbarProps & { size?: 'lg' }) {
+  const { t } = useTranslation()
+  const run = (command: MarkdownCommand) => () => {
+    const view = getView()
+    if (!view) return
+    command(view)
+    focusLater(view)
+  }
+  return (
+    <>
+      <IconButton
+        label={t('tiptap.undo')}
+        title={withShortcutHint(t('tiptap.undo'))}
+        size={size}
+        onClick={run(source.undo)}
+      >
+        <Undo2 />
+      </IconButton>
+      <IconButton
+        label={t('tiptap.redo')}
+        title={withShortcutHint(t('tiptap.redo'))}
+        size={size}
+        onClick={run(source.redo)}
+      >
+        <Redo2 />
+      </IconButton>
+    </>
+  )
+}
+
+function ModePair({ viewMode, onViewModeChange, size }: ToolbarProps & { size?: 'lg' }) {
+  const { t } = useTranslation()
+  return (['source', 'preview'] as const).map((mode) => {
+    const Icon = modeIcons[mode]
+    return (
+      <IconButton
+        key={mode}
+        label={t(`markdown.view.${mode}`)}
+        size={size}
+        pressed={viewMode === mode}
+        onClick={() => onViewModeChange(mode)}
+      >
+        <Icon />
+      </IconButton>
+    )
+  })
+}
+
+export function EntryButton({
+  entry: { name, icon: Icon, action },
+  getView,
+  onPickFile,
+  size,
+}: Pick<ToolbarProps, 'getView' | 'onPickFile'> & { entry: ToolbarEntry; size?: 'lg' }) {
+  const { t } = useTranslation()
+  const run = () => {
+    const view = getView()
+    if (typeof action === 'string') onPickFile(action)
+    else if (view) action(view)
+  }
+  return (
+    <IconButton label={t(`tiptap.${name}`)} title={withShortcutHint(t(`tiptap.${name}`))} size={size} onClick={run}>
+      {typeof Icon === 'string' ? <span className="text-sm font-semibold">{Icon}</span> : <Icon />}
+    </IconButton>
+  )
+}
+
+function Divider() {
+  return <i className="mx-[5px] h-[18px] w-px flex-none bg-line" />
+}

@@ -1,0 +1,52 @@
+import { EditorView } from '@codemirror/view'
+import { isVideoFile } from '@/editor/media/uploads'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import type { FilePickerKind } from './toolbarEntries'
+
+const accepted: Record<FilePickerKind, string> = { image: 'image/*', video: 'video/*', file: '' }
+
+/** Asks for one file; nothing when the question is left unanswered. */
+export async function pickFile(kind: FilePickerKind): Promise<File | null> {
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.accept = accepted[kind]
+  const file = await new Promise<File | null>((resolve) => {
+    input.addEventListener('change', () => resolve(input.files?.[0] ?? null))
+    input.addEventListener('cancel', () => resolve(null))
+    input.click()
+  })
+  if (!file || kind !== 'video' || isVideoFile(file)) return file
+  toast.error(t('tiptap.videoUrlInvalid'))
+  return null
+}
+
+/** Pasted and dropped files. Whatever carries none is left to the editor. */
+export function fileHandlers(
+  upload: (view: EditorView, files: readonly File[], source: 'paste' | 'drag-drop') => void,
+) {
+  return EditorView.domEventHandlers({
+    paste({ clipboardData }, view) {
+      const files = clipboardData ? pastedFiles(clipboardData) : []
+      if (files.length === 0 || view.state.readOnly) return false
+      upload(view, files, 'paste')
+      return true
+    },
+    drop(event, view) {
+      const files = Array.from(event.dataTransfer?.files ?? [])
+      if (files.length === 0) return false
+      // Even where nothing may be dropped: the browser would leave the page for the file.
+      event.preventDefault()
+      if (view.state.readOnly) return true
+      const position = view.posAtCoords({ x: event.clientX, y: event.clientY })
+      if (position !== null) view.dispatch({ selection: { anchor: position } })
+      upload(view, files, 'drag-drop')
+      return true
+    },
+  })
+}
+
+/** Office programs put a picture of copied text beside the text: there the text is meant. */
+function pastedFiles(data: DataTransfer): File[] {
+  return data.types.includes('text/html') && data.getData('text/plain').trim() ? [] : Array.from(data.files)
+}

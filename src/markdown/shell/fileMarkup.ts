@@ -1,0 +1,40 @@
+import type { EditorView } from '@codemirror/view'
+import type { InsertPlace } from './insertPlaces'
+
+/** The Markdown that stands for an uploaded file. */
+
+export function nameWithoutExtension(name: string): string {
+  return name.replace(/(?<=.)\.[^.]*$/, '')
+}
+
+const encodeAddress = (url: string) => url.replace(/\s/g, '%20').replaceAll(')', '%29')
+
+/** On a line of its own. */
+export function imageLine({ state }: EditorView, { from, to }: InsertPlace, url: string, alt: string): string {
+  const isLineStart = state.doc.lineAt(from).from === from
+  const isApart = to < state.doc.length && state.doc.lineAt(to).text === ''
+  const text = alt.replace(/[\\[\]]/g, '\\$&')
+  return `${isLineStart ? '' : '\n'}![${text}](${encodeAddress(url)})${isApart ? '' : '\n'}`
+}
+
+/** The preview reads this line as a player. */
+export function videoBlock(url: string, name: string): string {
+  return `\n\n@[video](${encodeAddress(url)} "${name.replace(/["\\]/g, '\\$&')}")\n\n`
+}
+
+export function fileLink(url: string, filename: string, size: unknown): string {
+  const name = (filename || 'attachment').replace(/[\\[\]|]/g, '\\$&')
+  const formatted = formatLinkFileSize(size)
+  return `[📎 ${name}${formatted && ` (${formatted})`}](${encodeAddress(url)})`
+}
+
+export function formatLinkFileSize(bytes: unknown): string {
+  if (typeof bytes !== 'number' || !Number.isFinite(bytes) || bytes < 0) return ''
+  if (bytes < 1024) return `${bytes} B`
+  const units = ['KB', 'MB', 'GB']
+  let size = bytes / 1024
+  let unit = 0
+  for (; size >= 1024 && unit < 2; unit++) size /= 1024
+  const digits = (size < 10 ? 1 : 0) + (unit === 2 ? 1 : 0)
+  return `${size.toFixed(digits)} ${units[unit]}`
+}

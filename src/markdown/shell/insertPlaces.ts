@@ -1,0 +1,49 @@
+import type { Extension } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+
+/** Where text will go that isn't there yet, such as an upload. The place follows every edit made meanwhile. */
+export interface InsertPlace {
+  from: number
+  to: number
+}
+
+export class InsertPlaces {
+  private readonly places = new Set<InsertPlace>()
+
+  readonly extension: Extension = EditorView.updateListener.of(({ docChanged, changes }) => {
+    if (!docChanged) return
+    for (const place of this.places) {
+      const isEmpty = place.from === place.to
+      place.from = changes.mapPos(place.from, isEmpty ? -1 : 1)
+      place.to = Math.max(place.from, changes.mapPos(place.to, -1))
+    }
+  })
+
+  take({ from, to }: InsertPlace): InsertPlace {
+    const place = { from, to }
+    this.places.add(place)
+    return place
+  }
+
+  release(place: InsertPlace): void {
+    this.places.delete(place)
+  }
+
+  /** Further text follows behind the last. The caret goes along only if the writer has not moved on. */
+  insert(view: EditorView, place: InsertPlace, textFor: (view: EditorView, place: InsertPlace) => string): boolean {
+    if (!view.dom.isConnected || !this.places.has(place)) return false
+    const { from, to } = place
+    const insert = textFor(view, place)
+    const { main } = view.state.selection
+    const isCaretHere = main.from === from && main.to === to
+    const end = from + insert.length
+    view.dispatch({
+      changes: { from, to, insert },
+      ...(isCaretHere && { selection: { anchor: end }, scrollIntoView: true }),
+      userEvent: 'input.insert',
+    })
+    place.from = end
+    place.to = end
+    return true
+  }
+}

@@ -1,0 +1,31 @@
+import { syntaxTree } from '@codemirror/language'
+import type { EditorState } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
+
+/** The mark between the brackets of the task box at a position, if one is there. */
+export function findTaskMark(state: EditorState, position: number): number | null {
+  for (const side of [1, -1] as const) {
+    const node = syntaxTree(state).resolveInner(position, side)
+    if (node.name === 'TaskMarker') return node.from + 1
+  }
+  return null
+}
+
+/** A click on a task's box ticks it, in the source too. */
+export const taskClicks = EditorView.domEventHandlers({
+  mousedown(event, view) {
+    if (event.button !== 0 || event.detail > 1 || event.shiftKey || view.state.readOnly) return false
+    const position = view.posAtCoords(event)
+    const mark = position === null ? null : findTaskMark(view.state, position)
+    if (mark === null) return false
+    const insert = /x/i.test(view.state.sliceDoc(mark, mark + 1)) ? ' ' : 'x'
+    view.dispatch({
+      changes: { from: mark, to: mark + 1, insert },
+      selection: { anchor: mark + 1 },
+      userEvent: 'input',
+    })
+    event.preventDefault()
+    event.stopPropagation()
+    return true
+  },
+})

@@ -1,0 +1,81 @@
+import {
+  Bold,
+  Code,
+  FileUp,
+  Film,
+  Image,
+  Italic,
+  Link,
+  List,
+  ListOrdered,
+  ListTodo,
+  type LucideIcon,
+  Minus,
+  Quote,
+  SquareCode,
+  Strikethrough,
+  Table,
+} from 'lucide-react'
+import {
+  type MarkdownCommand,
+  setHeadingPrefix,
+  toggleBold,
+  toggleCodeFence,
+  toggleInlineCode,
+  toggleItalic,
+  toggleMarkdownBlockquote,
+  toggleMarkdownBulletList,
+  toggleMarkdownOrderedList,
+  toggleMarkdownTaskList,
+  toggleStrikethrough,
+} from '../commands/formatting'
+import { insertHorizontalRule, insertLinkTemplate, insertTableTemplate } from '../commands/insertion'
+
+export type FilePickerKind = 'image' | 'video' | 'file'
+
+/** A button: an icon, or a short text; a command, or a file to choose. Its name is the text of `tiptap.<name>`. */
+export interface ToolbarEntry {
+  name: string
+  icon: LucideIcon | string
+  action: MarkdownCommand | FilePickerKind
+}
+
+const heading = (level: number): ToolbarEntry => ({
+  name: `heading${level}`,
+  icon: `H${level}`,
+  action: setHeadingPrefix(level),
+})
+
+const bold: ToolbarEntry = { name: 'bold', icon: Bold, action: toggleBold }
+const bulletList: ToolbarEntry = { name: 'bulletList', icon: List, action: toggleMarkdownBulletList }
+
+export const inlineEntries: readonly ToolbarEntry[] = [
+  bold,
+  { name: 'italic', icon: Italic, action: toggleItalic },
+  { name: 'strikethrough', icon: Strikethrough, action: toggleStrikethrough },
+  { name: 'inlineCode', icon: Code, action: toggleInlineCode },
+]
+
+/** The toolbar's buttons, group by group. */
+export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
+  [1, 2, 3, 4, 5, 6].map(heading),
+  inlineEntries,
+  [
+    bulletList,
+    { name: 'orderedList', icon: ListOrdered, action: toggleMarkdownOrderedList },
+    { name: 'taskList', icon: ListTodo, action: toggleMarkdownTaskList },
+  ],
+  [
+    { name: 'blockquote', icon: Quote, action: toggleMarkdownBlockquote },
+    { name: 'codeBlock', icon: SquareCode, action: toggleCodeFence },
+    { name: 'horizontalRule', icon: Minus, action: insertHorizontalRule },
+    { name: 'insertLink', icon: Link, action: insertLinkTemplate() },
+    { name: 'insertImage', icon: Image, action: 'image' },
+    { name: 'insertVideo', icon: Film, action: 'video' },
+    { name: 'uploadAndInsertAttachment', icon: FileUp, action: 'file' },
+    { name: 'insertTable', icon: Table, action: insertTableTemplate() },
+  ],
+]
+
+/** What fits one row of a phone. */
+export const compactEntries: readonly ToolbarEntry[] = [heading(1), bold, bulletList]

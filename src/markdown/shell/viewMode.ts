@@ -1,0 +1,13 @@
+export type MarkdownViewMode = 'source' | 'split' | 'preview'
+
+export const viewModes: readonly MarkdownViewMode[] = ['source', 'preview', 'split']
+
+/** Two columns need a wide screen. */
+export function coerceViewMode(mode: MarkdownViewMode, isNarrow: boolean): MarkdownViewMode {
+  return mode === 'split' && isNarrow ? 'source' : mode
+}
+
+/** The source's share of the width, in percent. */
+export function clampSplitRatio(ratio: number): number {
+  return Number.isFinite(ratio) ? Math.min(75, Math.max(25, ratio)) : 50
+}

@@ -1,0 +1,130 @@
+import type { Extension } from '@codemirror/state'
+import { EditorView, keymap } from '@codemirror/view'
+import { useTheme } from 'next-themes'
+import {
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useImperativeHandle,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { useTranslation } from 'react-i18next'
+import type { EditorHandle } from '@/editor/saveContract'
+import { toast } from '@/shell/feedback'
+import type { TextCounts } from './countText'
+import { createMarkdownView, localTextSource, setDarkTheme, setEditable, type TextSource } from './createView'
+import type { SourceEditorInputs } from './MarkdownSourceEditor'
+import { NoteSession, noteText } from './noteSession'
+
+export interface NoteView {
+  view: EditorView
+  session: NoteSession
+  source: TextSource
+}
+
+interface Around {
+  host: RefObject<HTMLDivElement | null>
+  titleField: RefObject<HTMLInputElement | null>
+  isTitleComposing: RefObject<boolean>
+  /** Listeners of the screen around the text. Read once. */
+  extensions: Extension
+  onTextSettled(text: string): void
+  onCounts(counts: TextCounts): void
+}
+
+/** One editor for one note, from mounting to unmounting. */
+export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteView | null {
+  const { ref, note, editable } = inputs
+  const { t } = useTranslation()
+  const isDark = useTheme().resolvedTheme === 'dark'
+  const [current, setCurrent] = useState<NoteView | null>(null)
+  const latest = useRef({ inputs, around })
+  useLayoutEffect(() => {
+    latest.current = { inputs, around }
+  })
+
+  const create = useEffectEvent((parent: HTMLDivElement): NoteView => {
+    const source = localTextSource(noteText(note))
+    const now = () => latest.current
+    let session: NoteSession | undefined
+    const view = createMarkdownView({
+      parent,
+      source,
+      editable,
+      dark: isDark,
+      placeholder: t('tiptap.placeholder'),
+      extensions: [
+        EditorView.updateListener.of((update) => {
+          if (update.docChanged) session?.textChanged(update)
+        }),
+        keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => !!session && saveAndTell(session, t) }]),
+        around.extensions,
+      ],
+    })
+    session = new NoteSession(view, {
+      getNote: () => now().inputs.note,
+      getTitleField: () => ({
+        value: now().around.titleField.current?.value ?? now().inputs.note.title,
+        isComposing: now().around.isTitleComposing.current,
+      }),
+      setTitleField: (title) => {
+        const field = now().around.titleField.current
+        if (field) field.value = title
+      },
+      onUpdate: (update) => now().inputs.onUpdate(update),
+      onTextSettled: (content) => {
+        const { title, id } = now().inputs.note
+        now().inputs.onLocalUpdate?.({ title, content, _noteId: id })
+        now().around.onTextSettled(content)
+      },
+      onCounts: (counts) => now().around.onCounts(counts),
+      onHeadingsChange: (headings) => now().inputs.onHeadingsChange?.(headings),
+    })
+    return { view, session, source }
+  })
+
+  useLayoutEffect(() => {
+    if (!around.host.current) return
+    const created = create(around.host.current)
+    setCurrent(created)
+    return () => {
+      created.session.close()
+      created.view.destroy()
+      setCurrent(null)
+    }
+  }, [around.host])
+
+  useEffect(() => current?.session.noteChanged(note), [current, note])
+  useEffect(() => {
+    if (current) setEditable(current.view, editable)
+  }, [current, editable])
+  useEffect(() => {
+    if (current) setDarkTheme(current.view, isDark)
+  }, [current, isDark])
+
+  useImperativeHandle(
+    ref,
+    (): EditorHandle => ({
+      flushSave: () => {
+        current?.session.flushSave()
+        latest.current.inputs.onFlush?.()
+      },
+      discardPending: () => current?.session.discardPending(),
+      getSnapshot: () => current?.session.getSnapshot() ?? null,
+      isReady: () => current?.session.isReady() ?? false,
+      appendMarkdown: (markdown) => current?.session.appendMarkdown(markdown) ?? false,
+    }),
+    [current],
+  )
+  return current
+}
+
+/** "Saved" is said once the text is safe, not when it leaves. */
+export function saveAndTell(session: NoteSession, t: (key: string) => string): true {
+  void session.saveNow().then((isSafe) => {
+    if (isSafe) toast.success(t('tiptap.saved'))
+  })
+  return true
+}
