@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import { SettingsModal } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
+import { Sidebar } from '@/tree/Sidebar'
 import type { PageLoader } from './PageOnFirstUse'
 
 /*
@@ -18,7 +19,7 @@ interface Columns {
   SearchCenter: ComponentType
 }
 
-export const columns: Partial<Columns> = {}
+export const columns: Partial<Columns> = { Sidebar }
 
 /** The views that fill the main area, loaded on first use: `tasks: async () => (await import('…')).TaskCenterPage`. */
 export const pages: Partial<Record<PageViewMode, PageLoader>> = {}
