@@ -1,0 +1,54 @@
+import clsx from 'clsx'
+import { ListTree, TextSearch } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+
+/** "tree" narrows the content tree by title, "content" looks through the notes' text. */
+export type SearchScope = 'tree' | 'content'
+
+export interface SearchScopeSwitchProps {
+  scope: SearchScope
+  onChange(scope: SearchScope): void
+  /** Without labels, small enough for the inside of a search field. */
+  compact?: boolean
+  treeLabel?: string
+  contentLabel?: string
+}
+
+export function SearchScopeSwitch({
+  scope,
+  onChange,
+  compact = false,
+  treeLabel,
+  contentLabel,
+}: SearchScopeSwitchProps) {
+  const { t } = useTranslation()
+  const options = [
+    { value: 'tree', label: treeLabel ?? t('fixed.search.scopeTree'), Icon: ListTree },
+    { value: 'content', label: contentLabel ?? t('fixed.search.scopeFullText'), Icon: TextSearch },
+  ] as const
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't stand inside a search field
+    <div role="group" className={clsx('flex shrink-0 rounded-button', !compact && 'gap-0.5 bg-hover p-0.5')}>
+      {options.map(({ value, label, Icon }) => (
+        <button
+          key={value}
+          type="button"
+          aria-pressed={scope === value}
+          aria-label={label}
+          title={compact ? label : undefined}
+          onClick={() => scope !== value && onChange(value)}
+          className={clsx(
+            'flex items-center justify-center gap-1.5 rounded-[4px] text-sm transition-colors',
+            compact ? 'size-5 pointer-coarse:size-8' : 'h-6 px-2 pointer-coarse:h-9',
+            scope === value
+              ? ['text-accent-strong', compact ? 'bg-active' : 'bg-bg shadow-floating']
+              : 'text-tertiary hover:text-primary',
+          )}
+        >
+          <Icon className="size-3.5" />
+          {!compact && label}
+        </button>
+      ))}
+    </div>
+  )
+}
