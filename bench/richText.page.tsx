@@ -1,0 +1,33 @@
+import { Editor } from '@tiptap/core'
+import { StarterKit } from '@tiptap/starter-kit'
+import { createRoot } from 'react-dom/client'
+import type { Note } from '@/api/records'
+import { RichTextNoteEditor } from '@/editor/RichTextNoteEditor'
+import { startI18n } from '@/i18n'
+import '@/ui/styles.css'
+
+/** The page that `richText.bench.ts` types into: the whole editor, or the framework's own with the same document. */
+
+const BLOCKS = 5000
+
+const content = JSON.stringify({
+  type: 'doc',
+  content: Array.from({ length: BLOCKS }, (_, index) => ({
+    type: index % 50 ? 'paragraph' : 'heading',
+    attrs: { ...(index % 50 ? {} : { level: 2 }), blockId: `blk_${String(index).padStart(36, '0')}` },
+    content: [{ type: 'text', text: `Line ${index} of a long, long note` }],
+  })),
+})
+
+const root = document.getElementById('root') as HTMLElement
+
+if (location.search === '?bare') {
+  const sheet = document.createElement('div')
+  sheet.style.cssText = 'height: 100%; overflow: auto'
+  root.append(sheet)
+  new Editor({ element: sheet, extensions: [StarterKit], content: JSON.parse(content) })
+} else {
+  startI18n()
+  const note = { id: 'bench', title: 'Long', version: 1, updatedAt: '2026-01-01 00:00:00', content } as Note
+  createRoot(root).render(<RichTextNoteEditor note={note} editable onUpdate={() => {}} />)
+}
