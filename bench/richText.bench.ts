@@ -16,7 +16,7 @@ export async function rows() {
   const folder = await mkdtemp(join(tmpdir(), 'sorna-bench-'))
   await build({
     configFile: fileURLToPath(new URL('../vite.config.ts', import.meta.url)),
-    root: fileURLToPath(new URL('.', import.meta.url)),
+    root: fileURLToPath(new URL('..', import.meta.url)),
     logLevel: 'warn',
     build: {
       outDir: folder,
@@ -34,7 +34,7 @@ export async function rows() {
   }).listen(0)
   const browser = await chromium.launch({ executablePath: findChromium() })
   try {
-    const page = `http://localhost:${(server.address() as AddressInfo).port}/richText.html`
+    const page = `http://localhost:${(server.address() as AddressInfo).port}/bench/richText.html`
     const ours: number[] = []
     const bare: number[] = []
     // In turns, so that a busy machine slows both.

@@ -1,0 +1,103 @@
+import type { Editor, NodeViewRenderer, NodeViewRendererProps } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { NodeSelection } from '@tiptap/pm/state'
+import { type Editor as MountedEditor, ReactRenderer } from '@tiptap/react'
+import type { ComponentType, RefCallback } from 'react'
+
+export interface NodeViewProps {
+  node: Node
+  editor: Editor
+  /** The node itself is selected, not only text around it. */
+  selected: boolean
+  /** Undefined once the node has left the document. */
+  getPos(): number | undefined
+  updateAttributes(attributes: Record<string, unknown>): void
+  deleteNode(): void
+  /** Marks the element that holds the node's own text; only for nodes with content. */
+  contentRef: RefCallback<HTMLElement>
+}
+
+interface Options {
+  /** The element around the component, which the editor owns. */
+  as?: 'div' | 'span'
+  /** The element of the node's own text; without it the node is one piece. */
+  contentAs?: 'div' | 'pre' | 'code' | 'span'
+  className?: string
+}
+
+/**
+ * Draws a node with a component. The component is drawn again when its node changes or is selected, and at no other
+ * time: a note may hold hundreds, and moving the caret must not cost a visit to each.
+ */
+export function componentNodeView(Component: ComponentType<NodeViewProps>, options: Options = {}): NodeViewRenderer {
+  return (props) => {
+    // While the page hasn't taken the editor in, the schema's plain elements stand in; all views are made again then.
+    if (!(props.editor as MountedEditor).isEditorContentInitialized) return {} as ReturnType<NodeViewRenderer>
+    return mount(Component, options, props)
+  }
+}
+
+function mount(Component: ComponentType<NodeViewProps>, options: Options, props: NodeViewRendererProps) {
+  const { editor, getPos } = props
+  let node = props.node
+  const contentDOM = options.contentAs ? document.createElement(options.contentAs) : undefined
+
+  const renderer = new ReactRenderer<unknown, NodeViewProps>(Component, {
+    editor: editor as MountedEditor,
+    as: options.as ?? (node.isInline ? 'span' : 'div'),
+    className: options.className,
+    props: {
+      node,
+      editor,
+      selected: false,
+      getPos,
+      updateAttributes(attributes) {
+        const position = getPos()
+        if (position === undefined || !editor.isEditable) return
+        const { tr } = editor.state
+        for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(position, name, value)
+        editor.view.dispatch(tr)
+      },
+      deleteNode() {
+        const position = getPos()
+        if (position === undefined || !editor.isEditable) return
+        editor.view.dispatch(editor.state.tr.delete(position, position + node.nodeSize))
+      },
+      contentRef(element) {
+        if (element && contentDOM && contentDOM.parentElement !== element) element.append(contentDOM)
+      },
+    },
+  })
+  const dom = renderer.element
+  if (!contentDOM) dom.contentEditable = 'false'
+
+  return {
+    dom,
+    contentDOM,
+    update(next: Node) {
+      if (next.type !== node.type) return false
+      node = next
+      renderer.updateProps({ node })
+      return true
+    },
+    selectNode: () => renderer.updateProps({ selected: true }),
+    deselectNode: () => renderer.updateProps({ selected: false }),
+    /** Fields and buttons inside the view keep their own keys and clicks. */
+    stopEvent({ target, type }: Event) {
+      if (!(target instanceof Element) || contentDOM?.contains(target)) return false
+      if (type.startsWith('drag') || type === 'drop') return false
+      return target.closest('input, textarea, select, button, [data-node-control]') !== null
+    },
+    ignoreMutation(mutation: { type: string; target: globalThis.Node }) {
+      return mutation.type !== 'selection' && !contentDOM?.contains(mutation.target)
+    },
+    destroy: () => renderer.destroy(),
+  }
+}
+
+export function selectNode({ editor, getPos }: Pick<NodeViewProps, 'editor' | 'getPos'>) {
+  const position = getPos()
+  if (position === undefined) return
+  const { state, view } = editor
+  view.dispatch(state.tr.setSelection(NodeSelection.create(state.doc, position)))
+}

@@ -1,0 +1,149 @@
+import clsx from 'clsx'
+import type { MouseEvent } from 'react'
+import { useTranslation } from 'react-i18next'
+import { type NodeViewProps, selectNode } from '../componentNodeView'
+import { useEditInPlace } from '../useEditInPlace'
+import { useFootnoteNumber } from './footnoteNumbers'
+
+export function FootnoteReferenceView(view: NodeViewProps) {
+  const identifier = String(view.node.attrs.identifier ?? '')
+  const number = useFootnoteNumber(view.editor, identifier)
+  const { draft, setDraft, start, boxProps } = useEditInPlace(
+    view,
+    () => identifier,
+    (text) => {
+      const next = text.trim()
+      if (!next) view.deleteNode()
+      else if (next !== identifier) view.updateAttributes({ identifier: next })
+    },
+  )
+  if (draft !== null) {
+    return (
+      <span className="footnote-editing" {...boxProps('enter')}>
+        [^
+        <input
+          data-first-field
+          value={draft}
+          placeholder="id"
+          aria-label="id"
+          spellCheck={false}
+          onChange={(event) => setDraft(event.target.value)}
+        />
+        ]
+      </span>
+    )
+  }
+  const onClick = (event: MouseEvent) => {
+    if (startsEditing(event, start)) return
+    selectNode(view)
+    showPartner(view, 'data-footnote-def', identifier)
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: part of the text; the keyboard selects the node
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <span
+      className={clsx('footnote-ref', view.selected && 'footnote-ref-selected')}
+      data-footnote-ref={identifier}
+      onClick={onClick}
+    >
+      <sup className="footnote-ref-sup">[{number || '?'}]</sup>
+    </span>
+  )
+}
+
+export function FootnoteDefinitionView(view: NodeViewProps) {
+  const { t } = useTranslation()
+  const identifier = String(view.node.attrs.identifier ?? '')
+  const content = String(view.node.attrs.content ?? '')
+  const number = useFootnoteNumber(view.editor, identifier)
+  const { draft, setDraft, start, boxProps } = useEditInPlace(
+    view,
+    () => ({ identifier, content }),
+    (texts) => {
+      const next = { identifier: texts.identifier.trim(), content: texts.content.trim() }
+      if (!next.identifier && !next.content) return view.deleteNode()
+      const changes = {
+        ...(next.identifier && next.identifier !== identifier && { identifier: next.identifier }),
+        ...(next.content !== content && { content: next.content }),
+      }
+      if (Object.keys(changes).length > 0) view.updateAttributes(changes)
+    },
+  )
+  if (draft !== null) {
+    return (
+      <div className="footnote-def-editing" {...boxProps('modifier')}>
+        <header>
+          [^
+          <input
+            value={draft.identifier}
+            placeholder="id"
+            aria-label={t('fixed.footnote.identifier')}
+            spellCheck={false}
+            onChange={(event) => setDraft({ ...draft, identifier: event.target.value })}
+          />
+          ]:<span>{t('fixed.footnote.keys')}</span>
+        </header>
+        <textarea
+          data-first-field
+          value={draft.content}
+          rows={Math.max(2, draft.content.split('\n').length)}
+          placeholder={t('fixed.footnote.placeholder')}
+          aria-label={t('fixed.footnote.placeholder')}
+          spellCheck={false}
+          onChange={(event) => setDraft({ ...draft, content: event.target.value })}
+        />
+      </div>
+    )
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: part of the text; the keyboard selects the node
+    // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+    <div
+      className={clsx('footnote-def', view.selected && 'footnote-def-selected')}
+      data-footnote-def={identifier}
+      onClick={(event) => startsEditing(event, start) || selectNode(view)}
+    >
+      <span className="footnote-def-marker">
+        <button
+          type="button"
+          tabIndex={-1}
+          className="footnote-def-back"
+          title={t('fixed.footnote.back')}
+          aria-label={t('fixed.footnote.back')}
+          onClick={(event) => {
+            event.stopPropagation()
+            showPartner(view, 'data-footnote-ref', identifier)
+          }}
+        >
+          ↩
+        </button>
+        <span className="footnote-def-index">{number || '?'}.</span>
+      </span>
+      <span className={content ? 'footnote-def-content' : 'footnote-def-empty'}>
+        {content || t('fixed.footnote.empty')}
+      </span>
+      <span className="footnote-def-id" title={t('fixed.footnote.identifier')}>
+        [^{identifier}]
+      </span>
+    </div>
+  )
+}
+
+function startsEditing(event: MouseEvent, start: () => void): boolean {
+  if (event.detail < 2) return false
+  event.preventDefault()
+  event.stopPropagation()
+  start()
+  return true
+}
+
+const flashTime = 1200
+
+function showPartner({ editor }: NodeViewProps, attribute: string, identifier: string) {
+  if (!identifier) return
+  const partner = editor.view.dom.querySelector(`[${attribute}="${CSS.escape(identifier)}"]`)
+  if (!partner) return
+  partner.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  partner.classList.add('footnote-flash')
+  window.setTimeout(() => partner.classList.remove('footnote-flash'), flashTime)
+}

@@ -1,0 +1,68 @@
+import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { useSyncExternalStore } from 'react'
+
+type Numbers = ReadonlyMap<string, number>
+
+const key = new PluginKey<Numbers>('footnoteNumbers')
+
+/** Keeps the numbers, and counts anew only when a reference came, went or moved: not on every key. */
+export function footnoteNumbers(): Plugin<Numbers> {
+  return new Plugin({
+    key,
+    state: {
+      init: (_config, state) => countReferences(state.doc),
+      apply: (transaction, numbers) => (touchesReference(transaction) ? countReferences(transaction.doc) : numbers),
+    },
+  })
+}
+
+export function getFootnoteNumber(state: EditorState, identifier: string): number {
+  return key.getState(state)?.get(identifier) ?? 0
+}
+
+/** 0: no reference uses the identifier. */
+export function useFootnoteNumber(editor: Editor, identifier: string): number {
+  return useSyncExternalStore(
+    (listener) => {
+      editor.on('transaction', listener)
+      return () => void editor.off('transaction', listener)
+    },
+    () => getFootnoteNumber(editor.state, identifier),
+  )
+}
+
+function countReferences(document: Node): Numbers {
+  const numbers = new Map<string, number>()
+  document.descendants((node) => {
+    const { identifier } = node.attrs
+    if (isReference(node) && identifier && !numbers.has(identifier)) numbers.set(identifier, numbers.size + 1)
+  })
+  return numbers
+}
+
+function touchesReference(transaction: Transaction): boolean {
+  return transaction.steps.some((_step, index) => {
+    const before = transaction.docs[index]
+    const after = transaction.docs[index + 1] ?? transaction.doc
+    let found = false
+    transaction.mapping.maps[index]?.forEach((oldStart, oldEnd, newStart, newEnd) => {
+      found ||= Boolean(before && holdsReference(before, oldStart, oldEnd)) || holdsReference(after, newStart, newEnd)
+    })
+    return found
+  })
+}
+
+function holdsReference(document: Node, from: number, to: number): boolean {
+  let found = false
+  document.nodesBetween(from, to, (node) => {
+    found ||= isReference(node)
+    return !found
+  })
+  return found
+}
+
+function isReference(node: Node): boolean {
+  return node.type.name === 'footnoteReference'
+}

@@ -1,0 +1,130 @@
+import clsx from 'clsx'
+import type { MouseEvent } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useHeavyNodeRendering } from '@/content/runtime'
+import { type NodeViewProps, selectNode } from '../componentNodeView'
+import { useEditInPlace } from '../useEditInPlace'
+import { MathView } from './MathView'
+
+export function MathInlineView(props: NodeViewProps) {
+  return <MathNodeView {...props} displayMode={false} />
+}
+
+export function MathBlockView(props: NodeViewProps) {
+  return <MathNodeView {...props} displayMode />
+}
+
+function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: boolean }) {
+  const { t } = useTranslation()
+  const { node, selected, updateAttributes, deleteNode } = view
+  const latex = String(node.attrs.latex ?? '')
+  const { draft, setDraft, start, boxProps } = useEditInPlace(
+    view,
+    () => latex,
+    (text) => {
+      const next = text.trim()
+      if (!next) deleteNode()
+      else if (next !== latex) updateAttributes({ latex: next })
+    },
+  )
+  const isEditing = draft !== null
+  const rendering = useHeavyNodeRendering({
+    forceMount: selected || isEditing,
+    rootMargin: '1000px 0px',
+    manualInLightweight: true,
+  })
+  const Box = displayMode ? 'div' : 'span'
+
+  if (isEditing) {
+    return (
+      <Box className="math-node-editing" {...boxProps(displayMode ? 'modifier' : 'enter')}>
+        <textarea
+          data-first-field
+          value={draft}
+          rows={displayMode ? Math.max(2, draft.split('\n').length) : 1}
+          spellCheck={false}
+          placeholder={t(displayMode ? 'fixed.math.blockInput' : 'fixed.math.inlineInput')}
+          aria-label={t(displayMode ? 'fixed.math.blockInput' : 'fixed.math.inlineInput')}
+          onChange={(event) => setDraft(event.target.value)}
+        />
+        <MathView source={draft} display={displayMode} />
+      </Box>
+    )
+  }
+
+  const onClick = (event: MouseEvent) => {
+    if (event.detail >= 2) {
+      event.preventDefault()
+      event.stopPropagation()
+      rendering.requestRender()
+      start()
+    } else selectNode(view)
+  }
+
+  const isMounted = rendering.shouldRenderHeavyContent
+  return (
+    <Box
+      ref={rendering.observeRef}
+      data-heavy-node-state={isMounted ? 'mounted' : 'deferred'}
+      className={clsx('math-node', displayMode ? 'math-node-block' : 'math-node-inline', selected && 'math-selected')}
+      style={
+        displayMode && rendering.lazyEnabled
+          ? { contentVisibility: 'auto', containIntrinsicSize: 'auto 96px' }
+          : undefined
+      }
+    >
+      {isMounted ? (
+        <MathView source={latex} display={displayMode} selected={selected} onClick={onClick} />
+      ) : (
+        <LazyMathPlaceholder
+          latex={latex}
+          displayMode={displayMode}
+          requiresInteraction={rendering.requiresInteraction}
+          onLoad={rendering.requestRender}
+          onEdit={(event) => {
+            rendering.requestRender()
+            onClick(event)
+          }}
+        />
+      )}
+    </Box>
+  )
+}
+
+interface LazyMathPlaceholderProps {
+  latex: string
+  displayMode: boolean
+  requiresInteraction: boolean
+  onLoad(): void
+  onEdit(event: MouseEvent): void
+}
+
+export function LazyMathPlaceholder(props: LazyMathPlaceholderProps) {
+  const { latex, displayMode, requiresInteraction, onLoad, onEdit } = props
+  const { t } = useTranslation()
+  const label = latex.trim() || t(displayMode ? 'fixed.math.blockLabel' : 'fixed.math.inlineLabel')
+  const near = t('fixed.math.deferredNear')
+  if (!displayMode) {
+    return (
+      // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer; the keyboard selects the node
+      // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+      <code
+        data-math-placeholder="inline"
+        title={requiresInteraction ? t('fixed.math.inlineHint') : near}
+        onClick={onEdit}
+      >
+        ${label}$
+      </code>
+    )
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer; the button does the same
+    <div data-math-placeholder="block" onDoubleClick={onEdit}>
+      <code>{label}</code>
+      <span>{requiresInteraction ? t('fixed.math.deferredManual') : near}</span>
+      <button type="button" onClick={onLoad}>
+        {t('fixed.math.renderNow')}
+      </button>
+    </div>
+  )
+}

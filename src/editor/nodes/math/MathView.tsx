@@ -1,0 +1,63 @@
+import clsx from 'clsx'
+import { TriangleAlert } from 'lucide-react'
+import { type MouseEventHandler, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { type RenderedLatex, renderLatex } from './typesetter'
+
+export interface MathViewProps {
+  source: string
+  display?: boolean
+  showSourceOnError?: boolean
+  selected?: boolean
+  /** Shown for an empty source. */
+  placeholder?: string
+  className?: string
+  onClick?: MouseEventHandler
+}
+
+const nothing: RenderedLatex = { html: '', error: '' }
+
+/** A typeset formula. Both editors and the preview draw formulas with it. */
+export function MathView(props: MathViewProps) {
+  const { source, display = false, showSourceOnError = true, selected, placeholder, className, onClick } = props
+  const { t } = useTranslation()
+  const [rendered, setRendered] = useState(nothing)
+  const Box = display ? 'div' : 'span'
+
+  useEffect(() => {
+    let active = true
+    if (!source.trim()) setRendered(nothing)
+    else void renderLatex(source, { displayMode: display }).then((result) => active && setRendered(result))
+    return () => {
+      active = false
+    }
+  }, [source, display])
+
+  const shared = { contentEditable: false, onClick } as const
+  if (!source.trim()) {
+    return (
+      <Box {...shared} className={clsx('math-view-placeholder', display ? 'block' : 'inline', className)}>
+        {placeholder ?? t(display ? 'fixed.math.blockPlaceholder' : 'fixed.math.inlinePlaceholder')}
+      </Box>
+    )
+  }
+  if (rendered.error) {
+    return (
+      <span {...shared} className={clsx('math-view-error', className)}>
+        <span>
+          <TriangleAlert aria-hidden /> {t('fixed.math.error')}
+        </span>
+        {showSourceOnError && <code>{source}</code>}
+        <span>{rendered.error}</span>
+      </span>
+    )
+  }
+  return (
+    <Box
+      {...shared}
+      className={clsx(display ? 'math-view-block' : 'math-view-inline', selected && 'math-selected', className)}
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter's own output; it escapes the source and refuses what needs trust
+      dangerouslySetInnerHTML={{ __html: rendered.html }}
+    />
+  )
+}

@@ -1,0 +1,48 @@
+import { t } from '@/i18n'
+
+export interface RenderedLatex {
+  /** Empty when there is nothing to show. */
+  html: string
+  error: string
+}
+
+type Typesetter = typeof import('katex')['default']
+
+let typesetter: Promise<Typesetter> | undefined
+
+/** The library and its style sheet come with the first formula. A failed load is tried again by the next one. */
+export function loadMathTypesetter(): Promise<Typesetter> {
+  typesetter ??= load().catch((error: unknown) => {
+    typesetter = undefined
+    throw error
+  })
+  return typesetter
+}
+
+async function load(): Promise<Typesetter> {
+  const styles = import('katex/dist/katex.min.css').catch((error: unknown) => {
+    console.warn('The style sheet for formulas could not be loaded:', error)
+  })
+  const [katex] = await Promise.all([import('katex'), styles])
+  return katex.default
+}
+
+export async function renderLatex(source: string, { displayMode }: { displayMode: boolean }): Promise<RenderedLatex> {
+  const latex = source.trim()
+  if (!latex) return { html: '', error: '' }
+  try {
+    const katex = await loadMathTypesetter()
+    const html = katex.renderToString(latex, {
+      displayMode,
+      throwOnError: false,
+      errorColor: '#dc2626',
+      strict: 'ignore',
+      output: 'html',
+      trust: false,
+    })
+    return { html, error: '' }
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error ?? '')
+    return { html: '', error: message || t('fixed.math.renderFailed', { name: 'KaTeX' }) }
+  }
+}

@@ -1,0 +1,61 @@
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { isEditorWritable } from '../isEditorWritable'
+import { type NodeViewProps, selectNode } from './componentNodeView'
+
+/** A node whose text is edited in a small box of its own: opened by a double click, left by saving or by Escape. */
+export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, save: (draft: Draft) => void) {
+  const [draft, setDraft] = useState<Draft | null>(null)
+  const box = useRef<HTMLElement>(null)
+  const isEditing = draft !== null
+
+  useEffect(() => {
+    if (!isEditing) return
+    const field = box.current?.querySelector<HTMLInputElement | HTMLTextAreaElement>('[data-first-field]')
+    field?.focus()
+    field?.select()
+  }, [isEditing])
+
+  const leave = () => {
+    setDraft(null)
+    window.setTimeout(() => {
+      if (!view.editor.isDestroyed) view.editor.view.focus()
+    })
+  }
+
+  const commit = () => {
+    if (draft === null) return
+    if (isEditorWritable(view.editor)) save(draft)
+    leave()
+  }
+
+  return {
+    draft,
+    setDraft,
+    start() {
+      if (!isEditorWritable(view.editor)) return
+      selectNode(view)
+      setDraft(read())
+    },
+    /** For the box around the fields. `entersWith` says which Enter saves. */
+    boxProps(entersWith: 'enter' | 'modifier') {
+      return {
+        ref: (element: HTMLElement | null) => {
+          box.current = element
+        },
+        onKeyDown(event: KeyboardEvent) {
+          // The Enter that ends a composition belongs to the input method.
+          if (event.nativeEvent.isComposing || event.keyCode === 229) return
+          const saves = event.key === 'Enter' && (entersWith === 'enter' || event.metaKey || event.ctrlKey)
+          if (event.key !== 'Escape' && !saves) return
+          event.preventDefault()
+          event.stopPropagation()
+          if (saves) commit()
+          else leave()
+        },
+        onBlur(event: { relatedTarget: EventTarget | null }) {
+          if (!(event.relatedTarget instanceof Node) || !box.current?.contains(event.relatedTarget)) commit()
+        },
+      }
+    },
+  }
+}
