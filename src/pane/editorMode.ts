@@ -1,0 +1,65 @@
+import type { Note } from '@/api/records'
+import { EDITOR_MODE_EVENT } from '@/auth/preferences'
+
+/*
+ * Which editor a note gets, and the mode that other screens read. While the pane shows a note, its mode overrides the
+ * user's own setting.
+ */
+
+export type EditorKind = 'markdown' | 'html-preview' | 'tiptap'
+export type EditorMode = 'md' | 'tiptap'
+
+const storageKey = 'sorna.editor_mode'
+
+export function getEditorKind(note: Pick<Note, 'contentFormat'>): EditorKind {
+  if (note.contentFormat === 'markdown') return 'markdown'
+  return note.contentFormat === 'html' ? 'html-preview' : 'tiptap'
+}
+
+export function getEditorModeForKind(kind: EditorKind): EditorMode {
+  return kind === 'markdown' ? 'md' : 'tiptap'
+}
+
+let override: EditorMode | null = null
+
+export function setEditorModeOverride(mode: EditorMode | null): void {
+  override = mode
+}
+
+export function readEditorMode(fallback: EditorMode = 'tiptap'): EditorMode {
+  if (override) return override
+  try {
+    const asked = new URLSearchParams(window.location.search).get('md')
+    if (asked === '1') return 'md'
+    if (asked === '0') return 'tiptap'
+    const stored = localStorage.getItem(storageKey)
+    return stored === 'md' || stored === 'tiptap' ? stored : fallback
+  } catch {
+    return fallback
+  }
+}
+
+export function writeEditorMode(mode: EditorMode): void {
+  if (override) {
+    override = mode
+    return
+  }
+  try {
+    localStorage.setItem(storageKey, mode)
+  } catch {
+    // Whoever listens still learns it.
+  }
+  window.dispatchEvent(new CustomEvent(EDITOR_MODE_EVENT, { detail: mode }))
+}
+
+/** A mode that the page's address asks for holds until somebody chooses another one. */
+export function dropEditorModeParam(): void {
+  try {
+    const url = new URL(window.location.href)
+    if (!url.searchParams.has('md')) return
+    url.searchParams.delete('md')
+    window.history.replaceState(window.history.state, '', url.pathname + url.search + url.hash)
+  } catch {
+    // The address only looks untidy.
+  }
+}
