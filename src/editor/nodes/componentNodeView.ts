@@ -32,7 +32,7 @@ interface Options {
 export function componentNodeView(Component: ComponentType<NodeViewProps>, options: Options = {}): NodeViewRenderer {
   return (props) => {
     // While the page hasn't taken the editor in, the schema's plain elements stand in; all views are made again then.
-    if (!(props.editor as MountedEditor).isEditorContentInitialized) return {} as ReturnType<NodeViewRenderer>
+    if (!(props.editor as { contentComponent?: unknown }).contentComponent) return {} as ReturnType<NodeViewRenderer>
     return mount(Component, options, props)
   }
 }
@@ -51,7 +51,7 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
       editor,
       selected: false,
       getPos,
-      updateAttributes(attributes) {
+      updateAttributes(attributes: Record<string, unknown>) {
         const position = getPos()
         if (position === undefined || !editor.isEditable) return
         const { tr } = editor.state
@@ -63,7 +63,7 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
         if (position === undefined || !editor.isEditable) return
         editor.view.dispatch(editor.state.tr.delete(position, position + node.nodeSize))
       },
-      contentRef(element) {
+      contentRef(element: HTMLElement | null) {
         if (element && contentDOM && contentDOM.parentElement !== element) element.append(contentDOM)
       },
     },

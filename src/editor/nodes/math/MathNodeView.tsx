@@ -106,8 +106,7 @@ export function LazyMathPlaceholder(props: LazyMathPlaceholderProps) {
   const near = t('fixed.math.deferredNear')
   if (!displayMode) {
     return (
-      // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer; the keyboard selects the node
-      // biome-ignore lint/a11y/useKeyWithClickEvents: as above
+      // biome-ignore lint/a11y/useKeyWithClickEvents: a shortcut for the pointer; the keyboard selects the node
       <code
         data-math-placeholder="inline"
         title={requiresInteraction ? t('fixed.math.inlineHint') : near}
