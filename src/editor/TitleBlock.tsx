@@ -23,7 +23,7 @@ export function TitleBlock({ ref, onComposing, onCommit }: TitleBlockProps) {
   }
 
   return (
-    <header data-mobile-editor-title className="pb-2">
+    <header data-mobile-editor-title className="pb-3">
       <input
         ref={ref}
         defaultValue={note.title}

@@ -2,6 +2,7 @@ import { type Content, Editor, Extension } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 import type { EditorProps } from '@tiptap/pm/view'
 import { getActiveListKind } from './activeList'
+import { handleImageClick } from './commands/images'
 import type { EditorSession } from './editorSession'
 import { editorExtensions } from './extensions'
 import { handleLinkClick } from './linkClicks'
@@ -51,7 +52,8 @@ function editorProps(session: EditorSession): EditorProps {
     attributes: { class: 'note-text', spellcheck: 'false' },
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
-      click: (_view, event) => handleLinkClick(session, event),
+      click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(event)),
+      dblclick: (view, event) => view.editable && handleImageClick(event),
     },
     // `handlePaste` and `handleDrop` stand here, each with the session as its first argument.
   }

@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect } from 'react'
-import { sendDesktopFormatState } from '@/platform/desktopBridge'
+import { isDesktopApp, sendDesktopFormatState } from '@/platform/desktopBridge'
 import type { FormatAction } from '@/shell/shortcuts'
 import { toggleHeadingSmart } from '../blockIds'
 import { isEditorAddressed, joinEditors, markEditorFocused } from '../focusedEditor'
@@ -49,6 +49,7 @@ function activeFormats(editor: Editor): Record<string, boolean> {
 }
 
 function reportFormats(editor: Editor): () => void {
+  if (!isDesktopApp()) return () => {}
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastSent = ''
   const report = () => {

@@ -1,0 +1,92 @@
+import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { createRef, StrictMode } from 'react'
+import { describe, expect, it, vi } from 'vitest'
+import { getEditableState } from './editableState'
+import { handleLinkClick } from './linkClicks'
+import { RichTextNoteEditor } from './RichTextNoteEditor'
+import type { EditorHandle, EditorUpdate } from './saveContract'
+import { doc, openEditor, p, testNote, type } from './testEditor'
+
+const liveEditor = () => {
+  const { editor } = document.querySelector('.ProseMirror') as HTMLElement & {
+    editor: ReturnType<typeof openEditor>['editor']
+  }
+  return editor
+}
+
+function mount(content = doc(p('text'))) {
+  const updates: EditorUpdate[] = []
+  const ref = createRef<EditorHandle>()
+  const note = testNote(content, { updatedAt: '2026-01-01 00:00:00' })
+  const draw = (changes = {}) => (
+    <StrictMode>
+      <RichTextNoteEditor
+        ref={ref}
+        note={note}
+        editable
+        onUpdate={(update) => void updates.push(update)}
+        {...changes}
+      />
+    </StrictMode>
+  )
+  const { rerender, unmount } = render(draw())
+  return { updates, ref, note, unmount, redraw: (changes: object) => rerender(draw(changes)) }
+}
+
+describe('the note editor', () => {
+  it('hands over title and text, and what is typed last when it goes', async () => {
+    const { updates, ref, unmount } = mount()
+    const title = screen.getByRole('textbox', { name: /标题|title/i })
+    fireEvent.change(title, { target: { value: 'New title' } })
+    fireEvent.blur(title)
+    expect(updates).toEqual([{ title: 'New title', _noteId: 'n1' }])
+
+    act(() => {
+      liveEditor().commands.focus('end')
+      type(liveEditor(), '!')
+    })
+    expect(ref.current?.getSnapshot()).toMatchObject({ contentText: 'text!', title: 'New title' })
+    unmount()
+    expect(updates[1]).toMatchObject({ contentText: 'text!', title: 'New title', _noteId: 'n1' })
+  })
+
+  it('appends Markdown, reports the outline, and follows the right to write', async () => {
+    const onHeadingsChange = vi.fn()
+    const { ref, redraw } = mount()
+    redraw({ onHeadingsChange })
+    act(() => {
+      expect(ref.current?.appendMarkdown?.('## Added\n\n- item')).toBe(true)
+    })
+    await waitFor(() => expect(onHeadingsChange).toHaveBeenCalledWith([{ id: 'h-0', level: 2, text: 'Added', pos: 6 }]))
+    redraw({ editable: false })
+    expect(liveEditor().isEditable).toBe(false)
+    expect(getEditableState(liveEditor())).toBe(false)
+  })
+})
+
+describe('a click on a link', () => {
+  const click = (html: string) => {
+    const { session } = openEditor(doc(p('a')))
+    const openNote = vi.spyOn(session, 'openNote')
+    const openWindow = vi.spyOn(window, 'open').mockReturnValue(null)
+    const holder = document.createElement('div')
+    holder.innerHTML = html
+    const target = holder.querySelector('b') ?? holder.firstChild
+    const event = { target, preventDefault: vi.fn() } as unknown as MouseEvent
+    const handled = handleLinkClick(session, event)
+    return { handled, openNote, openWindow, session }
+  }
+  const id = '0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d'
+
+  it('opens notes, with their block', () => {
+    const { openNote, session } = click(`<a href="note:${id}#blk:blk_abcdef"><b>x</b></a>`)
+    expect(openNote).toHaveBeenCalledWith(id)
+    expect(session.blockTarget.get()).toMatchObject({ targetNoteId: id, blockId: 'blk_abcdef' })
+    expect(click(`<a href="note:${id}#top">x</a>`).session.blockTarget.get()).toBeNull()
+  })
+
+  it('opens attachments, and leaves web addresses alone', () => {
+    expect(click(`<a href="/api/attachments/${id}">x</a>`).openWindow).toHaveBeenCalledOnce()
+    expect(click('<a href="https://a.b">x</a>').handled).toBe(false)
+  })
+})

@@ -1,0 +1,93 @@
+import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { Attachment } from '@/api/records'
+import { subscribeToasts, type Toast } from '@/shell/feedback'
+import { block, doc, openEditor, outline, p, select, type } from '../testEditor'
+import { followNoteLinkTrigger } from '../viewState/noteLinkTrigger'
+import { toggleCodeBlockMerged } from './insertBlocks'
+import { insertImageFromFile } from './insertMedia'
+import { insertNoteLinkFromPicker } from './noteLinks'
+
+const pick = vi.hoisted(() => ({ file: null as File | null }))
+vi.mock('./pickFile', () => ({ pickFile: async () => pick.file }))
+
+let toasts: Toast[] = []
+beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  pick.file = new File(['picture'], 'a.png', { type: 'image/png' })
+})
+const stop = subscribeToasts((next) => {
+  toasts = next
+})
+afterEach(() => vi.restoreAllMocks())
+afterAll(stop)
+
+const lastToast = () => toasts.at(-1)?.type
+
+describe('a picture from a file', () => {
+  it('comes back to its place after the upload', async () => {
+    const { editor, session } = openEditor(doc(p('a'), p('b')))
+    select(editor, 'a')
+    let finish = (_: Attachment) => {}
+    vi.spyOn(api.attachments, 'upload').mockReturnValue(new Promise((resolve) => (finish = resolve)))
+    const inserted = insertImageFromFile(session)
+    await vi.waitFor(() => expect(api.attachments.upload).toHaveBeenCalled())
+    select(editor, 'b')
+    type(editor, '!')
+    finish({ url: '/api/attachments/1' } as Attachment)
+    await inserted
+    expect(outline(editor)).toBe('paragraph("a", image), paragraph("b!")')
+    expect(lastToast()).toBe('success')
+  })
+
+  it.each([
+    ['is put into the text when the upload fails', 'x', 'paragraph("x", image)'],
+    ['but not into a note that would open read-only with it', 'x'.repeat(999_000), null],
+  ])('%s', async (_, text, expected) => {
+    const { editor, session } = openEditor(doc(p(text)))
+    editor.commands.focus('end')
+    vi.spyOn(api.attachments, 'upload').mockRejectedValue(new Error('offline'))
+    await insertImageFromFile(session)
+    if (expected) expect(outline(editor)).toBe(expected)
+    else expect(editor.state.doc.firstChild?.childCount).toBe(1)
+    expect(lastToast()).toBe('error')
+  })
+})
+
+describe('the code block button', () => {
+  it('makes one block of several, whatever they hold', () => {
+    const list = block('bulletList', block('listItem', p('b')), block('listItem', p('c')))
+    const { editor, session } = openEditor(doc(p('a'), list, p('d')))
+    editor.commands.setTextSelection({ from: 1, to: editor.state.doc.content.size - 1 })
+    toggleCodeBlockMerged(session)
+    expect(outline(editor)).toBe('codeBlock("a\\nb\\nc\\nd")')
+    expect(editor.state.selection.$from.parentOffset).toBe(7)
+  })
+})
+
+describe('note links', () => {
+  const note = { id: '0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d', title: 'Plan' }
+
+  it('replace what was typed after the brackets', () => {
+    const { editor, session } = openEditor(doc(p('see ')))
+    vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
+    editor.commands.focus('end')
+    type(editor, '[[pl')
+    followNoteLinkTrigger(editor, session)
+    expect(session.noteLinkPicker.get()).toMatchObject({ open: true, query: 'pl', triggerFrom: 5 })
+    insertNoteLinkFromPicker(session, note, { blockId: 'blk_abcdef', blockType: 'heading', plainText: '' })
+    expect(outline(editor)).toBe('paragraph("see ", link("Plan > heading"))')
+    const { attrs } = editor.state.doc.nodeAt(6)?.marks[0] ?? {}
+    expect(attrs).toMatchObject({
+      href: `note:${note.id}#blk:blk_abcdef`,
+      rel: expect.stringMatching(/sorna-title-auto$/),
+    })
+  })
+
+  it('are not offered in code', () => {
+    const { editor, session } = openEditor(doc(block('codeBlock', { type: 'text', text: 'a[[b' })))
+    editor.commands.focus('end')
+    followNoteLinkTrigger(editor, session)
+    expect(session.noteLinkPicker.get().open).toBe(false)
+  })
+})

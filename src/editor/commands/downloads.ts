@@ -1,0 +1,43 @@
+import { resolveAttachmentUrl } from '@/api'
+import { followDownloadLink } from '@/api/downloadLink'
+import { isNativeApp } from '@/platform/nativeApp'
+
+const OBJECT_ADDRESS_LIFETIME = 1000
+
+function saveBlob(blob: Blob, filename: string): void {
+  const address = URL.createObjectURL(blob)
+  followDownloadLink(address, filename)
+  setTimeout(() => URL.revokeObjectURL(address), OBJECT_ADDRESS_LIFETIME)
+}
+
+/** Saves an attachment under its own name. */
+export async function downloadAttachment(url: string, filename: string): Promise<void> {
+  if (!url) throw new Error('缺少下载链接')
+  const address = new URL(resolveAttachmentUrl(url), window.location.href)
+  if (address.pathname.startsWith('/api/attachments/')) address.searchParams.set('download', '1')
+  if (address.origin === window.location.origin && !isNativeApp()) {
+    followDownloadLink(address.href, filename)
+    return
+  }
+  const response = await fetch(address, { credentials: 'include' })
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  saveBlob(await response.blob(), filename)
+}
+
+export async function downloadImageBlob(url: string, name: string): Promise<void> {
+  const response = await fetch(url)
+  if (!response.ok) throw new Error(`fetch failed: ${response.status}`)
+  const blob = await response.blob()
+  saveBlob(blob, ensureImageExtension(name, blob.type || 'image/png'))
+}
+
+export function ensureImageExtension(name: string, mimeType: string): string {
+  if (/\.[a-z0-9]{2,5}$/i.test(name)) return name
+  if (/jpe?g/.test(mimeType)) return `${name}.jpg`
+  return mimeType.includes('webp') ? `${name}.webp` : `${name}.png`
+}
+
+export function imageDownloadName(attrs: { title?: unknown; alt?: unknown }): string {
+  const named = [attrs.title, attrs.alt].find((text) => typeof text === 'string' && text.trim())
+  return named ? String(named).trim() : `sorna-image-${Date.now()}`
+}

@@ -1,0 +1,78 @@
+import type { Node } from '@tiptap/pm/model'
+import { type EditorState, Selection } from '@tiptap/pm/state'
+import { t } from '@/i18n'
+import type { EditorSession } from '../editorSession'
+
+export function insertTableOfSize({ editor }: EditorSession, rows: number, cols: number): void {
+  editor?.chain().focus().insertTable({ rows, cols, withHeaderRow: true }).run()
+}
+
+function insertDiagram({ editor }: EditorSession, lines: readonly string[]): void {
+  const content = [{ type: 'text', text: lines.join('\n') }]
+  editor
+    ?.chain()
+    .focus()
+    .insertContent({ type: 'codeBlock', attrs: { language: 'mermaid' }, content })
+    .run()
+}
+
+const sample = (name: string) => t(`fixed.editor.sample.${name}`)
+
+export function insertMermaidFlowchart(session: EditorSession): void {
+  insertDiagram(session, ['graph TD', `  A[${sample('start')}] --> B[${sample('end')}]`])
+}
+
+export function insertMermaidMindmap(session: EditorSession): void {
+  insertDiagram(session, [
+    'mindmap',
+    `  root((${sample('center')}))`,
+    `    ${sample('topicOne')}`,
+    `      ${sample('subtopicOne')}`,
+    `      ${sample('subtopicTwo')}`,
+    `    ${sample('topicTwo')}`,
+  ])
+}
+
+export function insertEmptyMathBlock({ editor }: EditorSession): void {
+  editor
+    ?.chain()
+    .focus()
+    .insertContent({ type: 'mathBlock', attrs: { latex: '' } })
+    .run()
+}
+
+/** Several selected blocks become one code block with a line for each, not a code block for each. */
+export function toggleCodeBlockMerged({ editor }: EditorSession): void {
+  if (!editor) return
+  const range = findTopLevelRange(editor.state)
+  if (!range || editor.isActive('codeBlock')) {
+    editor.chain().focus().toggleCodeBlock().run()
+    return
+  }
+  const { schema, tr } = editor.state
+  const text = range.blocks.flatMap(textLines).join('\n')
+  const codeBlock = schema.node('codeBlock', null, text ? schema.text(text) : undefined)
+  tr.replaceWith(range.from, range.to, codeBlock)
+  const end = Math.min(range.from + codeBlock.nodeSize - 1, tr.doc.content.size)
+  editor.view.dispatch(tr.setSelection(Selection.near(tr.doc.resolve(end), -1)).scrollIntoView())
+  editor.view.focus()
+}
+
+function findTopLevelRange({ doc, selection }: EditorState): { from: number; to: number; blocks: Node[] } | null {
+  const { $from, from, to, empty } = selection
+  if (empty) return null
+  const $to = doc.resolve(Math.max(from, to - 1))
+  if ($from.depth !== 1 || $to.depth !== 1) return null
+  return {
+    from: $from.before(1),
+    to: $to.after(1),
+    blocks: doc.children.slice($from.index(0), $to.index(0) + 1),
+  }
+}
+
+/** A line for every text block that a block holds: lists, quotes and tables too. */
+function textLines(block: Node): string[] {
+  if (block.isTextblock)
+    return [block.textBetween(0, block.content.size, '\n', (leaf) => (leaf.type.name === 'hardBreak' ? '\n' : ''))]
+  return block.children.flatMap(textLines)
+}

@@ -1,0 +1,98 @@
+import { EDITOR_RUNTIME_THRESHOLDS } from '@/content/runtime/decideEditorRuntime'
+import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
+import { t } from '@/i18n'
+import { showPromptDialog, toast } from '@/shell/feedback'
+import { documentText } from '../documentText'
+import type { EditorSession } from '../editorSession'
+import type { InsertAnchor } from '../insertAnchor'
+import { isHttpUrl } from '../plainText'
+import { pickFile } from './pickFile'
+
+/** Insertions that finish later: each holds its place from the first click to the end. */
+async function atThisPlace(session: EditorSession, run: (anchor: InsertAnchor) => Promise<void>): Promise<void> {
+  const anchor = session.anchors.take()
+  if (!anchor) return
+  try {
+    await run(anchor)
+  } finally {
+    session.anchors.release(anchor)
+  }
+}
+
+function insertNode(
+  session: EditorSession,
+  anchor: InsertAnchor,
+  type: string,
+  attrs: Record<string, unknown>,
+): boolean {
+  const node = session.editor?.schema.nodes[type]?.create(attrs)
+  if (node && session.anchors.insert(anchor, node)) return true
+  toast.error(t('tiptap.attachmentInsertPositionLost'))
+  return false
+}
+
+export function insertImageFromFile(session: EditorSession): Promise<void> {
+  return atThisPlace(session, async (anchor) => {
+    const file = await pickFile('image/*')
+    if (!file) return
+    toast.info(t('tiptap.imageUploading'))
+    try {
+      const { url } = await session.uploadFile(file)
+      if (insertNode(session, anchor, 'image', { src: url })) toast.success(t('tiptap.imageUploadSuccess'))
+    } catch (error) {
+      console.error('Attachment upload failed, falling back to base64:', error)
+      toast.error(t('tiptap.imageUploadFailed'))
+      const src = await readAsDataUrl(file)
+      if (src && fitsInto(session, src)) insertNode(session, anchor, 'image', { src })
+    }
+  })
+}
+
+/** A picture inside the text counts as text, and from a certain length on the note would open read-only. */
+function fitsInto({ editor }: EditorSession, src: string): boolean {
+  const { characters } = EDITOR_RUNTIME_THRESHOLDS.richText.emergency
+  // Its attributes, and whatever is typed until the next save, need a little room as well.
+  return editor !== null && documentText(editor.state.doc).length + src.length < characters - 1000
+}
+
+function readAsDataUrl(file: File): Promise<string | null> {
+  return new Promise((resolve) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(typeof reader.result === 'string' ? reader.result : null)
+    reader.onerror = () => resolve(null)
+    reader.readAsDataURL(file)
+  })
+}
+
+const askForAddress = (title: string, placeholder: string) =>
+  showPromptDialog({
+    title,
+    placeholder,
+    confirmText: t('common.confirm'),
+    cancelText: t('common.cancel'),
+    allowEmpty: false,
+  })
+
+export function insertImageFromUrl(session: EditorSession): Promise<void> {
+  return atThisPlace(session, async (anchor) => {
+    const address = await askForAddress(t('tiptap.insertImageUrl'), t('tiptap.imageUrlPlaceholder'))
+    if (address === null) return
+    if (isHttpUrl(address)) insertNode(session, anchor, 'image', { src: address.trim() })
+    else toast.error(t('tiptap.invalidImageUrl'))
+  })
+}
+
+export function insertVideoLink(session: EditorSession): Promise<void> {
+  return atThisPlace(session, async (anchor) => {
+    const address = await askForAddress(t('tiptap.insertVideoLink'), t('fixed.editor.videoPlaceholder'))
+    if (address === null) return
+    const originalUrl = address.trim()
+    const embed = resolveVideoEmbed(originalUrl)
+    if (!embed) {
+      toast.error(t('tiptap.videoUrlInvalid'))
+      return
+    }
+    const { embedUrl: src, platform, kind } = embed
+    insertNode(session, anchor, 'video', { src, platform, kind, originalUrl })
+  })
+}

@@ -1,0 +1,30 @@
+import { isAllowedLinkHref } from '@/content/linkRule'
+import { t } from '@/i18n'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import type { EditorSession } from '../editorSession'
+
+export async function copySelectionText({ editor }: EditorSession): Promise<void> {
+  if (!editor || editor.state.selection.empty) return
+  const { from, to } = editor.state.selection
+  const copied = await copyTextToClipboard(editor.state.doc.textBetween(from, to, '\n\n', '\n'))
+  if (copied) toast.success(t('tiptap.copySelectionText'))
+  else toast.info(t('tiptap.copySelectionFail'))
+}
+
+export function selectAllContent({ editor }: EditorSession): void {
+  editor?.chain().focus().selectAll().run()
+}
+
+/** Takes the link away from the given range, or from around the caret. */
+export function removeLink({ editor }: EditorSession, range?: { from: number; to: number }): void {
+  if (!editor) return
+  const chain = editor.chain().focus()
+  if (range && range.from < range.to) chain.setTextSelection(range)
+  chain.extendMarkRange('link').unsetLink().run()
+}
+
+/** Notes may hold any address; only those that a link may have are opened. */
+export function openLinkExternally(href: string): void {
+  if (href && isAllowedLinkHref(href)) window.open(href, '_blank', 'noopener,noreferrer')
+}
