@@ -3,10 +3,14 @@ import {
   footnoteReference as plainFootnoteReference,
 } from '@/content/schema/footnotes'
 import { mathBlock as plainMathBlock, mathInline as plainMathInline } from '@/content/schema/math'
+import { tableRow as plainTableRow } from '@/content/schema/tables'
+import { video as plainVideo } from '@/content/schema/video'
 import { componentNodeView } from './componentNodeView'
 import { FootnoteDefinitionView, FootnoteReferenceView } from './footnotes/FootnoteViews'
 import { footnoteNumbers } from './footnotes/footnoteNumbers'
 import { MathBlockView, MathInlineView } from './math/MathNodeView'
+import { createTableRowResizePlugin } from './rowResize'
+import { VideoNodeView } from './VideoNodeView'
 import './nodes.css'
 
 /** The schema's nodes as the visible editor draws them. */
@@ -21,3 +25,7 @@ export const footnoteReference = plainFootnoteReference.extend({
 export const footnoteDefinition = plainFootnoteDefinition.extend({
   addNodeView: () => componentNodeView(FootnoteDefinitionView),
 })
+
+export const video = plainVideo.extend({ addNodeView: () => componentNodeView(VideoNodeView) })
+
+export const tableRow = plainTableRow.extend({ addProseMirrorPlugins: () => [createTableRowResizePlugin()] })

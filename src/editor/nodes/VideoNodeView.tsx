@@ -1,0 +1,166 @@
+import clsx from 'clsx'
+import { type CSSProperties, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { resolveAttachmentUrl } from '@/api/attachmentAccess'
+import { useHeavyNodeRendering } from '@/content/runtime'
+import { isFrameableAddress } from '@/content/schema/resolveVideoEmbed'
+import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX, type VideoAttributes } from '@/content/schema/video'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { isEditorWritable } from '../isEditorWritable'
+import type { NodeViewProps } from './componentNodeView'
+
+export function VideoNodeView(view: NodeViewProps) {
+  const attributes = view.node.attrs as VideoAttributes
+  const isFile = attributes.kind === 'file'
+  const [aspect, setAspect] = useState<number>()
+  const rendering = useHeavyNodeRendering({
+    forceMount: view.selected,
+    rootMargin: '1200px 0px',
+    manualInLightweight: true,
+  })
+  const isMounted = rendering.shouldRenderHeavyContent
+  const layout = videoFrameLayout(aspect)
+  return (
+    <div
+      ref={rendering.observeRef}
+      className={clsx('video-node-wrapper', isFile ? 'video-node-file' : 'video-node-frame')}
+      data-video-platform={attributes.platform || 'unknown'}
+      data-selected={view.selected}
+      data-heavy-node-state={isMounted ? 'mounted' : 'deferred'}
+      style={{
+        ...(isFile && layout.wrapper),
+        ...(rendering.lazyEnabled && { contentVisibility: 'auto', containIntrinsicSize: 'auto 360px' }),
+      }}
+    >
+      {!isMounted && (
+        <VideoPlaceholder
+          attributes={attributes}
+          requiresInteraction={rendering.requiresInteraction}
+          onLoad={rendering.requestRender}
+        />
+      )}
+      {isMounted && isFile && <VideoFile view={view} style={layout.video} onAspect={setAspect} />}
+      {isMounted && !isFile && <VideoFrame attributes={attributes} selected={view.selected} />}
+    </div>
+  )
+}
+
+/** How a played file is sized, by its natural width divided by its height. */
+export function videoFrameLayout(aspect?: number) {
+  const ratio = aspect && Number.isFinite(aspect) && aspect > 0 ? aspect : undefined
+  const isPortrait = ratio !== undefined && ratio < 1
+  const width = ratio === undefined ? 480 : isPortrait ? 320 : 640
+  const wrapper: CSSProperties = { maxWidth: `min(${width}px, 100%)` }
+  const video: CSSProperties = {
+    width: `min(${width}px, ${isPortrait ? 'calc(100vw - 48px)' : '100%'})`,
+    aspectRatio: ratio === undefined ? '16 / 9' : String(ratio),
+  }
+  return { isPortrait, wrapper, video }
+}
+
+interface VideoFileProps {
+  view: NodeViewProps
+  style: CSSProperties
+  onAspect(aspect: number): void
+}
+
+function VideoFile({ view, style, onAspect }: VideoFileProps) {
+  const { t } = useTranslation()
+  const { src, originalUrl, filename } = view.node.attrs as VideoAttributes
+  const address = originalUrl || src
+  const resolved = resolveAttachmentUrl(address)
+  const name = filename || t('fixed.video.label')
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useMediaCaption: the writer's own recordings bring none */}
+      <video
+        src={resolveAttachmentUrl(src)}
+        controls
+        playsInline
+        preload="metadata"
+        style={style}
+        onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
+          if (videoWidth && videoHeight) onAspect(videoWidth / videoHeight)
+        }}
+      >
+        {t('fixed.video.unsupported')}
+      </video>
+      <div data-video-toolbar="" data-node-control="" contentEditable={false}>
+        <span className="video-toolbar-name" title={name}>
+          {name}
+        </span>
+        <button type="button" onClick={() => void copyTextToClipboard(address)}>
+          {t('fixed.video.copy')}
+        </button>
+        <button type="button" onClick={() => window.open(resolved, '_blank', 'noopener,noreferrer')}>
+          {t('fixed.video.open')}
+        </button>
+        <a href={`${resolved}${resolved.includes('?') ? '&' : '?'}download=1`} download={name}>
+          {t('fixed.video.download')}
+        </a>
+        {isEditorWritable(view.editor) && (
+          <button type="button" className="text-danger" onClick={view.deleteNode}>
+            {t('fixed.video.delete')}
+          </button>
+        )}
+      </div>
+    </>
+  )
+}
+
+function VideoFrame({ attributes, selected }: { attributes: VideoAttributes; selected: boolean }) {
+  const { t } = useTranslation()
+  const { src, platform } = attributes
+  if (!isFrameableAddress(src)) {
+    const isLink = /^https?:\/\//i.test(src.trim())
+    return (
+      <p className="video-node-address">
+        {isLink ? (
+          <a href={src} target="_blank" rel="noopener noreferrer nofollow">
+            {src}
+          </a>
+        ) : (
+          src
+        )}
+      </p>
+    )
+  }
+  return (
+    <>
+      <iframe
+        src={src}
+        title={platform || src}
+        loading="lazy"
+        allow={VIDEO_FRAME_ALLOW}
+        allowFullScreen
+        referrerPolicy="no-referrer"
+        sandbox={VIDEO_FRAME_SANDBOX}
+      />
+      {/* The first click selects the node; the next one reaches the player. */}
+      {!selected && <span className="video-node-cover" title={t('fixed.video.clickToPlay')} />}
+      {platform && platform !== 'unknown' && <span className="video-node-badge">{platform}</span>}
+    </>
+  )
+}
+
+interface VideoPlaceholderProps {
+  attributes: VideoAttributes
+  requiresInteraction: boolean
+  onLoad(): void
+}
+
+function VideoPlaceholder({ attributes, requiresInteraction, onLoad }: VideoPlaceholderProps) {
+  const { t } = useTranslation()
+  const platform =
+    attributes.platform && attributes.platform !== 'unknown' ? attributes.platform : t('fixed.video.webPage')
+  const label = attributes.kind === 'file' ? t('fixed.video.label') : t('fixed.video.embedded', { platform })
+  return (
+    <div data-video-placeholder="" contentEditable={false}>
+      <strong>{t('fixed.video.notLoaded', { label })}</strong>
+      <span>{t(requiresInteraction ? 'fixed.video.loadManual' : 'fixed.video.loadNear')}</span>
+      <button type="button" onClick={onLoad}>
+        {t('fixed.video.loadNow')}
+      </button>
+    </div>
+  )
+}

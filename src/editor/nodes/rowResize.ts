@@ -1,0 +1,142 @@
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+
+export const ROW_RESIZE_HANDLE_HEIGHT = 12
+export const MIN_TABLE_ROW_HEIGHT = 24
+
+interface Drag {
+  rowPosition: number
+  startY: number
+  startHeight: number
+  top: number
+  /** As the row had it before: what one undo brings back. */
+  heightBefore: number | null
+}
+
+/** Drags the lower edge of a table row. */
+export function createTableRowResizePlugin(): Plugin {
+  return new Plugin({ key: new PluginKey('tableRowResize'), view: (view) => new RowResizer(view) })
+}
+
+class RowResizer {
+  private readonly handle = bar('tiptap-row-resize-handle')
+  private readonly guide = bar('tiptap-row-resize-guide')
+  private readonly listening = new AbortController()
+  private row: HTMLTableRowElement | null = null
+  private drag: Drag | null = null
+  private pointer = { x: 0, y: 0 }
+  private frame = 0
+
+  constructor(private readonly view: EditorView) {
+    const { signal } = this.listening
+    window.addEventListener('mousemove', this.onMove, { signal, passive: true })
+    window.addEventListener('mousedown', this.onDown, { signal, capture: true })
+    window.addEventListener('mouseup', this.onUp, { signal, capture: true })
+  }
+
+  destroy() {
+    this.listening.abort()
+    cancelAnimationFrame(this.frame)
+    this.handle.remove()
+    this.guide.remove()
+  }
+
+  private readonly onMove = (event: MouseEvent) => {
+    this.pointer = { x: event.clientX, y: event.clientY }
+    if (this.drag) this.resize(this.drag)
+    else if (!this.frame && this.view.editable) this.frame = requestAnimationFrame(this.hover)
+  }
+
+  /** Shows the handle while the pointer is near a row's lower edge. */
+  private readonly hover = () => {
+    this.frame = 0
+    const { x, y } = this.pointer
+    const row = document.elementFromPoint(x, y)?.closest('tr') ?? null
+    const edge = row?.getBoundingClientRect()
+    const distance = edge ? edge.bottom - y : Number.NaN
+    const isNear = row && this.view.dom.contains(row) && distance >= -4 && distance <= ROW_RESIZE_HANDLE_HEIGHT + 6
+    this.row = isNear ? row : null
+    this.handle.hidden = !this.row
+    if (!this.row || !edge) return
+    const parent = (this.view.dom.offsetParent as HTMLElement | null) ?? document.body
+    if (this.handle.parentElement !== parent) parent.append(this.handle)
+    const origin = parent.getBoundingClientRect()
+    place(this.handle, {
+      top: edge.bottom - ROW_RESIZE_HANDLE_HEIGHT / 2 - origin.top + parent.scrollTop,
+      left: edge.left - origin.left + parent.scrollLeft,
+      width: edge.width,
+    })
+  }
+
+  private readonly onDown = (event: MouseEvent) => {
+    const { row, view } = this
+    if (!row || this.handle.hidden || event.button !== 0 || !view.editable) return
+    const edge = this.handle.getBoundingClientRect()
+    const { clientX: x, clientY: y } = event
+    if (x < edge.left || x > edge.right || y < edge.top - 2 || y > edge.bottom + 2) return
+    event.preventDefault()
+    event.stopPropagation()
+    const rowPosition = findRowPosition(view, row)
+    if (rowPosition === null) return
+
+    const { top, bottom, height } = row.getBoundingClientRect()
+    const table = row.closest('table')?.getBoundingClientRect()
+    const heightBefore = view.state.doc.nodeAt(rowPosition)?.attrs.height ?? null
+    this.drag = { rowPosition, startY: y, startHeight: height, top, heightBefore }
+    this.handle.hidden = true
+    document.body.append(this.guide)
+    this.guide.hidden = false
+    place(this.guide, { top: bottom - 1, left: table?.left ?? 0, width: table?.width ?? window.innerWidth })
+    document.body.classList.add('is-resizing-row')
+  }
+
+  private resize(drag: Drag) {
+    this.guide.style.top = `${Math.max(this.pointer.y, drag.top + MIN_TABLE_ROW_HEIGHT) - 1}px`
+    this.write(drag, this.heightOf(drag), false)
+  }
+
+  private readonly onUp = (event: MouseEvent) => {
+    const { drag } = this
+    if (!drag) return
+    this.drag = null
+    this.pointer = { x: event.clientX, y: event.clientY }
+    this.guide.hidden = true
+    document.body.classList.remove('is-resizing-row')
+    // The history only knows the last change, so the old height has to be there again just before it.
+    this.write(drag, drag.heightBefore, false)
+    this.write(drag, this.heightOf(drag), true)
+  }
+
+  private heightOf({ startHeight, startY }: Drag): number {
+    return Math.round(Math.max(MIN_TABLE_ROW_HEIGHT, startHeight + this.pointer.y - startY))
+  }
+
+  private write({ rowPosition }: Drag, height: number | null, isUndoable: boolean) {
+    const { state } = this.view
+    const row = state.doc.nodeAt(rowPosition)
+    if (row?.type.name !== 'tableRow' || row.attrs.height === height || !this.view.editable) return
+    this.view.dispatch(state.tr.setNodeAttribute(rowPosition, 'height', height).setMeta('addToHistory', isUndoable))
+  }
+}
+
+function findRowPosition(view: EditorView, row: HTMLTableRowElement): number | null {
+  const { left, top } = row.getBoundingClientRect()
+  const inside = view.posAtCoords({ left: left + 1, top: top + 1 })
+  if (!inside) return null
+  const position = view.state.doc.resolve(inside.pos)
+  for (let depth = position.depth; depth > 0; depth -= 1) {
+    if (position.node(depth).type.name === 'tableRow') return position.before(depth)
+  }
+  return null
+}
+
+function bar(className: string): HTMLElement {
+  const element = document.createElement('div')
+  element.className = className
+  element.hidden = true
+  return element
+}
+
+function place(element: HTMLElement, box: { top: number; left: number; width: number }) {
+  for (const side of ['top', 'left', 'width'] as const) element.style[side] = `${box[side]}px`
+}
