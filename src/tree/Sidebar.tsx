@@ -1,4 +1,16 @@
+import { PanelLeftDashed } from 'lucide-react'
+import { type RefObject, useEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
+import { useAppActions } from '@/shell/store'
+import { IconButton } from '@/ui/IconButton'
+import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
+import { joinLoads } from './joinLoads'
+import { TagList } from './TagList'
+import { FOCUS_TREE_EVENT, TREE_CHANGED_EVENT } from './treeEvents'
 
 export interface SidebarProps {
   /** "mobile" stands in the phone's drawer. */
@@ -7,10 +19,88 @@ export interface SidebarProps {
 
 /** The column between rail and note list: the site's title, the content tree, the tags. */
 export function Sidebar({ variant = 'mobile' }: SidebarProps) {
+  const { t } = useTranslation()
   const { siteConfig } = useSiteConfig()
+  const root = useRef<HTMLElement>(null)
+  useNotebooksAndTags()
+  useTreeKey(root)
   return (
-    <aside data-unified-sidebar="" data-sidebar-variant={variant} className="flex min-h-0 flex-1 flex-col bg-sidebar">
-      <header>{siteConfig.title || 'sorna-note'}</header>
+    <aside
+      ref={root}
+      data-unified-sidebar=""
+      data-sidebar-variant={variant}
+      className="vibrancy-sidebar flex min-h-0 min-w-0 flex-1 flex-col border-line border-r bg-sidebar"
+    >
+      <header className="flex shrink-0 items-center pt-[calc(var(--safe-area-top,0px)+12px)] pr-2 pb-3 pl-4">
+        <span className="min-w-0 flex-1 truncate font-semibold text-md tracking-tight">
+          {siteConfig.title || 'sorna-note'}
+        </span>
+        {variant === 'desktop' && <RailModeButton />}
+      </header>
+      {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('fixed.tree.heading')}</h2>}
+      <DesktopKnowledgeTreeHost variant={variant} />
+      <TagList variant={variant} />
     </aside>
   )
+}
+
+function RailModeButton() {
+  const { t } = useTranslation()
+  const [mode, setMode] = useRailMode()
+  const next = nextRailMode(mode)
+  return (
+    <IconButton label={t(`sidebar.railMode.switchTo.${next}`)} onClick={() => setMode(next)} className="-my-1">
+      <PanelLeftDashed />
+    </IconButton>
+  )
+}
+
+/** The store's notebooks and tags, loaded again whenever the tree or the space changes. */
+function useNotebooksAndTags(): void {
+  const { refreshNotebooks, setTags } = useAppActions()
+  useEffect(() => {
+    const loads = joinLoads(async (isCurrent) => {
+      try {
+        const [tags] = await Promise.all([api.getTags(), refreshNotebooks()])
+        if (isCurrent()) setTags(tags)
+      } catch (error) {
+        console.error('[Sidebar] failed to refresh unified sidebar data:', error)
+      }
+    })
+    const follow = (event: Event) => {
+      // While a title is typed, every save says so; neither list shows it.
+      if ((event as CustomEvent).detail?.reason !== 'note-title-updated') void loads.load()
+    }
+    const restart = () => void loads.restart()
+    restart()
+    window.addEventListener(WORKSPACE_CHANGED_EVENT, restart)
+    window.addEventListener(TREE_CHANGED_EVENT, follow)
+    return () => {
+      window.removeEventListener(WORKSPACE_CHANGED_EVENT, restart)
+      window.removeEventListener(TREE_CHANGED_EVENT, follow)
+    }
+  }, [refreshNotebooks, setTags])
+}
+
+/** Ctrl or Cmd, Shift and K lead into the tree, as far as this sidebar is on the screen. */
+function useTreeKey(root: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const focusTree = () => {
+      if (root.current?.getClientRects().length) {
+        requestAnimationFrame(() => window.dispatchEvent(new Event(FOCUS_TREE_EVENT)))
+      }
+    }
+    const focusByKey = (event: KeyboardEvent) => {
+      if (event.isComposing || !event.shiftKey || !(event.ctrlKey || event.metaKey)) return
+      if (event.key.toLowerCase() !== 'k') return
+      event.preventDefault()
+      focusTree()
+    }
+    window.addEventListener('keydown', focusByKey)
+    window.addEventListener('sorna:open-knowledge-tree', focusTree)
+    return () => {
+      window.removeEventListener('keydown', focusByKey)
+      window.removeEventListener('sorna:open-knowledge-tree', focusTree)
+    }
+  }, [root])
 }

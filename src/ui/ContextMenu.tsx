@@ -271,7 +271,7 @@ function byKeyboard(act: () => void) {
 }
 
 /** A finger that opened the menu by resting on the page still has to be lifted; that must not choose an entry. */
-function ignoreOpeningTouch() {
+export function ignoreOpeningTouch() {
   const forget = () => {
     window.removeEventListener('touchstart', forget, true)
     window.removeEventListener('touchend', swallow, true)

@@ -1,0 +1,97 @@
+import type { ContentFormat } from '@/api/records'
+import { t } from '@/i18n'
+import { closesFence, type Fence, openingFence } from './codeRanges'
+import { markdownToPlainText, markdownToTiptapJSON, normalizeToMarkdown } from './contentFormat'
+import { EMPTY_RICH_TEXT_DOC } from './formats'
+
+export interface ConvertedNoteContent {
+  content: string
+  contentText: string
+  contentFormat: ContentFormat
+}
+
+/**
+ * A note's stored text in the other format. Fails rather than giving an empty note for one that has text: what it gives
+ * is saved over the original.
+ */
+export function buildConvertedNoteContent(
+  content: string | null | undefined,
+  contentText: string | null | undefined,
+  target: 'markdown' | 'tiptap-json',
+): ConvertedNoteContent {
+  const markdown = cleanConvertedMarkdown(normalizeToMarkdown(content ?? '', contentText ?? ''))
+  const text = markdownToPlainText(markdown) || (contentText ?? '')
+  if (!markdown && contentText?.trim()) throw new Error(t('fixed.pane.convertFailed'))
+  if (target === 'markdown') return { content: markdown, contentText: text, contentFormat: 'markdown' }
+  const document = JSON.stringify(markdownToTiptapJSON(markdown))
+  if (markdown && document === JSON.stringify(EMPTY_RICH_TEXT_DOC)) throw new Error(t('fixed.pane.convertFailed'))
+  return { content: document, contentText: text, contentFormat: 'tiptap-json' }
+}
+
+const HEX = '[0-9a-f]'
+const MARKER = `\\^blk_${HEX}{8}-${HEX}{4}-${HEX}{4}-${HEX}{4}-${HEX}{8,12}`
+const MARKERS_AT_LINE_END = new RegExp(`(?<![ \\t])[ \\t]*${MARKER}(?:[ \\t]*${MARKER})*[ \\t]*$`, 'gim')
+/** Blanks at the end of a line; two of them between lines of text are a line break. */
+const BLANKS_AT_LINE_END = /(?<![ \t])[ \t]+$/gm
+
+/** Takes out what only the other format, or an export, had put into the text. */
+export function cleanConvertedMarkdown(markdown: string | null | undefined): string {
+  const text = (markdown ?? '').replace(/\r\n?/g, '\n')
+  const unmarked = text.replace(MARKERS_AT_LINE_END, (markers) => (markers.endsWith('  ') ? '  ' : ''))
+  const tidy = unmarked.replace(BLANKS_AT_LINE_END, (blanks, at: number) => {
+    const isBreak =
+      blanks.endsWith('  ') &&
+      at > 0 &&
+      unmarked[at - 1] !== '\n' &&
+      /^\n\S/.test(unmarked.slice(at + blanks.length, at + blanks.length + 2))
+    return isBreak ? '  ' : ''
+  })
+  return stripExportFrontMatter(unmarked === text ? tidy : openDanglingFence(tidy)).trim()
+}
+
+/**
+ * A block marker could swallow the line that opened a code block. Its closing fence then has no partner, and the lines
+ * before it, up to a blank one, are the code.
+ */
+function openDanglingFence(text: string): string {
+  const lines = text.split('\n')
+  let open: (Fence & { at: number }) | null = null
+  for (const [at, line] of lines.entries()) {
+    if (open) {
+      if (closesFence(line, open)) open = null
+    } else {
+      const fence = openingFence(line)
+      if (fence) open = { ...fence, at }
+    }
+  }
+  const isBare = open && closesFence(lines[open.at] ?? '', open)
+  if (!open || !isBare || !lines[open.at - 1]?.trim()) return text
+  let start = open.at
+  while (lines[start - 1]?.trim()) start -= 1
+  lines.splice(start, 0, open.character.repeat(open.length))
+  return lines.join('\n')
+}
+
+const exportKeys = [/\btitle:/i, /\bcreated:/i, /\bupdated:/i]
+const furthestEnd = 80
+
+/** Exported files begin with title and times between rules. A rule with other text after it belongs to the note. */
+export function stripExportFrontMatter(text: string): string {
+  const lines = text.split('\n')
+  const first = lines[0]?.trim() ?? ''
+  const isExport = (block: string) => exportKeys.every((key) => key.test(block))
+  const after = (line: number) =>
+    lines
+      .slice(line + 1)
+      .join('\n')
+      .replace(/^\n+/, '')
+  if (first === '---') {
+    const end = lines.findIndex((line, at) => at > 0 && at < furthestEnd && line.trim() === '---')
+    return end > 0 && isExport(lines.slice(1, end).join('\n')) ? after(end) : text
+  }
+  if (/^(?:\*\s*){3}$/.test(first)) {
+    const next = lines.findIndex((line, at) => at > 0 && line.trim() !== '')
+    return next > 0 && isExport(lines[next] ?? '') ? after(next) : text
+  }
+  return text
+}

@@ -1,0 +1,46 @@
+import { Files } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import type { TreeVariant } from './useTreeNodes'
+
+/** The way back from any folder, tag or bin to the list of everything. */
+export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; compact: boolean }) {
+  const { t } = useTranslation()
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+  const { isActive, count } = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, notebooks, notes }) => {
+    const isActive = viewMode === 'all' && !selectedNotebookId && selectedTagIds.length === 0
+    const areCounted = notebooks.every(({ noteCount }) => typeof noteCount === 'number')
+    const total = notebooks.reduce((sum, { noteCount }) => sum + Math.max(0, noteCount), 0)
+    return { isActive, count: areCounted ? total : isActive ? notes.length : undefined }
+  })
+
+  const showAll = () => {
+    actions.setSelectedNotebook(null)
+    actions.clearSelectedTags()
+    actions.setSearchQuery('')
+    actions.setViewMode('all')
+    actions.setMobileView('list')
+    if (variant === 'mobile') actions.setMobileSidebar(false)
+    else if (getState().noteListCollapsed) actions.toggleNoteListCollapsed()
+  }
+
+  return (
+    <button
+      type="button"
+      data-knowledge-tree-all-notes=""
+      aria-label={count === undefined ? t('fixed.tree.allNotes.view') : t('fixed.tree.allNotes.withCount', { count })}
+      aria-current={isActive ? 'page' : undefined}
+      onClick={showAll}
+      className="ui-row"
+    >
+      <Files aria-hidden className="size-3.5 text-faint" />
+      <span className="min-w-0 flex-1 truncate">{t('fixed.tree.allNotes.label')}</span>
+      {!compact && count !== undefined && (
+        <small data-knowledge-tree-all-notes-count="" className="font-normal text-quaternary text-xs tabular-nums">
+          {count}
+        </small>
+      )}
+    </button>
+  )
+}

@@ -1,0 +1,321 @@
+import clsx from 'clsx'
+import { CloudAlert, FolderPlus, SearchX } from 'lucide-react'
+import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isNodeUnlocked } from '@/api/folderUnlock'
+import { getDesktopBridge } from '@/platform/desktopBridge'
+import { isNativeApp } from '@/platform/nativeApp'
+import { useAppActions, useAppValue } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { ScrollArea } from '@/ui/ScrollArea'
+import type { SearchScope } from '@/ui/SearchScopeSwitch'
+import { Spinner } from '@/ui/Spinner'
+import {
+  countOwnedNotes,
+  countRootFolderNotes,
+  filterTreeByTitle,
+  getNodeAncestors,
+  groupTreeChildren,
+  isSharedRoot,
+  type KnowledgeTreeNode,
+  listTreeRows,
+  type TreeRowEntry,
+} from './model'
+import { NewNodeRow } from './NewNodeRow'
+import { TreeRow, type TreeRowHandlers } from './TreeRow'
+import { TreeToolbar } from './TreeToolbar'
+import { FOCUS_TREE_EVENT } from './treeEvents'
+import { type TreeState, treeStore } from './treeStore'
+import type { NewNodeEntry, TreeActions } from './useTreeActions'
+import { useTreeKeys } from './useTreeKeys'
+import type { TreeVariant } from './useTreeNodes'
+import { useTreePointer } from './useTreePointer'
+import { VirtualRows } from './VirtualRows'
+
+export interface DesktopKnowledgeTreeProps {
+  variant: TreeVariant
+  className?: string
+  isActive: boolean
+  tree: TreeState
+  /** The nodes that are not below a locked folder. */
+  visible: readonly KnowledgeTreeNode[]
+  unlocked: ReadonlySet<string>
+  filter: string
+  newNode: NewNodeEntry | null
+  actions: TreeActions
+  handlers: TreeRowHandlers
+  rowHeight: number
+  onCreateAtRoot(anchor: DOMRect): void
+  /** Covers the tree: the move panel. */
+  children?: ReactNode
+}
+
+/** The outline of the current space and of what others shared. */
+export function DesktopKnowledgeTree(props: DesktopKnowledgeTreeProps) {
+  const { variant, className, isActive, tree, visible, unlocked, filter, newNode, actions, handlers, rowHeight } = props
+  const { t } = useTranslation()
+  const root = useRef<HTMLDivElement>(null)
+  const scroller = useRef<HTMLDivElement>(null)
+  const filterRef = useRef<HTMLInputElement>(null)
+  const isCompact = useCompactToolbar(variant, root)
+  const activeNoteId = useAppValue((state) => state.activeNote?.id)
+  const { scope, changeScope } = useSearchScope(filter)
+
+  const isFiltering = filter.trim() !== ''
+  const counts = useMemo(() => countRootFolderNotes(visible), [visible])
+  const ownedCount = useMemo(() => countOwnedNotes(tree.nodes), [tree.nodes])
+  const children = useMemo(() => groupTreeChildren(filterTreeByTitle(visible, filter)), [visible, filter])
+  const folders = useMemo(
+    () => visible.filter(({ id, nodeType }) => nodeType === 'folder' && children.has(id)),
+    [visible, children],
+  )
+  const isAllExpanded = !isFiltering && folders.some(({ id }) => tree.expanded.has(id))
+
+  const newIn = newNode?.parentId
+  const [owned, shared] = useMemo(() => {
+    const roots = children.get(null) ?? []
+    const isOpen = (id: string) => isFiltering || tree.expanded.has(id)
+    const list = (wanted: boolean) =>
+      listTreeRows(
+        roots.filter((node) => Boolean(node.sharedRootId) === wanted),
+        children,
+        isOpen,
+        newIn ?? undefined,
+      )
+    const own = list(false)
+    return [newIn === null ? [...own, { node: null, level: 0 }] : own, list(true)]
+  }, [children, isFiltering, tree.expanded, newIn])
+
+  const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions })
+  const pointer = useTreePointer({ visible, unlocked, actions, openMenuAt: handlers.openMenuAt })
+  useReveal(variant === 'desktop' && isActive, tree.nodes, activeNoteId, keys.scrollTo)
+  useFocusRequests(isActive, filterRef, actions.setFilter)
+
+  const canDrag = !pointer.isCoarse
+  const section = (entries: readonly TreeRowEntry[], name: 'owned' | 'shared') => {
+    const label = t(name === 'owned' ? 'fixed.tree.currentSpace' : 'fixed.tree.sharedWithMe')
+    return (
+      <div data-knowledge-tree-section={name} className="pb-2">
+        <div className="ui-caption flex h-6 items-center px-2">
+          <span className="flex-1">{label}</span>
+          {name === 'owned' && variant === 'desktop' && (
+            <small
+              role="img"
+              data-knowledge-tree-first-level-note-count=""
+              aria-label={t('fixed.tree.countInSpace', { count: ownedCount })}
+              className="px-1 font-normal text-quaternary text-xs tabular-nums"
+            >
+              {ownedCount}
+            </small>
+          )}
+        </div>
+        <div role="tree" aria-label={label}>
+          <VirtualRows
+            count={entries.length}
+            rowHeight={rowHeight}
+            scroller={scroller}
+            kept={[keys.tabStop, null].map((id) => entries.findIndex(({ node }) => (node?.id ?? null) === id))}
+            row={(index) => {
+              const entry = entries[index] as TreeRowEntry
+              if (!entry.node) {
+                return (
+                  newNode && (
+                    <NewNodeRow key="new" entry={newNode} level={entry.level} variant={variant} actions={actions} />
+                  )
+                )
+              }
+              const { node, ...place } = entry
+              const isUnlocked = isNodeUnlocked(node, unlocked)
+              return (
+                <TreeRow
+                  key={node.id}
+                  {...place}
+                  node={node}
+                  variant={variant}
+                  handlers={handlers}
+                  isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
+                  isUnlocked={isUnlocked}
+                  isTabStop={node.id === keys.tabStop}
+                  isDraggable={canDrag && node.access.capabilities.canMove && !isSharedRoot(node)}
+                  count={isUnlocked && entry.level === 0 ? counts.get(node.id) : undefined}
+                />
+              )
+            }}
+          />
+        </div>
+      </div>
+    )
+  }
+
+  return (
+    <div
+      ref={root}
+      data-sorna-knowledge-tree="embedded"
+      data-knowledge-tree-variant={variant}
+      data-knowledge-tree-compact-toolbar={isCompact}
+      data-sidebar-surface-active={isActive}
+      className={clsx('relative flex min-h-0 flex-1 flex-col', className)}
+    >
+      <TreeToolbar
+        variant={variant}
+        isCompact={isCompact}
+        filter={filter}
+        filterRef={filterRef}
+        onFilter={actions.setFilter}
+        scope={scope}
+        onScope={changeScope}
+        isAllExpanded={isAllExpanded}
+        canToggleAll={!isFiltering && folders.length > 0}
+        onToggleAll={() => actions.setOpen(folders, !isAllExpanded)}
+        isLoading={tree.isLoading}
+        onRefresh={() => void treeStore.reload()}
+        onCreate={props.onCreateAtRoot}
+      />
+      <ScrollArea
+        ref={scroller}
+        data-swipe-blocker="knowledge-tree-scroll"
+        className="flex-1 px-2 [-webkit-touch-callout:none]"
+        {...keys.handlers}
+        {...pointer.handlers}
+      >
+        {tree.error && <LoadError error={tree.error} isLoading={tree.isLoading} />}
+        {tree.isLoading && tree.nodes.length === 0 && !tree.error ? (
+          <div className="grid place-items-center py-10 text-tertiary">
+            <Spinner label={t('common.loading')} className="size-5" />
+          </div>
+        ) : owned.length === 0 && shared.length === 0 && !tree.sharedError ? (
+          !tree.error && <NothingHere isFiltering={isFiltering} />
+        ) : (
+          <>
+            {owned.length > 0 && section(owned, 'owned')}
+            {shared.length > 0 && section(shared, 'shared')}
+          </>
+        )}
+        {tree.sharedError && (
+          <div title={tree.sharedError} className="flex items-center gap-2 px-2 py-1 text-sm text-tertiary">
+            <span className="min-w-0 flex-1">{t('fixed.tree.load.sharedNotice')}</span>
+            <Button variant="ghost" size="sm" disabled={tree.isLoading} onClick={() => void treeStore.reload()}>
+              {t('fixed.tree.load.retry')}
+            </Button>
+          </div>
+        )}
+      </ScrollArea>
+      {props.children}
+    </div>
+  )
+}
+
+function LoadError({ error, isLoading }: { error: string; isLoading: boolean }) {
+  const { t } = useTranslation()
+  return (
+    <div role="alert" className="mb-2 rounded-card border bg-bg p-3 text-sm text-tertiary">
+      <p className="mb-1 flex items-center gap-1.5 font-medium text-base text-primary">
+        <CloudAlert className="size-4 text-warning" />
+        {t('fixed.tree.load.errorTitle')}
+      </p>
+      <p>{t('fixed.tree.load.errorText')}</p>
+      <Button variant="outline" size="sm" busy={isLoading} className="my-2" onClick={() => void treeStore.reload()}>
+        {t('fixed.tree.load.again')}
+      </Button>
+      <details>
+        <summary>{t('fixed.tree.load.details')}</summary>
+        <p className="mt-1 select-text break-words">{error}</p>
+      </details>
+    </div>
+  )
+}
+
+function NothingHere({ isFiltering }: { isFiltering: boolean }) {
+  const { t } = useTranslation()
+  if (isFiltering) return <EmptyState icon={<SearchX />} title={t('fixed.tree.empty.filtered')} className="px-2" />
+  return (
+    <EmptyState
+      icon={<FolderPlus />}
+      title={t('fixed.tree.empty.title')}
+      description={t('fixed.tree.empty.hint')}
+      className="px-2"
+    />
+  )
+}
+
+const narrowest = 280
+
+/** Browsers and phones have the compact toolbar; the desktop application only while its tree is narrow. */
+function useCompactToolbar(variant: TreeVariant, root: React.RefObject<HTMLElement | null>): boolean {
+  const [isBrowser] = useState(() => !isNativeApp() && getDesktopBridge()?.isDesktop !== true)
+  const [isNarrow, setNarrow] = useState(false)
+  const isMeasured = variant === 'desktop' && !isBrowser
+  useEffect(() => {
+    if (!isMeasured || !root.current) return
+    const sizes = new ResizeObserver(([entry]) => {
+      const width = entry?.contentRect.width ?? 0
+      setNarrow(width > 0 && width < narrowest)
+    })
+    sizes.observe(root.current)
+    return () => sizes.disconnect()
+  }, [isMeasured, root])
+  return !isMeasured || isNarrow
+}
+
+/** The same words can narrow the tree or be looked for in the notes. */
+function useSearchScope(filter: string) {
+  const actions = useAppActions()
+  const { isSearching, hasNotebook } = useAppValue(({ viewMode, selectedNotebookId }) => ({
+    isSearching: viewMode === 'search',
+    hasNotebook: selectedNotebookId !== null,
+  }))
+  const changeScope = (scope: SearchScope) => {
+    if (scope === 'content') {
+      actions.setSearchQuery(filter.trim())
+      actions.setViewMode('search')
+      actions.setMobileSidebar(false)
+      actions.setMobileView('list')
+    } else {
+      actions.setSearchQuery('')
+      actions.setViewMode(hasNotebook ? 'notebook' : 'all')
+    }
+  }
+  return { scope: isSearching ? ('content' as const) : ('tree' as const), changeScope }
+}
+
+/** Shows where the open note stands: once for each note, or every save would pull the tree back to it. */
+function useReveal(
+  isWanted: boolean,
+  nodes: readonly KnowledgeTreeNode[],
+  activeNoteId: string | undefined,
+  scrollTo: (id: string) => void,
+): void {
+  const revealed = useRef<string>(undefined)
+  useEffect(() => {
+    if (!activeNoteId) revealed.current = undefined
+    if (!isWanted || !activeNoteId || revealed.current === activeNoteId) return
+    const node = nodes.find((entry) => entry.resourceType === 'note' && entry.resourceId === activeNoteId)
+    if (!node) return
+    revealed.current = activeNoteId
+    const { expanded } = treeStore.getState()
+    const above = getNodeAncestors(node, nodes).map(({ id }) => id)
+    if (above.some((id) => !expanded.has(id))) treeStore.setExpanded(new Set([...expanded, ...above]))
+    requestAnimationFrame(() => requestAnimationFrame(() => scrollTo(node.id)))
+  }, [isWanted, nodes, activeNoteId, scrollTo])
+}
+
+function useFocusRequests(
+  isActive: boolean,
+  filterRef: React.RefObject<HTMLInputElement | null>,
+  setFilter: (text: string) => void,
+): void {
+  const take = useCallback(
+    (event: Event) => {
+      const query: unknown = (event as CustomEvent).detail?.query
+      if (typeof query === 'string') setFilter(query)
+      requestAnimationFrame(() => filterRef.current?.focus())
+    },
+    [filterRef, setFilter],
+  )
+  useEffect(() => {
+    if (!isActive) return
+    window.addEventListener(FOCUS_TREE_EVENT, take)
+    return () => window.removeEventListener(FOCUS_TREE_EVENT, take)
+  }, [isActive, take])
+}

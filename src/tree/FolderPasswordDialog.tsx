@@ -1,0 +1,199 @@
+import { Eye, EyeOff, TriangleAlert } from 'lucide-react'
+import { type FormEvent, type RefObject, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { showConfirmDialog } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Dialog } from '@/ui/Dialog'
+import { knowledgeTreeApi } from './knowledgeTreeApi'
+import type { KnowledgeTreeNode } from './model'
+import { messageOf } from './treeStore'
+
+const shortest = 4
+const longest = 64
+
+interface FolderPasswordDialogProps {
+  node: KnowledgeTreeNode
+  /** `unlock` opens the folder for this tab's life, `manage` sets, changes or removes its password. */
+  mode: 'unlock' | 'manage'
+  onClose(): void
+  onUnlocked(folderId: string, token: string): void
+  onChanged(folderId: string, isProtected: boolean): void
+}
+
+export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChanged }: FolderPasswordDialogProps) {
+  const { t } = useTranslation()
+  const text = (key: string, values = {}) => t(`fixed.tree.password.${key}`, values)
+  const isProtected = node.isPasswordProtected === 1
+  const isUnlocking = mode === 'unlock'
+  const asksCurrent = isUnlocking || isProtected
+
+  const [current, setCurrent] = useState('')
+  const [next, setNext] = useState('')
+  const [again, setAgain] = useState('')
+  const [isShown, setShown] = useState(false)
+  const [isUnderstood, setUnderstood] = useState(false)
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const first = useRef<HTMLInputElement>(null)
+  const formId = useId()
+
+  const isReady = isUnlocking ? current !== '' : isUnderstood && next && again && (!isProtected || current)
+
+  const run = async (work: () => Promise<void>, failureKey: string) => {
+    setBusy(true)
+    setError('')
+    try {
+      await work()
+      onClose()
+    } catch (failure) {
+      setError(messageOf(failure, `fixed.tree.password.${failureKey}`))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    if (isBusy || !isReady) return
+    if (isUnlocking) {
+      void run(async () => {
+        const { unlockToken } = await knowledgeTreeApi.unlockFolder(node.id, current)
+        onUnlocked(node.id, unlockToken)
+      }, 'unlockFailed')
+      return
+    }
+    if (next !== again) return setError(text('mismatch'))
+    if (next.length < shortest || next.length > longest || !next.trim()) return setError(text('badLength'))
+    void run(async () => {
+      const body = { newPassword: next, ...(isProtected && { currentPassword: current }) }
+      await knowledgeTreeApi.setFolderPassword(node.id, body)
+      onChanged(node.id, true)
+    }, 'saveFailed')
+  }
+
+  const remove = async () => {
+    if (isBusy || !current) return
+    if (!(await showConfirmDialog({ title: text('remove'), description: text('removeConfirm'), danger: true }))) return
+    await run(async () => {
+      await knowledgeTreeApi.removeFolderPassword(node.id, current)
+      onChanged(node.id, false)
+    }, 'removeFailed')
+  }
+
+  const field = { isShown, onToggle: () => setShown(!isShown), showLabel: text(isShown ? 'hide' : 'show') }
+  return (
+    <Dialog
+      open
+      size="sm"
+      dismissible={!isBusy}
+      onOpenChange={(open) => !open && onClose()}
+      initialFocus={first}
+      title={isUnlocking ? text('unlockTitle', { title: node.title }) : text(isProtected ? 'changeTitle' : 'setTitle')}
+      description={text(isUnlocking ? 'unlockText' : isProtected ? 'changeText' : 'setText')}
+      footer={
+        <>
+          {!isUnlocking && isProtected && (
+            <Button variant="ghost" disabled={isBusy || !current} onClick={remove} className="mr-auto text-danger">
+              {text('remove')}
+            </Button>
+          )}
+          <Button variant="outline" disabled={isBusy} onClick={onClose}>
+            {text('cancel')}
+          </Button>
+          <Button type="submit" form={formId} busy={isBusy} disabled={!isReady}>
+            {text(isUnlocking ? 'unlock' : 'save')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={submit} className="flex flex-col gap-3">
+        {asksCurrent && (
+          <PasswordField
+            {...field}
+            ref={first}
+            label={text(isUnlocking ? 'password' : 'current')}
+            value={current}
+            onChange={setCurrent}
+            autoComplete="current-password"
+          />
+        )}
+        {!isUnlocking && (
+          <>
+            <p className="flex gap-2 rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
+              <TriangleAlert className="mt-px size-3.5" />
+              {text('warning')}
+            </p>
+            <PasswordField
+              {...field}
+              ref={isProtected ? undefined : first}
+              label={text(isProtected ? 'new' : 'password')}
+              placeholder={text('placeholder')}
+              value={next}
+              onChange={setNext}
+              autoComplete="new-password"
+            />
+            <PasswordField
+              {...field}
+              label={text('confirmNew')}
+              value={again}
+              onChange={setAgain}
+              autoComplete="new-password"
+            />
+            <Checkbox checked={isUnderstood} onCheckedChange={setUnderstood} label={text('understood')} />
+          </>
+        )}
+        {error && (
+          <p role="alert" className="text-danger text-sm">
+            {error}
+          </p>
+        )}
+      </form>
+    </Dialog>
+  )
+}
+
+interface PasswordFieldProps {
+  ref?: RefObject<HTMLInputElement | null>
+  label: string
+  value: string
+  onChange(value: string): void
+  placeholder?: string
+  autoComplete: string
+  isShown: boolean
+  onToggle(): void
+  showLabel: string
+}
+
+function PasswordField(props: PasswordFieldProps) {
+  const { ref, label, value, onChange, placeholder, autoComplete, isShown, onToggle, showLabel } = props
+  const id = useId()
+  return (
+    <div>
+      <label htmlFor={id} className="mb-1 block font-medium text-secondary text-sm">
+        {label}
+      </label>
+      <div className="relative">
+        <input
+          ref={ref}
+          id={id}
+          type={isShown ? 'text' : 'password'}
+          value={value}
+          onChange={(event) => onChange(event.target.value)}
+          placeholder={placeholder}
+          autoComplete={autoComplete}
+          maxLength={longest}
+          className="ui-field pr-10"
+        />
+        <button
+          type="button"
+          aria-label={showLabel}
+          onClick={onToggle}
+          className="ui-icon-button absolute top-1/2 right-1 -translate-y-1/2"
+        >
+          {isShown ? <EyeOff /> : <Eye />}
+        </button>
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,88 @@
+import { Check, X } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Spinner } from '@/ui/Spinner'
+import { indentOf, NodeIcon } from './TreeRow'
+import type { NewNodeEntry, TreeActions } from './useTreeActions'
+import type { TreeVariant } from './useTreeNodes'
+
+interface NewNodeRowProps {
+  entry: NewNodeEntry
+  level: number
+  variant: TreeVariant
+  actions: TreeActions
+}
+
+/** The field that names a new node, where the node will stand. */
+export function NewNodeRow({ entry, level, variant, actions }: NewNodeRowProps) {
+  const { t } = useTranslation()
+  const input = useRef<HTMLInputElement>(null)
+  const { parentId, kind, title, saving, error } = entry
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another kind or place is another new node
+  useEffect(() => {
+    input.current?.focus({ preventScroll: true })
+    input.current?.scrollIntoView({ block: 'nearest' })
+    input.current?.select()
+  }, [parentId, kind])
+
+  useEffect(() => {
+    if (error) input.current?.focus()
+  }, [error])
+
+  const submit = () => void actions.submitCreate(entry)
+  return (
+    <div
+      data-knowledge-tree-inline-create=""
+      style={{ paddingLeft: indentOf(level, variant) + 7 }}
+      className="relative flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
+    >
+      <NodeIcon node={{ nodeType: kind, icon: '' }} />
+      <input
+        ref={input}
+        value={title}
+        disabled={saving}
+        aria-label={t('fixed.tree.create.nameLabel')}
+        aria-invalid={error !== null}
+        onChange={(event) => actions.changeNewNode(event.target.value)}
+        onKeyDown={(event) => {
+          event.stopPropagation()
+          if (event.key === 'Escape' && !saving) {
+            event.preventDefault()
+            actions.cancelCreate()
+          }
+          // The Enter that ends a composition belongs to the word.
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing && event.keyCode !== 229) submit()
+        }}
+        className="ui-field h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
+      />
+      <button
+        type="button"
+        disabled={saving}
+        title={t('fixed.tree.create.confirm')}
+        aria-label={t('fixed.tree.create.confirm')}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={submit}
+        className="ui-icon-button -mr-1 size-[22px]"
+      >
+        {saving ? <Spinner /> : <Check className="size-3.5" />}
+      </button>
+      <button
+        type="button"
+        disabled={saving}
+        title={t('fixed.tree.create.cancel')}
+        aria-label={t('fixed.tree.create.cancel')}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={actions.cancelCreate}
+        className="ui-icon-button size-[22px]"
+      >
+        <X className="size-3.5" />
+      </button>
+      {error && (
+        <p role="alert" className="ui-panel absolute inset-x-1 top-full z-10 mt-0.5 px-2 py-1 text-danger text-sm">
+          {error}
+        </p>
+      )}
+    </div>
+  )
+}

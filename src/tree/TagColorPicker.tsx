@@ -1,0 +1,125 @@
+import clsx from 'clsx'
+import { Check } from 'lucide-react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { ignoreOpeningTouch } from '@/ui/ContextMenu'
+import { placeMenu } from '@/ui/menuPlacement'
+
+export const TAG_COLOR_PRESETS = [
+  '#f85149',
+  '#f0883e',
+  '#d29922',
+  '#7ee787',
+  '#58a6ff',
+  '#bc8cff',
+  '#f778ba',
+  '#79c0ff',
+  '#56d4dd',
+  '#a5d6ff',
+  '#ffa657',
+  '#d2a8ff',
+  '#ff7b72',
+  '#8b949e',
+  '#e6edf3',
+  '#ffffff',
+] as const
+
+const light: readonly string[] = ['#e6edf3', '#ffffff']
+
+interface TagColorPickerProps {
+  x: number
+  y: number
+  currentColor: string
+  title?: string
+  onPick(color: string): void
+  onClose(): void
+}
+
+/** The colours of a tag, at the pointer's place. Whatever happens outside closes it. */
+export function TagColorPicker({ x, y, currentColor, title, onPick, onClose }: TagColorPickerProps) {
+  const { t } = useTranslation()
+  const root = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState({ x, y })
+  const close = useRef(onClose)
+  close.current = onClose
+
+  useLayoutEffect(() => {
+    if (!root.current) return
+    const { offsetWidth: width, offsetHeight: height } = root.current
+    setPlace(placeMenu({ x, y }, { width, height }, { width: window.innerWidth, height: window.innerHeight }))
+  }, [x, y])
+
+  useEffect(ignoreOpeningTouch, [])
+  useEffect(() => {
+    const origin = document.activeElement
+    root.current?.querySelector<HTMLElement>('[aria-pressed="true"], button')?.focus({ preventScroll: true })
+    return () => {
+      if (origin instanceof HTMLElement) origin.focus({ preventScroll: true })
+    }
+  }, [])
+  useEffect(() => {
+    const end = () => close.current()
+    const endOutside = (event: Event) => {
+      if (!(event.target instanceof Node && root.current?.contains(event.target))) end()
+    }
+    const endByKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      event.stopPropagation()
+      end()
+    }
+    document.addEventListener('mousedown', endOutside)
+    document.addEventListener('touchstart', endOutside)
+    document.addEventListener('keydown', endByKey, true)
+    document.addEventListener('scroll', end, true)
+    window.addEventListener('resize', end)
+    return () => {
+      document.removeEventListener('mousedown', endOutside)
+      document.removeEventListener('touchstart', endOutside)
+      document.removeEventListener('keydown', endByKey, true)
+      document.removeEventListener('scroll', end, true)
+      window.removeEventListener('resize', end)
+    }
+  }, [])
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: keeps presses from the page behind it
+    <div
+      ref={root}
+      style={{ left: place.x, top: place.y }}
+      className="tag-input-area ui-panel fixed z-palette w-[180px] animate-menu-in p-2.5"
+      onContextMenu={(event) => event.preventDefault()}
+      onMouseDown={(event) => event.stopPropagation()}
+    >
+      <p className="ui-caption mb-2 truncate">{title || t('tags.tagColor')}</p>
+      <div className="grid grid-cols-8 gap-1">
+        {TAG_COLOR_PRESETS.map((color) => {
+          const isCurrent = color === currentColor.toLowerCase()
+          const isLight = light.includes(color)
+          return (
+            <button
+              key={color}
+              type="button"
+              aria-label={color}
+              aria-pressed={isCurrent}
+              onClick={() => {
+                onPick(color)
+                onClose()
+              }}
+              style={{ backgroundColor: color }}
+              className={clsx(
+                'grid size-4 place-items-center rounded-full transition-transform hover:scale-115',
+                isLight && 'border border-line-strong',
+                isCurrent && 'ring-2 ring-accent ring-offset-1 ring-offset-elevated-solid',
+              )}
+            >
+              {isCurrent && <Check className={clsx('size-2.5 stroke-3', isLight ? 'text-black' : 'text-white')} />}
+            </button>
+          )
+        })}
+      </div>
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,188 @@
+import clsx from 'clsx'
+import { ChevronRight, Tag as TagIcon, X } from 'lucide-react'
+import { AnimatePresence, motion } from 'motion/react'
+import { type TouchEvent, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Tag } from '@/api/records'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { TagColorPicker } from './TagColorPicker'
+import { messageOf } from './treeStore'
+import type { TreeVariant } from './useTreeNodes'
+
+const expandedKey = 'sorna-tags-expanded'
+const longPress = 500
+
+function readExpanded(): boolean {
+  try {
+    return (localStorage.getItem(expandedKey) ?? 'true') === 'true'
+  } catch {
+    return true
+  }
+}
+
+/** The tags of the space, at the foot of the sidebar. */
+export function TagList({ variant }: { variant: TreeVariant }) {
+  const { t } = useTranslation()
+  const tags = useAppValue((state) => state.tags)
+  const selectedTagIds = useAppValue((state) => state.selectedTagIds)
+  const [isExpanded, setExpanded] = useState(readExpanded)
+  const [coloring, setColoring] = useState<{ tag: Tag; x: number; y: number } | null>(null)
+  const { choose, recolor, remove } = useTagActions(variant)
+  const press = useRef<number>(undefined)
+  const cancelPress = () => window.clearTimeout(press.current)
+  useEffect(() => () => window.clearTimeout(press.current), [])
+
+  const toggle = () => {
+    setExpanded(!isExpanded)
+    try {
+      localStorage.setItem(expandedKey, String(!isExpanded))
+    } catch {
+      // It stays so while the page lives.
+    }
+  }
+
+  return (
+    <section className="shrink-0 border-line border-t px-2 pt-1 pb-2">
+      <button type="button" aria-expanded={isExpanded} onClick={toggle} className="ui-row ui-caption gap-1.5">
+        <ChevronRight className={clsx('size-3 text-faint transition-transform', isExpanded && 'rotate-90')} />
+        <TagIcon className="size-3 text-faint" />
+        <span className="flex-1">{t('sidebar.tags')}</span>
+        <small className="px-1 font-normal text-quaternary text-xs tabular-nums">{tags.length}</small>
+      </button>
+      <AnimatePresence initial={false}>
+        {isExpanded && (
+          <motion.div
+            initial={{ height: 0, opacity: 0 }}
+            animate={{ height: 'auto', opacity: 1 }}
+            exit={{ height: 0, opacity: 0 }}
+            transition={{ duration: 0.16 }}
+            className="max-h-[min(35vh,260px)] overflow-y-auto overscroll-contain"
+          >
+            {tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
+            {tags.map((tag) => (
+              <div key={tag.id} className="group relative">
+                <button
+                  type="button"
+                  title={tag.name}
+                  aria-pressed={selectedTagIds.includes(tag.id)}
+                  aria-current={selectedTagIds.includes(tag.id)}
+                  onClick={() => choose(tag.id)}
+                  onContextMenu={(event) => {
+                    event.preventDefault()
+                    cancelPress()
+                    setColoring({ tag, x: event.clientX, y: event.clientY })
+                  }}
+                  onTouchStart={(event: TouchEvent) => {
+                    cancelPress()
+                    const touch = event.touches[0]
+                    if (!touch) return
+                    const { clientX: x, clientY: y } = touch
+                    press.current = window.setTimeout(() => setColoring({ tag, x, y }), longPress)
+                  }}
+                  onTouchMove={cancelPress}
+                  onTouchEnd={cancelPress}
+                  onTouchCancel={cancelPress}
+                  className="ui-row select-none gap-2 pr-9 [-webkit-touch-callout:none]"
+                >
+                  <span
+                    aria-hidden
+                    className="mx-1 size-2 shrink-0 rounded-full ring-1 ring-line"
+                    style={{ backgroundColor: tag.color }}
+                  />
+                  <span className="min-w-0 flex-1 truncate">{tag.name}</span>
+                </button>
+                {(tag.noteCount ?? 0) > 0 && (
+                  <small
+                    className={clsx(
+                      'pointer-events-none absolute inset-y-0 right-3 flex items-center text-quaternary text-xs tabular-nums',
+                      'group-focus-within:invisible group-hover:invisible pointer-coarse:visible!',
+                    )}
+                  >
+                    {tag.noteCount}
+                  </small>
+                )}
+                <button
+                  type="button"
+                  title={t('common.delete')}
+                  aria-label={`${t('common.delete')} ${tag.name}`}
+                  onClick={() => void remove(tag)}
+                  className="ui-icon-button absolute top-[3px] right-1.5 size-[22px] opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:hidden"
+                >
+                  <X className="size-3.5" />
+                </button>
+              </div>
+            ))}
+          </motion.div>
+        )}
+      </AnimatePresence>
+      {coloring && (
+        <TagColorPicker
+          x={coloring.x}
+          y={coloring.y}
+          title={coloring.tag.name}
+          currentColor={coloring.tag.color}
+          onPick={(color) => void recolor(coloring.tag.id, color)}
+          onClose={() => setColoring(null)}
+        />
+      )}
+    </section>
+  )
+}
+
+function useTagActions(variant: TreeVariant) {
+  const { t } = useTranslation()
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+
+  const fail = (message: string, error: unknown) => {
+    console.error(message, error)
+    toast.error(messageOf(error, 'fixed.tree.actionFailed'))
+  }
+
+  return {
+    choose(id: string): void {
+      const { selectedTagIds } = getState()
+      const isLastOff = selectedTagIds.includes(id) && selectedTagIds.length === 1
+      actions.toggleSelectedTag(id)
+      actions.setSelectedNotebook(null)
+      actions.setViewMode(isLastOff ? 'all' : 'tag')
+      if (variant === 'mobile') {
+        actions.setMobileView('list')
+        actions.setMobileSidebar(false)
+      }
+    },
+
+    async recolor(id: string, color: string): Promise<void> {
+      try {
+        await api.updateTag(id, { color })
+        actions.setTags(await api.getTags())
+      } catch (error) {
+        fail('[Sidebar] failed to update tag color:', error)
+      }
+    },
+
+    async remove({ id, name }: Tag): Promise<void> {
+      const agreed = await showConfirmDialog({
+        title: t('sidebar.deleteTagTitle'),
+        description: t('sidebar.confirmDeleteTag', { name }),
+        confirmText: t('sidebar.confirmDelete'),
+        danger: true,
+      })
+      if (!agreed) return
+      try {
+        await api.deleteTag(id)
+        const { selectedTagIds, viewMode } = getState()
+        const rest = selectedTagIds.filter((selected) => selected !== id)
+        if (rest.length === 0 && selectedTagIds.length > 0) {
+          actions.clearSelectedTags()
+          if (viewMode === 'tag') actions.setViewMode('all')
+        } else if (rest.length < selectedTagIds.length) actions.setSelectedTags(rest)
+        actions.setTags(await api.getTags())
+      } catch (error) {
+        fail('[Sidebar] failed to delete tag:', error)
+      }
+    },
+  }
+}

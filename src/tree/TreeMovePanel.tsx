@@ -1,0 +1,93 @@
+import { FolderInput, FolderRoot, X } from 'lucide-react'
+import { useEffect, useMemo, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { ScrollArea } from '@/ui/ScrollArea'
+import { collectDescendantIds, type KnowledgeTreeNode, type TreeChildren } from './model'
+import { NodeIcon } from './TreeRow'
+import { VirtualRows } from './VirtualRows'
+
+interface TreeMovePanelProps {
+  node: KnowledgeTreeNode
+  /** Nodes that the user can look into. */
+  accessible: readonly KnowledgeTreeNode[]
+  grouping: TreeChildren
+  rowHeight: number
+  onMove(parentId: string | null): void
+  onClose(): void
+}
+
+/** Where a node may go: the same as dragging it, for fingers and keyboards. */
+export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, onClose }: TreeMovePanelProps) {
+  const { t } = useTranslation()
+  const scroller = useRef<HTMLDivElement>(null)
+  const closeButton = useRef<HTMLButtonElement>(null)
+  const targets = useMemo(() => {
+    const below = collectDescendantIds(node.id, grouping)
+    return accessible.filter(
+      (target) =>
+        target.id !== node.id &&
+        !below.has(target.id) &&
+        target.access.capabilities.canCreate &&
+        (target.sharedRootId ?? null) === (node.sharedRootId ?? null),
+    )
+  }, [node, accessible, grouping])
+
+  useEffect(() => closeButton.current?.focus(), [])
+
+  return (
+    <div
+      role="dialog"
+      aria-label={t('fixed.tree.move.heading', { title: node.title })}
+      className="absolute inset-0 z-20 flex animate-fade-in flex-col bg-sidebar-solid"
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return
+        event.preventDefault()
+        event.stopPropagation()
+        onClose()
+      }}
+    >
+      <div className="flex h-9 shrink-0 items-center gap-2 border-line border-b pr-2 pl-4">
+        <FolderInput className="size-3.5 text-tertiary" />
+        <span className="min-w-0 flex-1 truncate font-medium">
+          {t('fixed.tree.move.heading', { title: node.title })}
+        </span>
+        <button
+          ref={closeButton}
+          type="button"
+          aria-label={t('fixed.tree.move.close')}
+          onClick={onClose}
+          className="ui-icon-button"
+        >
+          <X />
+        </button>
+      </div>
+      <ScrollArea ref={scroller} className="flex-1 p-2">
+        {!node.sharedRootId && (
+          <button type="button" disabled={!node.parentId} className={entry} onClick={() => onMove(null)}>
+            <FolderRoot className="size-3.5 text-faint" />
+            {t('fixed.tree.move.root')}
+          </button>
+        )}
+        {targets.length === 0 && !node.parentId && (
+          <p className="px-2 py-6 text-center text-tertiary">{t('fixed.tree.move.noTargets')}</p>
+        )}
+        <VirtualRows
+          count={targets.length}
+          rowHeight={rowHeight}
+          scroller={scroller}
+          row={(index) => {
+            const target = targets[index] as KnowledgeTreeNode
+            return (
+              <button key={target.id} type="button" className={entry} onClick={() => onMove(target.id)}>
+                <NodeIcon node={target} />
+                <span className="min-w-0 flex-1 truncate">{target.title}</span>
+              </button>
+            )
+          }}
+        />
+      </ScrollArea>
+    </div>
+  )
+}
+
+const entry = 'ui-row disabled:cursor-not-allowed disabled:opacity-45'

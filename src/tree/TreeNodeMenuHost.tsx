@@ -1,0 +1,117 @@
+import {
+  ArrowLeftRight,
+  File,
+  FileCode,
+  FilePlus,
+  Folder,
+  FolderInput,
+  KeyRound,
+  Lock,
+  type LucideIcon,
+  Pencil,
+  Pin,
+  Plus,
+  Star,
+  Trash2,
+} from 'lucide-react'
+import { type RefObject, useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import type { ContextMenuState } from '@/shell/store'
+import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
+import type { KnowledgeTreeNode, NodeKind } from './model'
+import { buildTreeNodeMenu } from './nodeMenu'
+import { type NoteFlag, useNoteMenuActions } from './useNoteMenuActions'
+import type { TreeActions } from './useTreeActions'
+
+interface TreeNodeMenuHostProps {
+  menu: ContextMenuState
+  menuRef: RefObject<HTMLDivElement | null>
+  node: KnowledgeTreeNode | undefined
+  onClose(): void
+  actions: TreeActions
+}
+
+const icons: Record<string, LucideIcon> = {
+  open: File,
+  create: Plus,
+  new_note: FilePlus,
+  new_markdown: FileCode,
+  new_folder: Folder,
+  toggle_pin: Pin,
+  toggle_favorite: Star,
+  toggle_lock: Lock,
+  convert_format: ArrowLeftRight,
+  folder_password: KeyRound,
+  rename: Pencil,
+  move: FolderInput,
+  delete: Trash2,
+}
+
+function withIcon(item: ContextMenuItem): ContextMenuItem {
+  const Icon = icons[item.id]
+  return { ...item, icon: Icon && <Icon className="size-3.5" />, children: item.children?.map(withIcon) }
+}
+
+const newKinds: Record<string, NodeKind> = { new_note: 'note', new_markdown: 'markdown', new_folder: 'folder' }
+const flags: Record<string, NoteFlag> = {
+  toggle_pin: 'isPinned',
+  toggle_favorite: 'isFavorite',
+  toggle_lock: 'isLocked',
+}
+
+/** The menu of a tree's node, and what its entries do. */
+export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: TreeNodeMenuHostProps) {
+  const { t } = useTranslation()
+  const note = useLoadedNote(menu.isOpen && node?.resourceType === 'note' ? node.resourceId : undefined)
+  const { toggleFlag, convert, attempt } = useNoteMenuActions()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: t changes with the language, which the labels follow
+  const items = useMemo(() => (node ? buildTreeNodeMenu(node, note).map(withIcon) : []), [node, note, t])
+
+  const choose = (id: string) => {
+    onClose()
+    if (!node) return
+    const kind = newKinds[id]
+    const flag = flags[id]
+    if (id === 'delete' && !actions.isUnlocked(node)) actions.setPassword({ node, mode: 'unlock' })
+    else if (kind) actions.startCreate(node, kind)
+    else if (flag && note) void attempt(() => toggleFlag(node, note, flag))
+    else if (id === 'convert_format' && note) void attempt(() => convert(note))
+    else if (id === 'open') actions.open(node)
+    else if (id === 'rename') void actions.rename(node)
+    else if (id === 'move') actions.setMoving(node)
+    else if (id === 'folder_password') actions.setPassword({ node, mode: 'manage' })
+    else if (id === 'delete') void actions.remove(node)
+  }
+
+  return (
+    <ContextMenu
+      isOpen={menu.isOpen && node !== undefined && items.length > 0}
+      x={menu.x}
+      y={menu.y}
+      menuRef={menuRef}
+      items={items}
+      header={node?.title}
+      onAction={choose}
+    />
+  )
+}
+
+/** The note of the open menu. An answer for a menu that has closed or moved on is dropped. */
+function useLoadedNote(noteId: string | undefined): Note | null {
+  const [note, setNote] = useState<Note | null>(null)
+  useEffect(() => {
+    if (!noteId) return
+    let isCurrent = true
+    api.getNote(noteId).then(
+      (loaded) => isCurrent && setNote(loaded),
+      () => {}, // what needs the note stays disabled
+    )
+    return () => {
+      isCurrent = false
+      setNote(null)
+    }
+  }, [noteId])
+  return note
+}

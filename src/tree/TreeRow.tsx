@@ -1,0 +1,151 @@
+import clsx from 'clsx'
+import { ChevronRight, Ellipsis, File, FileCode, Folder, Lock, Pin, Plus, Star } from 'lucide-react'
+import { type MouseEvent, memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { KnowledgeTreeNode } from './model'
+import { isSharedRoot } from './model'
+import type { TreeVariant } from './useTreeNodes'
+
+export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 'icon'> }) {
+  if (node.nodeType === 'folder' && node.icon) {
+    return (
+      <span aria-hidden className="w-4 shrink-0 text-center">
+        {node.icon}
+      </span>
+    )
+  }
+  const Icon = { folder: Folder, markdown: FileCode, note: File }[node.nodeType]
+  return <Icon aria-hidden className={clsx('size-3.5 text-faint', node.nodeType === 'folder' && 'mx-px')} />
+}
+
+/** Each level goes in by a chevron's width. */
+export function indentOf(level: number, variant: TreeVariant): number {
+  return variant === 'desktop' ? level * 16 + 2 : level * 12
+}
+
+export interface TreeRowHandlers {
+  open(node: KnowledgeTreeNode): void
+  toggle(node: KnowledgeTreeNode): void
+  openCreateMenu(node: KnowledgeTreeNode, anchor: DOMRect): void
+  openMenuAt(x: number, y: number, node: KnowledgeTreeNode): void
+}
+
+interface TreeRowProps {
+  node: KnowledgeTreeNode
+  level: number
+  hasChildren: boolean
+  isExpanded: boolean
+  isActive: boolean
+  isUnlocked: boolean
+  /** The one row that Tab leads to. */
+  isTabStop: boolean
+  isDraggable: boolean
+  /** Documents below it, for root folders. */
+  count?: number
+  variant: TreeVariant
+  handlers: TreeRowHandlers
+}
+
+/** Drawn again only when its own node changes; pressing, dragging and keys are heard by the tree around it. */
+export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
+  const { node, level, hasChildren, isExpanded, isActive, isUnlocked, isTabStop, isDraggable, count, variant } = props
+  const { t } = useTranslation()
+  const { handlers } = props
+  const { title } = node
+  const canCreate = node.access.capabilities.canCreate && isUnlocked
+  const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
+  const mark = 'size-3 text-faint'
+  const tag = 'shrink-0 rounded-[4px] border px-1 font-normal text-2xs text-tertiary'
+  return (
+    <div
+      role="treeitem"
+      aria-label={title}
+      aria-level={level + 1}
+      aria-expanded={hasChildren ? isExpanded : undefined}
+      aria-selected={isActive}
+      tabIndex={isTabStop ? 0 : -1}
+      data-knowledge-tree-node-id={node.id}
+      draggable={isDraggable}
+      style={{ paddingLeft: indentOf(level, variant) }}
+      className="ui-row group select-none gap-0 pr-1 data-[drop]:bg-accent-muted data-[drop]:outline-1 data-[drop]:outline-accent data-[drop]:-outline-offset-1"
+    >
+      {hasChildren ? (
+        <button
+          type="button"
+          tabIndex={-1}
+          aria-label={t(isExpanded ? 'fixed.tree.collapse' : 'fixed.tree.expand')}
+          onClick={() => handlers.toggle(node)}
+          className="grid h-full w-6 shrink-0 place-items-center text-faint hover:text-primary max-md:w-8"
+        >
+          <ChevronRight className={clsx('size-3 transition-transform duration-100', isExpanded && 'rotate-90')} />
+        </button>
+      ) : (
+        <span className={clsx('shrink-0', node.nodeType === 'folder' ? 'w-6 max-md:w-8' : 'w-[7px] max-md:w-3')} />
+      )}
+      <button
+        type="button"
+        tabIndex={-1}
+        title={title}
+        onClick={() => handlers.open(node)}
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left outline-none"
+      >
+        <NodeIcon node={node} />
+        <span className="min-w-0 flex-1 truncate">{title}</span>
+        {node.isPasswordProtected === 1 && (
+          <Lock role="img" aria-label={t('fixed.tree.badge.protected')} className={mark} />
+        )}
+        {node.isPinned === 1 && <Pin role="img" aria-label={t('fixed.tree.badge.pinned')} className={mark} />}
+        {node.isFavorite === 1 && (
+          <Star role="img" aria-label={t('fixed.tree.badge.favorite')} className="size-3 fill-current text-star" />
+        )}
+        {isSharedRoot(node) && <span className={tag}>{t('fixed.tree.badge.shared')}</span>}
+        {node.access.source === 'inherited' && <span className={tag}>{t('fixed.tree.badge.inherited')}</span>}
+        {count !== undefined && (
+          <small
+            data-knowledge-tree-notebook-count=""
+            role="img"
+            aria-label={t('fixed.tree.countInFolder', { title, count })}
+            className={clsx(
+              'px-1 font-normal text-quaternary text-xs tabular-nums',
+              variant === 'desktop' && 'group-hover:hidden',
+            )}
+          >
+            {count}
+          </small>
+        )}
+      </button>
+      <span className={clsx('shrink-0', variant === 'desktop' ? 'hidden group-hover:flex' : 'flex')}>
+        {canCreate && (
+          <button
+            type="button"
+            tabIndex={-1}
+            title={t('fixed.tree.create.button')}
+            aria-label={t('fixed.tree.create.in', { title })}
+            aria-haspopup="menu"
+            data-sorna-create-scope="node"
+            onClick={(event) => handlers.openCreateMenu(node, boxOf(event))}
+            className={rowButton}
+          >
+            <Plus className="size-3.5" />
+          </button>
+        )}
+        <button
+          type="button"
+          tabIndex={-1}
+          title={t('fixed.tree.more')}
+          aria-label={t('fixed.tree.more')}
+          aria-haspopup="menu"
+          onClick={(event) => {
+            const { right, bottom } = boxOf(event)
+            handlers.openMenuAt(right, bottom + 4, node)
+          }}
+          className={rowButton}
+        >
+          <Ellipsis className="size-3.5" />
+        </button>
+      </span>
+    </div>
+  )
+})
+
+const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9'

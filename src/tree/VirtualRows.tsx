@@ -1,0 +1,64 @@
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+
+/** Shorter lists stand in the page as a whole. */
+const wholeUpTo = 150
+/** Rows beyond the visible ones, and the step in which the window moves. */
+const margin = 20
+
+export interface VirtualRowsProps {
+  count: number
+  rowHeight: number
+  /** The element that scrolls, somewhere around the list. */
+  scroller: RefObject<HTMLElement | null>
+  /** These rows stay in the page wherever the list stands, because the keyboard is in them. */
+  kept?: readonly number[]
+  row(index: number): ReactNode
+}
+
+/** Rows of one height, of which only those in sight are in the page. */
+export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: VirtualRowsProps) {
+  const list = useRef<HTMLDivElement>(null)
+  const [from, setFrom] = useState(0)
+  const [length, setLength] = useState(3 * margin)
+  const isWhole = count <= wholeUpTo
+
+  useEffect(() => {
+    const box = scroller.current
+    if (!box || isWhole) return
+    const update = () => {
+      if (!list.current) return
+      const above = box.getBoundingClientRect().top - list.current.getBoundingClientRect().top
+      setFrom(Math.max(0, (Math.floor(above / rowHeight / margin) - 1) * margin))
+      setLength(Math.ceil(box.clientHeight / rowHeight) + 3 * margin)
+    }
+    update()
+    const sizes = new ResizeObserver(update)
+    sizes.observe(box)
+    box.addEventListener('scroll', update, { passive: true })
+    return () => {
+      sizes.disconnect()
+      box.removeEventListener('scroll', update)
+    }
+  }, [isWhole, rowHeight, scroller])
+
+  const shown = new Set(kept.filter((index) => index >= 0 && index < count))
+  const start = isWhole ? 0 : Math.min(from, Math.max(0, count - length))
+  for (let index = start; index < Math.min(count, isWhole ? count : start + length); index += 1) shown.add(index)
+
+  const children: ReactNode[] = []
+  let next = 0
+  const fillUpTo = (index: number) => {
+    if (index > next) children.push(<div key={`before ${index}`} style={{ height: (index - next) * rowHeight }} />)
+    next = index + 1
+  }
+  for (const index of [...shown].sort((a, b) => a - b)) {
+    fillUpTo(index)
+    children.push(row(index))
+  }
+  fillUpTo(count)
+  return (
+    <div ref={list} data-rows="">
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,58 @@
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import type { ContextMenuItem } from '@/ui/ContextMenu'
+import type { KnowledgeTreeNode } from './model'
+
+/** What can be done with a node. Marks and format are those of the loaded note, and wait for it. */
+export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): ContextMenuItem[] {
+  const { canCreate, canEdit, canManageMembers, canMove, canDelete } = node.access.capabilities
+  const isNote = node.resourceType === 'note'
+  const isOwn = !node.sharedRootId
+  const item = (id: string, more: Partial<ContextMenuItem> = {}): ContextMenuItem => ({
+    id,
+    label: t(`fixed.tree.menu.${id}`),
+    ...more,
+  })
+  /** An entry whose label says what it will change. */
+  const change = (id: string, label: string, disabled = !note) => ({
+    id,
+    label: t(`fixed.tree.menu.${label}`),
+    disabled,
+  })
+
+  const groups: Record<string, (ContextMenuItem | false)[]> = {
+    'sep-open': [isNote && item('open')],
+    'sep-create': [
+      canCreate && item('create', { children: [item('new_note'), item('new_markdown'), item('new_folder')] }),
+    ],
+    'sep-note-flags':
+      isNote && isOwn && canEdit
+        ? [
+            change('toggle_pin', note?.isPinned === 1 ? 'unpin' : 'pin'),
+            change('toggle_favorite', note?.isFavorite === 1 ? 'unfavorite' : 'favorite'),
+            change('toggle_lock', note?.isLocked === 1 ? 'unlock' : 'lock'),
+            change(
+              'convert_format',
+              note?.contentFormat === 'markdown' ? 'toRichText' : 'toMarkdown',
+              !note || note.isLocked === 1,
+            ),
+          ]
+        : [],
+    'sep-manage': [
+      !isNote &&
+        canManageMembers &&
+        change('folder_password', node.isPasswordProtected === 1 ? 'changePassword' : 'setPassword', false),
+      canEdit && item('rename'),
+      canMove && isOwn && item('move'),
+    ],
+    'sep-delete': [canDelete && item('delete', { danger: true, disabled: isNote && (!note || note.isLocked === 1) })],
+  }
+
+  const items: ContextMenuItem[] = []
+  for (const [id, group] of Object.entries(groups)) {
+    const present = group.filter((entry) => entry !== false)
+    if (present.length > 0 && items.length > 0) items.push({ id, label: '', separator: true })
+    items.push(...present)
+  }
+  return items
+}

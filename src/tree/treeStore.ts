@@ -1,0 +1,107 @@
+import { getServerUrl } from '@/api'
+import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
+import { t } from '@/i18n'
+import { joinLoads } from './joinLoads'
+import { knowledgeTreeApi } from './knowledgeTreeApi'
+import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
+import { getTreeSortMode } from './treePrefs'
+
+export interface TreeState {
+  /** Own and shared nodes in one list, without deleted ones. The last list stays while the server is away. */
+  nodes: readonly KnowledgeTreeNode[]
+  /** The server has answered for this space at least once. */
+  isKnown: boolean
+  isLoading: boolean
+  error: string | null
+  sharedError: string | null
+  expanded: ReadonlySet<string>
+}
+
+const unknown: TreeState = {
+  nodes: [],
+  isKnown: false,
+  isLoading: true,
+  error: null,
+  sharedError: null,
+  expanded: new Set(),
+}
+
+/**
+ * The tree of the current space as this page knows it. The phone's drawer puts its tree away each time it closes, so the
+ * list and what is open in it live here.
+ */
+export function createTreeStore() {
+  let state = unknown
+  let space: string | undefined
+  const listeners = new Set<() => void>()
+  const loads = joinLoads(load)
+
+  function set(patch: Partial<TreeState>): void {
+    state = { ...state, ...patch }
+    for (const listener of listeners) listener()
+  }
+
+  /** Nothing of one account or space may show in another. */
+  function enterSpace(): boolean {
+    const current = [getServerUrl(), getTokenUserId(), getCurrentWorkspace()].join(' ')
+    if (space === current) return false
+    space = current
+    state = unknown
+    return true
+  }
+
+  async function load(isCurrent: () => boolean): Promise<void> {
+    set({ isLoading: true })
+    const [own, shared] = await Promise.allSettled([knowledgeTreeApi.list(), knowledgeTreeApi.listShared()])
+    if (!isCurrent()) return
+    if (own.status === 'rejected') {
+      set({ isLoading: false, error: messageOf(own.reason, 'fixed.tree.load.failed') })
+      return
+    }
+    // While the shared list fails, what it held before is better than nothing.
+    const sharedNodes =
+      shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter((node) => node.sharedRootId)
+    const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
+    const nodes = [...byId.values()].filter((node) => node.isDeleted !== 1)
+    const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || node.isExpanded === 1
+    const isOpen = state.isKnown ? (node: KnowledgeTreeNode) => state.expanded.has(node.id) : isOpenAtFirst
+    set({
+      nodes,
+      isKnown: true,
+      isLoading: false,
+      error: null,
+      sharedError: shared.status === 'rejected' ? messageOf(shared.reason, 'fixed.tree.load.sharedFailed') : null,
+      expanded: new Set(nodes.filter(isOpen).map((node) => node.id)),
+    })
+  }
+
+  return {
+    getState: (): TreeState => state,
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    /** For a view that appears: shows nothing that belongs elsewhere, before anything has loaded. */
+    enterSpace,
+    /** Settles when a list that was asked for after this moment has arrived. */
+    reload: (): Promise<void> => (enterSpace() ? loads.restart() : loads.load()),
+    /** Settles when nothing is under way any more. */
+    settled: loads.settled,
+    lastLoadStartedAt: loads.lastStartedAt,
+    patchNode(id: string, patch: Partial<KnowledgeTreeNode>): void {
+      const nodes = state.nodes.map((node) => (node.id === id ? { ...node, ...patch } : node))
+      set({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
+    },
+    setExpanded(expanded: ReadonlySet<string>): void {
+      set({ expanded })
+    },
+  }
+}
+
+export type TreeStore = ReturnType<typeof createTreeStore>
+
+export const treeStore = createTreeStore()
+
+export function messageOf(error: unknown, fallbackKey: string): string {
+  return (error instanceof Error && error.message) || t(fallbackKey)
+}

@@ -1,0 +1,60 @@
+import { useCallback, useRef } from 'react'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+
+import { toast } from '@/shell/feedback'
+import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { getNodeAncestors, type KnowledgeTreeNode } from './model'
+import { getOriginalContentFormat, useNoteLoader } from './plainNoteLoader'
+import { readRecentNodes, recordRecentNode, writeRecentNodes } from './treePrefs'
+import { messageOf, treeStore } from './treeStore'
+import type { TreeVariant } from './useTreeNodes'
+
+/** Opens a document of the tree in the editor, with its notebook in the list beside it. Always the same function. */
+export function useOpenTreeNote(variant: TreeVariant) {
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+  const currentLoader = useNoteLoader()
+  const loader = useRef(currentLoader)
+  loader.current = currentLoader
+
+  return useCallback(
+    (node: KnowledgeTreeNode, failureKey = 'fixed.tree.openFailed') => {
+      const { resourceId: noteId, title, nodeType } = node
+      writeRecentNodes(recordRecentNode(readRecentNodes(), node.id, Date.now()))
+      actions.setMobileView('editor')
+      if (variant === 'mobile') actions.setMobileSidebar(false)
+
+      const show = (note: Note) => {
+        actions.clearSelectedTags()
+        actions.setSelectedNotebook(note.notebookId)
+        actions.setViewMode('notebook')
+        const { id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt } = note
+        const contentFormat = getOriginalContentFormat(note)
+        actions.openNoteTab({ id, title, notebookId, workspaceId, contentFormat, isLocked, isTrashed, updatedAt })
+      }
+
+      const { activeNote, noteLoadingState } = getState()
+      if (activeNote?.id === noteId) {
+        // It is on the screen with whatever was typed into it, so nothing is loaded over it.
+        if (noteLoadingState.pendingNoteId) loader.current.cancelNoteLoad()
+        show(activeNote)
+        return
+      }
+      window.dispatchEvent(new Event('sorna:before-note-switch'))
+      const folder = getNodeAncestors(node, treeStore.getState().nodes).findLast((above) => above.nodeType === 'folder')
+      const contentFormat = nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
+      void loader.current.loadNote({
+        noteId,
+        summary: { title, notebookId: folder?.resourceId ?? '', contentFormat },
+        request: () => api.getNote(noteId),
+        onSuccess: (note: Note) => {
+          actions.setActiveNote(note)
+          show(note)
+        },
+        onError: (error: unknown) => toast.error(messageOf(error, failureKey)),
+      })
+    },
+    [actions, getState, variant],
+  )
+}

@@ -1,0 +1,233 @@
+import { useMemo, useState } from 'react'
+import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
+import { t } from '@/i18n'
+import { forEachFew } from '@/lib/forEachFew'
+import { showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
+import { useAppActions } from '@/shell/store'
+import { knowledgeTreeApi } from './knowledgeTreeApi'
+import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove } from './model'
+import { announceTreeChange } from './treeEvents'
+import { messageOf, treeStore } from './treeStore'
+import { useOpenTreeNote } from './useOpenTreeNote'
+import type { TreeVariant } from './useTreeNodes'
+
+/** A node that is getting its name, in the place where it will stand. */
+export interface NewNodeEntry {
+  /** null at the root */
+  parentId: string | null
+  kind: NodeKind
+  title: string
+  saving: boolean
+  error: string | null
+}
+
+export interface PasswordRequest {
+  node: KnowledgeTreeNode
+  mode: 'unlock' | 'manage'
+  /** The user wanted to look into the folder. */
+  thenExpand?: boolean
+}
+
+export function defaultNodeTitle(kind: NodeKind): string {
+  return t(`fixed.tree.untitled.${kind}`)
+}
+
+export type TreeActions = ReturnType<typeof useTreeActions>['actions']
+
+/** What the user can do with the tree, and the questions that are open meanwhile. `actions` never changes. */
+export function useTreeActions(variant: TreeVariant) {
+  const app = useAppActions()
+  const openNote = useOpenTreeNote(variant)
+  const [filter, setFilter] = useState('')
+  const [newNode, setNewNode] = useState<NewNodeEntry | null>(null)
+  const [moving, setMoving] = useState<KnowledgeTreeNode | null>(null)
+  const [password, setPassword] = useState<PasswordRequest | null>(null)
+
+  const actions = useMemo(() => {
+    const isUnlocked = (node: KnowledgeTreeNode) => isNodeUnlocked(node, getUnlockedFolderIds())
+
+    /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
+    function storeExpansion(nodes: readonly KnowledgeTreeNode[]): void {
+      const own = nodes.filter((node) => node.nodeType === 'folder' && !node.sharedRootId)
+      void forEachFew(own, ({ id }) => {
+        const isExpanded = treeStore.getState().expanded.has(id)
+        return knowledgeTreeApi.update(id, { isExpanded }).catch(() => {}) // only a convenience
+      })
+    }
+
+    function setOpen(nodes: readonly KnowledgeTreeNode[], open: boolean): void {
+      const expanded = new Set(treeStore.getState().expanded)
+      for (const { id } of nodes) open ? expanded.add(id) : expanded.delete(id)
+      treeStore.setExpanded(expanded)
+      storeExpansion(nodes)
+    }
+
+    function toggle(node: KnowledgeTreeNode): void {
+      if (isUnlocked(node)) setOpen([node], !treeStore.getState().expanded.has(node.id))
+      else setPassword({ node, mode: 'unlock', thenExpand: true })
+    }
+
+    /** Sidebar and tree load again by themselves; the note list is asked to. */
+    async function finish(reason: string): Promise<void> {
+      announceTreeChange(reason)
+      await treeStore.settled()
+      app.refreshNotes()
+    }
+
+    async function attempt(work: () => Promise<void>, failureKey: string): Promise<boolean> {
+      try {
+        await work()
+        return true
+      } catch (error) {
+        toast.error(messageOf(error, failureKey))
+        return false
+      }
+    }
+
+    return {
+      setFilter,
+      setMoving,
+      setPassword,
+      isUnlocked,
+      setOpen,
+      toggle,
+
+      open(node: KnowledgeTreeNode): void {
+        if (node.nodeType === 'folder') toggle(node)
+        else openNote(node)
+      },
+
+      startCreate(parent: KnowledgeTreeNode | null, kind: NodeKind): void {
+        if (parent && !parent.access.capabilities.canCreate) return
+        if (parent && !isUnlocked(parent)) {
+          setPassword({ node: parent, mode: 'unlock' })
+          return
+        }
+        setFilter('')
+        if (parent && !treeStore.getState().expanded.has(parent.id)) setOpen([parent], true)
+        setNewNode({ parentId: parent?.id ?? null, kind, title: defaultNodeTitle(kind), saving: false, error: null })
+      },
+
+      changeNewNode(title: string): void {
+        setNewNode((entry) => entry && { ...entry, title, error: null })
+      },
+
+      cancelCreate: () => setNewNode(null),
+
+      async submitCreate(entry: NewNodeEntry): Promise<void> {
+        if (entry.saving) return
+        const title = entry.title.trim()
+        if (!title) {
+          setNewNode({ ...entry, error: t('fixed.tree.create.nameRequired') })
+          return
+        }
+        setNewNode({ ...entry, title, saving: true, error: null })
+        const { parentId, kind } = entry
+        let node: KnowledgeTreeNode
+        try {
+          node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title })
+        } catch (error) {
+          setNewNode({ ...entry, title, saving: false, error: messageOf(error, 'fixed.tree.create.failed') })
+          return
+        }
+        if (kind === 'folder') toast.success(t('fixed.tree.create.folderCreated'))
+        else openNote(node, 'fixed.tree.create.openFailed')
+        await finish('node-created-inline')
+        // Until the new list stands, the field holds the new node's place.
+        setNewNode((current) => (current?.saving && current.parentId === parentId ? null : current))
+      },
+
+      async rename(node: KnowledgeTreeNode): Promise<void> {
+        const answer = await showPromptDialog({
+          title: t('fixed.tree.rename'),
+          defaultValue: node.title,
+          confirmText: t('common.save'),
+        })
+        const title = answer?.trim()
+        if (!title || title === node.title) return
+        await attempt(async () => {
+          await knowledgeTreeApi.update(node.id, { title })
+          treeStore.patchNode(node.id, { title })
+          if (node.resourceType === 'note') {
+            app.updateNoteInList({ id: node.resourceId, title })
+            app.updateNoteTab({ id: node.resourceId, title })
+          }
+          toast.success(t('fixed.tree.renamed'))
+          announceTreeChange('node-renamed')
+        }, 'fixed.tree.renameFailed')
+      },
+
+      async remove(node: KnowledgeTreeNode): Promise<void> {
+        const mode = await askHowToRemove(node)
+        if (!mode) return
+        await attempt(async () => {
+          await knowledgeTreeApi.remove(node.id, mode)
+          toast.success(t('fixed.tree.delete.done'))
+          await finish('node-deleted')
+        }, 'fixed.tree.delete.failed')
+      },
+
+      /** Below another node, by dropping it there. */
+      async drop(sourceId: string, targetId: string): Promise<void> {
+        const { nodes } = treeStore.getState()
+        const source = nodes.find(({ id }) => id === sourceId)
+        const target = nodes.find(({ id }) => id === targetId)
+        if (!source || !target || source === target) return
+        const refusal = refuseMove(source, target, groupTreeChildren(nodes))
+        if (refusal) toast.error(t(`fixed.tree.move.${refusal}`))
+        else if (source.parentId !== target.id && (await move(source, target.id))) setOpen([target], true)
+      },
+      move,
+
+      unlocked(id: string, token: string, thenExpand = false): void {
+        setFolderUnlockToken(id, token)
+        const node = treeStore.getState().nodes.find((entry) => entry.id === id)
+        if (node && thenExpand) setOpen([node], true)
+      },
+
+      passwordChanged(id: string, isProtected: boolean): void {
+        removeFolderUnlockToken(id)
+        if (isProtected) {
+          const expanded = new Set(treeStore.getState().expanded)
+          expanded.delete(id)
+          treeStore.setExpanded(expanded)
+        }
+        treeStore.patchNode(id, isProtected ? { isPasswordProtected: 1, isExpanded: 0 } : { isPasswordProtected: 0 })
+        announceTreeChange('folder-password-changed')
+      },
+    }
+
+    function move(node: KnowledgeTreeNode, parentId: string | null): Promise<boolean> {
+      return attempt(async () => {
+        await knowledgeTreeApi.move(node.id, { parentId })
+        toast.success(t('fixed.tree.move.done'))
+        await finish('node-moved')
+      }, 'fixed.tree.move.failed')
+    }
+  }, [app, openNote])
+
+  return { actions, filter, newNode, moving, password }
+}
+
+async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'promote' | null> {
+  const { nodes } = treeStore.getState()
+  if (node.childCount === 0 && !nodes.some(({ parentId }) => parentId === node.id)) {
+    const agreed = await showConfirmDialog({
+      title: t('fixed.tree.delete.trashTitle'),
+      description: node.title,
+      confirmText: t('fixed.tree.delete.confirm'),
+      danger: true,
+    })
+    return agreed ? 'subtree' : null
+  }
+  const choice = await showChoiceDialog({
+    title: t('fixed.tree.delete.title'),
+    description: t('fixed.tree.delete.hasChildren', { title: node.title }),
+    danger: true,
+    choices: [
+      { value: 'subtree', label: t('fixed.tree.delete.subtree'), variant: 'destructive' },
+      { value: 'promote', label: t('fixed.tree.delete.promote'), variant: 'outline' },
+    ],
+  })
+  return choice === 'subtree' || choice === 'promote' ? choice : null
+}

@@ -1,0 +1,104 @@
+import { type FocusEvent, type KeyboardEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import type { TreeRowEntry } from './model'
+import type { TreeActions } from './useTreeActions'
+
+type NodeEntry = Extract<TreeRowEntry, { node: object }>
+
+interface TreeKeysOptions {
+  scroller: RefObject<HTMLDivElement | null>
+  owned: readonly TreeRowEntry[]
+  shared: readonly TreeRowEntry[]
+  activeNoteId: string | undefined
+  actions: TreeActions
+}
+
+export const rowSelector = '[data-knowledge-tree-node-id]'
+
+export function rowOf(target: EventTarget): HTMLElement | null {
+  return target instanceof Element ? target.closest<HTMLElement>(rowSelector) : null
+}
+
+/** Tab leads to one row, arrow keys to the others: into folders, out of them, up and down. */
+export function useTreeKeys({ scroller, owned, shared, activeNoteId, actions }: TreeKeysOptions) {
+  const [focused, setFocused] = useState<string | null>(null)
+  const wanted = useRef<string | null>(null)
+  const entries = [...owned, ...shared].filter((entry): entry is NodeEntry => entry.node !== null)
+  const tabStop = (
+    entries.find(({ node }) => node.id === focused) ??
+    entries.find(({ node }) => node.resourceType === 'note' && node.resourceId === activeNoteId) ??
+    entries[0]
+  )?.node.id
+
+  const find = useCallback(
+    (id: string) => scroller.current?.querySelector<HTMLElement>(`[data-knowledge-tree-node-id="${CSS.escape(id)}"]`),
+    [scroller],
+  )
+
+  // The row may have come into the page only now.
+  useEffect(() => {
+    if (wanted.current !== focused || !focused) return
+    wanted.current = null
+    find(focused)?.focus()
+  }, [focused, find])
+
+  const latest = useRef({ owned, shared })
+  latest.current = { owned, shared }
+  const scrollTo = useCallback(
+    (id: string) => {
+      const box = scroller.current
+      const row = find(id)
+      if (row) row.scrollIntoView({ block: 'nearest' })
+      if (row || !box) return
+      // Too far away to be in the page.
+      for (const [name, rows] of Object.entries(latest.current)) {
+        const index = rows.findIndex(({ node }) => node?.id === id)
+        const list = box.querySelector(`[data-knowledge-tree-section="${name}"] [data-rows]`)
+        if (index < 0 || !list) continue
+        const { top, height } = list.getBoundingClientRect()
+        box.scrollTop += top - box.getBoundingClientRect().top + (height / rows.length) * index - box.clientHeight / 2
+      }
+    },
+    [scroller, find],
+  )
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const row = rowOf(event.target)
+    if (!row || event.ctrlKey || event.metaKey || event.altKey) return
+    const at = entries.findIndex(({ node }) => node.id === row.dataset.knowledgeTreeNodeId)
+    const entry = entries[at]
+    if (!entry) return
+    const { node, level, hasChildren, isExpanded } = entry
+    const go = (to: NodeEntry | undefined) => {
+      if (!to) return
+      wanted.current = to.node.id
+      if (to.node.id === focused) find(to.node.id)?.focus()
+      else setFocused(to.node.id)
+    }
+    const act: Record<string, () => void> = {
+      ArrowDown: () => go(entries[at + 1]),
+      ArrowUp: () => go(entries[at - 1]),
+      Home: () => go(entries[0]),
+      End: () => go(entries.at(-1)),
+      ArrowRight: () => (hasChildren && !isExpanded ? actions.toggle(node) : isExpanded && go(entries[at + 1])),
+      ArrowLeft: () =>
+        isExpanded ? actions.toggle(node) : go(entries.slice(0, at).findLast((above) => above.level < level)),
+      F2: () => node.access.capabilities.canEdit && void actions.rename(node),
+    }
+    // On a button inside the row these two press the button.
+    if (event.target === row) {
+      act.Enter = () => actions.open(node)
+      act[' '] = act.Enter
+    }
+    const chosen = act[event.key]
+    if (!chosen) return
+    event.preventDefault()
+    chosen()
+  }
+
+  const onFocus = (event: FocusEvent) => {
+    const id = rowOf(event.target)?.dataset.knowledgeTreeNodeId
+    if (id) setFocused(id)
+  }
+
+  return { tabStop, scrollTo, handlers: { onKeyDown, onFocus } }
+}

@@ -1,0 +1,107 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folderUnlock'
+import { type ListedNote, realtimeClient } from '@/api/realtime'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
+import { getNodeAncestors, type KnowledgeTreeNode } from './model'
+import { TREE_CHANGED_EVENT } from './treeEvents'
+import { type TreeState, treeStore } from './treeStore'
+import { useMediaQuery } from './useMediaQuery'
+
+export type TreeVariant = 'desktop' | 'mobile'
+
+/** Only the tree of the present layout follows what happens. */
+export function useTreeSurfaceActive(variant: TreeVariant): boolean {
+  const isDesktop = variant === 'desktop'
+  return useMediaQuery(isDesktop ? '(min-width: 768px)' : '(max-width: 767px)', isDesktop)
+}
+
+/** The tree of the current space, kept up to date while `isActive`. */
+export function useTreeNodes(isActive: boolean): TreeState {
+  // Before the first drawing, which must not show what belongs to another space.
+  useState(treeStore.enterSpace)
+  const state = useSyncExternalStore(treeStore.subscribe, treeStore.getState)
+  useEffect(() => (isActive ? followTree() : undefined), [isActive])
+  return state
+}
+
+export function useUnlockedFolderIds(): ReadonlySet<string> {
+  const [ids, setIds] = useState(getUnlockedFolderIds)
+  useEffect(() => {
+    const update = () => setIds(getUnlockedFolderIds())
+    window.addEventListener(FOLDER_SESSION_CHANGED_EVENT, update)
+    return () => window.removeEventListener(FOLDER_SESSION_CHANGED_EVENT, update)
+  }, [])
+  return ids
+}
+
+/** One change on the server comes as several messages, and its sender has often asked for the new list already. */
+const messageDelay = 300
+
+function followTree(): () => void {
+  let timer: number | undefined
+  const reload = () => void treeStore.reload()
+  const reloadSoon = () => {
+    const heardAt = Date.now()
+    window.clearTimeout(timer)
+    timer = window.setTimeout(() => {
+      if (treeStore.lastLoadStartedAt() <= heardAt) reload()
+    }, messageDelay)
+  }
+  const followChange = (event: Event) => {
+    const { reason, resourceId, title } = (event as CustomEvent).detail ?? {}
+    const node = reason === 'note-title-updated' ? findNote(resourceId) : undefined
+    if (node && typeof title === 'string') treeStore.patchNode(node.id, { title })
+    else reload()
+  }
+
+  reload()
+  window.addEventListener(WORKSPACE_CHANGED_EVENT, reload)
+  window.addEventListener(TREE_CHANGED_EVENT, followChange)
+  window.addEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon)
+  const stops = [
+    realtimeClient.on('note:deleted', reloadSoon),
+    realtimeClient.on('notes:deleted', reloadSoon),
+    realtimeClient.on('notes:imported', reloadSoon),
+    realtimeClient.on('note:list-updated', ({ note }) => {
+      if (note?.id && !takeListedNote(note)) reloadSoon()
+    }),
+  ]
+  return () => {
+    window.clearTimeout(timer)
+    window.removeEventListener(WORKSPACE_CHANGED_EVENT, reload)
+    window.removeEventListener(TREE_CHANGED_EVENT, followChange)
+    window.removeEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon)
+    for (const stop of stops) stop()
+  }
+}
+
+function findNote(noteId: unknown): KnowledgeTreeNode | undefined {
+  return treeStore.getState().nodes.find((node) => node.resourceType === 'note' && node.resourceId === noteId)
+}
+
+/**
+ * Every save of a note sends its row. Title and marks are taken from it; only a note that came, went or moved needs a
+ * new list, and then the answer is false.
+ */
+export function takeListedNote(note: ListedNote): boolean {
+  const node = findNote(note.id)
+  if (!node) {
+    const isElsewhere = (note.workspaceId || PERSONAL_WORKSPACE) !== getCurrentWorkspace()
+    return isElsewhere || note.isTrashed === 1
+  }
+  if (note.isTrashed === 1) return false
+  // A document outside all folders is listed with the first notebook, which says nothing about its place.
+  const folder = getNodeAncestors(node, treeStore.getState().nodes).findLast(({ nodeType }) => nodeType === 'folder')
+  if (folder && note.notebookId && folder.resourceId !== note.notebookId) return false
+
+  const shown: Partial<KnowledgeTreeNode> = {
+    title: note.title ?? node.title,
+    isPinned: note.isPinned ?? node.isPinned,
+    isFavorite: note.isFavorite ?? node.isFavorite,
+  }
+  if (Object.entries(shown).some(([key, value]) => node[key as keyof KnowledgeTreeNode] !== value)) {
+    treeStore.patchNode(node.id, shown)
+  }
+  return true
+}

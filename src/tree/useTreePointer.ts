@@ -1,0 +1,99 @@
+import { type DragEvent, type MouseEvent, type TouchEvent, useEffect, useRef } from 'react'
+import { isNodeUnlocked } from '@/api/folderUnlock'
+import type { KnowledgeTreeNode } from './model'
+import type { TreeRowHandlers } from './TreeRow'
+import { useMediaQuery } from './useMediaQuery'
+import type { TreeActions } from './useTreeActions'
+import { rowOf } from './useTreeKeys'
+
+const nodeDragType = 'application/x-sorna-tree-node'
+const longPress = 600
+const steadiness = 10
+
+interface TreePointerOptions {
+  visible: readonly KnowledgeTreeNode[]
+  unlocked: ReadonlySet<string>
+  actions: TreeActions
+  openMenuAt: TreeRowHandlers['openMenuAt']
+}
+
+/** Menus by right click or long press, and moving by drag, heard once for all rows. */
+export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreePointerOptions) {
+  // Under a finger a long press opens the menu, and a row that can be dragged would take it away.
+  const isCoarse = useMediaQuery('(pointer: coarse)')
+  const press = useRef<{ timer: number; x: number; y: number }>(undefined)
+  const marked = useRef<HTMLElement | null>(null)
+
+  const nodeOf = (row: HTMLElement | null) =>
+    row ? visible.find(({ id }) => id === row.dataset.knowledgeTreeNodeId) : undefined
+  const cancelPress = () => {
+    window.clearTimeout(press.current?.timer)
+    press.current = undefined
+  }
+  const mark = (row: HTMLElement | null) => {
+    if (marked.current === row) return
+    marked.current?.removeAttribute('data-drop')
+    row?.setAttribute('data-drop', '')
+    marked.current = row
+  }
+  useEffect(() => () => window.clearTimeout(press.current?.timer), [])
+
+  return {
+    isCoarse,
+    handlers: {
+      onContextMenu(event: MouseEvent) {
+        const node = nodeOf(rowOf(event.target))
+        cancelPress()
+        if (!node) return
+        event.preventDefault()
+        openMenuAt(event.clientX, event.clientY, node)
+      },
+      onTouchStart(event: TouchEvent) {
+        cancelPress()
+        const touch = event.touches[0]
+        const node = nodeOf(rowOf(event.target))
+        if (!touch || !node) return
+        const { clientX: x, clientY: y } = touch
+        press.current = { x, y, timer: window.setTimeout(() => openMenuAt(x, y, node), longPress) }
+      },
+      onTouchMove(event: TouchEvent) {
+        const touch = event.touches[0]
+        const start = press.current
+        if (!touch || !start) return
+        if ((touch.clientX - start.x) ** 2 + (touch.clientY - start.y) ** 2 > steadiness ** 2) cancelPress()
+      },
+      onTouchEnd: cancelPress,
+      onTouchCancel: cancelPress,
+
+      onDragStart(event: DragEvent) {
+        const id = rowOf(event.target)?.dataset.knowledgeTreeNodeId
+        if (!id) return
+        event.dataTransfer.setData(nodeDragType, id)
+        event.dataTransfer.effectAllowed = 'move'
+      },
+      onDragOver(event: DragEvent) {
+        if (!event.dataTransfer.types.includes(nodeDragType)) return
+        const row = rowOf(event.target)
+        const node = row === marked.current ? undefined : nodeOf(row)
+        const accepts =
+          row === marked.current || (node?.access.capabilities.canCreate && isNodeUnlocked(node, unlocked))
+        mark(accepts ? row : null)
+        if (!row || !accepts) return
+        event.preventDefault()
+        event.dataTransfer.dropEffect = 'move'
+      },
+      onDragLeave(event: DragEvent) {
+        if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget))) mark(null)
+      },
+      onDragEnd: () => mark(null),
+      onDrop(event: DragEvent) {
+        const target = marked.current?.dataset.knowledgeTreeNodeId
+        mark(null)
+        const source = event.dataTransfer.getData(nodeDragType)
+        if (!source || !target) return
+        event.preventDefault()
+        void actions.drop(source, target)
+      },
+    },
+  }
+}
