@@ -23,6 +23,9 @@ const modeIcons: Record<MarkdownViewMode, LucideIcon> = { source: PenLine, previ
 /** A click on a button leaves the caret where it is, and a phone's keyboard open. */
 const keepFocus = (event: MouseEvent) => event.preventDefault()
 
+/** In the preview nobody sees the caret: no command may write there. */
+const groupsFor = (mode: MarkdownViewMode) => (mode === 'preview' ? [] : toolbarGroups)
+
 /** The phone's row: what is needed most, and "more" for the rest. */
 export function CompactToolbar({
   isMoreOpen,
@@ -40,7 +43,7 @@ export function CompactToolbar({
       <HistoryButtons {...props} size="lg" />
       <Divider />
       <ModePair {...props} size="lg" />
-      {compactEntries.map((entry) => (
+      {(props.viewMode === 'preview' ? [] : compactEntries).map((entry) => (
         <EntryButton key={entry.name} entry={entry} size="lg" {...props} />
       ))}
       <IconButton
@@ -64,7 +67,7 @@ export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps & { isMor
       role="toolbar"
       onMouseDown={keepFocus}
       className={clsx(
-        'flex-none flex-wrap items-center gap-px border-b bg-bg px-4 py-1 md:sticky md:top-0 md:z-10 md:flex md:border-t',
+        '@container flex-none flex-wrap items-center gap-px border-b bg-bg px-3 py-1 md:sticky md:top-0 md:z-10 md:flex md:border-t',
         isMoreOpen
           ? 'max-md:absolute max-md:inset-x-0 max-md:top-11 max-md:z-10 max-md:flex max-md:max-h-[38vh] max-md:overflow-y-auto max-md:shadow-floating'
           : 'max-md:hidden',
@@ -74,7 +77,7 @@ export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps & { isMor
       <span className="contents sm:hidden">
         <ModePair {...props} />
       </span>
-      {toolbarGroups.map((group) => (
+      {groupsFor(props.viewMode).map((group) => (
         <Fragment key={group[0]?.name}>
           <Divider />
           {group.map((entry) => (
@@ -90,6 +93,7 @@ export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps & { isMor
               key={mode}
               type="button"
               aria-pressed={props.viewMode === mode}
+              title={t(`markdown.view.${mode}`)}
               onClick={() => props.onViewModeChange(mode)}
               className={clsx(
                 'flex h-[22px] items-center gap-1 rounded-[5px] px-2 text-xs',
@@ -99,7 +103,7 @@ export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps & { isMor
               )}
             >
               <Icon className="size-3.5" />
-              {t(`markdown.view.${mode}`)}
+              <span className="@max-4xl:sr-only">{t(`markdown.view.${mode}`)}</span>
             </button>
           )
         })}
@@ -170,7 +174,11 @@ export function EntryButton({
   }
   return (
     <IconButton label={t(`tiptap.${name}`)} title={withShortcutHint(t(`tiptap.${name}`))} size={size} onClick={run}>
-      {typeof Icon === 'string' ? <span className="text-sm font-semibold">{Icon}</span> : <Icon />}
+      {typeof Icon === 'string' ? (
+        <span className={size === 'lg' ? 'font-semibold text-md' : 'font-semibold text-sm'}>{Icon}</span>
+      ) : (
+        <Icon />
+      )}
     </IconButton>
   )
 }

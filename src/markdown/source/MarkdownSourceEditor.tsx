@@ -232,7 +232,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           data-markdown-mobile-title
           className={clsx(
             'mx-auto w-full flex-none px-6 pt-7 pb-3 max-md:px-[18px] max-md:pt-4',
-            isSplit || 'max-w-[768px]',
+            { source: 'max-w-[768px]', preview: 'max-w-[860px]', split: '' }[viewMode],
           )}
         >
           <input
@@ -260,7 +260,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
         </div>
         <div
           ref={area}
-          className={clsx('flex flex-1', !scrollsTogether && 'min-h-0 border-t')}
+          className={clsx('flex flex-1', !scrollsTogether && 'min-h-0', isSplit && 'border-t')}
           style={isSplit ? undefined : { paddingBottom: 'var(--keyboard-height, 0px)' }}
         >
           <div

@@ -1,31 +1,83 @@
-import { HighlightStyle, syntaxHighlighting } from '@codemirror/language'
-import type { Extension } from '@codemirror/state'
-import { EditorView } from '@codemirror/view'
-import { tags } from '@lezer/highlight'
+import { markdownLanguage } from '@codemirror/lang-markdown'
+import { HighlightStyle, syntaxHighlighting, syntaxTree } from '@codemirror/language'
+import type { Extension, Range } from '@codemirror/state'
+import { Decoration, type DecorationSet, EditorView, ViewPlugin, type ViewUpdate } from '@codemirror/view'
+import { styleTags, tags } from '@lezer/highlight'
+import type { MarkdownExtension } from '@lezer/markdown'
 
 const code = { fontFamily: 'var(--mono-font-family)', fontSize: '0.92em' }
 
-const highlighting = HighlightStyle.define([
-  { tag: tags.heading1, fontSize: '1.6em', fontWeight: '700', lineHeight: '1.4', color: 'var(--pm-heading)' },
-  { tag: tags.heading2, fontSize: '1.35em', fontWeight: '700', lineHeight: '1.4', color: 'var(--pm-heading)' },
-  { tag: tags.heading3, fontSize: '1.15em', fontWeight: '600', lineHeight: '1.4', color: 'var(--pm-heading)' },
-  { tag: tags.heading4, fontSize: '1.05em', fontWeight: '600', color: 'var(--pm-heading)' },
-  { tag: [tags.heading5, tags.heading6], fontWeight: '600', color: 'var(--pm-heading)' },
-  { tag: tags.strong, fontWeight: '700' },
-  { tag: tags.emphasis, fontStyle: 'italic' },
-  { tag: tags.strikethrough, textDecoration: 'line-through' },
-  { tag: tags.link, color: 'var(--color-accent-strong)', textDecoration: 'underline' },
-  { tag: tags.url, color: 'var(--color-accent-strong)' },
-  { tag: tags.monospace, ...code },
-  { tag: tags.quote, fontStyle: 'italic', color: 'var(--color-text-secondary)' },
-  { tag: [tags.processingInstruction, tags.labelName, tags.contentSeparator], color: 'var(--color-text-tertiary)' },
-  // Fenced code in the languages it names.
-  { tag: [tags.keyword, tags.operatorKeyword, tags.modifier], color: 'var(--syntax-word)', ...code },
+const listMark = tags.standard(tags.processingInstruction)
+
+/** For the Markdown language: a list's marks stand out from all other marks. */
+export const listMarkTags: MarkdownExtension = { props: [styleTags({ ListMark: listMark, TaskMarker: listMark })] }
+
+const proseHighlighting = HighlightStyle.define(
+  [
+    { tag: tags.heading1, fontSize: '1.6em', fontWeight: '700', lineHeight: '1.4', color: 'var(--pm-heading)' },
+    { tag: tags.heading2, fontSize: '1.35em', fontWeight: '700', lineHeight: '1.4', color: 'var(--pm-heading)' },
+    { tag: tags.heading3, fontSize: '1.15em', fontWeight: '600', lineHeight: '1.4', color: 'var(--pm-heading)' },
+    { tag: tags.heading4, fontSize: '1.05em', fontWeight: '600', color: 'var(--pm-heading)' },
+    { tag: [tags.heading5, tags.heading6], fontWeight: '600', color: 'var(--pm-heading)' },
+    { tag: tags.strong, fontWeight: '700' },
+    { tag: tags.emphasis, fontStyle: 'italic' },
+    { tag: tags.strikethrough, textDecoration: 'line-through' },
+    { tag: tags.link, color: 'var(--color-accent-strong)', textDecoration: 'underline' },
+    { tag: tags.url, color: 'var(--color-accent-strong)' },
+    { tag: tags.monospace, ...code },
+    { tag: tags.quote, fontStyle: 'italic', color: 'var(--color-text-secondary)' },
+    { tag: [tags.processingInstruction, tags.contentSeparator], color: 'var(--color-text-tertiary)' },
+    { tag: listMark, color: 'var(--color-accent-strong)' },
+  ],
+  { scope: markdownLanguage },
+)
+
+/** Fenced code, in the language that its fence names. */
+const codeHighlighting = HighlightStyle.define([
+  { tag: [tags.keyword, tags.operatorKeyword, tags.modifier], color: 'var(--syntax-word)' },
   { tag: [tags.string, tags.regexp, tags.inserted], color: 'var(--syntax-text)' },
   { tag: [tags.number, tags.bool, tags.null, tags.atom], color: 'var(--syntax-number)' },
   { tag: [tags.typeName, tags.className, tags.tagName, tags.propertyName], color: 'var(--syntax-name)' },
   { tag: [tags.comment, tags.meta, tags.deleted], color: 'var(--syntax-note)' },
 ])
+
+const codeLine = Decoration.line({ class: 'cm-code-line' })
+
+/** Code in a named language loses the look of code text: its lines get it back, as far as they are on screen. */
+const codeLines = ViewPlugin.fromClass(
+  class {
+    decorations: DecorationSet
+
+    constructor(view: EditorView) {
+      this.decorations = findCodeLines(view)
+    }
+
+    update({ docChanged, viewportChanged, startState, state, view }: ViewUpdate) {
+      if (docChanged || viewportChanged || syntaxTree(startState) !== syntaxTree(state)) {
+        this.decorations = findCodeLines(view)
+      }
+    }
+  },
+  { decorations: (plugin) => plugin.decorations },
+)
+
+function findCodeLines({ state, viewport }: EditorView): DecorationSet {
+  const lines: Range<Decoration>[] = []
+  syntaxTree(state).iterate({
+    from: viewport.from,
+    to: viewport.to,
+    enter({ name, from, to }) {
+      if (name !== 'FencedCode') return name !== 'Paragraph' && name !== 'Table'
+      for (let at = Math.max(from, viewport.from); at <= Math.min(to, viewport.to); ) {
+        const line = state.doc.lineAt(at)
+        lines.push(codeLine.range(line.from))
+        at = line.to + 1
+      }
+      return false
+    },
+  })
+  return Decoration.set(lines, true)
+}
 
 const theme = EditorView.theme({
   '&': { height: '100%', fontSize: '15px', color: 'var(--pm-text)', backgroundColor: 'transparent' },
@@ -33,6 +85,7 @@ const theme = EditorView.theme({
   '.cm-scroller': { fontFamily: 'var(--editor-font-family)', lineHeight: '1.7', overflow: 'visible' },
   '.cm-content': { padding: '0 0 40vh', caretColor: 'var(--color-accent-primary)' },
   '.cm-line': { padding: '0' },
+  '.cm-code-line': code,
   '.cm-cursor, .cm-dropCursor': { borderLeft: '2px solid var(--color-accent-primary)', marginLeft: '-1px' },
   '&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground': {
     backgroundColor: 'var(--pm-selection)',
@@ -40,7 +93,12 @@ const theme = EditorView.theme({
   '.cm-placeholder': { color: 'var(--pm-placeholder)', fontStyle: 'italic' },
 })
 
-export const appearance: Extension = [theme, syntaxHighlighting(highlighting)]
+export const appearance: Extension = [
+  theme,
+  syntaxHighlighting(proseHighlighting),
+  syntaxHighlighting(codeHighlighting),
+  codeLines,
+]
 
 /** Colours are tokens and change by themselves; this is for what the editor component draws on its own. */
 export function themeFor(dark: boolean): Extension {

@@ -3,7 +3,7 @@ import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { languages } from '@codemirror/language-data'
 import { Compartment, EditorState, type Extension } from '@codemirror/state'
 import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view'
-import { appearance, themeFor } from './appearance'
+import { appearance, listMarkTags, themeFor } from './appearance'
 import { blockMarkerSet } from './blockMarkerSet'
 
 /** Where an editor's text comes from, with the undo history and the commands of the undo buttons that go with it. */
@@ -48,7 +48,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       blockMarkerSet,
       EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': options.placeholder }),
       placeholder(options.placeholder),
-      markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false }),
+      markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false, extensions: listMarkTags }),
       appearance,
       themeSlot.of(themeFor(dark)),
       editableSlot.of(editability(editable)),
