@@ -5,7 +5,7 @@ import { getEditableState } from './editableState'
 import { handleLinkClick } from './linkClicks'
 import { RichTextNoteEditor } from './RichTextNoteEditor'
 import type { EditorHandle, EditorUpdate } from './saveContract'
-import { doc, openEditor, p, testNote, type } from './testEditor'
+import { doc, openEditor, outline, p, testNote, type } from './testEditor'
 
 const liveEditor = () => {
   const { editor } = document.querySelector('.ProseMirror') as HTMLElement & {
@@ -57,6 +57,7 @@ describe('the note editor', () => {
     act(() => {
       expect(ref.current?.appendMarkdown?.('## Added\n\n- item')).toBe(true)
     })
+    expect(outline(liveEditor())).toBe('paragraph("text"), heading("Added"), bulletList(listItem(paragraph("item")))')
     await waitFor(() => expect(onHeadingsChange).toHaveBeenCalledWith([{ id: 'h-0', level: 2, text: 'Added', pos: 6 }]))
     redraw({ editable: false })
     expect(liveEditor().isEditable).toBe(false)

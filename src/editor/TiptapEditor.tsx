@@ -92,6 +92,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       },
     })
     live.current = { editor, sync, analysis }
+    session.listKind.set(getActiveListKind(editor.state))
     setEditor(editor)
     return () => {
       sync.destroy()

@@ -19,7 +19,8 @@ export function TitleBlock({ ref, onComposing, onCommit }: TitleBlockProps) {
   const goOnWriting = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
     event.preventDefault()
-    editor.commands.focus('start')
+    editor.commands.setTextSelection(0)
+    editor.view.focus()
   }
 
   return (

@@ -20,8 +20,9 @@ import { footnoteDefinition, footnoteReference, mathBlock, mathInline, tableRow,
 import { placeholder } from './placeholder'
 
 /**
- * Everything the visible editor is made of. The order decides whose keys, typing rules and plug-ins come first, so a
- * new extension takes its place here. Nodes and marks carry the names of the headless set in `content/`.
+ * Everything the visible editor is made of, each part in its place. Of two that answer the same key or typing rule, the
+ * framework asks the one with the higher `priority` first, then the one further down. Nodes and marks carry the names of
+ * the headless set in `content/`.
  */
 export function editorExtensions(session: EditorSession): Extensions {
   return [

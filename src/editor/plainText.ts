@@ -15,7 +15,7 @@ export function getCachedPlainText(fragment: Fragment): string {
 
 /** Content that joins the text around it: its first block the one before the caret, its last the one behind. */
 export function parseOpenSlice(schema: Schema, content: HTMLElement): Slice {
-  return DOMParser.fromSchema(schema).parseSlice(content, { preserveWhitespace: true })
+  return DOMParser.fromSchema(schema).parseSlice(content)
 }
 
 /** Replaces the selection by text, each line a paragraph of its own. */

@@ -47,6 +47,13 @@ it('Enter splits a list item, and leaves the list from an empty one', () => {
   expect(outline(editor)).toBe('bulletList(listItem(paragraph("a"))), paragraph')
 })
 
+it('Enter in code is a new line, however many there are', () => {
+  const { editor } = openEditor(doc(code('a')))
+  editor.commands.focus('end')
+  for (let times = 0; times < 4; times++) press(editor, 'Enter')
+  expect(outline(editor)).toBe('codeBlock("a\\n\\n\\n\\n")')
+})
+
 it('Enter on a selected picture writes on behind it', () => {
   const { editor } = openEditor(doc(block('paragraph', { type: 'image', attrs: { src: '/a.png' } })))
   editor.commands.setNodeSelection(1)

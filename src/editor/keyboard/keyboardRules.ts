@@ -8,6 +8,7 @@ import { joinAdjacentLists } from '../joinLists'
 export function createKeyboardExtension(session: Pick<EditorSession, 'saveNow'>) {
   return Extension.create({
     name: 'sornaKeyboard',
+    priority: 2000,
 
     addKeyboardShortcuts() {
       return {

@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import { buildSaveAck, isNewerNoteVersion, isRedundantTitleUpdate, mergeEditorUpdate } from './saveContract'
+
+it.each([
+  ['no editor', undefined, 'server', false],
+  ['nothing typed since', 'sent', 'server', false],
+  ['typed on', 'newer', 'server', true],
+  ['the server kept it as it was', 'sent', 'sent', true],
+])('an answer to a save: %s', (_, shown, serverContent, preserveLocalEditor) => {
+  const editorSnapshot = shown === undefined ? null : { content: shown, contentText: '' }
+  const save = { serverContent, sentContent: 'sent', editorSnapshot, fallbackContentText: 'text' }
+  expect(buildSaveAck(save)).toEqual({ content: serverContent, contentText: 'text', preserveLocalEditor })
+})
+
+it('knows newer notes, titles that say nothing new, and updates that change nothing', () => {
+  const note = { id: 'n', version: 2, title: 'a', content: 'c', contentText: 't' }
+  expect(isNewerNoteVersion(note, { id: 'n', version: 3 })).toBe(true)
+  expect(isNewerNoteVersion(note, { noteId: 'm', id: 'n', version: 3 })).toBe(false)
+  expect(isNewerNoteVersion(note, { id: 'n', version: 2 })).toBe(false)
+  expect(isRedundantTitleUpdate('a', { title: 'a' })).toBe(true)
+  expect(isRedundantTitleUpdate('a', { title: 'a', content: '' })).toBe(false)
+  expect(mergeEditorUpdate(note, { title: 'a', _noteId: 'n' })).toBe(note)
+  expect(mergeEditorUpdate(note, { title: 'b', content: 'd', _noteId: 'n' })).toEqual({
+    ...note,
+    title: 'b',
+    content: 'd',
+  })
+})
