@@ -1,4 +1,5 @@
-import { Extension } from '@tiptap/core'
+import { type Attribute, Extension, getStyleProperty } from '@tiptap/core'
+import { Highlight } from '@tiptap/extension-highlight'
 import { Color, FontSize, TextStyle } from '@tiptap/extension-text-style'
 import { tableFidelity } from './tables'
 
@@ -49,8 +50,38 @@ export function isValidFontSize(text: string | null | undefined): boolean {
   return size >= least && size <= most
 }
 
+/** A style that an element lacks is no value, not an empty one. */
+function styleAttribute(property: string, attribute: Attribute | undefined): Attribute {
+  return { ...attribute, parseHTML: (element) => getStyleProperty(element, property) || null }
+}
+
+const color = Color.extend({
+  addGlobalAttributes() {
+    const [group] = this.parent?.() ?? []
+    return [{ types: ['textStyle'], attributes: { color: styleAttribute('color', group?.attributes.color) } }]
+  },
+})
+
+/** Configured with several colours; one without a colour is the plain highlight. */
+export const highlight = Highlight.extend({
+  addAttributes() {
+    const parent = this.parent?.() as Record<string, Attribute> | undefined
+    return {
+      color: {
+        ...parent?.color,
+        parseHTML: (element) => element.dataset.color || getStyleProperty(element, 'background-color') || null,
+      },
+    }
+  },
+}).configure({ multicolor: true })
+
 /** The check guards the command only: sizes that come with pasted text stay. */
 const fontSize = FontSize.extend({
+  addGlobalAttributes() {
+    const [group] = this.parent?.() ?? []
+    return [{ types: ['textStyle'], attributes: { fontSize: styleAttribute('font-size', group?.attributes.fontSize) } }]
+  },
+
   addCommands() {
     return {
       ...this.parent?.(),
@@ -76,4 +107,4 @@ const clearInlineFormatHotkey = Extension.create({
 })
 
 /** Every list of extensions ends with these. */
-export const textStyleExtras = [TextStyle, Color, fontSize, clearInlineFormatHotkey, tableFidelity]
+export const textStyleExtras = [TextStyle, color, fontSize, clearInlineFormatHotkey, tableFidelity]

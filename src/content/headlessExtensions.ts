@@ -1,0 +1,60 @@
+import { type Extensions, getSchema } from '@tiptap/core'
+import { CodeBlock } from '@tiptap/extension-code-block'
+import { TaskList } from '@tiptap/extension-list'
+import { Table } from '@tiptap/extension-table'
+import { TextAlign } from '@tiptap/extension-text-align'
+import { StarterKit } from '@tiptap/starter-kit'
+import { blockEmbed } from './schema/blockEmbed'
+import { blockId } from './schema/blockId'
+import { footnoteDefinition, footnoteReference } from './schema/footnotes'
+import { image } from './schema/image'
+import { mathBlock, mathInline } from './schema/math'
+import { tableCell, tableHeader, tableRow } from './schema/tables'
+import { taskItem } from './schema/taskItem'
+import { highlight, textStyleExtras } from './schema/textStyle'
+import { video } from './schema/video'
+
+/** The schema of every conversion outside a visible editor, built once. Pictures are blocks here. */
+export const getTiptapExtensions = once(() => buildExtensions(image))
+export const getHeadlessSchema = once(() => getSchema(getTiptapExtensions()))
+
+/** The same with pictures inside paragraphs, where the visible editor has them. */
+export const getInlineImageSchema = once(() => getSchema(buildExtensions(image.configure({ inline: true }))))
+
+function once<Value>(make: () => Value): () => Value {
+  let value: Value | undefined
+  return () => {
+    value ??= make()
+    return value
+  }
+}
+
+function buildExtensions(pictures: typeof image): Extensions {
+  return [
+    StarterKit.configure({
+      codeBlock: false,
+      heading: { levels: [1, 2, 3, 4, 5, 6] },
+      link: { openOnClick: false, protocols: ['http', 'https', 'mailto', 'note'] },
+      listKeymap: false,
+      trailingNode: false,
+    }),
+    pictures,
+    CodeBlock,
+    highlight,
+    TaskList,
+    taskItem,
+    Table.configure({ resizable: false }),
+    tableRow,
+    tableHeader,
+    tableCell,
+    TextAlign.configure({ types: ['heading', 'paragraph'] }),
+    blockId,
+    mathInline,
+    mathBlock,
+    footnoteReference,
+    footnoteDefinition,
+    ...textStyleExtras,
+    video,
+    blockEmbed,
+  ]
+}

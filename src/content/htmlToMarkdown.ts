@@ -1,0 +1,243 @@
+import { isBlockElement, isElement, withoutMarkup, writeInline } from './markdownInline'
+import { parseInertHtml } from './richTextHtml'
+import { videoToMarkdownHtml } from './schema/video'
+
+/** HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. */
+export function htmlToMarkdown(html: string): string {
+  return html.trim() ? joinBlocks(writeBlocks(parseInertHtml(html))) : ''
+}
+
+interface Block {
+  text: string
+  kind: 'text' | 'list' | 'other'
+}
+
+const MARKER = / \^blk_[\w-]+$/
+
+function joinBlocks(blocks: readonly Block[], inItem = false): string {
+  return blocks.reduce((text, block, index) => {
+    const previous = blocks[index - 1]
+    if (!previous) return block.text
+    const tight = inItem && previous.kind === 'text' && block.kind === 'list' && mayFollowDirectly(previous, block)
+    return `${text}${tight ? '\n' : '\n\n'}${block.text}`
+  }, '')
+}
+
+/** A paragraph swallows a list that begins with an empty item or another number than 1, a lone tag all that follows. */
+function mayFollowDirectly(paragraph: Block, list: Block): boolean {
+  return /^(?:[-*]|1[.)]) \S/.test(list.text) && !/^<[^>]+>$/.test(paragraph.text)
+}
+
+/** `inItem`: the paragraphs of a list item carry no marker, the item does. */
+function writeBlocks(parent: Node, inItem = false): Block[] {
+  const blocks: Block[] = []
+  let run: Node[] = []
+  const endRun = () => {
+    const pictures = run.every((node) => node.nodeName === 'IMG' || !(isElement(node) || node.textContent?.trim()))
+    for (const nodes of pictures ? run.map((node) => [node]) : [run]) {
+      const text = writeInline(nodes)
+      if (text) blocks.push({ text, kind: 'text' })
+    }
+    run = []
+  }
+  for (const node of parent.childNodes) {
+    if (isBlockElement(node)) {
+      endRun()
+      blocks.push(...writeBlock(node, inItem))
+    } else if (isElement(node) && [...node.querySelectorAll('*')].some(isBlockElement)) {
+      endRun()
+      blocks.push(...writeBlocks(node, inItem))
+    } else {
+      run.push(node)
+    }
+  }
+  endRun()
+  return blocks
+}
+
+function writeBlock(element: HTMLElement, inItem: boolean): Block[] {
+  const special = specialBlocks.find(([attribute]) => element.hasAttribute(attribute))
+  if (special) return asBlock(special[1](element).trim())
+  const blockId = element.getAttribute('data-block-id')
+  const marker = blockId ? ` ^${blockId}` : ''
+  const heading = /^H([1-6])$/.exec(element.nodeName)
+  if (heading || element.nodeName === 'P') {
+    const text = writeInline([...element.childNodes], heading ? 'heading' : 'text')
+    if (!text) return []
+    const alignment = /(?:^|;)\s*text-align\s*:\s*(center|right|justify)/i.exec(
+      element.getAttribute('style') ?? '',
+    )?.[1]
+    if (alignment && !blockId) return asBlock(alignedBlock(element, alignment.toLowerCase()))
+    const start = heading ? `${'#'.repeat(Number(heading[1]))} ` : ''
+    return asBlock(start + text + (inItem && !heading ? '' : marker), 'text')
+  }
+  switch (element.nodeName) {
+    case 'UL':
+    case 'OL':
+      return asBlock(writeList(element), 'list')
+    case 'PRE':
+      return asBlock(writeCode(element) + (blockId ? `\n^${blockId}` : ''))
+    case 'BLOCKQUOTE':
+      return asBlock(writeQuote(element, marker))
+    case 'TABLE':
+      return asBlock(
+        fitsPipeTable(element as HTMLTableElement) ? writeTable(element as HTMLTableElement) : rawHtml(element),
+      )
+    case 'HR':
+      return asBlock('* * *')
+    default:
+      return writeBlocks(element, inItem)
+  }
+}
+
+function asBlock(text: string, kind: Block['kind'] = 'other'): Block[] {
+  return text ? [{ text, kind }] : []
+}
+
+const specialBlocks: readonly [attribute: string, write: (element: HTMLElement) => string][] = [
+  [
+    'data-sorna-block-embed',
+    (element) => {
+      const href = element.getAttribute('data-sorna-block-embed')
+      return href ? `![[${href}]]` : ''
+    },
+  ],
+  [
+    'data-video-platform',
+    (element) =>
+      videoToMarkdownHtml({
+        src: element.getAttribute('data-src') ?? '',
+        kind: element.getAttribute('data-kind') || 'iframe',
+        platform: element.getAttribute('data-video-platform') || 'unknown',
+        originalUrl: element.getAttribute('data-original-url') ?? '',
+        attachmentId: element.getAttribute('data-attachment-id') ?? '',
+        filename: element.getAttribute('data-filename') ?? '',
+        mimeType: element.getAttribute('data-mime-type') ?? '',
+        size: Number(element.getAttribute('data-size')) || 0,
+      }),
+  ],
+  [
+    'data-footnote-def',
+    (element) => {
+      const id = element.getAttribute('data-footnote-identifier') || element.getAttribute('data-footnote-def')
+      const content = element.getAttribute('data-footnote-content') ?? ''
+      if (!id) return ''
+      if (/^[\w-]+$/.test(id)) return `[^${id}]: ${content.replace(/\r?\n/g, '\n    ')}`.trimEnd()
+      const attributes = { 'data-footnote-def': id, 'data-footnote-identifier': id, 'data-footnote-content': content }
+      return withoutMarkup('div', attributes, `[^${id}]: ${content}`)
+    },
+  ],
+  [
+    'data-math-block',
+    (element) => {
+      const latex = element.getAttribute('data-latex') || (element.textContent ?? '').replace(/^\s*\$\$|\$\$\s*$/g, '')
+      if (!latex.trim()) return ''
+      if (!latex.includes('$$')) return `$$\n${latex}\n$$`
+      return withoutMarkup('div', { 'data-math-block': 'true', 'data-latex': latex }, latex)
+    },
+  ],
+]
+
+/** Inside an HTML block Markdown is not read, so the text stays HTML. */
+function alignedBlock(element: HTMLElement, alignment: string): string {
+  const tag = element.nodeName.toLowerCase()
+  return `<${tag} style="text-align:${alignment}">${rawHtml(element, true)}</${tag}>`
+}
+
+/** An element as it is, on one line: a blank line would end the HTML. */
+function rawHtml(element: HTMLElement, inner = false): string {
+  const copy = element.cloneNode(true) as HTMLElement
+  for (const columns of copy.querySelectorAll('colgroup')) columns.remove()
+  if (copy.nodeName === 'TABLE') copy.removeAttribute('style')
+  return (inner ? copy.innerHTML : copy.outerHTML).trim().replaceAll('\n', '&#10;')
+}
+
+function writeCode(element: HTMLElement): string {
+  const code = element.querySelector('code') ?? element
+  const language = /(?:^|\s)language-(\S+)/.exec(code.getAttribute('class') ?? '')?.[1] ?? ''
+  const text = (code.textContent ?? '').replace(/\n$/, '')
+  const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length))
+  const fence = '`'.repeat(longest + 1)
+  return `${fence}${language}\n${text}\n${fence}`
+}
+
+/** One marker to a line: on its last line the quote's own takes the place of a paragraph's. */
+function writeQuote(element: HTMLElement, marker: string): string {
+  const blocks = writeBlocks(element)
+  const last = blocks.at(-1)
+  if (!last) return ''
+  if (marker) {
+    if (last.kind === 'text') last.text = last.text.replace(MARKER, '') + marker
+    else blocks.push({ text: marker.trim(), kind: 'other' })
+  }
+  return joinBlocks(blocks).replace(/^/gm, '> ').replace(/^> $/gm, '>')
+}
+
+/** Two lists in a row would be read as one, so the second has marks of its own. */
+function hasOtherMarks(list: Element): boolean {
+  const previous = list.previousElementSibling
+  return previous?.nodeName === list.nodeName && !hasOtherMarks(previous)
+}
+
+function writeList(list: HTMLElement): string {
+  const other = hasOtherMarks(list)
+  const start = Number(list.getAttribute('start') ?? 1) || 1
+  const items: string[] = []
+  for (const child of list.children) {
+    if (child.nodeName === 'LI') {
+      const item = child as HTMLElement
+      const number = item.hasAttribute('data-block-id') ? start : start + items.length
+      const ordered = list.nodeName === 'OL' && item.dataset.type !== 'taskItem'
+      items.push(writeItem(item, ordered ? `${number}${other ? ')' : '.'}` : other ? '*' : '-'))
+    } else {
+      // Some writers put an inner list beside its item.
+      const inner = joinBlocks(writeBlock(child as HTMLElement, true)).replace(/^(?=.)/gm, '  ')
+      if (inner) items.push(`${items.pop() ?? '-'}\n${inner}`)
+    }
+  }
+  return items.join('\n')
+}
+
+/** The marker ends the item's first line; what else the item holds is indented below it. */
+function writeItem(item: HTMLElement, bullet: string): string {
+  const blockId = item.getAttribute('data-block-id')
+  const isTask = item.dataset.type === 'taskItem'
+  const blocks = writeBlocks(item.querySelector(':scope > label + div') ?? item, true)
+  const box = isTask ? `[${item.dataset.checked === 'true' ? 'x' : ' '}]` : ''
+  if (blocks[0]?.kind !== 'text' && (box || blockId)) blocks.unshift({ text: '', kind: 'text' })
+  const [first, ...others] = blocks
+  const [firstLine = '', ...lines] = (first?.text ?? '').split('\n')
+  const [, text = '', hardBreak = ''] = /^(.*?)( {2})?$/.exec(firstLine) ?? []
+  const marked = [box, text.replace(MARKER, ''), blockId ? `^${blockId}` : ''].filter(Boolean).join(' ') + hardBreak
+  const own: Block = { text: [marked, ...lines].join('\n'), kind: first?.kind ?? 'text' }
+  const indent = ' '.repeat(bullet.length + 1)
+  return `${bullet} ${joinBlocks([own, ...others], true).replace(/\n(?=.)/g, `\n${indent}`)}`
+}
+
+/** Merged, aligned and many-blocked cells, and tables without one row of titles, stay HTML. */
+function fitsPipeTable(table: HTMLTableElement): boolean {
+  const [titles, ...rows] = table.rows
+  const cells = [...table.rows].flatMap((row) => [...row.cells])
+  return (
+    !!titles &&
+    [...titles.cells].every((cell) => cell.nodeName === 'TH') &&
+    rows.every((row) => [...row.cells].every((cell) => cell.nodeName === 'TD')) &&
+    cells.every((cell) => cell.colSpan === 1 && cell.rowSpan === 1 && !cell.style.textAlign) &&
+    !table.querySelector(
+      'caption, ul, ol, pre, blockquote, table, hr, h1, h2, h3, h4, h5, h6, div, td [style*="text-align"], th [style*="text-align"]',
+    )
+  )
+}
+
+function writeTable(table: HTMLTableElement): string {
+  const rows = [...table.rows].map((row) => {
+    const cells = [...row.cells].map((cell) => {
+      const paragraphs = [...cell.children].some((child) => child.nodeName === 'P') ? [...cell.childNodes] : [cell]
+      const lines = paragraphs.map((part) => writeInline(part.nodeType === 3 ? [part] : [...part.childNodes], 'cell'))
+      return lines.filter(Boolean).join('<br>').replaceAll('|', '\\|')
+    })
+    return `| ${cells.join(' | ')} |`
+  })
+  const columns = table.rows[0]?.cells.length ?? 0
+  return [rows[0], `|${' --- |'.repeat(columns)}`, ...rows.slice(1)].join('\n')
+}

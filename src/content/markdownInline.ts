@@ -1,0 +1,308 @@
+import { escapeHtmlAttribute } from './schema/video'
+
+/** Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
+
+export type InlinePlace = 'text' | 'heading' | 'cell'
+
+interface Surroundings {
+  place: InlinePlace
+  /** More than one dollar sign stands in the text, so any of them could open a formula. */
+  dollars: boolean
+}
+
+const BLOCK_TAGS = new Set(
+  [
+    'ADDRESS ARTICLE ASIDE BLOCKQUOTE BODY CENTER DD DETAILS DIV DL DT FIELDSET FIGCAPTION FIGURE FOOTER FORM',
+    'H1 H2 H3 H4 H5 H6 HEADER HR LI MAIN NAV OL P PRE SECTION SUMMARY TABLE TBODY TD TFOOT TH THEAD TR UL',
+  ].flatMap((tags) => tags.split(' ')),
+)
+const SILENT_TAGS = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
+const PUNCTUATION = /[\p{P}\p{S}]/u
+
+export function isElement(node: Node): node is HTMLElement {
+  return node.nodeType === 1
+}
+
+export function isBlockElement(node: Node): node is HTMLElement {
+  return BLOCK_TAGS.has(node.nodeName)
+}
+
+/** A run of inline nodes. The text begins and ends without blanks, and no line of it is taken for a block. */
+export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text'): string {
+  collapseBlanks(nodes)
+  const dollars = nodes.reduce((count, node) => count + countDollars(node), 0) > 1
+  const text = writeNodes(nodes, { place, dollars }).replace(/^[ \t\n]+|[ \t\n]+$/g, '')
+  if (/^(?:<br>)*$/.test(text)) return ''
+  if (place === 'heading') return text.replace(/(^|[ \t])(?=#+$)/, '$1\\')
+  if (place === 'cell') return text
+  return text
+    .replace(/^(<[^>\n]+>)[ \t]*\n/, '$1<br>') // A tag alone on the first line would make all lines raw HTML.
+    .replace(/^\\\[(![A-Za-z]+)\\\]/, '[$1]') // The title of a callout.
+    .split('\n')
+    .map(escapeLineStart)
+    .join('\n')
+}
+
+/** What would begin a heading, a list, a quote, a rule, a table, a fence or a footnote at the start of a line. */
+function escapeLineStart(line: string): string {
+  return line
+    .replace(/^(?=#{1,6}(?:\s|$)|>|[-+](?:\s|$)|-[-|:\s]*$|=+\s*$|~~~|\|?\s*:?-+:?\s*\|)/, '\\')
+    .replace(/^(\d{1,9})(?=[.)](?:\s|$))/, '$1\\')
+    .replace(/^(\[\^[^\]\s]+\]):/, '$1\\:')
+}
+
+/** Blanks as the page shows them: one in place of many, none at the start or behind a break. */
+function collapseBlanks(nodes: readonly Node[]): void {
+  let afterBlank = true
+  const walk = (node: Node) => {
+    if (node.nodeType === 3) {
+      const text = (node.nodeValue ?? '').replace(/[ \t\r\n\f]+/g, ' ')
+      node.nodeValue = afterBlank ? text.replace(/^ /, '') : text
+      if (node.nodeValue) afterBlank = node.nodeValue.endsWith(' ')
+    } else if (node.nodeName === 'BR') {
+      afterBlank = true
+    } else if (node.firstChild && node.nodeName !== 'CODE') {
+      for (const child of node.childNodes) walk(child)
+    } else if (isElement(node)) {
+      afterBlank = false
+    }
+  }
+  for (const node of nodes) walk(node)
+}
+
+function countDollars(node: Node): number {
+  const formulas = isElement(node) ? Number(node.matches('[data-math-inline]')) : 0
+  const inner = isElement(node) ? node.querySelectorAll('[data-math-inline]').length : 0
+  return (node.textContent ?? '').split('$').length - 1 + 2 * (formulas + inner)
+}
+
+function writeNodes(nodes: Iterable<Node>, around: Surroundings): string {
+  let text = ''
+  for (const node of nodes) {
+    if (node.nodeType === 3) text += escapeText(node, around)
+    else if (isElement(node) && !SILENT_TAGS.has(node.nodeName)) text += writeElement(node, around)
+  }
+  return text
+}
+
+function writeElement(element: HTMLElement, around: Surroundings): string {
+  if (element.hasAttribute('data-math-inline')) return mathInline(element, around)
+  if (element.hasAttribute('data-footnote-ref')) return footnoteReference(element)
+  const content = () => writeNodes(element.childNodes, around)
+  switch (element.nodeName) {
+    case 'BR':
+      return lineBreak(element, around)
+    case 'IMG':
+      return picture(element, around)
+    case 'CODE':
+      return codeSpan(element.textContent ?? '')
+    case 'A':
+      return link(element, content())
+    case 'STRONG':
+    case 'B':
+      return delimited(element, content(), '**', 'strong')
+    case 'EM':
+    case 'I':
+      return delimited(element, content(), '*', 'em')
+    case 'S':
+    case 'DEL':
+    case 'STRIKE':
+      return delimited(element, content(), '~~', 's')
+    case 'U':
+      return tagged('u', '', content())
+    case 'MARK':
+      return highlight(element, content())
+    case 'SPAN':
+      return tagged('span', textStyle(element), content())
+    default:
+      return content()
+  }
+}
+
+const ADDRESS = /((?<!\w)(?:https?:\/\/|www\.)[^\s<>[\]`\\]*[^\s<>[\]`\\*_~]|[\w.+-]+@[\w-]+(?:\.[\w-]+)+)/i
+
+/**
+ * Bare addresses stay as they are: readers make them links, and a backslash in them would belong to the address.
+ * Where it would swallow what follows, angle brackets end the address.
+ */
+function escapeText(node: Node, around: Surroundings): string {
+  const parts = (node.nodeValue ?? '').split(ADDRESS)
+  if (parts.length === 1) return escapeProse(parts[0] as string, around)
+  const inLink = node.parentElement?.closest('a')
+  return parts
+    .map((part, index) => {
+      if (index % 2 === 0) return escapeProse(part, around)
+      const next = parts[index + 1]?.[0] ?? (index === parts.length - 2 ? characterBeside(node, 'nextSibling') : '')
+      if (inLink || !next.trim()) return part
+      return /^www\./i.test(part) ? escapeProse(part, around).replace('.', '&#46;') : `<${part}>`
+    })
+    .join('')
+}
+
+function escapeProse(text: string, { dollars }: Surroundings): string {
+  const isLetter = (character: string | undefined) =>
+    !!character && !/\s/.test(character) && !PUNCTUATION.test(character)
+  const isBlank = (character: string | undefined) => !!character && /\s/.test(character)
+  const escaped = text
+    .replace(/_/g, (mark, index: number) => (isLetter(text[index - 1]) && isLetter(text[index + 1]) ? mark : '\0_'))
+    .replace(/(?<!=)==(?!=)/g, (marks, index: number, whole: string) =>
+      isBlank(whole[index - 1]) && isBlank(whole[index + 2]) ? marks : '\0==',
+    )
+    .replace(/\\(?=[!-/:-@[-`{-~\0]|$)/g, '\0\\')
+    .replace(/[*`[\]]|<(?=[a-z/!?])|&(?=#?\w+;)|~(?=~)|(?<=~)~|!$|\^(?=blk_)/gi, '\0$&')
+    .replace(/\0`$/, '&#96;') // Before a code span a backslash is not enough for every reader.
+    .replaceAll('\0', '\\')
+  return dollars ? escaped.replaceAll('$', '\\$') : escaped
+}
+
+/** The character that will stand beside an element; empty at the edge of its line. */
+function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
+  for (let at: Node | null = node; at && !isBlockElement(at); at = at.parentNode) {
+    let sibling = at[side]
+    while (sibling && !sibling.textContent && !isElement(sibling)) sibling = sibling[side]
+    if (!sibling) continue
+    if (sibling.nodeName === 'BR' || isBlockElement(sibling)) return ''
+    if (isElement(sibling)) return sibling.hasAttribute('data-math-inline') ? '$' : '<'
+    return (side === 'nextSibling' ? sibling.nodeValue?.[0] : sibling.nodeValue?.at(-1)) ?? ''
+  }
+  return ''
+}
+
+const isEdge = (character: string) => character === '' || /\s/.test(character) || PUNCTUATION.test(character)
+
+/**
+ * Emphasis by marks where readers will see it as such, else by its tag. `**「a」**b`, for one, is no emphasis:
+ * marks between punctuation and a letter don't close.
+ */
+function delimited(element: HTMLElement, content: string, mark: string, tag: string): string {
+  const [, before = '', inner = '', after = ''] = /^(\s*)([\s\S]*?)(\s*)$/.exec(content) ?? []
+  if (!inner) return content
+  const opens = !PUNCTUATION.test(inner.charAt(0)) || isEdge(before || characterBeside(element, 'previousSibling'))
+  const closes = !PUNCTUATION.test(inner.at(-1) ?? '') || isEdge(after || characterBeside(element, 'nextSibling'))
+  const touches =
+    (!before && /^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(element.previousSibling?.nodeName ?? '')) ||
+    (mark.charAt(0) !== '*' && lengthensMark(element, inner, mark.charAt(0)))
+  const written = opens && closes && !touches ? `${mark}${inner}${mark}` : `<${tag}>${inner}</${tag}>`
+  return before + written + after
+}
+
+/** Whether a `~` or `=` of the text stands beside the marks, which must be exactly two. */
+function lengthensMark(element: HTMLElement, inner: string, mark: string): boolean {
+  const beside = [characterBeside(element, 'previousSibling'), characterBeside(element, 'nextSibling')]
+  return beside.includes(mark) || inner.startsWith(mark) || inner.endsWith(mark)
+}
+
+function tagged(tag: string, attributes: string, content: string): string {
+  return content && (attributes || tag !== 'span') ? `<${tag}${attributes}>${content}</${tag}>` : content
+}
+
+function quoted(value: string): string {
+  return value.replaceAll('"', '&quot;').replace(/\s*\n\s*/g, ' ')
+}
+
+function styleValue(element: HTMLElement, property: string): string {
+  const style = element.getAttribute('style') ?? ''
+  return new RegExp(`(?:^|;)\\s*${property}\\s*:([^;]*)`, 'i').exec(style)?.[1]?.trim() ?? ''
+}
+
+function textStyle(element: HTMLElement): string {
+  const styles = ['font-size', 'color'].flatMap((property) => {
+    const value = styleValue(element, property)
+    return value ? [`${property}:${value}`] : []
+  })
+  return styles.length > 0 ? ` style="${quoted(styles.join(';'))}"` : ''
+}
+
+function highlight(element: HTMLElement, content: string): string {
+  const color = quoted(element.getAttribute('data-color') || styleValue(element, 'background-color'))
+  if (!color) return delimited(element, content, '==', 'mark')
+  return tagged('mark', ` data-color="${color}" style="background-color:${color}"`, content)
+}
+
+function codeSpan(code: string): string {
+  const text = code.replace(/\s*\n\s*/g, ' ')
+  if (!text) return ''
+  const runs = new Set((text.match(/`+/g) ?? []).map((run) => run.length))
+  let length = 1
+  while (runs.has(length)) length += 1
+  const space = text.startsWith('`') || text.endsWith('`') ? ' ' : ''
+  return '`'.repeat(length) + space + text + space + '`'.repeat(length)
+}
+
+function lineBreak(element: HTMLElement, { place }: Surroundings): string {
+  const between = element.previousSibling && element.previousSibling.nodeName !== 'BR' && element.nextSibling
+  return place === 'text' && between ? '  \n' : '<br>'
+}
+
+function destination(address: string): string {
+  const escaped = address.replace(/\\(?=[!-/:-@[-`{-~])/g, '\\\\').replace(/\s*\n\s*/g, '')
+  return /[\s()<>]/.test(escaped) || !escaped ? `<${escaped.replace(/[<>]/g, '\\$&')}>` : escaped
+}
+
+function link(element: HTMLElement, content: string): string {
+  const href = element.getAttribute('href') ?? ''
+  if (/^note:[0-9a-f-]{36}(?:#blk:[\w-]+)?$/i.test(href)) {
+    const hasAlias = /(?:^|\s)sorna-title-alias(?:\s|$)/.test(element.getAttribute('rel') ?? '')
+    const alias = hasAlias ? (element.textContent ?? '').trim().replaceAll(']', '\\]') : ''
+    return alias ? `[[${href}|${alias}]]` : `[[${href}]]`
+  }
+  if (!href || !content.trim()) return content
+  const title = element.getAttribute('title')
+  const [, before, label, after] = /^([ \t]*)([\s\S]*?)([ \t]*)$/.exec(content) ?? []
+  return `${before}[${label}](${destination(href)}${title ? ` "${linkTitle(title)}"` : ''})${after}`
+}
+
+function linkTitle(title: string): string {
+  return title.replace(/["\\]/g, '\\$&').replace(/\s*\n\s*/g, ' ')
+}
+
+function picture(element: HTMLElement, around: Surroundings): string {
+  const attribute = (name: string) => element.getAttribute(name) ?? ''
+  // Turned and mirrored pictures keep their whole tag: Markdown has no words for it.
+  if (element.hasAttribute('data-image-rotation') || element.hasAttribute('data-image-flip-x')) {
+    return element.outerHTML.replace(/\s*\n\s*/g, ' ')
+  }
+  const styled = styleValue(element, 'width')
+  if (element.hasAttribute('width') || element.hasAttribute('data-width') || styled) {
+    const width = (attribute('width') || attribute('data-width') || styled.replace(/px$/i, '')).trim()
+    const pixels = /^\d+(?:\.\d+)?$/.test(width) ? Math.round(Number(width)) : 0
+    const size = pixels > 0 ? ` width="${pixels}"` : ''
+    return `<img src="${quoted(attribute('src'))}" alt="${quoted(attribute('alt'))}"${size} />`
+  }
+  if (!attribute('src')) return ''
+  const title = attribute('title') ? ` "${linkTitle(attribute('title'))}"` : ''
+  const alt = escapeProse(attribute('alt').replace(/\s*\n\s*/g, ' '), around)
+  return `![${alt}](${destination(attribute('src'))}${title})`
+}
+
+function footnoteReference(element: HTMLElement): string {
+  const id = element.getAttribute('data-footnote-identifier') || element.getAttribute('data-footnote-ref')
+  if (!id) return ''
+  return /^[\w-]+$/.test(id)
+    ? `[^${id}]`
+    : withoutMarkup('sup', { 'data-footnote-ref': id, 'data-footnote-identifier': id }, `[^${id}]`)
+}
+
+function mathInline(element: HTMLElement, { place }: Surroundings): string {
+  const latex = (element.getAttribute('data-latex') ?? '').trim().replace(/\s*\n\s*/g, ' ')
+  if (!latex) return ''
+  const readable =
+    !/[$`]/.test(latex) &&
+    !(place === 'cell' && latex.includes('|')) &&
+    !/[\\$\w]/.test(characterBeside(element, 'previousSibling')) &&
+    !/[$\w]/.test(characterBeside(element, 'nextSibling'))
+  return readable
+    ? `$${latex}$`
+    : withoutMarkup('span', { 'data-math-inline': 'true', 'data-latex': latex }, `$${latex}$`)
+}
+
+/** An element for what the short form can't say. Its text is written so that no reader finds markup in it. */
+export function withoutMarkup(tag: string, attributes: Record<string, string>, text: string): string {
+  const encode = (value: string) => value.replace(/[!-/:-@[-`{-~\n]/g, (character) => `&#${character.charCodeAt(0)};`)
+  const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${attributeText(value)}"`)
+  return `<${tag}${written.join('')}>${encode(text)}</${tag}>`
+}
+
+function attributeText(value: string): string {
+  return escapeHtmlAttribute(value).replaceAll('\n', '&#10;').replaceAll('|', '&#124;').replaceAll('$', '&#36;')
+}

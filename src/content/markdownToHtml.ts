@@ -1,0 +1,496 @@
+import type { SyntaxNode } from '@lezer/common'
+import { escapeHtmlText } from './escapeHtml'
+import { noteMarkdownParser } from './markdownParser'
+import { findNoteLinkMarkup, type NoteLinkMarkup, noteLinkHtml } from './noteLink'
+import { VIDEO_LINK_LABEL } from './schema/video'
+
+/**
+ * `page`: HTML to show, to paste and to export.
+ * `document`: HTML that the rich-text schema reads next. It also carries what pages have no need of:
+ * highlights as marks, and the line breaks of formulas and footnotes.
+ */
+export type MarkdownHtmlUse = 'page' | 'document'
+
+/** Not sanitised: HTML in the Markdown passes through. */
+export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'): string {
+  if (!markdown) return ''
+  try {
+    return new MarkdownRenderer(markdown, use).render()
+  } catch (error) {
+    console.warn('[contentFormat] markdownToHtml failed:', error)
+    return `<p>${escapeHtmlText(markdown)}</p>`
+  }
+}
+
+/** Tokens of the syntax tree that show nothing by themselves. */
+const markupTokens = new Set([
+  'HeaderMark',
+  'EmphasisMark',
+  'CodeMark',
+  'LinkMark',
+  'ListMark',
+  'QuoteMark',
+  'LinkLabel',
+  'LinkTitle',
+  'CodeInfo',
+  'TaskMarker',
+  'TableDelimiter',
+  'StrikethroughMark',
+  'HighlightMark',
+])
+
+const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'strong', Strikethrough: 's' }
+
+const VIDEO_LINK = new RegExp(`^\\[${VIDEO_LINK_LABEL}\\]\\(.*(?:\\n|$)`)
+
+/** A block id and the white space before it, at the end of a text. */
+const ENDING_MARKER = /(?:^|\s)\s*\^(blk_[\w-]{6,})\s*$/
+
+interface Rendered {
+  html: string
+  /** The id of a marker that found no element in there. */
+  blockId: string | null
+  /** The marker stands before the text: it belongs to the block above. */
+  markerFirst?: boolean
+}
+
+const bare = (html: string): Rendered => ({ html, blockId: null })
+
+class MarkdownRenderer {
+  /** Note links wait behind numbered placeholders: nothing in them is Markdown. */
+  private readonly links: { markup: NoteLinkMarkup; source: string }[] = []
+  private readonly source: string
+
+  constructor(
+    markdown: string,
+    private readonly use: MarkdownHtmlUse,
+  ) {
+    const text = markdown.replaceAll('\0', '').replaceAll('\r\n', '\n')
+    let source = ''
+    let position = 0
+    for (const markup of findNoteLinkMarkup(text)) {
+      source += `${text.slice(position, markup.from)}\0${this.links.length}\0`
+      this.links.push({ markup, source: text.slice(markup.from, markup.to) })
+      position = markup.to
+    }
+    this.source = source + text.slice(position)
+  }
+
+  render(): string {
+    const { html } = this.blocks(childrenOf(noteMarkdownParser.parse(this.source).topNode))
+    return html || `<p>${this.prose(this.source)}</p>`
+  }
+
+  private textOf(node: { from: number; to: number }): string {
+    return this.source.slice(node.from, node.to)
+  }
+
+  private withLinks(html: string): string {
+    return html.replace(/\0(\d+)\0/g, (_, index: string) => {
+      const link = this.links[Number(index)]
+      return link ? noteLinkHtml(link.markup) : ''
+    })
+  }
+
+  private prose(text: string): string {
+    return this.withLinks(escapeHtmlText(text))
+  }
+
+  /** Text that is no prose (code, formulas, footnotes) gets back what was written. */
+  private asWritten(text: string): string {
+    return text.replace(/\0(\d+)\0/g, (_, index: string) => this.links[Number(index)]?.source ?? '')
+  }
+
+  /** An attribute's value; the document keeps line breaks, pages have spaces there. */
+  private attribute(text: string): string {
+    return escapeAttribute(this.asWritten(text), this.use === 'document' ? '&#10;' : ' ')
+  }
+
+  /**
+   * Blocks in a row. A marker belongs to the block whose text it ends; on a line of its own, to the block above.
+   * `container` names the paragraph whose marker is the container's: an item's first, a quote's last.
+   */
+  private blocks(nodes: readonly SyntaxNode[], container?: 'first' | 'last'): Rendered {
+    const blocks = nodes.filter((node) => !markupTokens.has(node.name))
+    const pieces: string[] = []
+    let rest: string | null = null
+    const giveLast = (blockId: string) => {
+      const marked = withBlockId(pieces.at(-1), blockId)
+      if (marked === null) rest ??= blockId
+      else pieces[pieces.length - 1] = marked
+    }
+    for (const [index, node] of blocks.entries()) {
+      if (this.isVideoLink(node, pieces.at(-1))) continue
+      const { html, blockId, markerFirst } = this.block(node)
+      const ofContainer =
+        container !== undefined && isTextBlock(node) && index === (container === 'first' ? 0 : blocks.length - 1)
+      const above = blockId !== null && (markerFirst || !html)
+      if (above && !(ofContainer && (container === 'first' || this.isApart(blocks[index - 1], node)))) {
+        giveLast(blockId)
+        if (html) pieces.push(html)
+        continue
+      }
+      if (html) pieces.push(html)
+      if (ofContainer) rest ??= blockId
+      else if (blockId) giveLast(blockId)
+    }
+    return { html: pieces.join(''), blockId: rest }
+  }
+
+  private isApart(previous: SyntaxNode | undefined, node: SyntaxNode): boolean {
+    return previous !== undefined && this.source.slice(previous.to, node.from).split('\n').length > 2
+  }
+
+  /** The link line written under every video. */
+  private isVideoLink(node: SyntaxNode, previous: string | undefined): boolean {
+    return (
+      node.name === 'Paragraph' &&
+      VIDEO_LINK.test(this.textOf(node)) &&
+      /^<div [^>]*data-video-platform=/.test(previous ?? '')
+    )
+  }
+
+  private block(node: SyntaxNode): Rendered {
+    const heading = /^(?:ATX|Setext)Heading(\d)$/.exec(node.name)
+    if (heading) {
+      const { html, blockId } = this.inline(node)
+      return { html: `<h${heading[1]}>${trimBlanks(html)}</h${heading[1]}>`, blockId }
+    }
+    switch (node.name) {
+      case 'Paragraph':
+        return this.paragraph(node)
+      case 'Blockquote': {
+        const { html, blockId } = this.blocks(childrenOf(node), 'last')
+        return { html: `<blockquote>${html}</blockquote>`, blockId }
+      }
+      case 'BulletList':
+      case 'OrderedList':
+        return bare(this.list(node))
+      case 'FencedCode':
+      case 'CodeBlock':
+        return bare(this.code(node))
+      case 'HorizontalRule':
+        return bare('<hr>')
+      case 'HTMLBlock':
+        return this.htmlBlock(this.withoutQuoteMarks(node))
+      case 'Table':
+        return this.table(node)
+      case 'MathBlock': {
+        const tail = node.getChild('MathTail')
+        const { html, blockId } = tail ? this.inline(tail) : bare('')
+        return {
+          html: this.displayMath(this.linesOf(node, 'MathText')) + (html.trim() && `<p>${html.trim()}</p>`),
+          blockId,
+        }
+      }
+      case 'UnclosedMath':
+        return bare(new MarkdownRenderer(`\\$\\$${this.asWritten(this.linesOf(node, 'MathText'))}`, this.use).render())
+      case 'FootnoteDefinition':
+        return bare(this.footnoteDefinition(node))
+      default: {
+        const text = this.withoutQuoteMarks(node)
+        const blockId = ENDING_MARKER.exec(text)?.[1] ?? null
+        const marker = node.getChild('TaskMarker')
+        if (marker && this.use === 'document') {
+          return { html: `<p>${this.prose(this.textOf(marker))}${this.inline(node).html}</p>`, blockId }
+        }
+        return { html: `<p>${this.prose(text.replace(ENDING_MARKER, ''))}</p>`, blockId }
+      }
+    }
+  }
+
+  /** An embed or a formula that fills its paragraph stands by itself. */
+  private paragraph(node: SyntaxNode): Rendered {
+    const content = this.inline(node)
+    const html = content.html.trim()
+    if (!html) return { ...content, html: content.blockId ? '' : '<p></p>' }
+    const alone = /^<div (?:data-math-block="true" |data-sorna-block-embed=)[^>]*>[^<]*<\/div>$/.test(html)
+    return { ...content, html: alone ? html : `<p>${content.html}</p>` }
+  }
+
+  private list(list: SyntaxNode): string {
+    const items = list.getChildren('ListItem')
+    if (items.length > 0 && items.every((item) => this.taskMarker(item))) {
+      return `<ul data-type="taskList">${items.map((item) => this.taskItem(item)).join('')}</ul>`
+    }
+    const rendered = items.map((item) => this.item('<li>', this.blocks(childrenOf(item), 'first'))).join('')
+    if (list.name === 'BulletList') return `<ul>${rendered}</ul>`
+    const start = Number.parseInt(this.textOf(items[0]?.getChild('ListMark') ?? list), 10)
+    return `<ol${start === 1 ? '' : ` start="${start}"`}>${rendered}</ol>`
+  }
+
+  private item(tag: string, { html, blockId }: Rendered): string {
+    const start = blockId ? tag.replace('>', ` data-block-id="${blockId}">`) : tag
+    return `${start}${html}</li>`
+  }
+
+  /** `[x]` or `[ ]` of a task item; an item may hold nothing else. */
+  private taskMarker(item: SyntaxNode): string | null {
+    const marker = item.getChild('Task')?.getChild('TaskMarker')
+    if (marker) return this.textOf(marker)
+    const paragraph = item.getChild('Paragraph')
+    return paragraph && /^\[[ xX]\]\s*$/.test(this.textOf(paragraph)) ? this.textOf(paragraph).trim() : null
+  }
+
+  private taskItem(item: SyntaxNode): string {
+    const checked = /x/i.test(this.taskMarker(item) ?? '')
+    const blocks = childrenOf(item).filter((node) => !markupTokens.has(node.name))
+    const [first, ...others] = blocks
+    const own = first?.name === 'Task' ? this.inline(first) : bare('')
+    const rest = this.blocks(first && isTextBlock(first) ? others : blocks)
+    const html = `<p>${trimBlanks(own.html)}</p>${rest.html}`
+    const tag = `<li data-type="taskItem" data-checked="${checked}">`
+    return this.item(tag, { html, blockId: own.blockId ?? rest.blockId })
+  }
+
+  private code(node: SyntaxNode): string {
+    const info = node.getChild('CodeInfo')
+    const language = info ? escapeHtmlText(this.textOf(info).trim()) : ''
+    const text = node
+      .getChildren('CodeText')
+      .map((part) => this.textOf(part))
+      .join('')
+    const start = language ? `<code class="language-${language}">` : '<code>'
+    return `<pre>${start}${escapeHtmlText(this.asWritten(text))}</code></pre>`
+  }
+
+  private table(table: SyntaxNode): Rendered {
+    let blockId: string | null = null
+    const readRow = (row: SyntaxNode) => {
+      const cells: string[] = []
+      let cell: string | null = null
+      const children = childrenOf(row)
+      for (const [index, child] of children.entries()) {
+        if (child.name === 'TableCell') {
+          const content = this.inline(child)
+          blockId ??= content.blockId
+          cell = content.blockId && !content.html ? null : content.html
+          if (index === children.length - 1 && cell !== null) cells.push(cell)
+        } else if (child.name === 'TableDelimiter') {
+          if (index > 0) cells.push(cell ?? '')
+          cell = null
+        }
+      }
+      return cells
+    }
+    const header = table.getChild('TableHeader')
+    const titles = header ? readRow(header) : []
+    const rows = table
+      .getChildren('TableRow')
+      .map(readRow)
+      .filter((row) => row.length > 0)
+      .map((row) => titles.map((_, column) => row[column] ?? ''))
+    const write = (cells: string[], tag: string) =>
+      `<tr>${cells.map((cell) => `<${tag}>${cell}</${tag}>`).join('')}</tr>`
+    const head = header ? `<thead>${write(titles, 'th')}</thead>` : ''
+    const body = rows.length > 0 ? `<tbody>${rows.map((row) => write(row, 'td')).join('')}</tbody>` : ''
+    return { html: `<table>${head}${body}</table>`, blockId }
+  }
+
+  /** The lines of a block without the marks and indents of the lists and quotes around it. */
+  private linesOf(node: SyntaxNode, part: 'MathText' | 'FootnoteText'): string {
+    let text = ''
+    let position = node.from
+    for (const line of node.getChildren(part)) {
+      text += '\n'.repeat(this.source.slice(position, line.from).split('\n').length - 1) + this.textOf(line)
+      position = line.to
+    }
+    return text
+  }
+
+  private displayMath(text: string): string {
+    const latex = text.trim()
+    const source = `$$${escapeHtmlText(this.asWritten(latex))}$$`
+    return `<div data-math-block="true" data-latex="${this.attribute(latex)}">${source}</div>`
+  }
+
+  private footnoteDefinition(node: SyntaxNode): string {
+    const id = /^\[\^([^\]]+)\]/.exec(this.textOf(node))?.[1] ?? ''
+    const text = this.linesOf(node, 'FootnoteText').replace(ENDING_MARKER, '').trim()
+    const attributes = `data-footnote-def="${id}" data-footnote-identifier="${id}"`
+    const content = escapeHtmlText(this.asWritten(text))
+    return `<div ${attributes} data-footnote-content="${this.attribute(text)}">[^${id}]: ${content}</div>`
+  }
+
+  private htmlBlock(source: string): Rendered {
+    // A blank line ends most blocks; the parser overlooks those inside quotes.
+    const blank = /^<(?:script|pre|style|textarea|[!?])/i.test(source) ? -1 : source.search(/\n[ \t]*\n/)
+    const html = this.withLinks(blank === -1 ? source : source.slice(0, blank))
+    const rest = blank === -1 ? '' : this.asWritten(source.slice(blank).trim())
+    const blockId = ENDING_MARKER.exec(html)?.[1] ?? null
+    const own = blockId ? html.replace(ENDING_MARKER, '') : html
+    if (!rest) return { html: own, blockId }
+    const video = /^<div [^>]*data-video-platform=/.test(own)
+    const following = video ? rest.replace(VIDEO_LINK, '') : rest
+    return bare(own + (following.trim() && new MarkdownRenderer(following, this.use).render()))
+  }
+
+  /** A block's source without the marks and indents of the quotes and lists around it. */
+  private withoutQuoteMarks(node: SyntaxNode): string {
+    const marks = node.getChildren('QuoteMark')
+    if (marks.length === 0) return this.textOf(node)
+    let text = ''
+    let position = node.from
+    for (const mark of marks) {
+      text += this.source.slice(position, mark.from).replace(/[ \t]*$/, '')
+      position = this.source[mark.to] === ' ' ? mark.to + 1 : mark.to
+    }
+    text += this.source.slice(position, node.to)
+    const lineStart = this.source.lastIndexOf('\n', node.from - 1) + 1
+    const indent = /(?:> ?)?([^>]*)$/.exec(this.source.slice(lineStart, node.from))?.[1]?.length ?? 0
+    return text.replace(new RegExp(`\\n {0,${indent}}`, 'g'), '\n')
+  }
+
+  private inline(node: SyntaxNode): Rendered {
+    let html = ''
+    let blockId: string | null = null
+    let markerFirst = false
+    let position = node.from
+    for (const child of childrenOf(node)) {
+      html += this.prose(this.source.slice(position, child.from))
+      if (child.name === 'BlockMarker') {
+        html = html.replace(/[ \t\n]+$/, '')
+        markerFirst ||= blockId === null && html === ''
+        blockId ??= this.textOf(child).slice(1)
+      } else if (!markupTokens.has(child.name)) {
+        html += this.inlineNode(child)
+      }
+      position = child.to
+    }
+    html += this.prose(this.source.slice(position, node.to))
+    return { html, blockId, markerFirst: markerFirst && html.trim() !== '' }
+  }
+
+  private inlineNode(node: SyntaxNode): string {
+    const text = this.textOf(node)
+    const tag = inlineTags[node.name]
+    if (tag) return `<${tag}>${this.inline(node).html}</${tag}>`
+    switch (node.name) {
+      case 'Highlight': {
+        const { html } = this.inline(node)
+        return this.use === 'document' ? `<mark>${html}</mark>` : `==${html}==`
+      }
+      case 'InlineCode':
+        return `<code>${escapeHtmlText(this.asWritten(this.cellText(node, codeSpanText(text))))}</code>`
+      case 'Link':
+        return this.link(node)
+      case 'Image':
+        return this.image(node)
+      case 'Autolink':
+      case 'URL': {
+        const address = text.replace(/^<([\s\S]*)>$/, '$1')
+        return `<a href="${escapeAttribute(address)}">${escapeHtmlText(address)}</a>`
+      }
+      case 'HardBreak':
+        return '<br>'
+      case 'HTMLTag':
+      case 'Entity':
+        return this.withLinks(text)
+      case 'Escape':
+        return this.prose(text.slice(1))
+      case 'InlineMath': {
+        const latex = this.cellText(node, text.slice(1, -1))
+        const source = escapeHtmlText(this.asWritten(latex))
+        return `<span data-math-inline="true" data-latex="${this.attribute(latex)}">$${source}$</span>`
+      }
+      case 'DisplayMath':
+        return this.displayMath(this.cellText(node, text.slice(2, -2)))
+      case 'FootnoteReference': {
+        const id = text.slice(2, -1)
+        return `<sup data-footnote-ref="${id}" data-footnote-identifier="${id}">[^${id}]</sup>`
+      }
+      default:
+        return node.firstChild ? this.inline(node).html : this.prose(text)
+    }
+  }
+
+  /** In a table even code writes its bars with a backslash. */
+  private cellText(node: SyntaxNode, text: string): string {
+    for (let parent = node.parent; parent; parent = parent.parent) {
+      if (parent.name === 'TableCell') return text.replaceAll('\\|', '|')
+    }
+    return text
+  }
+
+  private link(node: SyntaxNode): string {
+    const [open, close] = node.getChildren('LinkMark')
+    if (!open || !close) return this.prose(this.textOf(node))
+    let label = ''
+    let position = open.to
+    for (const child of childrenOf(node)) {
+      if (child.from < open.to || child.to > close.from) continue
+      label += this.prose(this.source.slice(position, child.from))
+      if (child.name === 'URL') label += this.prose(this.textOf(child))
+      else if (!markupTokens.has(child.name)) label += this.inlineNode(child)
+      position = child.to
+    }
+    label += this.prose(this.source.slice(position, close.from))
+    const destination = this.destination(node, close)
+    if (destination !== null) return `<a href="${escapeAttribute(destination)}">${label}</a>`
+    // Square brackets alone are text, unless a definition makes them a reference.
+    return node.getChild('LinkLabel') || this.isDefined(this.textOf(node)) ? label : `[${label}]`
+  }
+
+  private image(node: SyntaxNode): string {
+    const [open, close] = node.getChildren('LinkMark')
+    const destination = close ? this.destination(node, close) : null
+    if (!open || !close || destination === null) return this.prose(this.textOf(node))
+    const alt = escapeHtmlText(unescapeMarkdown(this.asWritten(this.source.slice(open.to, close.from))))
+    const title = node.getChild('LinkTitle')
+    const titleText = title ? ` title="${escapeHtmlText(unescapeMarkdown(this.textOf(title).slice(1, -1)))}"` : ''
+    return `<img src="${escapeAttribute(destination)}" alt="${alt}"${titleText}>`
+  }
+
+  private destination(node: SyntaxNode, close: SyntaxNode): string | null {
+    const address = node.getChildren('URL').findLast((url) => url.from >= close.to)
+    return address
+      ? unescapeMarkdown(
+          this.textOf(address)
+            .trim()
+            .replace(/^<([\s\S]*)>$/, '$1'),
+        )
+      : null
+  }
+
+  private isDefined(label: string): boolean {
+    const wanted = `${label.toLowerCase()}:`
+    return this.source.split('\n').some((line) => line.trimStart().toLowerCase().startsWith(wanted))
+  }
+}
+
+function childrenOf(node: SyntaxNode): SyntaxNode[] {
+  const children: SyntaxNode[] = []
+  for (let child = node.firstChild; child; child = child.nextSibling) children.push(child)
+  return children
+}
+
+function isTextBlock(node: SyntaxNode): boolean {
+  return node.name === 'Paragraph' || node.name === 'Task'
+}
+
+function escapeAttribute(value: string, lineBreak = ' '): string {
+  return value.replaceAll('"', '&quot;').replaceAll('\n', lineBreak)
+}
+
+function unescapeMarkdown(text: string): string {
+  return text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
+}
+
+/** Blanks, not the wide spaces that indent Chinese text. */
+function trimBlanks(html: string): string {
+  return html.replace(/^[ \t\n]+|[ \t\n]+$/g, '')
+}
+
+/** What stands between the backticks; the space that parts them from a backtick in the code is theirs. */
+function codeSpanText(source: string): string {
+  const marks = /^`+/.exec(source)?.[0].length ?? 0
+  const text = source.slice(marks, -marks)
+  return /^ (?:`[\s\S]*|[\s\S]*`) $/.test(text) ? text.slice(1, -1) : text
+}
+
+/** Gives an element the id of its block; null when there is none that can take it. */
+function withBlockId(html: string | undefined, blockId: string): string | null {
+  const [start, name, attributes] = /^<([a-z][a-z0-9]*)([^>]*)/i.exec(html ?? '') ?? []
+  if (!html || !start || /^[uo]l$/i.test(name ?? '') || attributes?.includes('data-block-id=')) return null
+  return `<${name} data-block-id="${blockId}"${attributes}${html.slice(start.length)}`
+}

@@ -1,0 +1,90 @@
+import { DOMSerializer, DOMParser as DocumentParser, Node, type Schema } from '@tiptap/pm/model'
+import type { RichTextDocument, RichTextNode } from './formats'
+import { getHeadlessSchema } from './headlessExtensions'
+
+let inertDocument: Document | undefined
+
+/** A place in a document of its own, where no script runs and nothing loads. */
+function inertElement(): HTMLElement {
+  inertDocument ??= document.implementation.createHTMLDocument()
+  return inertDocument.createElement('div')
+}
+
+export function parseInertHtml(html: string): HTMLElement {
+  const container = inertElement()
+  container.innerHTML = html
+  return container
+}
+
+/** Throws when the document doesn't fit the schema at all. */
+export function richTextToHtml(
+  richText: RichTextDocument | RichTextNode,
+  schema: Schema = getHeadlessSchema(),
+): string {
+  const container = inertElement()
+  const { content } = Node.fromJSON(schema, withKnownTypes(richText, schema))
+  container.append(DOMSerializer.fromSchema(schema).serializeFragment(content, { document: container.ownerDocument }))
+  // The page writes colours its own way; the document means the one that was chosen.
+  for (const element of container.querySelectorAll('[style]')) {
+    element.setAttribute(
+      'style',
+      (element.getAttribute('style') ?? '').replace(/rgb\((\d+), (\d+), (\d+)\)/g, hexColor),
+    )
+  }
+  return container.innerHTML
+}
+
+function hexColor(_: string, ...channels: string[]): string {
+  const digits = channels.slice(0, 3).map((channel) => Number(channel).toString(16).padStart(2, '0'))
+  return `#${digits.join('')}`
+}
+
+/** Marks that the schema lacks go, and of nodes that it lacks the content stays: better than losing the note. */
+function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
+  const known = { ...node }
+  if (node.marks) known.marks = node.marks.filter((mark) => mark.type in schema.marks)
+  if (node.content) {
+    known.content = node.content.flatMap((child) => {
+      const kept = withKnownTypes(child, schema)
+      return child.type in schema.nodes ? [kept] : (kept.content ?? [])
+    })
+  }
+  return known
+}
+
+export function htmlToRichText(html: string, schema: Schema = getHeadlessSchema()): RichTextDocument {
+  const body = parseInertHtml(html || '<p></p>')
+  if (!schema.nodes.image?.isInline) liftImages(body)
+  openListItems(body)
+  return DocumentParser.fromSchema(schema).parse(body).toJSON()
+}
+
+/** Where pictures are blocks, a paragraph ends before one and goes on behind it, and leaves no empty halves. */
+function liftImages(body: HTMLElement): void {
+  for (const image of body.querySelectorAll<HTMLElement>('p > img')) {
+    const paragraph = image.parentElement as HTMLElement
+    const rest = paragraph.cloneNode(false) as HTMLElement
+    rest.removeAttribute('data-block-id')
+    while (image.nextSibling) rest.append(image.nextSibling)
+    paragraph.after(image, rest)
+    for (const half of [paragraph, rest]) {
+      if (!half.textContent?.trim() && !half.querySelector('*')) half.remove()
+    }
+  }
+}
+
+const NOT_FIRST_IN_ITEM = [
+  'h1,h2,h3,h4,h5,h6,ul,ol,pre,blockquote,table,hr,img,video,iframe',
+  '[data-math-block],[data-sorna-block-embed],[data-video-platform],[data-footnote-def]',
+].join()
+
+/** A list item begins with a paragraph. Without one the parser would put the item's content behind the list. */
+function openListItems(body: HTMLElement): void {
+  for (const item of body.querySelectorAll('li')) {
+    const content = item.querySelector(':scope > label + div') ?? item
+    const first = [...content.childNodes].find((node) => node.nodeType === 1 || node.textContent?.trim())
+    if (first && 'matches' in first && (first as Element).matches(NOT_FIRST_IN_ITEM)) {
+      first.before(body.ownerDocument.createElement('p'))
+    }
+  }
+}

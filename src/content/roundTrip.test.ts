@@ -1,0 +1,162 @@
+import { expect, test } from 'vitest'
+import { markdownToTiptapJSON, normalizeToMarkdown, tiptapJsonToMarkdown } from './contentFormat'
+import type { RichTextDocument, RichTextMark, RichTextNode } from './formats'
+import { getHeadlessSchema } from './headlessExtensions'
+
+const noteId = '0a1b2c3d-1111-4222-8333-444455556666'
+let blocks = 0
+const blockId = () => `blk_0a1b2c3d-1111-4222-8333-${String(++blocks).padStart(12, '0')}`
+
+const node = (type: string, attrs: Record<string, unknown>, ...content: RichTextNode[]): RichTextNode => ({
+  type,
+  attrs,
+  ...(content.length > 0 ? { content } : {}),
+})
+const text = (value: string, ...marks: (string | RichTextMark)[]): RichTextNode => ({
+  type: 'text',
+  text: value,
+  marks: marks.map((mark) => (typeof mark === 'string' ? { type: mark } : mark)),
+})
+const paragraph = (...content: RichTextNode[]) => node('paragraph', { blockId: blockId() }, ...content)
+/** Paragraphs of items and cells have no marker in Markdown. */
+const inner = (...content: RichTextNode[]) => node('paragraph', {}, ...content)
+const item = (type: string, attrs: Record<string, unknown>, ...content: RichTextNode[]) =>
+  node(type, { blockId: blockId(), ...attrs }, ...content)
+const link = (href: string, rel = 'noopener noreferrer nofollow') => ({ type: 'link', attrs: { href, rel } })
+const cell = (type: string, ...content: RichTextNode[]) => node(type, {}, inner(...content))
+
+/** As the schema writes it, with every default filled in. */
+function complete(document: RichTextDocument): unknown {
+  const result = getHeadlessSchema().nodeFromJSON(document)
+  result.check()
+  return result.toJSON()
+}
+
+const everything: RichTextDocument = {
+  type: 'doc',
+  content: [
+    node('heading', { level: 2, blockId: blockId() }, text('Learn C #')),
+    paragraph(
+      text('plain, '),
+      text('bold', 'bold'),
+      text('both', 'bold', 'italic'),
+      text(' '),
+      text('gone', 'strike'),
+      text(' under ', 'underline'),
+      text('a`b', 'code'),
+      text(' '),
+      text('marked', { type: 'highlight', attrs: { color: null } }),
+      text(' yellow', { type: 'highlight', attrs: { color: '#fef9c3' } }),
+      text(' big red', { type: 'textStyle', attrs: { color: '#ef4444', fontSize: '20px' } }),
+      { type: 'hardBreak' },
+      text('site', link('https://a.b/c_(d)?e=1&f=2')),
+      text(' and '),
+      text('my [plan] *x*', link(`note:${noteId}#blk:blk_1`, 'noopener noreferrer nofollow sorna-title-alias')),
+    ),
+    paragraph(
+      text('Formula '),
+      node('mathInline', { latex: 'x_1^2' }),
+      text(', beside letters'),
+      node('mathInline', { latex: 'a|b' }),
+      text(' and a note'),
+      node('footnoteReference', { identifier: '1' }),
+      node('footnoteReference', { identifier: '注 2' }),
+    ),
+    node('mathBlock', { latex: 'a &= b \\\\\n% why\n\nc' }),
+    node(
+      'bulletList',
+      {},
+      item('listItem', {}, inner(text('one')), inner(text('more of one'))),
+      item(
+        'listItem',
+        {},
+        inner(text('two')),
+        node('orderedList', { start: 3 }, item('listItem', {}, inner(text('three')))),
+        node('codeBlock', { language: 'js', blockId: blockId() }, text('let x\n\n  ````')),
+      ),
+    ),
+    node(
+      'taskList',
+      {},
+      item('taskItem', { checked: true }, inner(text('done')), node('mathBlock', { latex: 'y' })),
+      item('taskItem', { checked: false }, inner()),
+    ),
+    item('blockquote', {}, paragraph(text('said')), inner(text('twice'))),
+    item('blockquote', {}, node('bulletList', {}, item('listItem', {}, inner(text('quoted'))))),
+    node(
+      'table',
+      {},
+      node('tableRow', {}, cell('tableHeader', text('a')), cell('tableHeader', text('b | c'))),
+      node('tableRow', {}, cell('tableCell'), cell('tableCell', text('x|y', 'code'))),
+    ),
+    node(
+      'table',
+      {},
+      node('tableRow', { height: 40 }, node('tableCell', { colspan: 2, align: 'center' }, inner(text('wide\u3000')))),
+      node('tableRow', {}, cell('tableCell', text('l')), node('tableCell', {}, node('codeBlock', {}, text('1\n\n2')))),
+    ),
+    node('image', { src: '/api/attachments/1', alt: 'a_b', title: 'Title' }),
+    node('image', { src: '/api/attachments/2', alt: 'small', width: 320 }),
+    node('image', { src: '/api/attachments/3', alt: 'turned', rotation: 90, flipX: true, height: 20 }),
+    node('video', {
+      src: '/api/attachments/4?inline=1',
+      platform: 'file',
+      kind: 'file',
+      originalUrl: '/api/attachments/4',
+      attachmentId: '4',
+      filename: 'my "film".mp4',
+      mimeType: 'video/mp4',
+      size: 12,
+    }),
+    node('blockEmbed', { href: `note:${noteId}#blk:blk_1` }),
+    { type: 'horizontalRule' },
+    node('footnoteDefinition', { identifier: '1', content: 'first $x$\n\nsecond *line*' }),
+    node('footnoteDefinition', { identifier: '注 2', content: 'other' }),
+  ],
+}
+
+test('a note with every kind of content comes back from Markdown as it was, three times', () => {
+  const original = complete(everything)
+  let document = everything
+  const texts = new Set<string>()
+  for (let trip = 0; trip < 3; trip++) {
+    const markdown = tiptapJsonToMarkdown(JSON.stringify(document))
+    texts.add(markdown)
+    document = markdownToTiptapJSON(markdown)
+    expect(document).toEqual(original)
+  }
+  expect(texts.size).toBe(1)
+})
+
+test.each([
+  '**「粗」**体 *a_b_c* snake_case \\*',
+  'a < b <b> &amp; &lt; <https://x.y>',
+  '# no heading',
+  '1. no list',
+  '- no list',
+  '+ no list',
+  '> no quote',
+  '---',
+  '==a== ~~b~~ a == b',
+  '$5 and $x$ $$y$$',
+  '[x](y) ![z](w) [^1] [[note]] [ref]',
+  'C:\\dir\\_file !',
+  '| a | b |',
+  '```js',
+  'see https://a.b/c_d_e, or www.x.y/a_b',
+  '\u3000\u3000段落',
+])('the text %j stays text', (value) => {
+  const plain = { type: 'doc' as const, content: [inner(text(value, 'bold'), text(value), text(value, 'italic'))] }
+  const [block] = markdownToTiptapJSON(tiptapJsonToMarkdown(plain)).content ?? []
+  expect(block?.type).toBe('paragraph')
+  expect(block?.content?.map((part) => part.text).join('')).toBe(value.repeat(3))
+})
+
+test('stored text of any format reads as Markdown, and a failure gives the fallback', () => {
+  expect(normalizeToMarkdown(' as *it* is\n')).toBe(' as *it* is\n')
+  expect(normalizeToMarkdown('<h2>A</h2><script>x</script><p>b <i>c</i></p>')).toBe('## A\n\nb *c*')
+  expect(normalizeToMarkdown('{"type":"doc","content":5}', 'text')).toBe('text')
+  expect(normalizeToMarkdown('', 'text')).toBe('')
+  const unknown = { type: 'doc', content: [{ type: 'box', content: [inner(text('kept', 'glow'))] }] }
+  expect(normalizeToMarkdown(JSON.stringify(unknown))).toBe('kept')
+})

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { sanitizeDisplayHtml, sanitizeEditorHtml, sanitizeHighlightHtml, sanitizeSvg, stripHtmlTags } from './sanitize'
+
+const kept = [
+  '<a href="note:x" target="_blank" rel="noopener sorna-title-auto">x</a>',
+  '<img src="/api/attachments/1" alt="" width="320" height="20">',
+  '<img src="data:image/png;base64,AA==">',
+  '<table><tbody><tr><td colspan="2" data-any="1" style="text-align: right">x</td></tr></tbody></table>',
+  '<details><summary>x</summary></details>',
+  '<div data-math-block="true" data-latex="a:b"></div>',
+]
+
+test.each(kept)('the editor keeps %s', (html) => expect(sanitizeEditorHtml(html)).toBe(html))
+
+test.each([
+  ['<a href="javascript:x">x</a>', '<a>x</a>'],
+  ['<a href="#top">x</a><a href="/x">y</a>', '<a>x</a><a>y</a>'],
+  ['<p onclick="x">a<script>b</script><iframe src="https://a.b"></iframe></p>', '<p>a</p>'],
+  ['<form><button>x</button></form><style>p{}</style>', 'x'],
+])('%s becomes %s', (html, clean) => {
+  expect(sanitizeEditorHtml(html)).toBe(clean)
+  expect(sanitizeDisplayHtml(html)).toBe(clean)
+})
+
+test('search marks lose their attributes, plain text its tags', () => {
+  const html = '<mark class="x" data-a="1" aria-label="y">a</mark> <b>&amp;</b> &lt;c&gt;'
+  expect(sanitizeHighlightHtml(html)).toBe('<mark>a</mark> &amp; &lt;c&gt;')
+  expect(stripHtmlTags(html)).toBe('a & <c>')
+  expect(sanitizeHighlightHtml(undefined) + stripHtmlTags(null)).toBe('')
+})
+
+test('drawings keep their shapes and lose their scripts', () => {
+  const svg =
+    '<svg viewBox="0 0 1 1"><text x="1">a</text><script>x</script><foreignObject><p>y</p></foreignObject></svg>'
+  expect(sanitizeSvg(svg)).toBe('<svg viewBox="0 0 1 1"><text x="1">a</text></svg>')
+})

@@ -1,0 +1,58 @@
+import DOMPurify, { type Config } from 'dompurify'
+
+/** One sanitiser for all HTML from outside, with a named profile for each place that HTML goes to. */
+
+const words = (text: string) => text.trim().split(/\s+/)
+
+const EDITOR_TAGS = words(`
+  p br h1 h2 h3 h4 h5 h6 blockquote pre code ul ol li hr div span section article details summary figure figcaption
+  time address dl dt dd
+  a strong em b i u s sub sup mark small abbr del ins kbd var samp
+  img video source audio picture
+  table thead tbody tfoot tr th td colgroup col
+`)
+const ADDRESS_ATTRIBUTES = ['href', 'src', 'poster', 'cite']
+const OTHER_ATTRIBUTES = words(`
+  class id dir lang title target rel name alt width height style loading referrerpolicy controls preload colspan
+  rowspan scope type datetime
+`)
+
+const editorProfile: Config = {
+  ALLOWED_TAGS: EDITOR_TAGS,
+  ALLOWED_ATTR: [...ADDRESS_ATTRIBUTES, ...OTHER_ATTRIBUTES],
+  ALLOWED_URI_REGEXP:
+    /^(?:https?:|mailto:|note:|\/api\/attachments\/|data:image\/(?:png|jpeg|jpg|gif|webp|bmp|avif)(?:;|$))/i,
+  // The sanitiser would look for an address in every attribute.
+  ADD_URI_SAFE_ATTR: OTHER_ATTRIBUTES,
+}
+
+export function sanitize(html: string, settings: Config = {}): string {
+  return DOMPurify.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
+}
+
+/** Pasted HTML and Markdown on its way into an editor. */
+export function sanitizeEditorHtml(html: string): string {
+  return sanitize(html, editorProfile)
+}
+
+/** A note's HTML on a page that only shows it. */
+export function sanitizeDisplayHtml(html: string): string {
+  return sanitize(html, { ...editorProfile, FORBID_TAGS: words('form input textarea select button style') })
+}
+
+export function sanitizeSvg(svg: string): string {
+  return sanitize(svg, { USE_PROFILES: { svg: true, svgFilters: true } })
+}
+
+const bareTags: Config = { ALLOWED_ATTR: [], ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false }
+
+/** Titles and excerpts in which the server marks what was found. */
+export function sanitizeHighlightHtml(html: string | null | undefined): string {
+  return sanitize(html ?? '', { ...bareTags, ALLOWED_TAGS: ['mark'] })
+}
+
+/** The text of a piece of HTML: to be shown as text, never as HTML. */
+export function stripHtmlTags(html: string | null | undefined): string {
+  const fragment = DOMPurify.sanitize(html ?? '', { ...bareTags, ALLOWED_TAGS: [], RETURN_DOM_FRAGMENT: true })
+  return fragment?.textContent ?? ''
+}

@@ -1,0 +1,43 @@
+import { EMPTY_RICH_TEXT_DOC, type RichTextDocument } from './formats'
+import { getInlineImageSchema } from './headlessExtensions'
+import { htmlToRichText, richTextToHtml } from './richTextHtml'
+
+declare global {
+  interface Window {
+    /** For the developer tools: the last document that needed repair, and what became of it. */
+    __lastDirtyDoc?: unknown
+    __lastRepairedDoc?: unknown
+  }
+}
+
+/**
+ * Takes a document that the schema rejects through HTML, which drops what doesn't fit.
+ * A document that can't be saved that way comes back empty: whoever stores the result has to refuse that.
+ */
+export function tiptapSchemaRepair(document: RichTextDocument | null | undefined): RichTextDocument {
+  if (!document || typeof document !== 'object') return EMPTY_RICH_TEXT_DOC
+  console.log('[tiptapSchemaRepair] input doc:', summary(document))
+  window.__lastDirtyDoc = document
+  let html: string
+  try {
+    html = richTextToHtml(document, getInlineImageSchema())
+    console.log('[tiptapSchemaRepair] HTML length:', html.length)
+  } catch (error) {
+    console.warn('[tiptapSchemaRepair] generateHTML failed:', error)
+    return EMPTY_RICH_TEXT_DOC
+  }
+  try {
+    const repaired = htmlToRichText(html, getInlineImageSchema())
+    window.__lastRepairedDoc = repaired
+    console.log('[tiptapSchemaRepair] output doc:', summary(repaired))
+    return repaired
+  } catch (error) {
+    console.warn('[tiptapSchemaRepair] headless Editor parseHTML failed:', error)
+    return EMPTY_RICH_TEXT_DOC
+  }
+}
+
+function summary({ type, content }: RichTextDocument) {
+  const children = Array.isArray(content) ? content : []
+  return { type, childCount: children.length, childTypes: children.slice(0, 20).map((child) => child?.type) }
+}
