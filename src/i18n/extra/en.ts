@@ -388,6 +388,8 @@ export const fixed = {
     },
   },
   pane: {
+    textNotKept: 'Not saved yet: the server is away and this device has no room left. Keep this page open.',
+    draftWritten: 'Written on {{time}} and never saved to the note:',
     unlockToConvert: 'Unlock the note before converting it',
     convertedToMarkdown: 'Converted to Markdown',
     convertedToRichText: 'Converted to rich text',

@@ -384,6 +384,8 @@ export const fixed = {
     },
   },
   pane: {
+    textNotKept: '尚未保存：服务器无法连接，且本设备存储空间已满。请保持此页面打开。',
+    draftWritten: '写于 {{time}}，尚未保存到笔记：',
     unlockToConvert: '请先解锁笔记再转换格式',
     convertedToMarkdown: '已转换为 Markdown',
     convertedToRichText: '已转换为富文本',

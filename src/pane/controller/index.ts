@@ -1,8 +1,40 @@
-import { type RefObject, useCallback, useMemo, useRef, useState } from 'react'
+import {
+  type RefObject,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from 'react'
 import { api } from '@/api'
+import { realtimeClient } from '@/api/realtime'
 import { isWritableNote, type Note, type NoteTag } from '@/api/records'
-import { type EditorHandle, type EditorUpdate, mergeEditorUpdate } from '@/editor/saveContract'
+import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { detectFormat } from '@/content/formats'
+import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
+import { t } from '@/i18n'
+import { CONFLICT_AUTO_RESOLVED_EVENT, type ConflictResolvedDetail } from '@/offline'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { useNoteLoader } from '@/tree/plainNoteLoader'
+import { getEditorKind } from '../editorMode'
+import { CONVERSION_REQUEST_EVENT, convertNote, type TargetFormat } from './convert'
+import { handOver, settle, watchPageLeave } from './leave'
+import { syncManually } from './manualSync'
+import {
+  checkVersion,
+  followQueue,
+  resumeNotice,
+  showListedNote,
+  takeFields,
+  takeListedNote,
+  takeResolvedConflict,
+} from './remote'
+import { offerDraft, showWaitingText } from './restore'
+import { saveAgain, saveUpdate } from './save'
+import { allSessions, type NoteSession, openSession, type PaneFlags, type StoreAccess } from './state'
 
 /**
  * The note pane as its screen sees it. One controller serves one note in one editor kind for its whole life: the host
@@ -23,6 +55,8 @@ export interface NoteController {
   isWritable: boolean
   /** Opened locked because the user wants every note to be; see `unlockHere`. */
   isOpenLocked: boolean
+  /** Stored as HTML: shown, but not written in. */
+  isHtml: boolean
   /** The note changes its format: draw "editor.modeSwitch.switchingLabel" over the editor. */
   isConverting: boolean
   /** What was typed is neither on the server nor stored on this device: say so, with "fixed.pane.textNotKept". */
@@ -50,52 +84,159 @@ export function useNoteController(): NoteController {
   const isLoading = useAppValue((state) => state.noteLoadingState.pendingNoteId !== null)
   const getState = useAppSnapshot()
   const actions = useAppActions()
+  const { lockOnOpen } = useUserPreferences().prefs
   const editorRef = useRef<EditorHandle | null>(null)
-  const [isOpenLocked, setOpenLocked] = useState(false)
+  const [store] = useState<StoreAccess>(() => ({ getState, actions }))
+  const [session] = useState(() => note && openSession(note, store))
+  const [isOpenLocked, setOpenLocked] = useState(lockOnOpen && session !== null)
+  const flags = useSyncExternalStore(session?.subscribe ?? subscribeToNothing, () => session?.flags ?? noFlags)
+  const [isHtml] = useState(() => note !== null && isHtmlNote(note))
 
-  const handleUpdate = useCallback(
-    async (update: EditorUpdate): Promise<boolean> => {
-      const active = getState().activeNote
-      if (active?.id !== update._noteId) return false
-      const { id, version, contentFormat } = active
-      const { title, content, contentText } = update
-      actions.setActiveNote(mergeEditorUpdate(active, update))
-      actions.setSyncStatus('saving')
-      try {
-        const saved = await api.updateNote(id, { title, version, contentFormat, content, contentText })
-        const shown = getState().activeNote
-        if (shown?.id === id) actions.setActiveNote({ ...shown, version: saved.version, updatedAt: saved.updatedAt })
-        actions.setSyncStatus('saved')
-        return true
-      } catch {
-        actions.setSyncStatus('error')
-        return false
-      }
-    },
-    [actions, getState],
-  )
+  const isLocked = !!note?.isLocked || isOpenLocked
+  const isReadOnly = isLocked || !!note?.isTrashed || isLoading
+  const isWritable = note !== null && isWritableNote(note)
+  const mayWrite = isWritable && !isReadOnly && !isHtml
 
-  const operations = useMemo(() => {
-    const leave = () => void editorRef.current?.flushSave()
-    return {
-      leave,
-      settle: async () => leave(),
-      manualSync: async () => leave(),
-      convertFormat: async () => {},
-      openNote: () => {},
-      unlockHere: () => setOpenLocked(false),
-      applyFields(fields: Partial<Note>) {
-        const shown = getState().activeNote
-        if (shown) actions.setActiveNote({ ...shown, ...fields })
-      },
-      onTagsChange: (tags: NoteTag[]) => operations.applyFields({ tags }),
-    }
-  }, [actions, getState])
+  useLayoutEffect(() => {
+    if (!session) return
+    watchPageLeave()
+    const detach = session.attach(() => editorRef.current)
+    showWaitingText(session)
+    return detach
+  }, [session])
+  useEffect(() => (session && mayWrite ? offerDraft(session) : undefined), [session, mayWrite])
+  useEffect(() => followServer(store, session), [store, session])
+  useSyncStatus(session)
 
-  const isReadOnly = !!note?.isLocked || isOpenLocked || !!note?.isTrashed || isLoading
-  const isWritable = !!note && isWritableNote(note)
-  return {
-    ...{ note, editorRef, isReadOnly, isWritable, isOpenLocked, handleUpdate, ...operations },
-    ...{ isEditable: isWritable && !isReadOnly, isConverting: false, isTextUnkept: false },
+  const openNote = useOpenNote()
+  const convertFormat = async (target: TargetFormat) => {
+    if (session) await convertNote(session, target, isLocked)
   }
+  useWindowEvent(
+    CONVERSION_REQUEST_EVENT,
+    ({ noteId, targetFormat }: { noteId?: string; targetFormat?: TargetFormat }) => {
+      if (targetFormat && noteId === session?.noteId) void convertFormat(targetFormat)
+    },
+  )
+  useWindowEvent('sorna:open-note-link', ({ noteId }: { noteId?: string }) => noteId && openNote(noteId))
+  useWindowEvent('sorna:before-note-switch', () => session && handOver(session))
+  useWindowEvent(CONFLICT_AUTO_RESOLVED_EVENT, (detail: Partial<ConflictResolvedDetail>) => {
+    const { note, resolvedLocal } = detail
+    if (session && note && resolvedLocal) takeResolvedConflict(session, { note, resolvedLocal })
+  })
+
+  const operations = useMemo(
+    () => ({
+      handleUpdate: async (update: EditorUpdate) => session !== null && saveUpdate(session, update),
+      onTagsChange(tags: NoteTag[]) {
+        if (session) takeFields(session, { tags })
+        api.getTags().then(actions.setTags, (error) => console.error('Failed to refresh tags:', error))
+      },
+      manualSync: async () => {
+        if (session) await syncManually(session)
+      },
+      leave: () => session && handOver(session),
+      settle: async () => {
+        if (session) await settle(session)
+      },
+      unlockHere: () => setOpenLocked(false),
+      applyFields: (fields: Partial<Note>) => session && takeFields(session, fields),
+    }),
+    [session, actions],
+  )
+  return {
+    ...operations,
+    ...{ note, editorRef, openNote, isReadOnly, isWritable, isOpenLocked, isHtml },
+    convertFormat,
+    isEditable: mayWrite && !flags.isConverting && !flags.isCheckingDraft,
+    isConverting: flags.isConverting,
+    isTextUnkept: flags.isTextUnkept,
+  }
+}
+
+const noFlags: PaneFlags = { isConverting: false, isCheckingDraft: false, isTextUnkept: false }
+const subscribeToNothing = () => () => {}
+
+/** Its formatting would not survive the rich-text editor. */
+function isHtmlNote(note: Note): boolean {
+  const kind = getEditorKind(note)
+  return kind === 'html-preview' || (kind === 'tiptap' && detectFormat(note.content) === 'html')
+}
+
+/** What happens on the server, and to the line between it and this page. */
+function followServer(store: StoreAccess, session: NoteSession | null): () => void {
+  const meetServer = (reason: string) => {
+    for (const waiting of allSessions()) void saveAgain(waiting)
+    if (session) void checkVersion(session, reason)
+  }
+  const isOnline = () => meetServer('online')
+  const isVisible = () => document.visibilityState === 'visible' && meetServer('visible')
+  if (realtimeClient.isOpen()) meetServer('ws-open')
+  const stops = [
+    realtimeClient.on('open', () => meetServer('ws-open')),
+    realtimeClient.on('note:list-updated', ({ note }) => {
+      if (!note?.id) return
+      showListedNote(store, note)
+      if (session) takeListedNote(session, note)
+    }),
+    ...(session ? [followQueue(session)] : []),
+  ]
+  window.addEventListener('online', isOnline)
+  document.addEventListener('visibilitychange', isVisible)
+  return () => {
+    for (const stop of stops) stop()
+    window.removeEventListener('online', isOnline)
+    document.removeEventListener('visibilitychange', isVisible)
+  }
+}
+
+const SAVED_SHOWN_FOR = 2000
+
+/** "Saved" fades, and what was told during a save is looked at after it. */
+function useSyncStatus(session: NoteSession | null): void {
+  const status = useAppValue((state) => state.syncStatus)
+  const lastSynced = useAppValue((state) => state.lastSyncedAt)
+  const actions = useAppActions()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every further save shows "saved" anew
+  useEffect(() => {
+    if (status !== 'saving' && session) resumeNotice(session)
+    if (status !== 'saved') return
+    const timer = setTimeout(() => actions.setSyncStatus('idle'), SAVED_SHOWN_FOR)
+    return () => clearTimeout(timer)
+  }, [status, lastSynced, session, actions])
+}
+
+function useOpenNote(): (noteId: string) => void {
+  const getState = useAppSnapshot()
+  const actions = useAppActions()
+  const { loadNote } = useNoteLoader()
+  const latest = useRef(loadNote)
+  latest.current = loadNote
+  return useCallback(
+    (noteId) => {
+      const { activeNote, noteLoadingState } = getState()
+      // Only a place in the note on screen was asked for; the editor finds it.
+      if (activeNote?.id === noteId && !noteLoadingState.pendingNoteId) return
+      window.dispatchEvent(new Event('sorna:before-note-switch'))
+      void latest.current({
+        noteId,
+        summary: { title: t('editor.noteLoading'), notebookId: '' },
+        request: () => api.getNote(noteId),
+        onSuccess: actions.setActiveNote,
+        onError: (error) => console.warn('[EditorPane] open note failed:', error),
+      })
+    },
+    [getState, actions],
+  )
+}
+
+function useWindowEvent<Detail extends object>(name: string, respond: (detail: Detail) => unknown): void {
+  const latest = useEffectEvent((event: Event) => {
+    respond(((event as CustomEvent).detail ?? {}) as Detail)
+  })
+  useEffect(() => {
+    const listen = (event: Event) => latest(event)
+    window.addEventListener(name, listen)
+    return () => window.removeEventListener(name, listen)
+  }, [name])
 }

@@ -1,0 +1,56 @@
+import { saveDraft } from '@/offline'
+import { flushEditor } from './remote'
+import { queueText } from './save'
+import { allSessions, draftOf, isUnkept, type NoteSession, typedBeyondNote } from './state'
+
+/** The editor hands over what it holds; what it keeps to itself goes into a draft. */
+export function handOver(session: NoteSession): void {
+  flushEditor(session)
+  const rest = typedBeyondNote(session)
+  if (rest) saveDraft(draftOf(session.note, rest))
+}
+
+/**
+ * The page may never run again, and requests under way may not arrive. What the server has not confirmed goes into the
+ * queue, which is sent with the next start even if nobody opens the note. Nothing is awaited here.
+ * Gives whether everything has a place.
+ */
+function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
+  let isKept = true
+  for (const session of allSessions()) {
+    handOver(session)
+    const { unsaved, note } = session
+    // Of a page that is only hidden, half a title is no edit yet: its draft is enough.
+    const text = (isLeaving ? typedBeyondNote(session) : null) ?? unsaved
+    if (!text || (text === unsaved && unsaved.isQueued)) continue
+    const isQueued = queueText(session, text, note.version)
+    isKept &&= isQueued || !isUnkept(note.id, text)
+  }
+  return isKept
+}
+
+const SETTLE_PATIENCE = 8000
+
+/** Hands over what the editor holds, and waits a few seconds at most until the saves under way have ended. */
+export async function settle(session: NoteSession): Promise<void> {
+  handOver(session)
+  const deadline = Date.now() + SETTLE_PATIENCE
+  // Markdown saved by blocks shows only in the status.
+  const isBusy = () => session.isSaving || session.store.getState().syncStatus === 'saving'
+  while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
+}
+
+let isWatching = false
+
+/** From the first opened note on, also while no pane is on screen. */
+export function watchPageLeave(): void {
+  if (isWatching) return
+  isWatching = true
+  window.addEventListener('pagehide', () => keepEverything({ isLeaving: true }))
+  window.addEventListener('beforeunload', (event) => {
+    if (!keepEverything({ isLeaving: true })) event.preventDefault()
+  })
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'hidden') keepEverything({ isLeaving: false })
+  })
+}

@@ -1,0 +1,30 @@
+import { readNoteFromServer } from '@/offline'
+import { settle } from './leave'
+import { showServerNote } from './remote'
+import { saveAgain } from './save'
+import { endStatus, isShownAsPlainText, type NoteSession, typedBeyondNote } from './state'
+
+/**
+ * Sends what the server lacks, and takes what the editor lacks. Text goes the way of every save, so it never replaces a
+ * newer one; only without local edits does the server's copy take the place of the note.
+ */
+export async function syncManually(session: NoteSession): Promise<void> {
+  const { getState, actions } = session.store
+  if (!session.isShown || getState().syncStatus === 'saving') return
+  await settle(session)
+  if (session.unsaved && !(await saveAgain(session, { evenQueued: true }))) return
+  // Markdown on its way by blocks tells its own end.
+  if (getState().syncStatus === 'saving' || typedBeyondNote(session)) return
+
+  actions.setSyncStatus('saving')
+  try {
+    const server = await readNoteFromServer(session.noteId)
+    const { note, unsaved } = session
+    const isNewer = server.version > note.version
+    if (isNewer && !unsaved && !typedBeyondNote(session) && !isShownAsPlainText(note)) showServerNote(session, server)
+    endStatus(session, 'saved')
+  } catch (error) {
+    console.warn('[EditorPane] manual sync failed:', error)
+    endStatus(session, 'error')
+  }
+}

@@ -1,0 +1,180 @@
+import { api } from '@/api'
+import type { ListedNote } from '@/api/realtime'
+import type { Note, NoteListItem } from '@/api/records'
+import { isNewerNoteVersion } from '@/editor/saveContract'
+import {
+  type ConflictResolvedDetail,
+  clearDraft,
+  confirmNoteSave,
+  hasUnresolvedLocalEdits,
+  recordVersionConflict,
+  subscribeOfflineQueue,
+} from '@/offline'
+import type { NoteTab } from '@/shell/store'
+import {
+  endStatus,
+  isShownAsPlainText,
+  type NoteSession,
+  type StoreAccess,
+  takeSnapshot,
+  typedBeyondNote,
+} from './state'
+
+/*
+ * Changes made elsewhere: on another device, in another window, by the offline queue. They reach the note on screen
+ * unless somebody is writing in it.
+ */
+
+const ROW_FIELDS = [
+  ...['title', 'contentText', 'updatedAt', 'version', 'isPinned', 'isFavorite', 'isLocked', 'isTrashed'],
+  ...['notebookId', 'workspaceId'],
+] as const
+const TAB_FIELDS = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
+const PLACE_AND_FLAGS = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
+
+function pickGiven<T extends object>(record: object, names: readonly string[]): T {
+  return Object.fromEntries(
+    Object.entries(record).filter(([name, value]) => names.includes(name) && value !== undefined),
+  ) as T
+}
+
+/** A row of any note has changed on the server. */
+export function showListedNote({ actions }: StoreAccess, note: ListedNote): void {
+  actions.updateNoteInList({ id: note.id, ...pickGiven<Partial<NoteListItem>>(note, ROW_FIELDS) })
+  actions.updateNoteTab({ id: note.id, ...pickGiven<Partial<NoteTab>>(note, TAB_FIELDS) })
+}
+
+/** The same for the note on screen: place and flags come straight from the row, text only if nobody is writing. */
+export function takeListedNote(session: NoteSession, listed: ListedNote): void {
+  if (!session.isShown || listed.id !== session.noteId) return
+  takeFields(session, pickGiven<Partial<Note>>(listed, PLACE_AND_FLAGS))
+  if (isNewerNoteVersion(session.note, listed)) void takeNewerVersion(session)
+}
+
+/** What was typed until now is handed over before a lock or the trash closes the editor. */
+export function takeFields(session: NoteSession, fields: Partial<Note>): void {
+  const isChanged = ([name, value]: [string, unknown]) => session.note[name as keyof Note] !== value
+  if (!Object.entries(fields).some(isChanged)) return
+  if (fields.isLocked || fields.isTrashed) flushEditor(session)
+  session.put({ ...session.note, ...fields })
+}
+
+export function flushEditor(session: NoteSession): void {
+  try {
+    void session.editor?.flushSave()
+  } catch {
+    // An editor that fails here has nothing more to give.
+  }
+}
+
+/** Asks the server for the version of the note on screen. */
+export async function checkVersion(session: NoteSession, reason: string): Promise<void> {
+  try {
+    const listed = await api.getNoteSlim(session.noteId)
+    takeListedNote(session, listed)
+  } catch (error) {
+    console.warn(`[EditorPane] active note version check failed (${reason}):`, error)
+  }
+}
+
+async function takeNewerVersion(session: NoteSession): Promise<void> {
+  const isSaving = () => session.isSaving || session.store.getState().syncStatus === 'saving'
+  // Most often it is the answer to that very save, come round the other way.
+  session.hasHeldNotice = true
+  if (isSaving() || session.isFetching) return
+  session.isFetching = true
+  session.hasHeldNotice = false
+  try {
+    const remote = await api.getNote(session.noteId)
+    if (!session.isShown || !isNewerNoteVersion(session.note, remote)) return
+    if (isSaving()) session.hasHeldNotice = true
+    else applyUnlessTyped(session, remote)
+  } catch (error) {
+    console.warn('[EditorPane] auto apply remote note failed:', error)
+  } finally {
+    session.isFetching = false
+  }
+}
+
+/** After a save has ended. */
+export function resumeNotice(session: NoteSession): void {
+  if (session.hasHeldNotice) void takeNewerVersion(session)
+}
+
+function applyUnlessTyped(session: NoteSession, remote: Note): void {
+  flushEditor(session)
+  const { unsaved, note } = session
+  const isDelivered =
+    unsaved !== null && unsaved.title === remote.title && (unsaved.isTitleAlone || unsaved.content === remote.content)
+  if ((unsaved && !isDelivered) || session.isSaving || typedBeyondNote(session)) {
+    const versions = { localVersion: note.version, remoteVersion: remote.version }
+    console.warn('[EditorPane] skip active note remote refresh', {
+      reason: 'local-unsaved',
+      noteId: note.id,
+      ...versions,
+    })
+    return
+  }
+  session.unsaved = null
+  // The offline queue has brought it there.
+  if (isDelivered) {
+    confirmNoteSave(remote)
+    endStatus(session, 'saved')
+  }
+  showServerNote(session, remote)
+}
+
+/** The server's copy takes the place of the note on screen. */
+export function showServerNote(session: NoteSession, note: Note): void {
+  const { store } = session
+  if (!session.isShown) return
+  session.setFlags({ isTextUnkept: false })
+  session.put(isShownAsPlainText(session.note) ? keepPlainText(session.note, note) : note)
+  clearDraft(note.id)
+  showListedNote(store, note)
+  store.actions.setLastSynced(new Date().toISOString())
+}
+
+/** A note too heavy for its editor stays out of it. */
+function keepPlainText(shown: Note, note: Note): Note {
+  return { ...shown, ...note, contentFormat: shown.contentFormat }
+}
+
+/**
+ * The server's copy has won a conflict, and the text written here is in a note of its own. What was typed since that
+ * copy was made stays on screen, and becomes the next one.
+ */
+export function takeResolvedConflict(session: NoteSession, detail: ConflictResolvedDetail): void {
+  const { note: server } = detail
+  if (!session.isShown || server.id !== session.noteId) return
+  const { note } = session
+  const snapshot = takeSnapshot(session)
+  if (session.editor && !snapshot) return
+  if (snapshot && hasUnresolvedLocalEdits(snapshot, note.title, detail)) {
+    const { content, contentText } = snapshot
+    const text = { title: snapshot.title ?? note.title, content, contentText }
+    const { version, contentFormat } = note
+    recordVersionConflict(note.id, { ...text, version, contentFormat }, version, server)
+    session.editor?.discardPending()
+    session.turn += 1
+    session.unsaved = { ...text, isTitleAlone: false, isQueued: true, baseVersion: version }
+    session.put({ ...note, ...text })
+    endStatus(session, 'error')
+    return
+  }
+  session.editor?.discardPending()
+  session.turn += 1
+  session.unsaved = null
+  showServerNote(session, server)
+  endStatus(session, 'saved')
+}
+
+/** Once the queue has delivered the note's text, the pane learns of it even without the realtime channel. */
+export function followQueue(session: NoteSession): () => void {
+  let count = Number.POSITIVE_INFINITY
+  return subscribeOfflineQueue((length) => {
+    const isShorter = length < count
+    count = length
+    if (isShorter && session.unsaved?.isQueued && !session.isSaving) void checkVersion(session, 'queue')
+  })
+}

@@ -1,0 +1,108 @@
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import {
+  forceClearDraft,
+  loadDraft,
+  type NoteDraft,
+  readNoteFromServer,
+  shouldOfferRestore,
+  takeOverDraft,
+  takeOverQueuedText,
+} from '@/offline'
+import { pageId } from '@/offline/page'
+import { showConfirmDialog } from '@/shell/feedback'
+import { showServerNote } from './remote'
+import { saveAgain } from './save'
+import { isShownAsPlainText, type NoteSession, type NoteText, type UnsavedText } from './state'
+
+/*
+ * Text of an earlier visit. What still waits for the server is shown at once; what a page left behind without a way to
+ * the server is offered.
+ */
+
+const SERVER_PATIENCE = 4000
+
+/** Before the note is painted for the first time. */
+export function showWaitingText(session: NoteSession): void {
+  const { note, noteId } = session
+  if (isShownAsPlainText(note)) return
+  // Left with text on its way: the copy just loaded may be older than it.
+  if (!session.unsaved) {
+    const waiting = takeOverQueuedText(noteId)
+    if (!waiting) return
+    const { title = note.title, content = note.content, contentText = note.contentText } = waiting
+    const text = { title, content, contentText }
+    if (isSameText(note, text)) return
+    const baseVersion = waiting.baseVersion ?? note.version
+    adopt(session, { ...text, baseVersion, isTitleAlone: waiting.content === undefined })
+  }
+  showUnsaved(session)
+}
+
+const isSameText = (a: NoteText, b: NoteText) => a.title === b.title && a.content === b.content
+
+function adopt(session: NoteSession, text: Omit<UnsavedText, 'isQueued'>): void {
+  session.turn += 1
+  session.unsaved = { ...text, isQueued: false }
+}
+
+/** On the version it was written against, so that newer text on the server is noticed. */
+function showUnsaved(session: NoteSession): void {
+  if (!session.unsaved) return
+  const { title, content, contentText, baseVersion } = session.unsaved
+  session.put({ ...session.note, title, content, contentText, version: baseVersion })
+  void saveAgain(session, { evenQueued: true })
+}
+
+/** When the note opens for editing. The function returned ends it; an unanswered question comes again next time. */
+export function offerDraft(session: NoteSession): () => void {
+  let isOver = false
+  const draft = session.unsaved || isShownAsPlainText(session.note) ? null : loadDraft(session.noteId)
+  // This page's own text is on its way.
+  if (!draft || draft.page === pageId) return () => {}
+
+  const compare = async () => {
+    session.setFlags({ isCheckingDraft: true })
+    const server = await readServerCopy(session.noteId)
+    if (isOver) return
+    const { version, updatedAt, content, title } = server ?? session.note
+    if (server && version > session.note.version) showServerNote(session, server)
+    if (draft.content === content && draft.title === title) forceClearDraft(session.noteId)
+    else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
+      const discards = await askToDiscard(draft)
+      if (isOver) return
+      if (discards) forceClearDraft(session.noteId)
+      else restore(session, draft)
+    }
+    session.setFlags({ isCheckingDraft: false })
+  }
+  void compare()
+  return () => {
+    isOver = true
+    session.setFlags({ isCheckingDraft: false })
+  }
+}
+
+async function readServerCopy(noteId: string): Promise<Note | null> {
+  const patience = new Promise<null>((resolve) => setTimeout(() => resolve(null), SERVER_PATIENCE))
+  return Promise.race([readNoteFromServer(noteId).catch(() => null), patience])
+}
+
+function askToDiscard({ savedAt, contentText }: NoteDraft): Promise<boolean> {
+  const excerpt = contentText.trim().slice(-120)
+  const written = t('fixed.pane.draftWritten', { time: new Date(savedAt).toLocaleString() })
+  return showConfirmDialog({
+    title: t('editor.draftFound'),
+    description: excerpt ? `${written}\n\n…${excerpt}` : written,
+    confirmText: t('editor.draftDiscard'),
+    cancelText: t('editor.draftRestore'),
+    danger: true,
+  })
+}
+
+function restore(session: NoteSession, draft: NoteDraft): void {
+  takeOverDraft(draft)
+  const { title, content, contentText, baseVersion } = draft
+  adopt(session, { title, content, contentText, baseVersion, isTitleAlone: false })
+  showUnsaved(session)
+}

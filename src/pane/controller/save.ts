@@ -1,0 +1,198 @@
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpdate } from '@/editor/saveContract'
+import { t } from '@/i18n'
+import {
+  type CodedError,
+  clearDraft,
+  confirmNoteSave,
+  enqueueOfflineWrite,
+  isVersionConflict,
+  saveDraft,
+} from '@/offline'
+import { toast } from '@/shell/feedback'
+import {
+  currentSession,
+  draftOf,
+  endStatus,
+  isShownAsPlainText,
+  isUnkept,
+  type NoteSession,
+  type NoteText,
+  takeSnapshot,
+  type UnsavedText,
+} from './state'
+
+/*
+ * From the editor's update to the server. The text is in the note on screen and in a draft before the request leaves;
+ * the offline room queues what does not arrive and files what conflicts.
+ */
+
+const TOAST_PAUSE = 30_000
+const RETRY_PAUSE = 10_000
+/** How long a save may take before the pane says that nothing else holds its text. */
+const PATIENCE = 2000
+
+interface Sent {
+  turn: number
+  generation?: number
+  sentAt: number
+  body: { title: string; version: number; contentFormat: Note['contentFormat'] } & Partial<NoteText>
+}
+
+/** Resolves to whether the server has confirmed the text. Never rejects. */
+export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Promise<boolean> {
+  const session = currentSession(owner)
+  const before = session.note
+  if (update._noteId !== session.noteId) {
+    console.warn('[handleUpdate] noteId mismatch, skipping save', {
+      scheduled: update._noteId,
+      current: session.noteId,
+    })
+    return false
+  }
+  if (isShownAsPlainText(before)) return false
+  if (isRedundantTitleUpdate(before.title, update)) return session.unsaved === null
+
+  // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
+  const note = mergeEditorUpdate(before, update)
+  const { title, content, contentText } = note
+  const isTitleAlone = update.content === undefined && (session.unsaved?.isTitleAlone ?? true)
+  const text: UnsavedText = { title, content, contentText, isTitleAlone, isQueued: false, baseVersion: note.version }
+  session.turn += 1
+  session.unsaved = text
+  if (note !== before) session.put(note)
+  if (!saveDraft(draftOf(note, text))) setTimeout(() => checkKept(session), PATIENCE)
+  return sendUnsaved(session, text, update._saveGeneration)
+}
+
+function sendUnsaved(session: NoteSession, text: UnsavedText, generation?: number): Promise<boolean> {
+  const { version, contentFormat } = session.note
+  const { title, content, contentText, isTitleAlone } = text
+  const body = { title, version, contentFormat, ...(!isTitleAlone && { content, contentText }) }
+  session.store.actions.setSyncStatus('saving')
+  return session.track(send(session, { turn: session.turn, generation, sentAt: Date.now(), body }))
+}
+
+async function send(session: NoteSession, sent: Sent): Promise<boolean> {
+  try {
+    const saved = await api.updateNote(session.noteId, sent.body)
+    takeAnswer(session, sent, saved)
+    return true
+  } catch (error) {
+    takeFailure(session, sent, error as CodedError)
+    return false
+  }
+}
+
+function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Sent, saved: Note): void {
+  const { actions } = session.store
+  const { id, title, contentText, updatedAt, version } = saved
+  session.failures = 0
+  actions.updateNoteInList({ id, title, contentText, updatedAt, version })
+  actions.updateNoteTab({ id, title, updatedAt })
+  // Typed on since: the next answer tells, and that save finds the server's version by itself.
+  if (turn !== session.turn) return
+
+  session.unsaved = null
+  const { note } = session
+  if (version >= note.version) {
+    const text = body.content === undefined ? note : acknowledge(session, body as NoteText, saved, generation)
+    const shownTitle = title === note.title || hasTypedTitle(session) ? note.title : title
+    const { content, contentText } = text
+    session.put({ ...note, version, updatedAt, title: shownTitle, content, contentText })
+  }
+  // A title alone vouches for the draft's text only if the server has that, too.
+  if (body.content === undefined && saved.content === note.content && title === note.title) {
+    confirmNoteSave(saved, sentAt)
+  }
+  clearDraft(id)
+  session.setFlags({ isTextUnkept: false })
+  endStatus(session, 'saved')
+}
+
+/** Tells a rich-text editor beforehand what the note will hold, so that it doesn't take its own text for a new one. */
+function acknowledge(session: NoteSession, sent: NoteText, saved: Note, saveGeneration: number | undefined) {
+  // Reading a long note out of its editor is slow; needed only when the server stored something else.
+  const isAsSent = saved.content === sent.content
+  const { preserveLocalEditor, ...text } = buildSaveAck({
+    serverContent: saved.content,
+    serverContentText: saved.contentText,
+    sentContent: sent.content,
+    sentContentText: sent.contentText,
+    editorSnapshot: isAsSent ? sent : takeSnapshot(session),
+    fallbackContentText: session.note.contentText,
+  })
+  if (saveGeneration !== undefined) {
+    const { id: noteId, version } = saved
+    const ack = { noteId, version, content: text.content, saveGeneration, preserveLocalEditor }
+    session.editor?.acknowledgeSave?.(ack)
+  }
+  return text
+}
+
+function hasTypedTitle(session: NoteSession): boolean {
+  const shown = takeSnapshot(session)?.title
+  return shown !== undefined && shown !== session.note.title
+}
+
+function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedError): void {
+  // The newer save carries this text, too.
+  if (turn !== session.turn || !session.unsaved) return
+  if (isVersionConflict(error)) {
+    // Filed on this device: it becomes a copy with the next sync.
+    session.unsaved = { ...session.unsaved, isQueued: !isUnkept(session.noteId, session.unsaved) }
+    checkKept(session)
+    endStatus(session, 'error')
+    return
+  }
+  console.warn('[EditorPane] save failed:', error)
+  const isQueued = error.queued || queueText(session, session.unsaved, error.saveBaseVersion ?? body.version)
+  session.unsaved = { ...session.unsaved, isQueued }
+  checkKept(session)
+  if (!isQueued) retryLater(session)
+  reportFailure(session)
+  endStatus(session, error.queued ? 'queued' : 'error')
+}
+
+/** `false`: this device has no room for it. */
+export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?: boolean }, version: number): boolean {
+  const { noteId, note } = session
+  const { title, content, contentText, isTitleAlone } = text
+  const body = { title, ...(!isTitleAlone && { content, contentText }), contentFormat: note.contentFormat, version }
+  try {
+    return enqueueOfflineWrite({ type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body })
+  } catch (error) {
+    console.warn('[EditorPane] enqueue offline fallback failed:', error)
+    return false
+  }
+}
+
+/** One hiccup is not worth a word, and a long break not one after the other. */
+function reportFailure(session: NoteSession): void {
+  session.failures += 1
+  const isSilent = session.lastFailureToast !== undefined && Date.now() - session.lastFailureToast <= TOAST_PAUSE
+  if (session.failures < 2 || isSilent || session.flags.isTextUnkept) return
+  session.lastFailureToast = Date.now()
+  toast.error(t('editor.saveFailedDraftKept'))
+}
+
+function checkKept(session: NoteSession): void {
+  session.setFlags({ isTextUnkept: isUnkept(session.noteId, session.unsaved) })
+}
+
+// ---- text that only this page holds ----
+
+function retryLater(session: NoteSession): void {
+  clearTimeout(session.retryTimer)
+  session.retryTimer = setTimeout(() => void saveAgain(session), RETRY_PAUSE)
+}
+
+/** Sends what is unsaved once more, unless that is under way or the queue's task. */
+export async function saveAgain(session: NoteSession, { evenQueued = false } = {}): Promise<boolean> {
+  clearTimeout(session.retryTimer)
+  const { unsaved } = session
+  if (!unsaved) return true
+  if (session.isSaving || (unsaved.isQueued && !evenQueued)) return false
+  return sendUnsaved(session, unsaved)
+}

@@ -1,0 +1,208 @@
+import type { Note } from '@/api/records'
+import type { EditorHandle, EditorSnapshot } from '@/editor/saveContract'
+import { type DraftText, isTextKept } from '@/offline'
+import type { AppActions, AppState, SyncStatus } from '@/shell/store'
+import { getEditorKind, getEditorModeForKind } from '../editorMode'
+
+/*
+ * What this page knows about a note that it shows, or has left with text on its way. It outlives the pane: a save may
+ * be answered, or fail, long after the writer has moved on.
+ */
+
+export interface StoreAccess {
+  getState(): AppState
+  actions: AppActions
+}
+
+export interface NoteText {
+  title: string
+  content: string
+  contentText: string
+}
+
+/** What somebody typed and the server has not confirmed. */
+export interface UnsavedText extends NoteText {
+  /** Only the title was typed. */
+  isTitleAlone: boolean
+  /** The offline queue has it, and sends it by itself. */
+  isQueued: boolean
+  /** The server's version that it was written against. */
+  baseVersion: number
+}
+
+export interface PaneFlags {
+  isConverting: boolean
+  /** A draft is compared with the server's copy, or the user is asked about it. */
+  isCheckingDraft: boolean
+  isTextUnkept: boolean
+}
+
+const sessions = new Map<string, NoteSession>()
+
+export class NoteSession {
+  unsaved: UnsavedText | null = null
+  /** Counts what editors handed over. */
+  turn = 0
+  failures = 0
+  lastFailureToast: number | undefined
+  retryTimer: ReturnType<typeof setTimeout> | undefined
+  /** The server has a newer version, told while a save was under way. */
+  hasHeldNotice = false
+  isFetching = false
+  flags: PaneFlags = { isConverting: false, isCheckingDraft: false, isTextUnkept: false }
+  private editorOf: (() => EditorHandle | null) | null = null
+  private readonly listeners = new Set<() => void>()
+  private readonly saves = new Set<Promise<unknown>>()
+
+  constructor(
+    private lastSeen: Note,
+    readonly store: StoreAccess,
+  ) {}
+
+  get noteId(): string {
+    return this.lastSeen.id
+  }
+
+  get isShown(): boolean {
+    return this.store.getState().activeNote?.id === this.noteId
+  }
+
+  /** The note on screen, or as this page last saw it. */
+  get note(): Note {
+    const shown = this.store.getState().activeNote
+    if (shown?.id === this.noteId) this.lastSeen = shown
+    return this.lastSeen
+  }
+
+  /** Never touches another note on screen. */
+  put(note: Note): void {
+    const { isShown } = this
+    this.lastSeen = note
+    if (isShown) this.store.actions.setActiveNote(note)
+  }
+
+  /** The pane is there; the function returned takes it away. */
+  attach(editorOf: () => EditorHandle | null): () => void {
+    sessions.set(this.noteId, this)
+    this.editorOf = editorOf
+    return () => {
+      if (this.editorOf !== editorOf) return
+      this.editorOf = null
+      this.setFlags({ isConverting: false, isCheckingDraft: false })
+      this.retire()
+    }
+  }
+
+  get isAttached(): boolean {
+    return this.editorOf !== null
+  }
+
+  get editor(): EditorHandle | null {
+    return this.isShown ? (this.editorOf?.() ?? null) : null
+  }
+
+  setFlags(flags: Partial<PaneFlags>): void {
+    const next = { ...this.flags, ...flags }
+    if (Object.entries(next).every(([name, value]) => this.flags[name as keyof PaneFlags] === value)) return
+    this.flags = next
+    for (const listener of this.listeners) listener()
+  }
+
+  readonly subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener)
+    return () => {
+      this.listeners.delete(listener)
+    }
+  }
+
+  // ---- saves under way ----
+
+  get isSaving(): boolean {
+    return this.saves.size > 0
+  }
+
+  async track<T>(save: Promise<T>): Promise<T> {
+    sessions.set(this.noteId, this)
+    this.saves.add(save)
+    try {
+      return await save
+    } finally {
+      this.saves.delete(save)
+      this.retire()
+    }
+  }
+
+  private retire(): void {
+    const isDone = !this.isAttached && !this.isSaving && (!this.unsaved || this.unsaved.isQueued)
+    if (isDone && sessions.get(this.noteId) === this) sessions.delete(this.noteId)
+  }
+}
+
+/** The note's session, or a new one. */
+export function openSession(note: Note, store: StoreAccess): NoteSession {
+  const known = sessions.get(note.id)
+  if (known?.store.actions === store.actions) return known
+  const session = new NoteSession(note, store)
+  sessions.set(note.id, session)
+  return session
+}
+
+/** Late words of an editor that is gone belong to the session that its note has by now. */
+export function currentSession(session: NoteSession): NoteSession {
+  return sessions.get(session.noteId) ?? session
+}
+
+export function allSessions(): NoteSession[] {
+  return [...sessions.values()]
+}
+
+/** The status belongs to the page: while anything is on its way, it says so. */
+export function endStatus(session: NoteSession, status: SyncStatus): void {
+  const { store } = session
+  const isBusy = allSessions().some((other) => other !== session && other.isSaving)
+  if (!isBusy) store.actions.setSyncStatus(status)
+  if (status === 'saved') store.actions.setLastSynced(new Date().toISOString())
+}
+
+export function draftOf(note: Note, { title, content, contentText }: NoteText): DraftText {
+  const editorMode = getEditorModeForKind(getEditorKind(note))
+  const baseVersion = note.version
+  return { noteId: note.id, editorMode, title, content, contentText, baseVersion, savedAt: Date.now() }
+}
+
+/** A record that says Markdown but holds rich text, shown as plain text: saving it would destroy the note. */
+export function isShownAsPlainText(note: Note): boolean {
+  return (note as Note & { __sornaLargeRichTextSafeMode?: boolean }).__sornaLargeRichTextSafeMode === true
+}
+
+const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
+
+export function takeSnapshot(session: NoteSession): EditorSnapshot | null {
+  try {
+    const snapshot = session.editor?.getSnapshot()
+    return typeof snapshot?.content === 'string' ? snapshot : null
+  } catch {
+    return null
+  }
+}
+
+/**
+ * What a flushed editor holds beyond the note: a title that an input method isn't done with, Markdown on its way to the
+ * server by blocks. Rich text can't be compared: editors write the same document in more than one way.
+ */
+export function typedBeyondNote(session: NoteSession): NoteText | null {
+  const { note } = session
+  const snapshot = isShownAsPlainText(note) ? null : takeSnapshot(session)
+  if (!snapshot) return null
+  const { title = note.title, content, contentText = '' } = snapshot
+  const isMarkdown = getEditorKind(note) === 'markdown'
+  if (title === note.title && (!isMarkdown || content === withLineFeeds(note.content))) return null
+  return { title, content, contentText }
+}
+
+/** Neither on the server nor on this device. */
+export function isUnkept(noteId: string, text: (NoteText & Partial<UnsavedText>) | null): boolean {
+  if (!text || text.isQueued) return false
+  const { title, content, isTitleAlone } = text
+  return !isTextKept(noteId, isTitleAlone ? { title } : { title, content })
+}
