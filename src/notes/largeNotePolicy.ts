@@ -1,0 +1,95 @@
+import type { ContentFormat, Note } from '@/api/records'
+import { decideEditorRuntime, type EditorRuntimeDecision, setEditorRuntimeDecision } from '@/content/runtime'
+
+/*
+ * A rich-text note too large to edit safely opens as read-only Markdown: its record says "markdown" over the rich text
+ * that it holds. Nothing may save or convert such a record; `getOriginalContentFormat` tells what it really is.
+ */
+
+/** A note as the store holds it. The marks never come from the server, and never go there. */
+export interface OpenedNote extends Note {
+  __sornaLargeRichTextSafeMode?: boolean
+  __sornaOriginalContentFormat?: ContentFormat
+  __sornaEditorRuntimeDecision?: EditorRuntimeDecision
+}
+
+type MaybeNote = Note | null | undefined
+
+const safeModeNoteIds = new Set<string>()
+
+export function isLargeRichTextSafeMode(note: MaybeNote): boolean {
+  return (note as OpenedNote | null | undefined)?.__sornaLargeRichTextSafeMode === true
+}
+
+export function isNoteInSafeMode(noteId: string | null | undefined): boolean {
+  return safeModeNoteIds.has(noteId ?? '')
+}
+
+/** The stored format, also in safe mode. */
+export function getOriginalContentFormat(note: MaybeNote): ContentFormat | undefined {
+  const opened = note as OpenedNote | null | undefined
+  return isLargeRichTextSafeMode(note) ? opened?.__sornaOriginalContentFormat : opened?.contentFormat
+}
+
+export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision | null {
+  if (!note) return null
+  const { __sornaEditorRuntimeDecision: attached } = note as OpenedNote
+  return attached ?? getCachedRuntimeDecision(note, getOriginalContentFormat(note) ?? 'tiptap-json')
+}
+
+/** The record for the store. The content itself is never touched. */
+export function applyLargeRichTextPolicy(note: Note): Note {
+  const format = getOriginalContentFormat(note) ?? 'tiptap-json'
+  const decision = getCachedRuntimeDecision(note, format)
+  setEditorRuntimeDecision(note.id, decision)
+  if (format !== 'markdown' && decision.mode === 'emergency-readonly') {
+    safeModeNoteIds.add(note.id)
+    const opened: OpenedNote = {
+      ...note,
+      contentFormat: 'markdown',
+      __sornaLargeRichTextSafeMode: true,
+      __sornaOriginalContentFormat: format,
+      __sornaEditorRuntimeDecision: decision,
+    }
+    return opened
+  }
+  safeModeNoteIds.delete(note.id)
+  if (isLargeRichTextSafeMode(note)) {
+    const { __sornaLargeRichTextSafeMode, __sornaOriginalContentFormat, ...plain } = note as OpenedNote
+    const opened: OpenedNote = { ...plain, contentFormat: format, __sornaEditorRuntimeDecision: decision }
+    return opened
+  }
+  if (decision.mode === 'normal') return note
+  const opened: OpenedNote = { ...note, __sornaEditorRuntimeDecision: decision }
+  return opened
+}
+
+const cacheLimit = 32
+/** Least recently used first. */
+const runtimeDecisionCache = new Map<string, { fingerprint: string; decision: EditorRuntimeDecision }>()
+
+/** Deciding reads the whole text, so an unchanged note keeps its answer. */
+export function getCachedRuntimeDecision(note: Note, format: ContentFormat): EditorRuntimeDecision {
+  const fingerprint = runtimeDecisionFingerprint(note, format)
+  const cached = runtimeDecisionCache.get(note.id)
+  const decision =
+    cached?.fingerprint === fingerprint
+      ? cached.decision
+      : decideEditorRuntime({ content: note.content, contentText: note.contentText, contentFormat: format })
+  runtimeDecisionCache.delete(note.id)
+  runtimeDecisionCache.set(note.id, { fingerprint, decision })
+  if (runtimeDecisionCache.size > cacheLimit) {
+    for (const oldest of runtimeDecisionCache.keys()) {
+      runtimeDecisionCache.delete(oldest)
+      break
+    }
+  }
+  return decision
+}
+
+function runtimeDecisionFingerprint(note: Note, format: ContentFormat): string {
+  const content = note.content ?? ''
+  const lengths = [content.length, (note.contentText ?? '').length]
+  const ends = [content.slice(0, 64), content.length > 64 ? content.slice(-64) : '']
+  return [note.version, note.updatedAt, format, ...lengths, ...ends].join('|')
+}

@@ -1,0 +1,132 @@
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import type { NoteLoadStart, PendingNoteSummary } from '@/shell/store'
+
+/*
+ * Puts overlapping loads in order: only the newest counts. It also says when a load is worth a word on the screen, so
+ * that fast ones cause no flicker.
+ */
+
+const showDelay = 150
+const minimumVisible = 180
+const slowAfter = 800
+const failAfter = 10_000
+
+/** What the screen shows while the note is on its way. */
+export type NoteLoadSummary = PendingNoteSummary
+
+/** Hears how a load is doing. */
+export interface NoteLoadSink {
+  begin(start: NoteLoadStart): void
+  show(requestId: number): void
+  markSlow(requestId: number): void
+  finish(requestId: number): void
+  fail(requestId: number, message: string): void
+}
+
+export interface NoteLoadOptions {
+  noteId: string
+  summary: NoteLoadSummary
+  sink: NoteLoadSink
+  request(): Promise<Note>
+  /** The load lasts until this has settled. */
+  onSuccess(note: Note): unknown
+  onError?(error: Error): void
+}
+
+export type NoteLoadResult =
+  { status: 'success'; value: Note } | { status: 'error'; error: Error } | { status: 'cancelled' }
+
+interface Run {
+  requestId: number
+  sink: NoteLoadSink
+  showTimer?: ReturnType<typeof setTimeout>
+  slowTimer?: ReturnType<typeof setTimeout>
+  timeoutTimer?: ReturnType<typeof setTimeout>
+}
+
+const cancelled: NoteLoadResult = { status: 'cancelled' }
+
+export class NoteLoadController {
+  private sequence = 0
+  private active: Run | null = null
+  private retryOptions: NoteLoadOptions | null = null
+
+  /** Never rejects. A load that a newer one has replaced ends as cancelled, and touches nothing any more. */
+  async run(options: NoteLoadOptions): Promise<NoteLoadResult> {
+    const { noteId, summary, sink, request, onSuccess, onError } = options
+    this.clearTimers(this.active)
+    this.sequence += 1
+    const requestId = this.sequence
+    const isCurrent = () => this.sequence === requestId
+    sink.begin({ requestId, noteId, summary, startedAt: Date.now() })
+
+    let shownAt: number | null = null
+    const run: Run = { requestId, sink }
+    const timeout = new Promise<never>((_, reject) => {
+      run.timeoutTimer = setTimeout(() => reject(new Error(t('fixed.notes.load.timeout'))), failAfter)
+    })
+    run.showTimer = setTimeout(() => {
+      if (!isCurrent()) return
+      shownAt = Date.now()
+      sink.show(requestId)
+    }, showDelay)
+    run.slowTimer = setTimeout(() => isCurrent() && sink.markSlow(requestId), slowAfter)
+    this.active = run
+    this.retryOptions = null
+
+    try {
+      const note = await Promise.race([request(), timeout])
+      if (!isCurrent()) return cancelled
+      this.clearTimers(run)
+      if (shownAt !== null) await pause(shownAt + minimumVisible - Date.now())
+      if (!isCurrent()) return cancelled
+      await onSuccess(note)
+      if (!isCurrent()) return cancelled
+      sink.finish(requestId)
+      this.active = null
+      return { status: 'success', value: note }
+    } catch (reason) {
+      if (!isCurrent()) return cancelled
+      this.clearTimers(run)
+      const error = toNoteLoadError(reason)
+      this.retryOptions = options
+      this.active = null
+      sink.fail(requestId, error.message)
+      onError?.(error)
+      return { status: 'error', error }
+    }
+  }
+
+  /** Gives up the load under way, if there is one. */
+  cancel(): void {
+    this.sequence += 1
+    const run = this.active
+    this.clearTimers(run)
+    this.active = null
+    this.retryOptions = null
+    run?.sink.finish(run.requestId)
+  }
+
+  /** Runs the last failed load again; null when there is none. */
+  retry(): Promise<NoteLoadResult> | null {
+    return this.retryOptions && this.run(this.retryOptions)
+  }
+
+  clearTimers(run: Run | null): void {
+    clearTimeout(run?.showTimer)
+    clearTimeout(run?.slowTimer)
+    clearTimeout(run?.timeoutTimer)
+  }
+}
+
+/** The main editor's. A load started anywhere replaces one started anywhere else. */
+export const sharedNoteLoadController = new NoteLoadController()
+
+function toNoteLoadError(reason: unknown): Error {
+  return reason instanceof Error ? reason : new Error(String(reason || t('fixed.notes.load.failed')))
+}
+
+async function pause(milliseconds: number): Promise<void> {
+  if (milliseconds > 0) await new Promise((resolve) => setTimeout(resolve, milliseconds))
+}

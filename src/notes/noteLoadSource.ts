@@ -1,0 +1,77 @@
+import type { Note } from '@/api/records'
+import type { LocalNote } from '@/api/services'
+import { cacheNoteContent, getNote, isNoteDetailCached } from '@/offline'
+
+interface CachedFirstOptions {
+  noteId: string
+  fetchRemote(): Promise<Note>
+  /** The server's copy has arrived behind the local one. */
+  onRevalidated?(remote: Note, cached: Note): unknown
+}
+
+/** Keeps a complete note on this device, unless a newer one has landed here meanwhile. */
+export const cacheNoteDetail = (note: Note): Promise<void> => cacheNoteContent(note)
+
+/** The copy on this device when it is complete, so that opening needs no network; the server's follows behind it. */
+export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }: CachedFirstOptions): Promise<Note> {
+  let answered: Note | undefined
+  const remote = fetchRemote()
+  remote.then(
+    (note) => {
+      answered = note
+    },
+    () => {}, // told below
+  )
+  const row = await getNote(noteId).catch(() => undefined)
+  // A note that the caller holds already answers sooner than the device, and is newer than its copy.
+  if (!answered && row && isNoteDetailCached(row)) {
+    const cached = withoutMark(row)
+    void revalidate(remote, cached, onRevalidated)
+    return cached
+  }
+  const note = await remote
+  void cacheNoteDetail(note)
+  return note
+}
+
+async function revalidate(
+  request: Promise<Note>,
+  cached: Note,
+  onRevalidated: CachedFirstOptions['onRevalidated'],
+): Promise<void> {
+  try {
+    const remote = await request
+    await cacheNoteDetail(remote)
+    await onRevalidated?.(remote, cached)
+  } catch (error) {
+    console.warn('[noteLoadSource] background revalidation failed:', error)
+  }
+}
+
+function withoutMark({ __detailCached, ...note }: LocalNote): Note {
+  return note as Note
+}
+
+interface RevalidatedNote {
+  /** The open note. */
+  current: Note | null
+  cached: Note
+  remote: Note
+  hasDraft: boolean
+  pendingNoteId: string | null
+}
+
+const comparedFields = ['version', 'title', 'content', 'contentText', 'updatedAt'] as const
+
+/** Only a newer copy may replace what is on the screen, and only while nothing at all has happened to that. */
+export function shouldApplyRevalidatedNote({
+  current,
+  cached,
+  remote,
+  hasDraft,
+  pendingNoteId,
+}: RevalidatedNote): boolean {
+  if (!current || hasDraft || pendingNoteId) return false
+  if (current.id !== cached.id || remote.id !== cached.id || !(remote.version > cached.version)) return false
+  return comparedFields.every((field) => current[field] === cached[field])
+}

@@ -1,0 +1,92 @@
+import { useMemo } from 'react'
+import type { Note } from '@/api/records'
+import { loadDraft, loadOfflineQueue } from '@/offline'
+import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
+import { applyLargeRichTextPolicy, getOriginalContentFormat } from './largeNotePolicy'
+import {
+  type NoteLoadOptions,
+  type NoteLoadResult,
+  type NoteLoadSink,
+  sharedNoteLoadController,
+} from './noteLoadController'
+import { loadNoteCachedFirst, shouldApplyRevalidatedNote } from './noteLoadSource'
+import { markPerformance, measurePerformance } from './performanceMarks'
+
+export interface NoteLoader {
+  /**
+   * Opens a note in the main editor; `onSuccess` puts it into the store. A note already in hand (created, imported) is
+   * what `request` answers. Whoever opens a note fires `sorna:before-note-switch` once, just before.
+   */
+  loadNote(options: Omit<NoteLoadOptions, 'sink'>): Promise<NoteLoadResult>
+  retryNoteLoad(): Promise<NoteLoadResult> | null
+  /** Gives up the load under way, and takes the notice of a failed one away. */
+  cancelNoteLoad(): void
+}
+
+/** Always the same functions. */
+export function useNoteLoader(): NoteLoader {
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+  return useMemo(() => createNoteLoader(actions, getState), [actions, getState])
+}
+
+function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLoader {
+  const sink: NoteLoadSink = {
+    begin: actions.beginNoteLoad,
+    show: actions.showNoteLoad,
+    markSlow: actions.markNoteLoadSlow,
+    finish: actions.finishNoteLoad,
+    fail: actions.failNoteLoad,
+  }
+
+  const applyRevalidated = (remote: Note, cached: Note) => {
+    const { activeNote: current, noteLoadingState } = getState()
+    const { pendingNoteId } = noteLoadingState
+    const hasDraft = hasUnsentText(cached.id)
+    if (!shouldApplyRevalidatedNote({ current, cached, remote, hasDraft, pendingNoteId })) return
+    const opened = applyPolicyMeasured(remote)
+    const { id, title, contentText, version, updatedAt, isLocked, isTrashed } = remote
+    const contentFormat = getOriginalContentFormat(opened)
+    actions.setActiveNote(opened)
+    actions.updateNoteInList({ id, title, contentText, version, updatedAt })
+    actions.updateNoteTab({ id, title, contentFormat, isLocked, isTrashed, updatedAt })
+  }
+
+  return {
+    loadNote: (options) =>
+      sharedNoteLoadController.run({
+        ...options,
+        sink,
+        async request() {
+          const { noteId, request: fetchRemote } = options
+          markPerformance(`sorna:note-fetch:start:${noteId}`)
+          const note = await loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated: applyRevalidated })
+          markPerformance(`sorna:note-fetch:end:${noteId}`)
+          measurePerformance('sorna:note-fetch', `sorna:note-fetch:start:${noteId}`, `sorna:note-fetch:end:${noteId}`)
+          // The policy sets how the editor runs, which a load that no longer counts must not.
+          const { pendingNoteId, error } = getState().noteLoadingState
+          return pendingNoteId === noteId && error === null ? applyPolicyMeasured(note) : note
+        },
+      }),
+    retryNoteLoad: () => sharedNoteLoadController.retry(),
+    cancelNoteLoad() {
+      sharedNoteLoadController.cancel()
+      const { requestId, error } = getState().noteLoadingState
+      if (error !== null) actions.finishNoteLoad(requestId)
+    },
+  }
+}
+
+function applyPolicyMeasured(note: Note): Note {
+  const [start, end] = [`sorna:editor-policy:start:${note.id}`, `sorna:editor-policy:end:${note.id}`]
+  markPerformance(start)
+  const opened = applyLargeRichTextPolicy(note)
+  markPerformance(end)
+  measurePerformance('sorna:editor-policy', start, end)
+  return opened
+}
+
+/** Text of this device that the server hasn't confirmed: the editor shows that, whatever the server's copy says. */
+function hasUnsentText(noteId: string): boolean {
+  return loadDraft(noteId) !== null || loadOfflineQueue().some((item) => item.noteId === noteId)
+}
