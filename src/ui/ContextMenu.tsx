@@ -19,6 +19,8 @@ export interface ContextMenuItem {
   id: string
   label: string
   icon?: ReactNode
+  /** Display text, for example from `getShortcutLabel`. */
+  shortcut?: string
   disabled?: boolean
   danger?: boolean
   separator?: boolean
@@ -174,6 +176,7 @@ function EntryFace({ item, small = false }: { item: ContextMenuItem; small?: boo
         <span className={clsx('grid shrink-0 place-items-center', small ? 'size-3.5' : 'size-4')}>{item.icon}</span>
       )}
       <span className="min-w-0 flex-1 truncate">{item.label}</span>
+      {item.shortcut && <kbd className="ui-key">{item.shortcut}</kbd>}
     </>
   )
 }

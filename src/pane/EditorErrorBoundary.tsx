@@ -1,0 +1,82 @@
+import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { t } from '@/i18n'
+import { Button } from '@/ui/Button'
+
+interface EditorErrorBoundaryProps {
+  children: ReactNode
+  /** Another value draws the editor anew after a failure: the open note's id. */
+  resetKey: string
+  fallback?(error: Error, retry: () => void): ReactNode
+}
+
+interface EditorErrorBoundaryState {
+  error: Error | null
+  resetKey: string
+}
+
+/** An editor that can't draw its note leaves an explanation and a way to try again, not a blank pane. */
+export class EditorErrorBoundary extends Component<EditorErrorBoundaryProps, EditorErrorBoundaryState> {
+  override state: EditorErrorBoundaryState = { error: null, resetKey: this.props.resetKey }
+
+  static getDerivedStateFromError(error: unknown): Partial<EditorErrorBoundaryState> {
+    return { error: error instanceof Error ? error : new Error(String(error)) }
+  }
+
+  static getDerivedStateFromProps({ resetKey }: EditorErrorBoundaryProps, state: EditorErrorBoundaryState) {
+    return resetKey === state.resetKey ? null : { error: null, resetKey }
+  }
+
+  override componentDidCatch(error: Error, { componentStack }: ErrorInfo) {
+    console.error('[EditorErrorBoundary] caught:', error, componentStack)
+    if ('__lastDirtyDoc' in window) {
+      console.error('[EditorErrorBoundary] window.__lastDirtyDoc 存在 —— 可在 console 直接查看脏 JSON')
+    }
+  }
+
+  private readonly retry = () => this.setState({ error: null })
+
+  override render() {
+    const { error } = this.state
+    if (!error) return this.props.children
+    return this.props.fallback?.(error, this.retry) ?? <EditorFailure error={error} onRetry={this.retry} />
+  }
+}
+
+function EditorFailure({ error, onRetry }: { error: Error; onRetry(): void }) {
+  const { description, hint } = describeEditorError(error)
+  return (
+    <div role="alert" className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center">
+      <span aria-hidden className="grid size-10 place-items-center rounded-full bg-danger-muted text-danger text-xl">
+        !
+      </span>
+      <h2 className="font-semibold text-lg text-primary">{t('fixed.pane.crash.title')}</h2>
+      <p className="max-w-md break-words text-tertiary">
+        {description}
+        <br />
+        <code className="font-mono text-sm">{error.message}</code>
+      </p>
+      <Button variant="outline" onClick={onRetry}>
+        {t('fixed.pane.crash.retry')}
+      </Button>
+      <p className="max-w-md text-quaternary text-sm">{hint}</p>
+    </div>
+  )
+}
+
+/** Web views of old phones lack these list operations. */
+const missingOperation = /\.(findLast(Index)?|toSorted|toReversed)\s+is not a function/i
+
+export function describeEditorError(error: Error): { description: string; hint: ReactNode } {
+  if (missingOperation.test(error.message)) {
+    return { description: t('fixed.pane.crash.oldWebView'), hint: t('fixed.pane.crash.oldWebViewHint') }
+  }
+  return {
+    description: t('fixed.pane.crash.badContent'),
+    hint: (
+      <>
+        {t('fixed.pane.crash.badContentHintBefore')} <code className="font-mono">window.__lastDirtyDoc</code>{' '}
+        {t('fixed.pane.crash.badContentHintAfter')}
+      </>
+    ),
+  }
+}

@@ -1,0 +1,86 @@
+import clsx from 'clsx'
+import { ChevronLeft, Lock, Pin, Star } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Note } from '@/api/records'
+import { useAppActions, useAppValue } from '@/shell/store'
+import { IconButton } from '@/ui/IconButton'
+import { NotebookPath } from './NotebookPicker'
+import { PhoneMenu } from './PaneMenu'
+import type { PaneView } from './paneView'
+import { SyncStatusButton } from './SyncStatusButton'
+
+interface MobileHeaderProps {
+  note: Note
+  view: PaneView
+  /** The keyboard is open: what remains leaves the most room to the text. */
+  isCompact: boolean
+}
+
+/** The bar above an open note on phones. */
+export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
+  const { t } = useTranslation()
+  const { controller, actions } = view
+  const { setMobileView } = useAppActions()
+  const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
+  const [isMenuOpen, setMenuOpen] = useState(false)
+  const [isMoveListOpen, setMoveListOpen] = useState(false)
+  const openMenu = (open: boolean, withMoveList = false) => {
+    setMenuOpen(open)
+    if (open) setMoveListOpen(withMoveList)
+  }
+
+  return (
+    <header
+      data-mobile-editor-compact={isCompact}
+      className={clsx(
+        'flex shrink-0 items-center gap-0.5 px-2 pt-(--safe-area-top,0px) md:hidden',
+        isCompact ? 'h-[calc(40px+var(--safe-area-top,0px))]' : 'h-[calc(52px+var(--safe-area-top,0px))]',
+      )}
+    >
+      <IconButton size="lg" label={t('editor.back')} title="" onClick={() => setMobileView('list')}>
+        <ChevronLeft />
+      </IconButton>
+      <div className="min-w-0 flex-1 px-1">
+        <p className="flex items-center gap-1 font-semibold text-lg text-primary leading-5">
+          {controller.isReadOnly && !note.isTrashed && (
+            <Lock aria-hidden className={clsx('size-3.5', note.isLocked ? 'text-warning' : 'text-faint')} />
+          )}
+          {note.isPinned === 1 && <Pin aria-hidden className="size-3.5 fill-current text-accent" />}
+          <span className="truncate">{note.title || t('editor.untitled')}</span>
+        </p>
+        {!isCompact && (
+          <button
+            type="button"
+            aria-label={t('editor.moveToNotebook')}
+            // A finger needs more than the line of text.
+            className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
+            onClick={() => openMenu(true, true)}
+          >
+            <NotebookPath notebookId={note.notebookId} />
+          </button>
+        )}
+      </div>
+      {!isCompact && (
+        <>
+          <SyncStatusButton compact {...saveState} onManualSync={controller.manualSync} />
+          <IconButton
+            size="lg"
+            label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
+            title=""
+            disabled={note.isTrashed === 1}
+            onClick={actions.toggleFavorite}
+          >
+            <Star className={clsx(note.isFavorite === 1 && 'fill-current text-star')} />
+          </IconButton>
+        </>
+      )}
+      <PhoneMenu
+        {...{ note, view, isMoveListOpen }}
+        open={isMenuOpen}
+        onOpenChange={openMenu}
+        onMoveListChange={setMoveListOpen}
+      />
+    </header>
+  )
+}

@@ -1,0 +1,98 @@
+import clsx from 'clsx'
+import { ChevronLeft, CircleAlert, RefreshCw } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import type { NoteLoadingState } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Skeleton } from '@/ui/Skeleton'
+
+interface NoteLoadingViewProps {
+  state: NoteLoadingState
+  /** "overlay" covers its container, and with it the note shown so far. */
+  mode?: 'page' | 'overlay'
+  showHeader?: boolean
+  onRetry(): void
+  /** Shows a way back on phones. */
+  onBack?(): void
+  /** For a note whose title is unknown, and beside a slow load. */
+  loadingLabel: string
+  errorTitle: string
+  errorDescription: string
+  retryLabel: string
+}
+
+const paragraphs = [
+  ['w-full', 'w-[92%]', 'w-[78%]', 'w-[96%]', 'w-[68%]', 'w-[84%]'],
+  ['w-[88%]', 'w-[73%]', 'w-[58%]'],
+]
+
+/** How far the note being opened has come. */
+export function NoteLoadingView({
+  state,
+  mode = 'page',
+  showHeader = true,
+  onRetry,
+  onBack,
+  loadingLabel,
+  errorTitle,
+  errorDescription,
+  retryLabel,
+}: NoteLoadingViewProps) {
+  const { t } = useTranslation()
+  const { error, slow, pendingSummary } = state
+  const message = error instanceof Error ? error.message : error
+  return (
+    <div
+      data-note-loading-state={error ? 'error' : slow ? 'slow' : 'loading'}
+      aria-busy={!error}
+      aria-live="polite"
+      className={clsx(
+        'flex flex-col bg-bg transition-opacity duration-150',
+        mode === 'overlay' ? 'absolute inset-0 z-30' : 'min-h-0 flex-1',
+      )}
+    >
+      {showHeader && (
+        <header className="flex min-h-11 shrink-0 items-center gap-1 border-line border-b px-5 max-md:min-h-[calc(52px+var(--safe-area-top,0px))] max-md:px-2 max-md:pt-(--safe-area-top,0px)">
+          {onBack && (
+            <IconButton size="lg" label={t('fixed.pane.backToList')} title="" className="md:hidden" onClick={onBack}>
+              <ChevronLeft />
+            </IconButton>
+          )}
+          <div className="min-w-0">
+            <p className="truncate font-medium text-primary max-md:text-lg">
+              {pendingSummary?.title.trim() || loadingLabel}
+            </p>
+            {slow && !error && <p className="text-tertiary text-xs">{loadingLabel}</p>}
+          </div>
+        </header>
+      )}
+      {error ? (
+        <EmptyState
+          failed
+          className="flex-1"
+          icon={<CircleAlert />}
+          title={errorTitle}
+          description={message || errorDescription}
+          action={
+            <Button variant="outline" icon={<RefreshCw />} onClick={onRetry}>
+              {retryLabel}
+            </Button>
+          }
+        />
+      ) : (
+        <div aria-hidden className="mx-auto w-full max-w-[768px] px-9 pt-8 max-md:px-[18px] max-md:pt-5">
+          <Skeleton className="h-8 w-3/5" />
+          <Skeleton className="mt-3 h-3 w-32" />
+          {paragraphs.map((widths) => (
+            <div key={widths.length} className="mt-9 space-y-3.5">
+              {widths.map((width) => (
+                <Skeleton key={width} className={clsx('h-3.5', width)} />
+              ))}
+            </div>
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,111 @@
+import clsx from 'clsx'
+import { ChevronDown, ChevronRight } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Note } from '@/api/records'
+import { useAppValue } from '@/shell/store'
+import {
+  buildSortedNotebookTree,
+  getNotebookAncestors,
+  holdsNotebook,
+  type NotebookNode,
+  notebookIconOrDefault,
+  notebooksOfWorkspace,
+} from './notebookTree'
+
+interface NotebookChoicesProps {
+  note: Pick<Note, 'notebookId' | 'workspaceId'>
+  onSelect(notebookId: string): void
+}
+
+/** The notebooks that a note can move to, as a tree. */
+export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
+  const notebooks = useAppValue((state) => state.notebooks)
+  const { workspaceId, notebookId } = note
+  const roots = useMemo(
+    () => buildSortedNotebookTree(notebooksOfWorkspace(notebooks, workspaceId)),
+    [notebooks, workspaceId],
+  )
+  return roots.map((root) => (
+    <NotebookPickerRow key={root.id} notebook={root} depth={0} currentId={notebookId} onSelect={onSelect} />
+  ))
+}
+
+interface NotebookPickerRowProps {
+  notebook: NotebookNode
+  /** 0 for roots. */
+  depth: number
+  currentId: string | null | undefined
+  onSelect(notebookId: string): void
+}
+
+export function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPickerRowProps) {
+  const { t } = useTranslation()
+  const [isExpanded, setExpanded] = useState(() => depth === 0 || holdsNotebook(notebook, currentId))
+  const isCurrent = notebook.id === currentId
+  const hasChildren = notebook.children.length > 0
+  return (
+    <>
+      <div className="relative flex items-center">
+        <button
+          type="button"
+          disabled={isCurrent}
+          aria-current={isCurrent || undefined}
+          className="ui-menu-item gap-1.5"
+          style={{ paddingLeft: depth * 14 + 8 + 20 }}
+          onClick={() => onSelect(notebook.id)}
+        >
+          <span aria-hidden className="w-[18px] shrink-0 text-center text-md leading-none">
+            {notebookIconOrDefault(notebook.icon)}
+          </span>
+          <span className="min-w-0 flex-1 truncate">{notebook.name}</span>
+          {isCurrent && <span className="shrink-0 text-xs">{t('common.current')}</span>}
+        </button>
+        {hasChildren && (
+          <button
+            type="button"
+            aria-expanded={isExpanded}
+            aria-label={notebook.name}
+            className="absolute grid h-full w-5 place-items-center rounded-button text-faint hover:text-primary"
+            style={{ left: depth * 14 + 6 }}
+            onClick={() => setExpanded(!isExpanded)}
+          >
+            {isExpanded ? <ChevronDown className="size-3.5" /> : <ChevronRight className="size-3.5" />}
+          </button>
+        )}
+      </div>
+      {isExpanded &&
+        notebook.children.map((child) => (
+          <NotebookPickerRow key={child.id} {...{ currentId, onSelect }} notebook={child} depth={depth + 1} />
+        ))}
+    </>
+  )
+}
+
+interface NotebookPathProps {
+  notebookId: string | null | undefined
+  className?: string
+}
+
+/** Where a note lies: its notebook and those above it. */
+export function NotebookPath({ notebookId, className }: NotebookPathProps) {
+  const notebooks = useAppValue((state) => state.notebooks)
+  const path = getNotebookAncestors(notebooks, notebookId)
+  return (
+    <span className={clsx('flex min-w-0 items-center gap-1', className)}>
+      {path.length === 0 && <span aria-hidden>{notebookIconOrDefault('')}</span>}
+      {path.map(({ id, name, icon }, index) => {
+        const isLast = index === path.length - 1
+        return (
+          <span key={id} className={clsx('flex min-w-0 items-center gap-1', isLast && 'shrink-0 max-w-[70%]')}>
+            {index > 0 && <ChevronRight aria-hidden className="size-3.5 text-faint" />}
+            <span aria-hidden className="shrink-0">
+              {notebookIconOrDefault(icon)}
+            </span>
+            <span className={clsx('truncate', isLast && 'text-secondary')}>{name}</span>
+          </span>
+        )
+      })}
+    </span>
+  )
+}

@@ -1,0 +1,158 @@
+import {
+  ChevronDown,
+  ChevronRight,
+  Ellipsis,
+  FolderInput,
+  ListTree,
+  Lock,
+  LockOpen,
+  Pin,
+  PinOff,
+  Star,
+  Trash2,
+} from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Note } from '@/api/records'
+import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
+import { Badge } from '@/ui/Badge'
+import { IconButton } from '@/ui/IconButton'
+import { Menu, MenuItem, MenuSeparator } from '@/ui/Menu'
+import { Popover } from '@/ui/Popover'
+import { NotebookChoices } from './NotebookPicker'
+import type { PaneView } from './paneView'
+
+interface PaneMenuProps {
+  note: Note
+  view: PaneView
+  /** Opens the notebook picker. */
+  onMove(): void
+}
+
+/** Everything about the open note that has no button in the toolbar. */
+export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
+  const { t } = useTranslation()
+  const { controller, actions, isOutlineShown, toggleOutline } = view
+  const isMarkdown = getOriginalContentFormat(note) === 'markdown'
+  return (
+    <Menu
+      align="end"
+      className="w-56"
+      trigger={
+        <IconButton label={t('tiptap.moreMenu')}>
+          <Ellipsis />
+        </IconButton>
+      }
+    >
+      <div className="flex items-center gap-1.5 px-2.5 py-1.5">
+        <span className="ui-caption">{t(isMarkdown ? 'note.format.markdown' : 'note.format.richText')}</span>
+        {note.contentFormat === 'html' && <Badge>HTML</Badge>}
+      </div>
+      <MenuItem icon={<FolderInput />} disabled={note.isTrashed === 1} onSelect={() => afterMenu(onMove)}>
+        {t('editor.moveToNotebook')}
+      </MenuItem>
+      <MenuItem icon={<ListTree />} onSelect={toggleOutline}>
+        {t(isOutlineShown ? 'editor.hideOutline' : 'editor.showOutline')}
+      </MenuItem>
+      <MenuSeparator />
+      <MenuItem danger icon={<Trash2 />} disabled={controller.isReadOnly} onSelect={actions.moveToTrash}>
+        {t('editor.trashTooltip')}
+      </MenuItem>
+    </Menu>
+  )
+}
+
+/** A closing menu gives the keyboard back to its button, and a panel that stood open by then would close again. */
+function afterMenu(open: () => void): void {
+  window.setTimeout(open, 50)
+}
+
+interface PhoneMenuProps {
+  note: Note
+  view: PaneView
+  open: boolean
+  onOpenChange(open: boolean): void
+  /** The notebooks to move to stand unfolded in the menu. */
+  isMoveListOpen: boolean
+  onMoveListChange(open: boolean): void
+}
+
+export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMoveListChange }: PhoneMenuProps) {
+  const { t } = useTranslation()
+  const { controller, actions, toggleOutline } = view
+  const isTrashed = note.isTrashed === 1
+  const closing = (act: () => unknown) => () => {
+    onOpenChange(false)
+    act()
+  }
+  return (
+    <Popover
+      open={open}
+      onOpenChange={onOpenChange}
+      align="end"
+      label={t('tiptap.moreMenu')}
+      className="ui-menu max-h-[min(70dvh,var(--radix-popover-content-available-height))] w-64 p-[5px]!"
+      trigger={
+        <IconButton size="lg" label={t('tiptap.moreMenu')} title="">
+          <Ellipsis />
+        </IconButton>
+      }
+    >
+      <Item icon={<Star />} disabled={isTrashed} onClick={closing(actions.toggleFavorite)}>
+        {t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
+      </Item>
+      <Item
+        icon={controller.isReadOnly ? <LockOpen /> : <Lock />}
+        disabled={isTrashed}
+        onClick={closing(actions.toggleLock)}
+      >
+        {t(controller.isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
+      </Item>
+      <hr className="ui-separator" />
+      <Item
+        icon={note.isPinned ? <PinOff /> : <Pin />}
+        disabled={isTrashed || note.isLocked === 1}
+        onClick={closing(actions.togglePinned)}
+      >
+        {t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
+      </Item>
+      <hr className="ui-separator" />
+      <Item
+        icon={<FolderInput />}
+        disabled={isTrashed}
+        aria-expanded={isMoveListOpen}
+        onClick={() => onMoveListChange(!isMoveListOpen)}
+        end={isMoveListOpen ? <ChevronDown /> : <ChevronRight />}
+      >
+        {t('editor.moveToNotebook')}
+      </Item>
+      {isMoveListOpen && !isTrashed && (
+        <div className="my-1 rounded-card bg-surface">
+          <NotebookChoices note={note} onSelect={(notebookId) => closing(() => actions.moveTo(notebookId))()} />
+        </div>
+      )}
+      <Item icon={<ListTree />} onClick={closing(toggleOutline)}>
+        {t('editor.showOutline')}
+      </Item>
+      <hr className="ui-separator" />
+      <Item data-danger icon={<Trash2 />} disabled={controller.isReadOnly} onClick={closing(actions.moveToTrash)}>
+        {t('editor.trashTooltip')}
+      </Item>
+    </Popover>
+  )
+}
+
+interface ItemProps extends ComponentProps<'button'> {
+  icon: ReactNode
+  end?: ReactNode
+}
+
+function Item({ icon, end, children, ...rest }: ItemProps) {
+  return (
+    <button {...rest} type="button" className="ui-menu-item">
+      {icon}
+      <span className="min-w-0 flex-1 truncate">{children}</span>
+      {end}
+    </button>
+  )
+}

@@ -1,0 +1,127 @@
+import clsx from 'clsx'
+import { Check, CloudOff, RefreshCw, TriangleAlert } from 'lucide-react'
+import { AnimatePresence, motion } from 'motion/react'
+import { useTranslation } from 'react-i18next'
+import { currentLanguage, t as translate } from '@/i18n'
+import type { SyncStatus } from '@/shell/store'
+import { Tooltip } from '@/ui/Tooltip'
+
+interface SyncState {
+  syncStatus: SyncStatus
+  /** ISO 8601: the last successful save. */
+  lastSyncedAt: string | null
+}
+
+interface SyncStatusButtonProps extends SyncState {
+  onManualSync(): void
+  /** The icon alone, in the phone's header. */
+  compact?: boolean
+}
+
+const looks: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
+  saving: { Icon: RefreshCw, color: 'text-accent' },
+  saved: { Icon: Check, color: 'text-success' },
+  error: { Icon: TriangleAlert, color: 'text-danger' },
+  queued: { Icon: CloudOff, color: 'text-warning' },
+  offline: { Icon: CloudOff, color: 'text-warning' },
+  idle: { Icon: RefreshCw, color: 'text-quaternary' },
+}
+
+/** Says whether the open note is saved, and saves it on a press. */
+export function SyncStatusButton({ syncStatus, lastSyncedAt, onManualSync, compact = false }: SyncStatusButtonProps) {
+  // Draws anew when the language changes.
+  useTranslation()
+  const { Icon, color } = looks[syncStatus]
+  const label = describeStatus({ syncStatus, lastSyncedAt })
+  const tooltip = explainStatus({ syncStatus, lastSyncedAt })
+  return (
+    <Tooltip content={tooltip}>
+      <button
+        type="button"
+        aria-label={compact ? `${label}，${tooltip}` : undefined}
+        disabled={syncStatus === 'saving' || syncStatus === 'offline'}
+        data-size={compact ? 'lg' : undefined}
+        className={clsx(
+          compact
+            ? 'ui-icon-button'
+            : 'flex h-[26px] shrink-0 items-center gap-1.5 rounded-button px-1.5 text-sm hover:enabled:bg-hover',
+          'disabled:opacity-100',
+        )}
+        onClick={onManualSync}
+      >
+        <AnimatePresence mode="wait" initial={false}>
+          <motion.span
+            key={syncStatus}
+            className={clsx('grid place-items-center', color)}
+            initial={{ opacity: 0, scale: syncStatus === 'saved' ? 1.3 : 1 }}
+            animate={{ opacity: 1, scale: 1 }}
+            exit={{ opacity: 0 }}
+            transition={{ duration: 0.15, scale: { duration: 0.25 } }}
+          >
+            <Icon
+              className={clsx(compact ? 'size-[18px]' : 'size-[13px]', syncStatus === 'saving' && 'animate-spin')}
+            />
+          </motion.span>
+        </AnimatePresence>
+        {!compact && <span className="text-tertiary max-lg:hidden">{label}</span>}
+      </button>
+    </Tooltip>
+  )
+}
+
+/** The few words beside the icon. */
+export function describeStatus({ syncStatus, lastSyncedAt }: SyncState): string {
+  const withTime = (text: string) => (lastSyncedAt ? `${text} · ${formatTime(lastSyncedAt)}` : text)
+  switch (syncStatus) {
+    case 'saving':
+      return translate('editor.savingStatus')
+    case 'saved':
+      return withTime(translate('editor.savedStatus'))
+    case 'error':
+      return translate('editor.saveFailedStatus')
+    case 'queued':
+      return translate('editor.queuedStatus')
+    case 'offline':
+      return translate('editor.offlineStatus')
+    default:
+      return lastSyncedAt ? withTime(translate('editor.synced')) : translate('editor.sync')
+  }
+}
+
+export function explainStatus({ syncStatus, lastSyncedAt }: SyncState, now = Date.now()): string {
+  switch (syncStatus) {
+    case 'saving':
+      return translate('editor.saving')
+    case 'saved':
+      return translate('editor.allSaved') + (lastSyncedAt ? `：${formatMoment(lastSyncedAt)}` : '')
+    case 'error': {
+      const last = lastSyncedAt ? `，${translate('editor.lastSaved')}：${formatMoment(lastSyncedAt)}` : ''
+      return translate('editor.saveFailed') + last
+    }
+    case 'queued':
+      return translate('editor.queued')
+    case 'offline':
+      return translate('editor.offline')
+    default:
+      return lastSyncedAt ? describeAge(lastSyncedAt, now) : translate('editor.clickToSync')
+  }
+}
+
+function describeAge(since: string, now: number): string {
+  const time = Date.parse(since)
+  if (Number.isNaN(time)) return since
+  const seconds = Math.floor((now - time) / 1000)
+  if (seconds < 10) return translate('editor.justSaved')
+  if (seconds < 60) return translate('editor.savedSecondsAgo', { count: seconds })
+  if (seconds < 3600) return translate('editor.savedMinutesAgo', { count: Math.floor(seconds / 60) })
+  return translate('editor.savedHoursAgo', { count: Math.floor(seconds / 3600) })
+}
+
+const formatMoment = (iso: string) => format(iso, { dateStyle: 'medium', timeStyle: 'medium' })
+const formatTime = (iso: string) => format(iso, { hour: '2-digit', minute: '2-digit' })
+
+/** A time that can't be shown stands as it was stored. */
+function format(iso: string, options: Intl.DateTimeFormatOptions): string {
+  const date = new Date(iso)
+  return Number.isNaN(date.getTime()) ? iso : date.toLocaleString(currentLanguage(), options)
+}

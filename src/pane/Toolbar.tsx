@@ -1,0 +1,110 @@
+import clsx from 'clsx'
+import { ChevronDown, Lock, LockOpen, Maximize, Minimize, PanelLeftOpen, Pin, Star } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Note } from '@/api/records'
+import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
+import { isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
+import { Badge } from '@/ui/Badge'
+import { IconButton } from '@/ui/IconButton'
+import { Popover } from '@/ui/Popover'
+import { ScrollArea } from '@/ui/ScrollArea'
+import { NotebookChoices, NotebookPath } from './NotebookPicker'
+import { PaneMenu } from './PaneMenu'
+import type { PaneView } from './paneView'
+import { SyncStatusButton } from './SyncStatusButton'
+
+/** The bar above an open note on wide screens. */
+export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
+  const { t } = useTranslation()
+  const { controller, actions } = view
+  const { toggleEditorFullscreen } = useAppActions()
+  const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
+  const isFullscreen = useAppValue((state) => state.editorFullscreen)
+  const [isPickerOpen, setPickerOpen] = useState(false)
+  const { isReadOnly } = controller
+
+  return (
+    <header className="flex h-11 shrink-0 items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden">
+      <ExpandListButton className="-ml-2" />
+      <Popover
+        label={t('editor.moveToNotebook')}
+        open={isPickerOpen}
+        onOpenChange={setPickerOpen}
+        className="w-72 p-[5px]!"
+        trigger={
+          <button
+            type="button"
+            title={t('editor.moveToNotebook')}
+            className="group -ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
+          >
+            <NotebookPath notebookId={note.notebookId} />
+            <ChevronDown
+              aria-hidden
+              className="size-3 text-faint opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100 group-aria-expanded:opacity-100"
+            />
+          </button>
+        }
+      >
+        <p className="ui-caption px-2.5 py-1.5">{t('editor.moveToLabel')}</p>
+        <ScrollArea className="max-h-[min(60dvh,420px)]">
+          <NotebookChoices
+            note={note}
+            onSelect={(notebookId) => {
+              setPickerOpen(false)
+              void actions.moveTo(notebookId)
+            }}
+          />
+        </ScrollArea>
+      </Popover>
+      <FormatBadge note={note} />
+      <span className="flex-1" />
+
+      <SyncStatusButton {...saveState} onManualSync={controller.manualSync} />
+      <IconButton label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')} onClick={actions.toggleLock}>
+        {isReadOnly ? <Lock className={clsx(note.isLocked === 1 && 'text-warning')} /> : <LockOpen />}
+      </IconButton>
+      <IconButton label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')} onClick={actions.togglePinned}>
+        <Pin className={clsx(note.isPinned === 1 && 'fill-current text-accent')} />
+      </IconButton>
+      <IconButton
+        label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
+        onClick={actions.toggleFavorite}
+      >
+        <Star className={clsx(note.isFavorite === 1 && 'fill-current text-star')} />
+      </IconButton>
+      <IconButton
+        label={t(isFullscreen ? 'fixed.pane.exitFullscreen' : 'fixed.pane.fullscreen')}
+        onClick={toggleEditorFullscreen}
+      >
+        {isFullscreen ? <Minimize /> : <Maximize />}
+      </IconButton>
+      <PaneMenu note={note} view={view} onMove={() => setPickerOpen(true)} />
+    </header>
+  )
+}
+
+/** Brings back the note list after it was folded away. */
+export function ExpandListButton({ className }: { className?: string }) {
+  const { t } = useTranslation()
+  const { toggleNoteListCollapsed } = useAppActions()
+  const isFolded = useAppValue(
+    (state) => state.noteListCollapsed && !state.editorFullscreen && !isListOnlyViewMode(state.viewMode),
+  )
+  if (!isFolded) return null
+  return (
+    <IconButton label={t('common.expandList')} className={className} onClick={toggleNoteListCollapsed}>
+      <PanelLeftOpen />
+    </IconButton>
+  )
+}
+
+function FormatBadge({ note }: { note: Note }) {
+  const { t } = useTranslation()
+  const isMarkdown = getOriginalContentFormat(note) === 'markdown'
+  return (
+    <Badge title={t(isMarkdown ? 'note.format.markdown' : 'note.format.richText')} className="ml-1">
+      {t(isMarkdown ? 'note.format.markdownShort' : 'note.format.richTextShort')}
+    </Badge>
+  )
+}

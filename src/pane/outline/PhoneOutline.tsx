@@ -1,0 +1,55 @@
+import { X } from 'lucide-react'
+import { motion } from 'motion/react'
+import { Dialog as Radix } from 'radix-ui'
+import { useTranslation } from 'react-i18next'
+import type { DocumentHeading } from '@/editor/saveContract'
+import { IconButton } from '@/ui/IconButton'
+import { ScrollArea } from '@/ui/ScrollArea'
+import { OutlineEntries } from './NoteOutlinePanel'
+
+interface PhoneOutlineProps {
+  open: boolean
+  headings: readonly DocumentHeading[]
+  onSelect(pos: number): void
+  onClose(): void
+}
+
+/** The outline on phones: a sheet over the whole screen. */
+export function PhoneOutline({ open, headings, onSelect, onClose }: PhoneOutlineProps) {
+  const { t } = useTranslation()
+  const select = (pos: number) => {
+    onClose()
+    onSelect(pos)
+  }
+  return (
+    <Radix.Root open={open} onOpenChange={(next) => !next && onClose()}>
+      <Radix.Portal>
+        <Radix.Content
+          asChild
+          aria-describedby={undefined}
+          // The focus would scroll the note back to where the caret was.
+          onCloseAutoFocus={(event) => event.preventDefault()}
+        >
+          <motion.div
+            initial={{ x: '100%' }}
+            animate={{ x: 0 }}
+            transition={{ type: 'spring', bounce: 0, duration: 0.3 }}
+            className="fixed inset-0 z-dialog flex flex-col bg-bg pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px)"
+          >
+            <header className="flex h-[52px] shrink-0 items-center border-line border-b pr-2 pl-4">
+              <Radix.Title className="flex-1 font-semibold text-lg">{t('editor.outline')}</Radix.Title>
+              <Radix.Close asChild>
+                <IconButton size="lg" label={t('common.close')} title="">
+                  <X />
+                </IconButton>
+              </Radix.Close>
+            </header>
+            <ScrollArea className="flex-1 px-1 py-2">
+              <OutlineEntries headings={headings} indent={16} onSelect={select} />
+            </ScrollArea>
+          </motion.div>
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}

@@ -1,0 +1,117 @@
+import clsx from 'clsx'
+import { FileText, Hash, Plus } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ContentFormat } from '@/api/records'
+import { useAppValue } from '@/shell/store'
+import { IconButton } from '@/ui/IconButton'
+import { Popover } from '@/ui/Popover'
+import { ScrollArea } from '@/ui/ScrollArea'
+import { getNotebookPathNames } from '../notebookTree'
+import type { NoteTabs } from './useNoteTabs'
+
+/** A new note in a tab of its own. Without a notebook at hand, the menu goes on to ask for one. */
+export function NewTabButton({ actions }: { actions: NoteTabs }) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  const [format, setFormat] = useState<ContentFormat | null>(null)
+  const open = (next: boolean) => {
+    setOpen(next)
+    if (next) setFormat(null)
+  }
+  const choose = (chosen: ContentFormat) => {
+    if (actions.createHere(chosen) === 'ask') setFormat(chosen)
+    else setOpen(false)
+  }
+
+  return (
+    <Popover
+      open={isOpen}
+      onOpenChange={open}
+      label={format ? t('common.selectNotebook') : t('editorTabs.newDocument')}
+      className="w-[244px] p-[5px]!"
+      trigger={
+        <IconButton
+          label={t('editorTabs.newDocument')}
+          disabled={actions.isCreating}
+          className={clsx('mx-1 self-center', actions.isCreating && 'animate-pulse')}
+        >
+          <Plus />
+        </IconButton>
+      }
+    >
+      {format ? (
+        <NotebookList
+          onSelect={(notebookId) => {
+            setOpen(false)
+            void actions.create(format, notebookId)
+          }}
+        />
+      ) : (
+        <>
+          <NewNoteMenuItem
+            icon={<FileText />}
+            label={t('editorTabs.newRichTextNote')}
+            description={t('editorTabs.richTextEditor')}
+            onSelect={() => choose('tiptap-json')}
+          />
+          <NewNoteMenuItem
+            icon={<Hash />}
+            label={t('editorTabs.newMarkdownNote')}
+            description={t('editorTabs.markdownEditor')}
+            onSelect={() => choose('markdown')}
+          />
+        </>
+      )}
+    </Popover>
+  )
+}
+
+interface NewNoteMenuItemProps {
+  icon: ReactNode
+  label: string
+  description: string
+  onSelect(): void
+}
+
+function NewNoteMenuItem({ icon, label, description, onSelect }: NewNoteMenuItemProps) {
+  return (
+    <button type="button" className="ui-menu-item" onClick={onSelect}>
+      {icon}
+      <span className="min-w-0 flex-1">
+        <span className="block truncate">{label}</span>
+        <span className="block truncate text-quaternary text-xs">{description}</span>
+      </span>
+    </button>
+  )
+}
+
+function NotebookList({ onSelect }: { onSelect(notebookId: string): void }) {
+  const { t } = useTranslation()
+  const notebooks = useAppValue((state) => state.notebooks)
+  const entries = notebooks
+    .map(({ id, name, icon }) => ({ id, icon, label: getNotebookPathNames(notebooks, id).join(' / ') || name }))
+    .sort((a, b) => a.label.localeCompare(b.label))
+  return (
+    <>
+      <h2 className="px-2.5 pt-1.5 font-medium">{t('common.selectNotebook')}</h2>
+      <p className="px-2.5 pb-1.5 text-quaternary text-xs">{t('common.selectNotebookHint')}</p>
+      <ScrollArea className="max-h-64">
+        {entries.map(({ id, icon, label }, index) => (
+          <button
+            key={id}
+            type="button"
+            title={label}
+            // biome-ignore lint/a11y/noAutofocus: the entry that had the keyboard has just made way for this list
+            autoFocus={index === 0}
+            className="ui-menu-item"
+            onClick={() => onSelect(id)}
+          >
+            <span aria-hidden>{icon || '📁'}</span>
+            <span className="min-w-0 flex-1 truncate">{label}</span>
+          </button>
+        ))}
+      </ScrollArea>
+    </>
+  )
+}

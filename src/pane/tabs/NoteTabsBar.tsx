@@ -1,0 +1,226 @@
+import clsx from 'clsx'
+import { Pin, X } from 'lucide-react'
+import { type DragEvent, useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { detectShortcutSurface, formatKeyCombo } from '@/shell/shortcuts'
+import { type NoteTab, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
+import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
+import { NewTabButton } from './NewTabButton'
+import { TabIcon } from './TabIcon'
+import { TabSwitcher } from './TabSwitcher'
+import type { DropMark, TabText } from './tabList'
+import { type NoteTabs, useNoteTabs } from './useNoteTabs'
+
+/** The open notes above the editor, on wide screens. */
+export function NoteTabsBar() {
+  const tabs = useAppValue((state) => state.openNoteTabs)
+  return tabs.length > 0 ? <Strip tabs={tabs} /> : null
+}
+
+function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
+  const { t } = useTranslation()
+  const activeId = useAppValue((state) => state.activeNote?.id)
+  const isLoading = useAppValue((state) => state.noteLoading)
+  const actions = useNoteTabs()
+  const menu = useTabMenu(tabs, actions)
+  const drag = useTabDrag(actions, menu.close)
+  useCloseKey(actions.close)
+
+  const active = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tab became the active one
+  useEffect(() => active.current?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' }), [activeId])
+
+  return (
+    <nav
+      aria-label={t('editorTabs.openedTabs')}
+      className="flex h-[34px] shrink-0 items-stretch border-line border-b bg-surface max-md:hidden"
+    >
+      <div className="flex min-w-0 flex-1 items-stretch overflow-x-auto overflow-y-hidden [scrollbar-width:none]">
+        {tabs.map((tab) => {
+          const isActive = tab.id === activeId
+          const label = tab.title || t('editorTabs.noTitle')
+          return (
+            // biome-ignore lint/a11y/noStaticElementInteractions: dragging and the middle button are short cuts; the buttons inside and the menu do the same
+            <div
+              key={tab.id}
+              ref={isActive ? active : undefined}
+              data-note-tab={tab.id}
+              className={clsx(
+                'group relative flex min-w-[108px] max-w-[180px] shrink-0 items-center border-line border-r',
+                isActive ? 'bg-bg text-primary' : 'text-tertiary hover:bg-hover hover:text-primary',
+                drag.draggedId === tab.id && 'opacity-45',
+              )}
+              onAuxClick={(event) => event.button === 1 && event.preventDefault()}
+              onMouseDown={(event) => {
+                if (event.button !== 1) return
+                event.preventDefault()
+                actions.close(tab.id)
+              }}
+              onContextMenu={(event) => menu.open(event, tab.id)}
+              {...drag.handlersOf(tab.id)}
+            >
+              <button
+                type="button"
+                aria-current={isActive ? 'page' : undefined}
+                title={label}
+                className="flex h-full min-w-0 flex-1 items-center gap-1.5 pl-2.5 text-left text-sm -outline-offset-2"
+                onClick={() => !drag.hasJustEnded() && actions.open(tab)}
+              >
+                {tab.pinned && <Pin aria-hidden className="size-3 text-faint" />}
+                <TabIcon tab={tab} />
+                <span className="min-w-0 flex-1 truncate">{label}</span>
+                {isActive && isLoading ? (
+                  <span aria-hidden className="size-1.5 shrink-0 animate-pulse rounded-full bg-accent" />
+                ) : (
+                  tab.contentFormat === 'markdown' && <span className="shrink-0 text-2xs text-quaternary">MD</span>
+                )}
+              </button>
+              <button
+                type="button"
+                aria-label={t('editorTabs.close')}
+                title={t('editorTabs.close')}
+                className={clsx(
+                  'ui-icon-button mr-1 ml-0.5 size-5! group-hover:opacity-100 focus-visible:opacity-100',
+                  !isActive && 'opacity-0',
+                )}
+                onClick={() => actions.close(tab.id)}
+              >
+                <X className="size-3" />
+              </button>
+              {isActive && <span aria-hidden className="absolute inset-x-0 bottom-0 h-0.5 bg-accent" />}
+              {drag.mark?.tabId === tab.id && (
+                <span
+                  aria-hidden
+                  className={clsx(
+                    'absolute inset-y-1 w-0.5 bg-accent',
+                    drag.mark.edge === 'before' ? 'left-0' : 'right-0',
+                  )}
+                />
+              )}
+            </div>
+          )
+        })}
+        <NewTabButton actions={actions} />
+      </div>
+      <TabSwitcher tabs={tabs} activeId={activeId} actions={actions} />
+      {menu.view}
+    </nav>
+  )
+}
+
+const copies: readonly TabText[] = ['copyWikiLink', 'copyMarkdownLink', 'copyTitle', 'copyNoteId', 'copyReadablePath']
+
+function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
+  const { t } = useTranslation()
+  const { menu, menuRef, openMenu, closeMenu } = useContextMenu()
+  const tab = tabs.find(({ id }) => id === menu.targetId)
+  const isGone = menu.isOpen && !tab
+  useEffect(() => {
+    if (isGone) closeMenu()
+  }, [isGone, closeMenu])
+
+  // A browser keeps these keys for its own tabs.
+  const closeKeys = detectShortcutSurface() === 'desktop' ? formatKeyCombo(['Mod', 'W']) : undefined
+  const entry = (id: string): ContextMenuItem => ({ id, label: t(`editorTabs.${id}`) })
+  const line = (id: string): ContextMenuItem => ({ id, label: '', separator: true })
+  const items = [
+    { ...entry('close'), ...(closeKeys && { shortcut: closeKeys }) },
+    ...['closeOtherTabs', 'closeTabsToRight', 'closeTabsToLeft', 'closeAllTabs'].map(entry),
+    line('copy'),
+    ...copies.map(entry),
+    line('pin'),
+    entry(tab?.pinned ? 'unpinTab' : 'pinTab'),
+  ]
+
+  const act = (id: string) => {
+    closeMenu()
+    if (!tab) return
+    const copy = copies.find((kind) => kind === id)
+    if (copy) void actions.copy(copy, tab)
+    else if (id === 'close') actions.close(tab.id)
+    else if (id === 'closeOtherTabs') actions.closeOthers(tab)
+    else if (id === 'closeTabsToRight') actions.closeToRight(tab)
+    else if (id === 'closeTabsToLeft') actions.closeToLeft(tab)
+    else if (id === 'closeAllTabs') actions.closeAll()
+    else actions.togglePinned(tab)
+  }
+  const view = <ContextMenu {...menu} isOpen={menu.isOpen && !!tab} menuRef={menuRef} items={items} onAction={act} />
+  return { open: openMenu, close: closeMenu, view }
+}
+
+function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
+  const [draggedId, setDraggedId] = useState<string | null>(null)
+  const [mark, setMark] = useState<DropMark | null>(null)
+  const justEnded = useRef(false)
+
+  const end = () => {
+    setDraggedId(null)
+    setMark(null)
+    window.setTimeout(() => {
+      justEnded.current = false
+    })
+  }
+  const markOf = (event: DragEvent, tabId: string): DropMark => {
+    const { left, width } = event.currentTarget.getBoundingClientRect()
+    return { tabId, edge: event.clientX < left + width / 2 ? 'before' : 'after' }
+  }
+  const over = (event: DragEvent, tabId: string) => {
+    if (!draggedId || draggedId === tabId) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'move'
+    const next = markOf(event, tabId)
+    setMark((last) => (last?.tabId === tabId && last.edge === next.edge ? last : next))
+  }
+
+  return {
+    draggedId,
+    mark,
+    hasJustEnded: () => justEnded.current,
+    handlersOf: (tabId: string) => ({
+      draggable: true,
+      onDragStart(event: DragEvent) {
+        closeMenu()
+        setDraggedId(tabId)
+        setMark(null)
+        justEnded.current = true
+        event.dataTransfer.setData('text/plain', tabId)
+        event.dataTransfer.effectAllowed = 'move'
+      },
+      onDragEnter: (event: DragEvent) => over(event, tabId),
+      onDragOver: (event: DragEvent) => over(event, tabId),
+      onDrop(event: DragEvent) {
+        if (!draggedId) return
+        event.preventDefault()
+        if (draggedId !== tabId) actions.move(draggedId, markOf(event, tabId))
+        end()
+      },
+      onDragEnd: end,
+    }),
+  }
+}
+
+/** Ctrl+W or Cmd+W, where the window lets the page have it. */
+function useCloseKey(close: (id: string) => void): void {
+  const getState = useAppSnapshot()
+  const answer = useCallback(
+    (event: KeyboardEvent) => {
+      if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 'w') return
+      const { activeNote, openNoteTabs } = getState()
+      if (!activeNote || openNoteTabs.length === 0 || isTextInputTarget(event.target)) return
+      event.preventDefault()
+      close(activeNote.id)
+    },
+    [getState, close],
+  )
+  useEffect(() => {
+    window.addEventListener('keydown', answer)
+    return () => window.removeEventListener('keydown', answer)
+  }, [answer])
+}
+
+function isTextInputTarget(target: EventTarget | null): boolean {
+  return (
+    target instanceof Element &&
+    target.closest('input, textarea, [contenteditable=""], [contenteditable="true"]') !== null
+  )
+}

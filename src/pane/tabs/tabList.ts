@@ -1,0 +1,58 @@
+import type { Notebook } from '@/api/records'
+import type { NoteTab } from '@/shell/store'
+import { getNotebookPathNames } from '../notebookTree'
+
+/** What the strip does with its list of tabs. */
+
+export interface DropMark {
+  tabId: string
+  edge: 'before' | 'after'
+}
+
+/** The tab that takes over when this one closes: the next, else the one before. */
+export function findNeighborTab(tabs: readonly NoteTab[], id: string): NoteTab | undefined {
+  const index = tabs.findIndex((tab) => tab.id === id)
+  return index < 0 ? undefined : (tabs[index + 1] ?? tabs[index - 1])
+}
+
+export function keepTabsBeside(tabs: readonly NoteTab[], id: string, side: 'left' | 'right'): NoteTab[] {
+  const index = tabs.findIndex((tab) => tab.id === id)
+  return side === 'left' ? tabs.slice(0, index + 1) : tabs.slice(index)
+}
+
+/** null: nothing moves. */
+export function moveTab(tabs: readonly NoteTab[], id: string, mark: DropMark): NoteTab[] | null {
+  const moved = tabs.find((tab) => tab.id === id)
+  const rest = tabs.filter((tab) => tab !== moved)
+  const target = rest.findIndex((tab) => tab.id === mark.tabId)
+  if (!moved || target < 0) return null
+  const index = mark.edge === 'before' ? target : target + 1
+  return [...rest.slice(0, index), moved, ...rest.slice(index)]
+}
+
+/** Text that reads the same inside the brackets of a Markdown link. */
+export function escapeMarkdownLinkText(text: string): string {
+  return text.replace(/\r\n|\n/g, ' ').replaceAll(']', '\\]')
+}
+
+export function buildNoteWikiLink(note: { id: string; title: string }, untitled: string): string {
+  return `[[note:${note.id}|${escapeMarkdownLinkText(note.title || untitled).replaceAll('|', '｜')}]]`
+}
+
+export type TabText = 'copyWikiLink' | 'copyMarkdownLink' | 'copyTitle' | 'copyNoteId' | 'copyReadablePath'
+
+export function textOfTab(kind: TabText, tab: NoteTab, untitled: string, notebooks: readonly Notebook[]): string {
+  const title = tab.title || untitled
+  switch (kind) {
+    case 'copyWikiLink':
+      return buildNoteWikiLink(tab, untitled)
+    case 'copyMarkdownLink':
+      return `[${escapeMarkdownLinkText(title)}](note:${tab.id})`
+    case 'copyTitle':
+      return title
+    case 'copyNoteId':
+      return tab.id
+    case 'copyReadablePath':
+      return [...getNotebookPathNames(notebooks, tab.notebookId), title].join(' / ')
+  }
+}

@@ -1,0 +1,110 @@
+import { useMemo, useRef, useState } from 'react'
+import { api } from '@/api'
+import type { ContentFormat, Note, NoteListItem } from '@/api/records'
+import { t } from '@/i18n'
+import { useNoteLoader } from '@/notes/useNoteLoader'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
+import { type DropMark, findNeighborTab, keepTabsBeside, moveTab, type TabText, textOfTab } from './tabList'
+import { tabOfNote, useOpenTab } from './useOpenTab'
+
+/** What people do with the open tabs. `isCreating`: a new note is on its way. */
+export function useNoteTabs() {
+  const app = useAppActions()
+  const getState = useAppSnapshot()
+  const openTab = useOpenTab()
+  const currentLoader = useNoteLoader()
+  const loader = useRef(currentLoader)
+  loader.current = currentLoader
+  const [isCreating, setCreating] = useState(false)
+
+  const actions = useMemo(() => {
+    const tabs = () => getState().openNoteTabs
+    const activeId = () => getState().activeNote?.id
+
+    function leaveForNothing(): void {
+      if (getState().noteLoadingState.pendingNoteId) loader.current.cancelNoteLoad()
+      if (!activeId()) return
+      window.dispatchEvent(new Event('sorna:before-note-switch'))
+      app.setActiveNote(null)
+    }
+
+    /** Of several tabs some stay; one of them takes the place of an open note that goes. */
+    function keepOnly(kept: NoteTab[], heir: NoteTab): void {
+      app.setNoteTabs(kept)
+      if (!kept.some((tab) => tab.id === activeId())) openTab(heir)
+    }
+
+    async function create(contentFormat: ContentFormat, notebookId: string): Promise<void> {
+      setCreating(true)
+      try {
+        const title = t('common.untitledNote')
+        const note = await api.createNote({
+          ...{ notebookId, title, contentFormat },
+          ...(contentFormat === 'markdown' && { content: '', contentText: '' }),
+        })
+        openTab(tabOfNote(note), { note })
+        app.addNoteToList(rowOfNote(note))
+        void app.refreshNotebooks()
+        app.refreshNotes()
+      } catch (error) {
+        toast.error((error instanceof Error && error.message) || t('noteList.createFailed'))
+      } finally {
+        setCreating(false)
+      }
+    }
+
+    return {
+      open: (tab: NoteTab) => openTab(tab),
+      close(id: string): void {
+        const neighbor = findNeighborTab(tabs(), id)
+        const { pendingNoteId } = getState().noteLoadingState
+        app.closeNoteTab(id)
+        if (id === activeId()) {
+          if (neighbor) openTab(neighbor)
+          else leaveForNothing()
+        } else if (id === pendingNoteId) loader.current.cancelNoteLoad()
+      },
+      closeOthers: (tab: NoteTab) => keepOnly([tab], tab),
+      closeToRight: (tab: NoteTab) => keepOnly(keepTabsBeside(tabs(), tab.id, 'left'), tab),
+      closeToLeft: (tab: NoteTab) => keepOnly(keepTabsBeside(tabs(), tab.id, 'right'), tab),
+      closeAll(): void {
+        app.clearNoteTabs()
+        leaveForNothing()
+      },
+      move(id: string, mark: DropMark): void {
+        const moved = moveTab(tabs(), id, mark)
+        if (moved) app.setNoteTabs(moved)
+      },
+      togglePinned: (tab: NoteTab) => app.updateNoteTab({ id: tab.id, pinned: !tab.pinned }),
+      async copy(kind: TabText, tab: NoteTab): Promise<void> {
+        const text = textOfTab(kind, tab, t('editorTabs.noTitle'), getState().notebooks)
+        if (await copyTextToClipboard(text)) toast.success(t('editorTabs.copySuccess'))
+        else toast.error(t('editorTabs.copyFailed'))
+      },
+      create,
+      /** Answers "ask" when only the user can say where the note goes. */
+      createHere(contentFormat: ContentFormat): 'ask' | 'done' {
+        const { activeNote, selectedNotebookId, notebooks } = getState()
+        const target = [activeNote?.notebookId, selectedNotebookId].find((id) =>
+          notebooks.some((notebook) => notebook.id === id),
+        )
+        if (target) void create(contentFormat, target)
+        else if (notebooks.length > 0) return 'ask'
+        else toast.warning(t('common.needNotebookFirst'))
+        return 'done'
+      },
+    }
+  }, [app, getState, openTab])
+
+  return { ...actions, isCreating }
+}
+
+export type NoteTabs = ReturnType<typeof useNoteTabs>
+
+/** A note made without the server lacks what the server fills in. */
+function rowOfNote({ content: _content, ...note }: Note): NoteListItem {
+  const empty = { isPinned: 0, isFavorite: 0, isLocked: 0, isArchived: 0, isTrashed: 0, sortOrder: 0 } as const
+  return { ...empty, workspaceId: null, ...note }
+}

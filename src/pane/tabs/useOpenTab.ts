@@ -1,0 +1,55 @@
+import { useCallback, useRef } from 'react'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
+import { useNoteLoader } from '@/notes/useNoteLoader'
+import { type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
+
+interface OpenTabOptions {
+  /** The note before has handed over its text already. */
+  hasLeft?: boolean
+  /** A note already at hand, so that nothing is fetched. */
+  note?: Note
+}
+
+/** Opens the note of a tab. Always the same function. */
+export function useOpenTab() {
+  const app = useAppActions()
+  const getState = useAppSnapshot()
+  const currentLoader = useNoteLoader()
+  const loader = useRef(currentLoader)
+  loader.current = currentLoader
+
+  return useCallback(
+    (tab: NoteTab, { hasLeft = false, note }: OpenTabOptions = {}) => {
+      const { activeNote, noteLoadingState } = getState()
+      if (activeNote?.id === tab.id) {
+        const { pendingNoteId } = noteLoadingState
+        if (pendingNoteId && pendingNoteId !== tab.id) loader.current.cancelNoteLoad()
+        return
+      }
+      if (!hasLeft) window.dispatchEvent(new Event('sorna:before-note-switch'))
+      const { id, title, notebookId = '', contentFormat } = tab
+      void loader.current.loadNote({
+        noteId: id,
+        summary: { title: title || t('editorTabs.noTitle'), notebookId, ...(contentFormat && { contentFormat }) },
+        request: async () => note ?? (await api.getNote(id)),
+        onSuccess(opened: Note) {
+          app.setActiveNote(opened)
+          app.setMobileView('editor')
+          app.openNoteTab(tabOfNote(opened))
+        },
+      })
+    },
+    [app, getState],
+  )
+}
+
+export function tabOfNote(note: Note): NoteTab {
+  const { id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt } = note
+  return {
+    ...{ id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt },
+    contentFormat: getOriginalContentFormat(note),
+  }
+}
