@@ -75,7 +75,8 @@ export function DesktopKnowledgeTree(props: DesktopKnowledgeTreeProps) {
   const newIn = newNode?.parentId
   const [owned, shared] = useMemo(() => {
     const roots = children.get(null) ?? []
-    const isOpen = (id: string) => isFiltering || tree.expanded.has(id)
+    const isOpen = (node: KnowledgeTreeNode) =>
+      (isFiltering || tree.expanded.has(node.id)) && isNodeUnlocked(node, unlocked)
     const list = (wanted: boolean) =>
       listTreeRows(
         roots.filter((node) => Boolean(node.sharedRootId) === wanted),
@@ -85,7 +86,7 @@ export function DesktopKnowledgeTree(props: DesktopKnowledgeTreeProps) {
       )
     const own = list(false)
     return [newIn === null ? [...own, { node: null, level: 0 }] : own, list(true)]
-  }, [children, isFiltering, tree.expanded, newIn])
+  }, [children, isFiltering, tree.expanded, unlocked, newIn])
 
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions })
   const pointer = useTreePointer({ visible, unlocked, actions, openMenuAt: handlers.openMenuAt })
@@ -97,7 +98,7 @@ export function DesktopKnowledgeTree(props: DesktopKnowledgeTreeProps) {
     const label = t(name === 'owned' ? 'fixed.tree.currentSpace' : 'fixed.tree.sharedWithMe')
     return (
       <div data-knowledge-tree-section={name} className="pb-2">
-        <div className="ui-caption flex h-6 items-center px-2">
+        <div className="ui-caption flex h-6 items-center pr-1 pl-2">
           <span className="flex-1">{label}</span>
           {name === 'owned' && variant === 'desktop' && (
             <small

@@ -85,7 +85,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
   return (
     <Dialog
       open
-      size="sm"
+      size={!isUnlocking && isProtected ? 'md' : 'sm'}
       dismissible={!isBusy}
       onOpenChange={(open) => !open && onClose()}
       initialFocus={first}

@@ -34,7 +34,7 @@ export function NewNodeRow({ entry, level, variant, actions }: NewNodeRowProps) 
   return (
     <div
       data-knowledge-tree-inline-create=""
-      style={{ paddingLeft: indentOf(level, variant) + 7 }}
+      style={{ paddingLeft: indentOf(level, variant) + 8 }}
       className="relative flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
     >
       <NodeIcon node={{ nodeType: kind, icon: '' }} />

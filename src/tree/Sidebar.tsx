@@ -29,7 +29,7 @@ export function Sidebar({ variant = 'mobile' }: SidebarProps) {
       ref={root}
       data-unified-sidebar=""
       data-sidebar-variant={variant}
-      className="vibrancy-sidebar flex min-h-0 min-w-0 flex-1 flex-col border-line border-r bg-sidebar"
+      className="vibrancy-sidebar flex min-h-0 min-w-0 flex-1 flex-col bg-sidebar"
     >
       <header className="flex shrink-0 items-center pt-[calc(var(--safe-area-top,0px)+12px)] pr-2 pb-3 pl-4">
         <span className="min-w-0 flex-1 truncate font-semibold text-md tracking-tight">

@@ -45,7 +45,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
 
   return (
     <section className="shrink-0 border-line border-t px-2 pt-1 pb-2">
-      <button type="button" aria-expanded={isExpanded} onClick={toggle} className="ui-row ui-caption gap-1.5">
+      <button type="button" aria-expanded={isExpanded} onClick={toggle} className="ui-row ui-caption gap-1.5 pr-1">
         <ChevronRight className={clsx('size-3 text-faint transition-transform', isExpanded && 'rotate-90')} />
         <TagIcon className="size-3 text-faint" />
         <span className="flex-1">{t('sidebar.tags')}</span>
@@ -96,7 +96,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
                 {(tag.noteCount ?? 0) > 0 && (
                   <small
                     className={clsx(
-                      'pointer-events-none absolute inset-y-0 right-3 flex items-center text-quaternary text-xs tabular-nums',
+                      'pointer-events-none absolute inset-y-0 right-2 flex items-center text-quaternary text-xs tabular-nums',
                       'group-focus-within:invisible group-hover:invisible pointer-coarse:visible!',
                     )}
                   >
@@ -108,7 +108,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
                   title={t('common.delete')}
                   aria-label={`${t('common.delete')} ${tag.name}`}
                   onClick={() => void remove(tag)}
-                  className="ui-icon-button absolute top-[3px] right-1.5 size-[22px] opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:hidden"
+                  className="ui-icon-button absolute top-[3px] right-1 size-[22px] opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:hidden"
                 >
                   <X className="size-3.5" />
                 </button>

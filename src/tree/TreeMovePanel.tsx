@@ -2,7 +2,13 @@ import { FolderInput, FolderRoot, X } from 'lucide-react'
 import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ScrollArea } from '@/ui/ScrollArea'
-import { collectDescendantIds, type KnowledgeTreeNode, type TreeChildren } from './model'
+import {
+  collectDescendantIds,
+  groupTreeChildren,
+  type KnowledgeTreeNode,
+  listTreeRows,
+  type TreeChildren,
+} from './model'
 import { NodeIcon } from './TreeRow'
 import { VirtualRows } from './VirtualRows'
 
@@ -23,13 +29,16 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
   const closeButton = useRef<HTMLButtonElement>(null)
   const targets = useMemo(() => {
     const below = collectDescendantIds(node.id, grouping)
-    return accessible.filter(
-      (target) =>
+    const children = groupTreeChildren(accessible)
+    return listTreeRows(children.get(null) ?? [], children, () => true).flatMap(({ node: target, level }) => {
+      const isPossible =
+        target &&
         target.id !== node.id &&
         !below.has(target.id) &&
         target.access.capabilities.canCreate &&
-        (target.sharedRootId ?? null) === (node.sharedRootId ?? null),
-    )
+        (target.sharedRootId ?? null) === (node.sharedRootId ?? null)
+      return isPossible ? { target, level } : []
+    })
   }, [node, accessible, grouping])
 
   useEffect(() => closeButton.current?.focus(), [])
@@ -76,9 +85,15 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
           rowHeight={rowHeight}
           scroller={scroller}
           row={(index) => {
-            const target = targets[index] as KnowledgeTreeNode
+            const { target, level } = targets[index] as (typeof targets)[number]
             return (
-              <button key={target.id} type="button" className={entry} onClick={() => onMove(target.id)}>
+              <button
+                key={target.id}
+                type="button"
+                className={entry}
+                style={{ paddingLeft: 8 + level * 12 }}
+                onClick={() => onMove(target.id)}
+              >
                 <NodeIcon node={target} />
                 <span className="min-w-0 flex-1 truncate">{target.title}</span>
               </button>

@@ -15,7 +15,7 @@ export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 
     )
   }
   const Icon = { folder: Folder, markdown: FileCode, note: File }[node.nodeType]
-  return <Icon aria-hidden className={clsx('size-3.5 text-faint', node.nodeType === 'folder' && 'mx-px')} />
+  return <Icon aria-hidden className="mx-px size-3.5 text-faint" />
 }
 
 /** Each level goes in by a chevron's width. */
@@ -80,7 +80,7 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
           <ChevronRight className={clsx('size-3 transition-transform duration-100', isExpanded && 'rotate-90')} />
         </button>
       ) : (
-        <span className={clsx('shrink-0', node.nodeType === 'folder' ? 'w-6 max-md:w-8' : 'w-[7px] max-md:w-3')} />
+        <span className={clsx('shrink-0', node.nodeType === 'folder' ? 'w-6 max-md:w-8' : 'w-2 max-md:w-5')} />
       )}
       <button
         type="button"
@@ -148,4 +148,4 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
   )
 })
 
-const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9'
+const rowButton = 'ui-icon-button size-[22px] pointer-coarse:size-9 max-md:text-faint'

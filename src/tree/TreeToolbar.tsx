@@ -98,7 +98,7 @@ function FilterBox({ filter, filterRef, onFilter, scope, onScope }: TreeToolbarP
           onFilter('')
         }}
         className={clsx(
-          'ui-field h-7 border-line pl-7 pointer-coarse:h-9',
+          'ui-field h-7 text-ellipsis border-line pl-7 pointer-coarse:h-9',
           filter ? 'pr-[72px] pointer-coarse:pr-[104px]' : 'pr-12 pointer-coarse:pr-[72px]',
         )}
       />

@@ -208,7 +208,7 @@ export type TreeRowEntry =
 export function listTreeRows(
   roots: readonly KnowledgeTreeNode[],
   children: TreeChildren,
-  isExpanded: (id: string) => boolean,
+  isOpen: (node: KnowledgeTreeNode) => boolean,
   newIn?: string,
 ): TreeRowEntry[] {
   const rows: TreeRowEntry[] = []
@@ -218,7 +218,7 @@ export function listTreeRows(
     seen.add(node.id)
     const below = children.get(node.id) ?? []
     const hasChildren = below.length > 0 || node.childCount > 0 || newIn === node.id
-    const open = hasChildren && isExpanded(node.id)
+    const open = hasChildren && isOpen(node)
     rows.push({ node, level, hasChildren, isExpanded: open })
     if (!open) return
     for (const child of below) add(child, level + 1)

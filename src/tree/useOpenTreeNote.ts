@@ -1,11 +1,12 @@
-import { useCallback, useRef } from 'react'
+import { useCallback } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 
+import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
+import { useNoteLoader } from '@/notes/useNoteLoader'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { getNodeAncestors, type KnowledgeTreeNode } from './model'
-import { getOriginalContentFormat, useNoteLoader } from './plainNoteLoader'
 import { readRecentNodes, recordRecentNode, writeRecentNodes } from './treePrefs'
 import { messageOf, treeStore } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
@@ -14,9 +15,7 @@ import type { TreeVariant } from './useTreeNodes'
 export function useOpenTreeNote(variant: TreeVariant) {
   const actions = useAppActions()
   const getState = useAppSnapshot()
-  const currentLoader = useNoteLoader()
-  const loader = useRef(currentLoader)
-  loader.current = currentLoader
+  const loader = useNoteLoader()
 
   return useCallback(
     (node: KnowledgeTreeNode, failureKey = 'fixed.tree.openFailed') => {
@@ -37,14 +36,14 @@ export function useOpenTreeNote(variant: TreeVariant) {
       const { activeNote, noteLoadingState } = getState()
       if (activeNote?.id === noteId) {
         // It is on the screen with whatever was typed into it, so nothing is loaded over it.
-        if (noteLoadingState.pendingNoteId) loader.current.cancelNoteLoad()
+        if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
         show(activeNote)
         return
       }
       window.dispatchEvent(new Event('sorna:before-note-switch'))
       const folder = getNodeAncestors(node, treeStore.getState().nodes).findLast((above) => above.nodeType === 'folder')
       const contentFormat = nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
-      void loader.current.loadNote({
+      void loader.loadNote({
         noteId,
         summary: { title, notebookId: folder?.resourceId ?? '', contentFormat },
         request: () => api.getNote(noteId),
@@ -55,6 +54,6 @@ export function useOpenTreeNote(variant: TreeVariant) {
         onError: (error: unknown) => toast.error(messageOf(error, failureKey)),
       })
     },
-    [actions, getState, variant],
+    [actions, getState, loader, variant],
   )
 }
