@@ -1,13 +1,14 @@
 import { api } from '@/api'
 import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { t } from '@/i18n'
+import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import { clearDraft, confirmNoteSave, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
 import { settle } from './leave'
 import { showServerNote } from './remote'
 import { saveAgain } from './save'
-import { endStatus, isShownAsPlainText, type NoteSession, typedBeyondNote } from './state'
+import { endStatus, type NoteSession, typedBeyondNote } from './state'
 
 export type TargetFormat = 'markdown' | 'tiptap-json'
 
@@ -18,7 +19,7 @@ export const CONVERSION_REQUEST_EVENT = 'sorna:request-note-format-conversion'
  * gets converted, so that nobody's words are replaced.
  */
 export async function convertNote(session: NoteSession, target: TargetFormat, isLocked: boolean): Promise<void> {
-  if (!session.isShown || session.flags.isConverting || isShownAsPlainText(session.note)) return
+  if (!session.isShown || session.flags.isConverting || isLargeRichTextSafeMode(session.note)) return
   if (isLocked) {
     toast.warning(t('fixed.pane.unlockToConvert'))
     return

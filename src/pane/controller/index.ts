@@ -16,9 +16,9 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
+import { useNoteLoader } from '@/notes/useNoteLoader'
 import { CONFLICT_AUTO_RESOLVED_EVENT, type ConflictResolvedDetail } from '@/offline'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
-import { useNoteLoader } from '@/tree/plainNoteLoader'
 import { getEditorKind } from '../editorMode'
 import { CONVERSION_REQUEST_EVENT, convertNote, type TargetFormat } from './convert'
 import { handOver, settle, watchPageLeave } from './leave'
@@ -223,7 +223,6 @@ function useOpenNote(): (noteId: string) => void {
         summary: { title: t('editor.noteLoading'), notebookId: '' },
         request: () => api.getNote(noteId),
         onSuccess: actions.setActiveNote,
-        onError: (error) => console.warn('[EditorPane] open note failed:', error),
       })
     },
     [getState, actions],

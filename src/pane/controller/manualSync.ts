@@ -1,8 +1,9 @@
+import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import { readNoteFromServer } from '@/offline'
 import { settle } from './leave'
 import { showServerNote } from './remote'
 import { saveAgain } from './save'
-import { endStatus, isShownAsPlainText, type NoteSession, typedBeyondNote } from './state'
+import { endStatus, type NoteSession, typedBeyondNote } from './state'
 
 /**
  * Sends what the server lacks, and takes what the editor lacks. Text goes the way of every save, so it never replaces a
@@ -21,7 +22,8 @@ export async function syncManually(session: NoteSession): Promise<void> {
     const server = await readNoteFromServer(session.noteId)
     const { note, unsaved } = session
     const isNewer = server.version > note.version
-    if (isNewer && !unsaved && !typedBeyondNote(session) && !isShownAsPlainText(note)) showServerNote(session, server)
+    if (isNewer && !unsaved && !typedBeyondNote(session) && !isLargeRichTextSafeMode(note))
+      showServerNote(session, server)
     endStatus(session, 'saved')
   } catch (error) {
     console.warn('[EditorPane] manual sync failed:', error)

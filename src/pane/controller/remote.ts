@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { ListedNote } from '@/api/realtime'
 import type { Note, NoteListItem } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
+import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import {
   type ConflictResolvedDetail,
   clearDraft,
@@ -11,14 +12,7 @@ import {
   subscribeOfflineQueue,
 } from '@/offline'
 import type { NoteTab } from '@/shell/store'
-import {
-  endStatus,
-  isShownAsPlainText,
-  type NoteSession,
-  type StoreAccess,
-  takeSnapshot,
-  typedBeyondNote,
-} from './state'
+import { endStatus, type NoteSession, type StoreAccess, takeSnapshot, typedBeyondNote } from './state'
 
 /*
  * Changes made elsewhere: on another device, in another window, by the offline queue. They reach the note on screen
@@ -129,15 +123,10 @@ export function showServerNote(session: NoteSession, note: Note): void {
   const { store } = session
   if (!session.isShown) return
   session.setFlags({ isTextUnkept: false })
-  session.put(isShownAsPlainText(session.note) ? keepPlainText(session.note, note) : note)
+  session.put(applyLargeRichTextPolicy(note))
   clearDraft(note.id)
   showListedNote(store, note)
   store.actions.setLastSynced(new Date().toISOString())
-}
-
-/** A note too heavy for its editor stays out of it. */
-function keepPlainText(shown: Note, note: Note): Note {
-  return { ...shown, ...note, contentFormat: shown.contentFormat }
 }
 
 /**

@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import {
   forceClearDraft,
   loadDraft,
@@ -13,7 +14,7 @@ import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'
 import { showServerNote } from './remote'
 import { saveAgain } from './save'
-import { isShownAsPlainText, type NoteSession, type NoteText, type UnsavedText } from './state'
+import type { NoteSession, NoteText, UnsavedText } from './state'
 
 /*
  * Text of an earlier visit. What still waits for the server is shown at once; what a page left behind without a way to
@@ -25,7 +26,7 @@ const SERVER_PATIENCE = 4000
 /** Before the note is painted for the first time. */
 export function showWaitingText(session: NoteSession): void {
   const { note, noteId } = session
-  if (isShownAsPlainText(note)) return
+  if (isLargeRichTextSafeMode(note)) return
   // Left with text on its way: the copy just loaded may be older than it.
   if (!session.unsaved) {
     const waiting = takeOverQueuedText(noteId)
@@ -57,7 +58,7 @@ function showUnsaved(session: NoteSession): void {
 /** When the note opens for editing. The function returned ends it; an unanswered question comes again next time. */
 export function offerDraft(session: NoteSession): () => void {
   let isOver = false
-  const draft = session.unsaved || isShownAsPlainText(session.note) ? null : loadDraft(session.noteId)
+  const draft = session.unsaved || isLargeRichTextSafeMode(session.note) ? null : loadDraft(session.noteId)
   // This page's own text is on its way.
   if (!draft || draft.page === pageId) return () => {}
 

@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
+import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import {
   type CodedError,
   clearDraft,
@@ -15,7 +16,6 @@ import {
   currentSession,
   draftOf,
   endStatus,
-  isShownAsPlainText,
   isUnkept,
   type NoteSession,
   type NoteText,
@@ -51,7 +51,7 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
     })
     return false
   }
-  if (isShownAsPlainText(before)) return false
+  if (isLargeRichTextSafeMode(before)) return false
   if (isRedundantTitleUpdate(before.title, update)) return session.unsaved === null
 
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.

@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot } from '@/editor/saveContract'
+import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import { type DraftText, isTextKept } from '@/offline'
 import type { AppActions, AppState, SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
@@ -170,11 +171,6 @@ export function draftOf(note: Note, { title, content, contentText }: NoteText): 
   return { noteId: note.id, editorMode, title, content, contentText, baseVersion, savedAt: Date.now() }
 }
 
-/** A record that says Markdown but holds rich text, shown as plain text: saving it would destroy the note. */
-export function isShownAsPlainText(note: Note): boolean {
-  return (note as Note & { __sornaLargeRichTextSafeMode?: boolean }).__sornaLargeRichTextSafeMode === true
-}
-
 const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
 
 export function takeSnapshot(session: NoteSession): EditorSnapshot | null {
@@ -192,7 +188,7 @@ export function takeSnapshot(session: NoteSession): EditorSnapshot | null {
  */
 export function typedBeyondNote(session: NoteSession): NoteText | null {
   const { note } = session
-  const snapshot = isShownAsPlainText(note) ? null : takeSnapshot(session)
+  const snapshot = isLargeRichTextSafeMode(note) ? null : takeSnapshot(session)
   if (!snapshot) return null
   const { title = note.title, content, contentText = '' } = snapshot
   const isMarkdown = getEditorKind(note) === 'markdown'
