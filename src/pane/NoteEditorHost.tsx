@@ -1,28 +1,24 @@
 import { useLayoutEffect, useState } from 'react'
-import { RichTextNoteEditor } from '@/editor/RichTextNoteEditor'
-import { MarkdownEditorInitializationRuntime } from '@/markdown/MarkdownEditor'
 import { useAppValue } from '@/shell/store'
-import { useNoteController } from './controller'
-import { getEditorKind, getEditorModeForKind, setEditorModeOverride } from './editorMode'
+import { EditorPane } from './EditorPane'
+import { type EditorMode, getEditorKind, getEditorModeForKind, setEditorModeOverride } from './editorMode'
 
 /** The editor column. A pane serves one note in one editor kind; another note, or another format, gets a new one. */
 export function NoteEditorHost() {
-  const key = useAppValue(({ activeNote }) => (activeNote ? `${activeNote.id}:${getEditorKind(activeNote)}` : 'empty'))
-  return <PaneOfNote key={key} />
+  const { key, mode } = useAppValue(({ activeNote }) => {
+    if (!activeNote) return { key: 'empty', mode: null }
+    const kind = getEditorKind(activeNote)
+    return { key: `${activeNote.id}:${kind}`, mode: getEditorModeForKind(kind) }
+  })
+  return <PaneInMode key={key} mode={mode} />
 }
 
-function PaneOfNote() {
-  const { note, editorRef, isEditable, handleUpdate, onTagsChange, openNote } = useNoteController()
-  const mode = note && getEditorModeForKind(getEditorKind(note))
+function PaneInMode({ mode }: { mode: EditorMode | null }) {
   // Before anything below is drawn, and once more after the pane before has cleared its own.
   useState(() => setEditorModeOverride(mode))
   useLayoutEffect(() => {
     setEditorModeOverride(mode)
     return () => setEditorModeOverride(null)
   }, [mode])
-
-  if (!note) return null
-  const inputs = { ref: editorRef, note, editable: isEditable, onUpdate: handleUpdate, onTagsChange }
-  if (note.contentFormat === 'markdown') return <MarkdownEditorInitializationRuntime {...inputs} />
-  return <RichTextNoteEditor {...inputs} onOpenNote={openNote} />
+  return <EditorPane />
 }

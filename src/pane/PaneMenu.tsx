@@ -46,7 +46,7 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
     >
       <div className="flex items-center gap-1.5 px-2.5 py-1.5">
         <span className="ui-caption">{t(isMarkdown ? 'note.format.markdown' : 'note.format.richText')}</span>
-        {note.contentFormat === 'html' && <Badge>HTML</Badge>}
+        {controller.isHtml && <Badge>HTML</Badge>}
       </div>
       <MenuItem icon={<FolderInput />} disabled={note.isTrashed === 1} onSelect={() => afterMenu(onMove)}>
         {t('editor.moveToNotebook')}

@@ -2,6 +2,7 @@ import type { ComponentType } from 'react'
 import { SettingsModal } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { Sidebar } from '@/tree/Sidebar'
+import { OfflineIndicator } from './offline/OfflineIndicator'
 import type { PageLoader } from './PageOnFirstUse'
 
 /*
@@ -25,7 +26,7 @@ export const columns: Partial<Columns> = { Sidebar }
 export const pages: Partial<Record<PageViewMode, PageLoader>> = {}
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
-export const companions: readonly ComponentType[] = []
+export const companions: readonly ComponentType[] = [OfflineIndicator]
 
 interface RailPlaces {
   SettingsDialog: ComponentType<{ open: boolean; onClose(): void }>

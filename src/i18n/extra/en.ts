@@ -368,6 +368,7 @@ export const fixed = {
       recovered: 'Back online, everything is synced',
     },
     panel: {
+      untitled: 'Untitled note',
       title: 'Not synced yet',
       text: 'The server has not confirmed these changes. They are kept on this device.',
       close: 'Close',

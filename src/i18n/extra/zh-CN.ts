@@ -364,6 +364,7 @@ export const fixed = {
       recovered: '已恢复连接，内容已同步',
     },
     panel: {
+      untitled: '未命名笔记',
       title: '未同步内容',
       text: '这些修改尚未得到服务器确认，本地内容仍然保留。',
       close: '关闭未同步内容',

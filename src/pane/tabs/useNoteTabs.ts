@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { api } from '@/api'
 import type { ContentFormat, Note, NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
@@ -14,9 +14,7 @@ export function useNoteTabs() {
   const app = useAppActions()
   const getState = useAppSnapshot()
   const openTab = useOpenTab()
-  const currentLoader = useNoteLoader()
-  const loader = useRef(currentLoader)
-  loader.current = currentLoader
+  const { cancelNoteLoad } = useNoteLoader()
   const [isCreating, setCreating] = useState(false)
 
   const actions = useMemo(() => {
@@ -24,7 +22,7 @@ export function useNoteTabs() {
     const activeId = () => getState().activeNote?.id
 
     function leaveForNothing(): void {
-      if (getState().noteLoadingState.pendingNoteId) loader.current.cancelNoteLoad()
+      if (getState().noteLoadingState.pendingNoteId) cancelNoteLoad()
       if (!activeId()) return
       window.dispatchEvent(new Event('sorna:before-note-switch'))
       app.setActiveNote(null)
@@ -64,7 +62,7 @@ export function useNoteTabs() {
         if (id === activeId()) {
           if (neighbor) openTab(neighbor)
           else leaveForNothing()
-        } else if (id === pendingNoteId) loader.current.cancelNoteLoad()
+        } else if (id === pendingNoteId) cancelNoteLoad()
       },
       closeOthers: (tab: NoteTab) => keepOnly([tab], tab),
       closeToRight: (tab: NoteTab) => keepOnly(keepTabsBeside(tabs(), tab.id, 'left'), tab),
@@ -96,7 +94,7 @@ export function useNoteTabs() {
         return 'done'
       },
     }
-  }, [app, getState, openTab])
+  }, [app, getState, openTab, cancelNoteLoad])
 
   return { ...actions, isCreating }
 }

@@ -1,4 +1,4 @@
-import { useCallback, useRef } from 'react'
+import { useCallback } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
@@ -17,21 +17,19 @@ interface OpenTabOptions {
 export function useOpenTab() {
   const app = useAppActions()
   const getState = useAppSnapshot()
-  const currentLoader = useNoteLoader()
-  const loader = useRef(currentLoader)
-  loader.current = currentLoader
+  const { loadNote, cancelNoteLoad } = useNoteLoader()
 
   return useCallback(
     (tab: NoteTab, { hasLeft = false, note }: OpenTabOptions = {}) => {
       const { activeNote, noteLoadingState } = getState()
       if (activeNote?.id === tab.id) {
         const { pendingNoteId } = noteLoadingState
-        if (pendingNoteId && pendingNoteId !== tab.id) loader.current.cancelNoteLoad()
+        if (pendingNoteId && pendingNoteId !== tab.id) cancelNoteLoad()
         return
       }
       if (!hasLeft) window.dispatchEvent(new Event('sorna:before-note-switch'))
       const { id, title, notebookId = '', contentFormat } = tab
-      void loader.current.loadNote({
+      void loadNote({
         noteId: id,
         summary: { title: title || t('editorTabs.noTitle'), notebookId, ...(contentFormat && { contentFormat }) },
         request: async () => note ?? (await api.getNote(id)),
@@ -42,7 +40,7 @@ export function useOpenTab() {
         },
       })
     },
-    [app, getState],
+    [app, getState, loadNote, cancelNoteLoad],
   )
 }
 

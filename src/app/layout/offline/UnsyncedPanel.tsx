@@ -1,0 +1,118 @@
+import { Download, RefreshCw, X } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import type { OfflineQueueItem } from '@/offline'
+import { useAppSnapshot } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { ScrollArea } from '@/ui/ScrollArea'
+import { describeItem, downloadSyncDiagnostics, isRetryable } from './queuedItems'
+
+interface UnsyncedPanelProps {
+  items: readonly OfflineQueueItem[]
+  isOnline: boolean
+  /** Ids of the items on their way again. */
+  retried: ReadonlySet<string>
+  isRetryingAll: boolean
+  onRetry(id: string): void
+  onRetryAll(): void
+  onClose(): void
+}
+
+/** What waits for the server, one by one. */
+export function UnsyncedPanel(props: UnsyncedPanelProps) {
+  const { items, isOnline, retried, isRetryingAll, onRetry, onRetryAll, onClose } = props
+  const { t } = useTranslation()
+  return (
+    <section
+      aria-label={t('fixed.offline.panel.title')}
+      className="ui-panel flex max-h-[min(620px,72dvh)] w-full animate-rise-in flex-col"
+    >
+      <header className="flex items-start gap-2 border-line border-b py-2.5 pr-2 pl-4">
+        <div className="min-w-0 flex-1">
+          <h2 className="font-semibold text-md">{t('fixed.offline.panel.title')}</h2>
+          <p className="text-sm text-tertiary">{t('fixed.offline.panel.text')}</p>
+        </div>
+        <IconButton label={t('fixed.offline.panel.close')} title="" onClick={onClose}>
+          <X />
+        </IconButton>
+      </header>
+      <ScrollArea className="max-h-[480px] flex-1 divide-y divide-line px-4">
+        {items.map((item) => (
+          <UnsyncedItem
+            key={item.id}
+            item={item}
+            isBusy={retried.has(item.id)}
+            isOnline={isOnline}
+            onRetry={() => onRetry(item.id)}
+          />
+        ))}
+      </ScrollArea>
+      <footer className="flex flex-wrap justify-end gap-2 border-line border-t px-3 py-2.5">
+        <Button size="sm" variant="ghost" icon={<Download />} onClick={downloadSyncDiagnostics}>
+          {t('fixed.offline.panel.export')}
+        </Button>
+        {items.some(isRetryable) && (
+          <Button size="sm" icon={<RefreshCw />} busy={isRetryingAll} disabled={!isOnline} onClick={onRetryAll}>
+            {t('fixed.offline.indicator.retry')}
+          </Button>
+        )}
+      </footer>
+    </section>
+  )
+}
+
+interface UnsyncedItemProps {
+  item: OfflineQueueItem
+  isBusy: boolean
+  isOnline: boolean
+  onRetry(): void
+}
+
+function UnsyncedItem({ item, isBusy, isOnline, onRetry }: UnsyncedItemProps) {
+  const { t } = useTranslation()
+  const getState = useAppSnapshot()
+  const { title, type, preview, status } = describeItem(item, findTitle(getState(), item.noteId))
+  const mayRetry = isRetryable(item)
+  return (
+    <article className="py-3">
+      <div className="flex items-center gap-2">
+        <h3 title={title} className="min-w-0 truncate font-medium">
+          {title}
+        </h3>
+        <span className="flex-1 shrink-0 text-quaternary text-xs">{type}</span>
+        <Button
+          size="sm"
+          variant="outline"
+          icon={<RefreshCw />}
+          busy={isBusy}
+          disabled={!isOnline || !mayRetry}
+          title={t(mayRetry ? 'fixed.offline.panel.retryTitle' : 'fixed.offline.panel.notRetryable')}
+          onClick={onRetry}
+        >
+          {t('fixed.offline.panel.retry')}
+        </Button>
+      </div>
+      {preview && <p className="mt-1 line-clamp-3 break-words text-secondary">{preview}</p>}
+      <p className="mt-1 text-sm text-tertiary">{status}</p>
+      <details className="mt-1 text-quaternary text-xs">
+        <summary>{t('fixed.offline.panel.technical')}</summary>
+        <div className="mt-1 space-y-0.5 break-all">
+          <p>{t('fixed.offline.panel.noteId', { id: item.noteId })}</p>
+          <p>{t('fixed.offline.panel.attempts', { count: item.retryCount })}</p>
+          {item.errorCode && <p>{t('fixed.offline.panel.errorCode', { code: item.errorCode })}</p>}
+          {typeof item.serverVersion === 'number' && (
+            <p>{t('fixed.offline.panel.serverVersion', { version: item.serverVersion })}</p>
+          )}
+        </div>
+      </details>
+    </article>
+  )
+}
+
+/** A change of a flag or a folder waits without the note's title. */
+function findTitle(
+  { activeNote, notes, openNoteTabs }: ReturnType<ReturnType<typeof useAppSnapshot>>,
+  noteId: string,
+): string | undefined {
+  return [activeNote, ...notes, ...openNoteTabs].find((note) => note?.id === noteId)?.title
+}

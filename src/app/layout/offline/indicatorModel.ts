@@ -1,0 +1,52 @@
+import { t } from '@/i18n'
+
+/** What the indicator says. */
+export interface OfflineIndicatorModel {
+  tone: 'offline' | 'syncing' | 'error' | 'pending'
+  label: string
+  description?: string
+  action: 'none' | 'details' | 'retry'
+  actionLabel?: string
+  /** A small pill instead of a card. */
+  compact: boolean
+}
+
+export interface OfflineIndicatorInput {
+  isOnline: boolean
+  isBootstrapping: boolean
+  showSyncing: boolean
+  pendingCount: number
+  showPending: boolean
+  failedCount: number
+  conflictCount: number
+  queueCount: number
+  lastError: string | null
+  suppressOffline?: boolean
+}
+
+/** null: nothing to say. Conflicts count for nothing here, since the next run turns them into copies. */
+export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): OfflineIndicatorModel | null {
+  const say = (key: string, count?: number) => t(`fixed.offline.indicator.${key}`, count === undefined ? {} : { count })
+  const pill = (tone: 'offline' | 'syncing') => ({ tone, label: say(tone), action: 'none', compact: true }) as const
+  if (!input.isOnline) return input.suppressOffline ? null : pill('offline')
+  if (input.isBootstrapping) return input.showSyncing ? pill('syncing') : null
+
+  const failed = Math.max(0, input.failedCount - input.conflictCount)
+  const pending = Math.max(0, input.pendingCount - input.conflictCount)
+  const action =
+    input.queueCount > 0
+      ? ({ action: 'details', actionLabel: say('details') } as const)
+      : ({ action: 'retry', actionLabel: say('retry') } as const)
+  if (failed > 0 || input.lastError) {
+    const count = Math.max(failed, pending)
+    return {
+      tone: 'error',
+      label: count > 0 ? say('notSynced', count) : say('failed'),
+      description: say(count > 0 ? 'keptDetails' : 'keptRetry'),
+      ...action,
+      compact: false,
+    }
+  }
+  if (pending === 0 || !input.showPending) return null
+  return { tone: 'pending', label: say('notSynced', pending), description: say('waiting'), ...action, compact: false }
+}

@@ -1,0 +1,147 @@
+import { getBaseUrl } from '@/api'
+import { countQueuedWrites, getSyncSummary, subscribeOfflineQueue, syncNow } from '@/offline'
+
+export interface NetworkStatus {
+  /** The server answers, whatever the browser says about its network. */
+  isOnline: boolean
+  /** For a moment after a return whose waiting writes have all arrived. */
+  wasOffline: boolean
+  pendingCount: number
+}
+
+const probeEvery = 30_000
+const probeLimit = 3000
+const recoveryShownFor = 5000
+
+/** Watches the line to the server, and sends what waits as soon as it stands. */
+export class NetworkTracker {
+  private status: NetworkStatus
+  private readonly listening = new AbortController()
+  private believedOnline = navigator.onLine !== false
+  private offlineSeen = !this.believedOnline
+  private writesWhileOffline = this.believedOnline ? 0 : countQueuedWrites()
+  private writesBeforeRecovery = 0
+  private recoveryTimer: number | undefined
+  private probing: Promise<boolean> | null = null
+  private flushing: Promise<boolean> | null = null
+
+  constructor(private readonly onChange: (status: NetworkStatus) => void) {
+    this.status = { isOnline: this.believedOnline, wasOffline: false, pendingCount: countQueuedWrites() }
+  }
+
+  start(): () => void {
+    const { signal } = this.listening
+    const check = () => void this.checkConnection()
+    window.addEventListener('online', check, { signal })
+    window.addEventListener('offline', () => this.markOffline(), { signal })
+    document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && check(), { signal })
+    const interval = window.setInterval(check, probeEvery)
+    const stopQueue = subscribeOfflineQueue((length) => {
+      this.set({ pendingCount: length })
+      if (!this.believedOnline || this.offlineSeen) {
+        this.writesWhileOffline = Math.max(this.writesWhileOffline, length)
+      }
+    })
+    this.onChange(this.status)
+    check()
+    return () => {
+      this.listening.abort()
+      stopQueue()
+      window.clearInterval(interval)
+      window.clearTimeout(this.recoveryTimer)
+    }
+  }
+
+  /** Sends what waits. `force` runs the sync for an empty queue too. */
+  flush(force = false): Promise<boolean> {
+    this.flushing ??= this.runFlush(force).finally(() => {
+      this.flushing = null
+    })
+    return this.flushing
+  }
+
+  private async runFlush(force: boolean): Promise<boolean> {
+    if (!force && countQueuedWrites() === 0) {
+      this.set({ pendingCount: 0 })
+      return true
+    }
+    try {
+      return (await syncNow()).ok
+    } catch (error) {
+      console.error('[useNetworkStatus] sync failed:', error)
+      return false
+    } finally {
+      this.set({ pendingCount: countQueuedWrites() })
+    }
+  }
+
+  async checkConnection(): Promise<boolean> {
+    this.probing ??= isServerReachable().finally(() => {
+      this.probing = null
+    })
+    const isReachable = await this.probing
+    if (this.isGone) return false
+    if (!isReachable) {
+      this.markOffline()
+      return false
+    }
+
+    const hasReturned = this.offlineSeen || !this.believedOnline
+    if (hasReturned) {
+      this.writesBeforeRecovery = Math.max(this.writesBeforeRecovery, this.writesWhileOffline, countQueuedWrites())
+      this.offlineSeen = false
+      this.writesWhileOffline = 0
+    }
+    this.believedOnline = true
+    this.set({ isOnline: true })
+
+    // The last run may have failed for want of a server: nobody else would run it again once the queue is empty.
+    const isEmpty = countQueuedWrites() === 0
+    const succeeded = await this.flush(isEmpty && (hasReturned || getSyncSummary().lastError !== null))
+    if (this.isGone) return succeeded
+    const pendingCount = countQueuedWrites()
+    this.set({ pendingCount })
+    if (isEmpty) this.writesBeforeRecovery = 0
+    else if (this.writesBeforeRecovery > 0 && pendingCount === 0 && succeeded) this.announceRecovery()
+    return succeeded
+  }
+
+  private markOffline(): void {
+    this.believedOnline = false
+    this.offlineSeen = true
+    this.writesWhileOffline = Math.max(this.writesWhileOffline, countQueuedWrites())
+    window.clearTimeout(this.recoveryTimer)
+    this.set({ isOnline: false, wasOffline: false })
+  }
+
+  private announceRecovery(): void {
+    this.writesBeforeRecovery = 0
+    if (this.status.wasOffline) return
+    this.set({ wasOffline: true })
+    this.recoveryTimer = window.setTimeout(() => this.set({ wasOffline: false }), recoveryShownFor)
+  }
+
+  private get isGone(): boolean {
+    return this.listening.signal.aborted
+  }
+
+  private set(change: Partial<NetworkStatus>): void {
+    if (this.isGone) return
+    const next = { ...this.status, ...change }
+    const { isOnline, wasOffline, pendingCount } = this.status
+    const isSame = next.isOnline === isOnline && next.wasOffline === wasOffline && next.pendingCount === pendingCount
+    this.status = next
+    if (!isSame) this.onChange(next)
+  }
+}
+
+/** An old server without this route is there all the same. */
+async function isServerReachable(): Promise<boolean> {
+  try {
+    const signal = AbortSignal.timeout(probeLimit)
+    const answer = await fetch(`${getBaseUrl()}/health`, { method: 'HEAD', cache: 'no-store', signal })
+    return answer.ok || answer.status === 404
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,52 @@
+import { t } from '@/i18n'
+import { exportQueueDiagnostics, isVersionConflictItem, type OfflineQueueItem } from '@/offline'
+
+/** The queue as people read it. */
+
+export interface QueueLists {
+  failedCount: number
+  conflictCount: number
+  /** Everything but conflicts, which settle themselves. */
+  listed: OfflineQueueItem[]
+}
+
+export function sortQueue(items: OfflineQueueItem[]): QueueLists {
+  const conflicts = items.filter(isVersionConflictItem)
+  const failed = items.filter((item) => item.conflict || item.blocked || item.errorCode || item.retryCount > 0)
+  return {
+    failedCount: failed.length,
+    conflictCount: conflicts.length,
+    listed: items.filter((item) => !conflicts.includes(item)),
+  }
+}
+
+export const isRetryable = (item: OfflineQueueItem) => item.retryable !== false
+
+const longestPreview = 120
+
+/** `knownTitle`: for an item that brings none. */
+export function describeItem(item: OfflineQueueItem, knownTitle = '') {
+  const say = (key: string) => t(`fixed.offline.panel.${key}`)
+  const { title, contentText, content } = item.body ?? {}
+  const text = [contentText, content].find((value) => typeof value === 'string') ?? ''
+  const preview = String(text).replace(/\s+/g, ' ').trim()
+  return {
+    title: (typeof title === 'string' ? title : knownTitle).trim() || t('fixed.offline.panel.untitled'),
+    type: say(item.type === 'createNote' ? 'create' : item.type === 'deleteNote' ? 'delete' : 'update'),
+    preview: preview.length > longestPreview ? `${preview.slice(0, longestPreview)}…` : preview,
+    status: item.message || say(item.blocked ? 'paused' : 'waiting'),
+  }
+}
+
+/** Offers the whole queue as a file, texts included. */
+export function downloadSyncDiagnostics(): void {
+  const blob = new Blob([exportQueueDiagnostics()], { type: 'application/json;charset=utf-8' })
+  const url = URL.createObjectURL(blob)
+  const link = document.createElement('a')
+  link.href = url
+  link.download = `sorna-sync-diagnostics-${new Date().toISOString().replace(/[:.]/g, '-')}.json`
+  document.body.append(link)
+  link.click()
+  link.remove()
+  URL.revokeObjectURL(url)
+}
