@@ -52,7 +52,7 @@ export class TestServer {
 
   private async fetch(url: string, init: RequestInit): Promise<Response> {
     const method = init.method ?? 'GET'
-    const path = url.replace(/^.*\/api/, '')
+    const path = url.replace(/^.*\/api|\?.*$/g, '')
     const body = init.body ? JSON.parse(String(init.body)) : {}
     this.requests.push(`${method} ${path}`)
     if (this.isDown) throw new TypeError('Failed to fetch')

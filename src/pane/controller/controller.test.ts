@@ -1,0 +1,272 @@
+import { cleanup } from '@testing-library/react'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
+import { openPage, signIn, TestServer } from '@/offline/testBench'
+
+let server: TestServer
+
+beforeEach(() => {
+  server = new TestServer()
+  signIn('u1')
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+const rich = (id: string, content: string) => server.add({ id, content, contentFormat: 'tiptap-json' })
+
+/** A page with a note in its pane. */
+async function openNote(id = 'n1', content = 'old') {
+  const note = server.notes.get(id) ?? rich(id, content)
+  const page = await openPage()
+  const { openPane } = await import('./testPane')
+  const { realtimeClient } = await import('@/api/realtime')
+  const pane = await openPane(await page.api.getNote(note.id))
+  const tell = (fields: Partial<Note> = {}) =>
+    realtimeClient.emit('note:list-updated', { note: { ...server.notes.get(id)!, ...fields } })
+  return { page, pane, tell }
+}
+
+/** Holds the next write until it is let go. */
+function holdNextWrite(): () => void {
+  let letGo = () => {}
+  const held = new Promise<undefined>((resolve) => {
+    letGo = () => resolve(undefined)
+  })
+  server.before = async ({ method }) => {
+    if (method === 'GET') return undefined
+    server.before = () => undefined
+    return held
+  }
+  return letGo
+}
+
+describe('writing', () => {
+  it('saves what was typed and says so', async () => {
+    const { pane, page } = await openNote()
+    expect(await pane.type('new')).toBe(true)
+    expect(server.notes.get('n1')).toMatchObject({ content: 'new', version: 2 })
+    expect(pane.state).toMatchObject({ syncStatus: 'saved', activeNote: { content: 'new', version: 2 } })
+    expect(page.loadDraft('n1')).toBeNull()
+  })
+
+  it('keeps what is typed while an answer is late', async () => {
+    const { pane } = await openNote()
+    const letGo = holdNextWrite()
+    const first = pane.type('one')
+    pane.editor.typeTitle('Other title')
+    pane.editor.type('one two')
+    letGo()
+    await first
+    expect(pane.editor).toMatchObject({ content: 'one two', title: 'Other title' })
+    await pane.type('one two')
+    expect(server.notes.get('n1')).toMatchObject({ content: 'one two', title: 'Other title', version: 3 })
+  })
+
+  it('leaves a note with text on its way, and finds it again on the way back', async () => {
+    const { pane, page } = await openNote()
+    const before = await page.api.getNote('n1')
+    const letGo = holdNextWrite()
+    pane.editor.type('last words')
+    await pane.open(rich('n2', 'other'))
+    expect(pane.editor.content).toBe('other')
+    await pane.open(before)
+    expect(pane.editor.content).toBe('last words')
+    letGo()
+    await pane.settled()
+    expect(server.notes.get('n1')).toMatchObject({ content: 'last words' })
+    expect(server.notes.get('n2')).toMatchObject({ content: 'other', version: 1 })
+    expect(pane.state).toMatchObject({ syncStatus: 'saved', activeNote: { id: 'n1', version: 2 } })
+  })
+
+  it.each([
+    ['server stopped', () => Object.assign(server, { isDown: true }), 'queued'],
+    ['server refuses', () => (server.before = () => ({ status: 403, body: { error: 'no' } })), 'error'],
+  ] as const)('%s: the text waits on this device', async (_case, breakServer, syncStatus) => {
+    const { pane, page } = await openNote()
+    breakServer()
+    expect(await pane.type('kept')).toBe(false)
+    expect(pane.state.syncStatus).toBe(syncStatus)
+    expect(pane.controller.isTextUnkept).toBe(false)
+    expect(page.loadOfflineQueue()).toMatchObject([{ noteId: 'n1', body: { content: 'kept' } }])
+  })
+
+  it('learns when the queue has delivered its text', async () => {
+    const { pane, page } = await openNote()
+    server.isDown = true
+    await pane.type('kept')
+    server.isDown = false
+    await page.syncNow()
+    await pane.settled()
+    expect(pane.state).toMatchObject({ syncStatus: 'saved', activeNote: { content: 'kept', version: 2 } })
+    await pane.type('kept and more')
+    expect(server.texts()).toEqual(['kept and more'])
+  })
+
+  it('says that nothing holds the text, asks before the page goes, and saves it when the server is back', async () => {
+    const { pane } = await openNote()
+    server.isDown = true
+    const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+      throw new DOMException('full', 'QuotaExceededError')
+    })
+    expect(await pane.type('precious')).toBe(false)
+    expect(pane.controller.isTextUnkept).toBe(true)
+    const leaving = new Event('beforeunload', { cancelable: true })
+    window.dispatchEvent(leaving)
+    expect(leaving.defaultPrevented).toBe(true)
+
+    server.isDown = false
+    window.dispatchEvent(new Event('online'))
+    await pane.settled()
+    expect(server.texts()).toEqual(['precious'])
+    expect(pane.controller.isTextUnkept).toBe(false)
+    full.mockRestore()
+    const again = new Event('beforeunload', { cancelable: true })
+    window.dispatchEvent(again)
+    expect(again.defaultPrevented).toBe(false)
+  })
+})
+
+describe('changes made elsewhere', () => {
+  it('appear in an idle editor', async () => {
+    const { pane, tell } = await openNote()
+    server.change('n1', { content: 'from afar', title: 'Far' })
+    tell()
+    await pane.settled()
+    expect(pane.editor).toMatchObject({ content: 'from afar', title: 'Far' })
+  })
+
+  it('never replace what is being typed; both texts are kept', async () => {
+    const { pane, tell, page } = await openNote()
+    server.change('n1', { content: 'from afar' })
+    pane.editor.type('typed here')
+    tell()
+    await pane.settled()
+    expect(pane.editor.content).toBe('typed here')
+    await pane.type('typed here, too')
+    expect(pane.editor.content).toBe('typed here, too')
+
+    await page.syncNow()
+    await pane.settled()
+    expect(server.texts()).toEqual(['from afar', 'typed here, too'])
+    expect(pane.editor.content).toBe('from afar')
+  })
+
+  it('take the words before a lock along', async () => {
+    const { pane, tell } = await openNote()
+    pane.editor.type('just before')
+    tell({ isLocked: 1 })
+    await pane.settled()
+    expect(pane.controller).toMatchObject({ isReadOnly: true, isEditable: false })
+    expect(server.notes.get('n1')).toMatchObject({ content: 'just before' })
+  })
+
+  it('of flags leave the text alone', async () => {
+    const { pane, tell } = await openNote()
+    pane.editor.type('typing')
+    tell({ isPinned: 1 })
+    await pane.settled()
+    expect(pane.state.activeNote?.isPinned).toBe(1)
+    expect(pane.editor.content).toBe('typing')
+  })
+})
+
+describe('the page goes', () => {
+  it.each([
+    ['text', (pane: { editor: { type(text: string): void } }) => pane.editor.type('last'), { content: 'last' }],
+    ['a title alone', (pane: { editor: { typeTitle(t: string): void } }) => pane.editor.typeTitle('T'), { title: 'T' }],
+  ])('%s reaches the server with the next start, without opening the note', async (_case, write, expected) => {
+    const { pane } = await openNote()
+    server.isDown = true
+    write(pane)
+    window.dispatchEvent(new Event('pagehide'))
+    const next = await openPage()
+    server.isDown = false
+    await next.syncNow()
+    expect(server.notes.get('n1')).toMatchObject(expected)
+  })
+})
+
+describe('a draft that a closed page left behind', () => {
+  const draft = { noteId: 'n1', editorMode: 'tiptap' as const, title: 'Title', contentText: '', savedAt: Date.now() }
+
+  async function openWithDraft(content: string, discards: boolean) {
+    const before = await openPage()
+    before.saveDraft({ ...draft, content, baseVersion: 1 })
+    const stored = localStorage.getItem('sorna-draft-n1') ?? ''
+    localStorage.setItem('sorna-draft-n1', stored.replace(before.pageId, 'a-closed-page'))
+    vi.doMock('@/shell/feedback', async (original) => ({
+      ...(await original<object>()),
+      showConfirmDialog: vi.fn(async () => discards),
+    }))
+    const opened = await openNote()
+    await opened.pane.settled()
+    const { showConfirmDialog } = await import('@/shell/feedback')
+    vi.doUnmock('@/shell/feedback')
+    return { ...opened, asked: vi.mocked(showConfirmDialog).mock.calls.length }
+  }
+
+  it.each([
+    ['restored', 'lost words', false, 1, 'lost words'],
+    ['discarded', 'lost words', true, 1, 'old'],
+    ['the same as the note', 'old', true, 0, 'old'],
+  ])('%s', async (_case, content, discards, questions, shown) => {
+    const { pane, page, asked } = await openWithDraft(content, discards)
+    expect(asked).toBe(questions)
+    expect(pane.editor.content).toBe(shown)
+    expect(pane.controller.isEditable).toBe(true)
+    expect(server.texts()).toEqual([shown])
+    expect(page.loadDraft('n1')).toBeNull()
+  })
+
+  it('becomes a copy when the note has moved on', async () => {
+    rich('n1', 'old')
+    server.change('n1', { content: 'newer' })
+    const { pane, page } = await openWithDraft('lost words', false)
+    await page.syncNow()
+    await pane.settled()
+    expect(server.texts()).toEqual(['lost words', 'newer'])
+  })
+})
+
+describe('converting', () => {
+  it('rewrites what was typed last', async () => {
+    const { pane } = await openNote('n1', 'old')
+    pane.editor.type('# Typed')
+    await pane.controller.convertFormat('markdown')
+    await pane.settled()
+    expect(server.notes.get('n1')).toMatchObject({ content: '# Typed', contentFormat: 'markdown' })
+    expect(pane.state.activeNote?.contentFormat).toBe('markdown')
+  })
+
+  it('leaves the note as it is while its text cannot reach the server', async () => {
+    const { pane } = await openNote()
+    server.isDown = true
+    pane.editor.type('typed')
+    await pane.controller.convertFormat('markdown')
+    await pane.settled()
+    expect(pane.state.activeNote).toMatchObject({ content: 'typed', contentFormat: 'tiptap-json' })
+    expect(pane.controller.isConverting).toBe(false)
+  })
+})
+
+describe('manual sync', () => {
+  it.each([
+    ['takes a newer copy', null, 'newer', ['newer']],
+    ['never overwrites one', 'mine', 'newer', ['mine', 'newer']],
+    ['sends what waits', 'mine', null, ['mine']],
+  ])('%s', async (_case, typed, remote, texts) => {
+    const { pane, page } = await openNote()
+    if (remote) server.change('n1', { content: remote })
+    if (typed) pane.editor.type(typed)
+    await pane.controller.manualSync()
+    await page.syncNow()
+    await pane.settled()
+    expect(server.texts()).toEqual(texts)
+    expect(pane.state.syncStatus).not.toBe('saving')
+  })
+})

@@ -1,0 +1,148 @@
+import { act, render } from '@testing-library/react'
+import { useImperativeHandle, useLayoutEffect } from 'react'
+import type { Note } from '@/api/records'
+import type { EditorHandle, EditorUpdate, SaveAcknowledgement } from '@/editor/saveContract'
+import { AppProvider, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { type NoteController, useNoteController } from '.'
+
+/*
+ * For tests: the pane with an editor that follows the contract of the rich-text one, driven by hand. Import it after
+ * `openPage`, so that it belongs to that page.
+ */
+
+class TestEditor implements EditorHandle {
+  private isPending = false
+  private generation = 0
+  private ack: SaveAcknowledgement | null = null
+  private lastEmitted: string | null = null
+  content: string
+  title: string
+
+  constructor(
+    private note: Note,
+    private readonly emit: (update: EditorUpdate) => Promise<boolean>,
+  ) {
+    this.content = note.content
+    this.title = note.title
+  }
+
+  type(content: string): void {
+    this.content = content
+    this.isPending = true
+  }
+
+  /** A moment after the last key. */
+  pause(): Promise<boolean> {
+    this.isPending = false
+    this.lastEmitted = this.content
+    const { content, title } = this
+    return this.emit({
+      title,
+      content,
+      contentText: content,
+      _noteId: this.note.id,
+      _saveGeneration: ++this.generation,
+    })
+  }
+
+  typeTitle(title: string): void {
+    this.title = title
+  }
+
+  flushSave(): void {
+    if (this.isPending) void this.pause()
+    else if (this.title !== this.note.title) void this.emit({ title: this.title, _noteId: this.note.id })
+  }
+
+  discardPending(): void {
+    this.isPending = false
+  }
+
+  getSnapshot() {
+    return { content: this.content, contentText: this.content, title: this.title }
+  }
+
+  acknowledgeSave(ack: SaveAcknowledgement): void {
+    this.ack = ack
+  }
+
+  isReady(): boolean {
+    return true
+  }
+
+  noteChanged(next: Note): void {
+    const before = this.note
+    this.note = next
+    if (next.title !== before.title) this.title = next.title
+    if (next.content === before.content || next.content === this.lastEmitted) return
+    const { ack } = this
+    if (ack?.preserveLocalEditor && ack.version === next.version && ack.content === next.content) return
+    this.content = next.content
+    this.isPending = false
+  }
+}
+
+/** The open pane, always as of now. */
+export interface TestPane {
+  controller: NoteController
+  editor: TestEditor
+  state: ReturnType<ReturnType<typeof useAppSnapshot>>
+  /** As the note list does it. */
+  open(note: Note | null): Promise<void>
+  type(content: string): Promise<boolean>
+  settled(): Promise<void>
+}
+
+function Editor({ pane, controller }: { pane: TestPane; controller: NoteController }) {
+  const { note, handleUpdate, editorRef } = controller as NoteController & { note: Note }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the pane's whole life
+  useLayoutEffect(() => {
+    const editor = new TestEditor(note, handleUpdate)
+    pane.editor = editor
+    return () => editor.flushSave()
+  }, [])
+  useLayoutEffect(() => pane.editor.noteChanged(note), [pane, note])
+  useImperativeHandle(editorRef, () => pane.editor, [pane])
+  return null
+}
+
+function Pane({ pane }: { pane: TestPane }) {
+  const controller = useNoteController()
+  useLayoutEffect(() => {
+    pane.controller = controller
+  })
+  return controller.note && <Editor pane={pane} controller={controller} />
+}
+
+function Host({ pane }: { pane: TestPane }) {
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+  const id = useAppValue((state) => state.activeNote?.id)
+  useLayoutEffect(() => {
+    Object.defineProperty(pane, 'state', { get: getState, configurable: true })
+    pane.open = (note) =>
+      act(async () => {
+        window.dispatchEvent(new Event('sorna:before-note-switch'))
+        actions.setActiveNote(note)
+      })
+  }, [pane, actions, getState])
+  return <Pane key={id ?? 'empty'} pane={pane} />
+}
+
+export async function openPane(first: Note): Promise<TestPane> {
+  const pane = {
+    settled: () => act(() => new Promise<void>((resolve) => setTimeout(resolve, 60))),
+    type: (content) =>
+      act(async () => {
+        pane.editor.type(content)
+        return pane.editor.pause()
+      }),
+  } as TestPane
+  render(
+    <AppProvider>
+      <Host pane={pane} />
+    </AppProvider>,
+  )
+  await pane.open(first)
+  return pane
+}
