@@ -1,5 +1,4 @@
 import type { Extensions } from '@tiptap/core'
-import { CodeBlock } from '@tiptap/extension-code-block'
 import { Highlight } from '@tiptap/extension-highlight'
 import { TaskList } from '@tiptap/extension-list'
 import { Table } from '@tiptap/extension-table'
@@ -16,7 +15,7 @@ import { indent } from './keyboard/indent'
 import { createKeyboardExtension } from './keyboard/keyboardRules'
 import { lineHeight } from './keyboard/lineHeight'
 import { markdownRules } from './markdownRules'
-import { footnoteDefinition, footnoteReference, mathBlock, mathInline, tableRow, video } from './nodes'
+import { codeBlock, footnoteDefinition, footnoteReference, mathBlock, mathInline, tableRow, video } from './nodes'
 import { placeholder } from './placeholder'
 
 /**
@@ -39,7 +38,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     }),
     placeholder,
     image.configure({ inline: true, allowBase64: true }),
-    CodeBlock,
+    codeBlock,
     Highlight.configure({ multicolor: true, HTMLAttributes: { class: 'highlight-mark' } }),
     TaskList.configure({ HTMLAttributes: { class: 'task-list' } }),
     taskItem.configure({ nested: true, HTMLAttributes: { class: 'task-item' } }),

@@ -1,6 +1,7 @@
 import { act, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { createCodeHighlighter, gateHighlighterByRuntime, normalizeCodeLanguage } from './codeHighlighter'
+import { createCodeHighlighter, gateHighlighterByRuntime } from './codeHighlighter'
+import { normalizeCodeLanguage } from './codeLanguageLabel'
 import { decideEditorRuntime, formatDocumentSize } from './decideEditorRuntime'
 import {
   EDITOR_RUNTIME_CHANGE_EVENT,

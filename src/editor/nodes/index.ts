@@ -1,3 +1,4 @@
+import { CodeBlock } from '@tiptap/extension-code-block'
 import {
   footnoteDefinition as plainFootnoteDefinition,
   footnoteReference as plainFootnoteReference,
@@ -5,6 +6,8 @@ import {
 import { mathBlock as plainMathBlock, mathInline as plainMathInline } from '@/content/schema/math'
 import { tableRow as plainTableRow } from '@/content/schema/tables'
 import { video as plainVideo } from '@/content/schema/video'
+import { CodeBlockView } from './code/CodeBlockView'
+import { createCodeBlockHighlightPlugin } from './code/highlightPlugin'
 import { componentNodeView } from './componentNodeView'
 import { FootnoteDefinitionView, FootnoteReferenceView } from './footnotes/FootnoteViews'
 import { footnoteNumbers } from './footnotes/footnoteNumbers'
@@ -12,6 +15,8 @@ import { MathBlockView, MathInlineView } from './math/MathNodeView'
 import { createTableRowResizePlugin } from './rowResize'
 import { VideoNodeView } from './VideoNodeView'
 import './nodes.css'
+import './code/codeThemes.css'
+import './code/code.css'
 
 /** The schema's nodes as the visible editor draws them. */
 
@@ -29,3 +34,10 @@ export const footnoteDefinition = plainFootnoteDefinition.extend({
 export const video = plainVideo.extend({ addNodeView: () => componentNodeView(VideoNodeView) })
 
 export const tableRow = plainTableRow.extend({ addProseMirrorPlugins: () => [createTableRowResizePlugin()] })
+
+export const codeBlock = CodeBlock.extend({
+  addNodeView: () => componentNodeView(CodeBlockView, { contentAs: 'code' }),
+  addProseMirrorPlugins() {
+    return [...(this.parent?.() ?? []), createCodeBlockHighlightPlugin()]
+  },
+})

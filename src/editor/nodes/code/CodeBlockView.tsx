@@ -1,0 +1,311 @@
+import clsx from 'clsx'
+import {
+  Check,
+  ChevronDown,
+  ChevronsDownUp,
+  ChevronsUpDown,
+  Code,
+  Copy,
+  Eye,
+  type LucideIcon,
+  Palette,
+  Pilcrow,
+} from 'lucide-react'
+import { type ComponentProps, type ReactNode, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { useTranslation } from 'react-i18next'
+import { normalizeCodeLanguage } from '@/content/runtime/codeLanguageLabel'
+import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { clampIndent } from '@/editor/keyboard/indent'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { Input } from '@/ui/Input'
+import { Popover } from '@/ui/Popover'
+import { getEditableState, subscribeEditableState } from '../../editableState'
+import type { NodeViewProps } from '../componentNodeView'
+import { isMermaidLanguage, listCodeLanguages } from './codeLanguages'
+import { CODE_BLOCK_THEMES, setCodeBlockTheme, useCodeBlockTheme } from './codeThemes'
+import { DeferredMermaidView } from './DeferredMermaidView'
+import { canRunCodeBlockAction, dissolveCodeBlock } from './dissolveCodeBlock'
+
+export function CodeBlockView(view: NodeViewProps) {
+  const { t } = useTranslation()
+  const { node } = view
+  const language: string = node.attrs.language || 'auto'
+  const isDiagram = isMermaidLanguage(language)
+  const code = node.textContent
+  const [isFolded, setIsFolded] = useState(false)
+  const [showsDiagram, setShowsDiagram] = useState(code.trim() !== '')
+  /** The tools appear with the pointer: a long note has hundreds of blocks, and one of them is being used. */
+  const [isNear, setIsNear] = useState(false)
+  const pre = useRef<HTMLElement>(null)
+
+  useEffect(() => {
+    if (!isDiagram) setShowsDiagram(true)
+  }, [isDiagram])
+
+  useEffect(() => {
+    const element = pre.current?.querySelector('code')
+    if (element) element.className = clsx('code-block-content hljs', language !== 'auto' && `language-${language}`)
+  }, [language])
+
+  const hidesSource = isDiagram && showsDiagram
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only brings up the tools, which are buttons
+    <div
+      className="code-block-wrapper"
+      data-indent={clampIndent(node.attrs.indent) || undefined}
+      onPointerEnter={() => setIsNear(true)}
+      onFocus={() => setIsNear(true)}
+    >
+      <div className="code-block-toolbar" contentEditable={false} data-node-control="">
+        {isNear ? (
+          <CodeBlockTools
+            view={view}
+            language={language}
+            toggle={
+              isDiagram
+                ? {
+                    icon: showsDiagram ? Code : Eye,
+                    label: t(showsDiagram ? 'fixed.code.source' : 'fixed.code.preview'),
+                    title: t(showsDiagram ? 'fixed.code.toSource' : 'fixed.code.toPreview'),
+                    run: () => setShowsDiagram(!showsDiagram),
+                  }
+                : {
+                    icon: isFolded ? ChevronsUpDown : ChevronsDownUp,
+                    label: t(isFolded ? 'fixed.code.unfold' : 'fixed.code.fold'),
+                    title: t(isFolded ? 'fixed.code.unfoldTitle' : 'fixed.code.foldTitle'),
+                    run: () => setIsFolded(!isFolded),
+                  }
+            }
+          />
+        ) : (
+          <span className="code-block-language">{normalizeCodeLanguage(language)}</span>
+        )}
+      </div>
+      {hidesSource && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: the toolbar's button does the same
+        <div
+          className="mermaid-preview-host"
+          contentEditable={false}
+          title={t('fixed.diagram.editHint')}
+          onDoubleClick={() => setShowsDiagram(false)}
+        >
+          <DeferredMermaidView source={code} />
+        </div>
+      )}
+      <pre
+        className={clsx('code-block-pre', isFolded && !isDiagram && 'is-folded', hidesSource && 'is-hidden-source')}
+        aria-hidden={hidesSource || undefined}
+        ref={(element) => {
+          pre.current = element
+          view.contentRef(element)
+        }}
+      />
+    </div>
+  )
+}
+
+interface Toggle {
+  icon: LucideIcon
+  label: string
+  title: string
+  run(): void
+}
+
+function CodeBlockTools({ view, language, toggle }: { view: NodeViewProps; language: string; toggle: Toggle }) {
+  const { t } = useTranslation()
+  const { editor, node, getPos } = view
+  const [isCopied, setIsCopied] = useState(false)
+  const isEditable = useSyncExternalStore(
+    (listener) => subscribeEditableState(editor, listener),
+    () => getEditableState(editor),
+  )
+  const canDissolve = isEditable && canRunCodeBlockAction('dissolve', editor)
+
+  useEffect(() => {
+    if (!isCopied) return
+    const timer = window.setTimeout(() => setIsCopied(false), 1500)
+    return () => window.clearTimeout(timer)
+  }, [isCopied])
+
+  return (
+    <>
+      <LanguagePicker view={view} language={language} disabled={!isEditable} />
+      <span className="flex-1" />
+      <Tool icon={toggle.icon} title={toggle.title} onClick={toggle.run}>
+        {toggle.label}
+      </Tool>
+      <ThemePicker />
+      <Tool
+        icon={isCopied ? Check : Copy}
+        title={t('fixed.code.copyTitle')}
+        className={clsx('keeps-label', isCopied && 'is-copied')}
+        onClick={async () => {
+          const done = await copyTextToClipboard(node.textContent)
+          setIsCopied(done)
+          if (!done) console.error('Copy code block failed:', 'the clipboard refused the text')
+        }}
+      >
+        {t(isCopied ? 'fixed.code.copied' : 'fixed.code.copy')}
+      </Tool>
+      <Tool
+        icon={Pilcrow}
+        title={t(canDissolve ? 'fixed.code.dissolveTitle' : 'fixed.code.dissolveLocked')}
+        disabled={!canDissolve}
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={() => {
+          const position = getPos()
+          if (position !== undefined) dissolveCodeBlock(editor, position, node)
+        }}
+      >
+        {t('fixed.code.dissolve')}
+      </Tool>
+    </>
+  )
+}
+
+interface ToolProps extends ComponentProps<'button'> {
+  icon: LucideIcon
+  title: string
+  children: ReactNode
+}
+
+function Tool({ icon: Icon, className, children, ...rest }: ToolProps) {
+  return (
+    <button {...rest} type="button" aria-label={rest.title} className={clsx('code-block-tool-btn', className)}>
+      <Icon aria-hidden />
+      <span>{children}</span>
+    </button>
+  )
+}
+
+interface LanguagePickerProps {
+  view: NodeViewProps
+  language: string
+  disabled: boolean
+}
+
+function LanguagePicker({ view, language, disabled }: LanguagePickerProps) {
+  const { t } = useTranslation()
+  const [isOpen, setIsOpen] = useState(false)
+  const [filter, setFilter] = useState('')
+  const [registered, setRegistered] = useState<readonly string[]>([])
+  const languages = useMemo(() => listCodeLanguages(registered), [registered])
+  const wanted = filter.trim().toLowerCase()
+  const found = languages.filter((id) => id.toLowerCase().includes(wanted))
+
+  useEffect(() => {
+    if (!isOpen) return
+    let active = true
+    // Without the grammars the fixed list remains.
+    loadCodeHighlighter().then(
+      (highlighter) => active && setRegistered(highlighter.listLanguages()),
+      () => {},
+    )
+    return () => {
+      active = false
+    }
+  }, [isOpen])
+
+  const choose = (id: string) => {
+    if (canRunCodeBlockAction('language', view.editor)) view.updateAttributes({ language: id === 'auto' ? null : id })
+    setIsOpen(false)
+    setFilter('')
+  }
+
+  return (
+    <span data-codeblock-langpicker="">
+      <Popover
+        label={t('fixed.code.switchLanguage')}
+        open={isOpen && !disabled}
+        onOpenChange={(open) => {
+          setIsOpen(open)
+          setFilter('')
+        }}
+        className="code-block-popup w-48"
+        trigger={
+          <button
+            type="button"
+            disabled={disabled}
+            title={t(disabled ? 'fixed.code.languageLocked' : 'fixed.code.switchLanguage')}
+            className="code-block-tool-btn keeps-label"
+          >
+            <span>{normalizeCodeLanguage(language)}</span>
+            <ChevronDown aria-hidden />
+          </button>
+        }
+      >
+        <div data-codeblock-langpicker="">
+          <Input
+            autoFocus
+            value={filter}
+            placeholder={t('fixed.code.searchLanguage')}
+            className="code-block-popup-input w-full"
+            onChange={(event) => setFilter(event.target.value)}
+            onKeyDown={(event) => {
+              if (event.key === 'Enter' && !event.nativeEvent.isComposing && found[0]) choose(found[0])
+            }}
+          />
+          <div className="mt-1 max-h-56 overflow-y-auto">
+            {found.map((id) => (
+              <button
+                key={id}
+                type="button"
+                aria-pressed={id === language}
+                className={clsx('ui-menu-item code-block-popup-item w-full', id === language && 'is-active')}
+                onClick={() => choose(id)}
+              >
+                {normalizeCodeLanguage(id === 'auto' ? '' : id)}
+              </button>
+            ))}
+            {found.length === 0 && <p className="code-block-popup-empty">{t('fixed.code.noMatch')}</p>}
+          </div>
+        </div>
+      </Popover>
+    </span>
+  )
+}
+
+function ThemePicker() {
+  const { t } = useTranslation()
+  const [isOpen, setIsOpen] = useState(false)
+  const current = useCodeBlockTheme()
+  return (
+    <span data-codeblock-themepicker="">
+      <Popover
+        label={t('fixed.code.themeHeading')}
+        open={isOpen}
+        onOpenChange={setIsOpen}
+        align="end"
+        className="code-block-popup w-52"
+        trigger={
+          <button type="button" title={t('fixed.code.themeTitle')} className="code-block-tool-btn">
+            <Palette aria-hidden />
+            <span>{t('fixed.code.theme')}</span>
+          </button>
+        }
+      >
+        <div data-codeblock-themepicker="" className="max-h-64 overflow-y-auto">
+          <p className="ui-caption code-block-popup-title">{t('fixed.code.themeHeading')}</p>
+          {CODE_BLOCK_THEMES.map(({ id, label, background, accent }) => (
+            <button
+              key={id}
+              type="button"
+              aria-pressed={id === current}
+              className={clsx('ui-menu-item code-block-popup-item w-full', id === current && 'is-active')}
+              onClick={() => {
+                setCodeBlockTheme(id)
+                setIsOpen(false)
+              }}
+            >
+              <span className="code-theme-swatch" style={{ background }}>
+                <i style={{ background: accent }} />
+              </span>
+              <span className="flex-1 text-left">{label}</span>
+              {id === current && <Check aria-hidden className="size-3.5" />}
+            </button>
+          ))}
+        </div>
+      </Popover>
+    </span>
+  )
+}

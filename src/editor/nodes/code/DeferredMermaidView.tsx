@@ -1,0 +1,43 @@
+import { useTranslation } from 'react-i18next'
+import { useHeavyNodeRendering } from '@/content/runtime'
+import { MermaidView, type MermaidViewProps } from './MermaidView'
+
+/** A diagram that waits until it comes near the viewport, or in lightweight notes until somebody asks for it. */
+export function DeferredMermaidView(props: MermaidViewProps) {
+  const { t } = useTranslation()
+  const rendering = useHeavyNodeRendering({
+    forceMount: !props.source.trim(),
+    rootMargin: '1200px 0px',
+    manualInLightweight: true,
+  })
+  const isMounted = rendering.shouldRenderHeavyContent
+  return (
+    <div
+      ref={rendering.observeRef}
+      data-mermaid-runtime-state={isMounted ? 'mounted' : 'deferred'}
+      style={{
+        ...(!isMounted && { minHeight: 150 }),
+        ...(rendering.lazyEnabled && { contentVisibility: 'auto', containIntrinsicSize: 'auto 240px' }),
+      }}
+    >
+      {isMounted ? (
+        <MermaidView {...props} />
+      ) : (
+        <div className="mermaid-view-deferred" contentEditable={false}>
+          <strong>{t('fixed.diagram.deferred')}</strong>
+          <span>
+            {t(rendering.requiresInteraction ? 'fixed.diagram.deferredManual' : 'fixed.diagram.deferredNear')}
+          </span>
+          <button
+            type="button"
+            className="mermaid-view-retry"
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={rendering.requestRender}
+          >
+            {t('fixed.diagram.renderNow')}
+          </button>
+        </div>
+      )}
+    </div>
+  )
+}

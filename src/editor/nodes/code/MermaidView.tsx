@@ -1,0 +1,132 @@
+import clsx from 'clsx'
+import { Code, Copy, Download, Expand, type LucideIcon, TriangleAlert } from 'lucide-react'
+import { useTheme } from 'next-themes'
+import { type MouseEvent, useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { sanitizeSvg } from '@/content/sanitize'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { Spinner } from '@/ui/Spinner'
+import { MermaidZoomViewer } from './MermaidZoomViewer'
+import { type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from './mermaid'
+
+export interface MermaidViewProps {
+  source: string
+  debounceMs?: number
+  showSourceOnError?: boolean
+  className?: string
+}
+
+export function MermaidView({ source, debounceMs = 250, showSourceOnError = true, className }: MermaidViewProps) {
+  const { t } = useTranslation()
+  const result = useRenderedDiagram(source, debounceMs)
+  const svg = useMemo(() => (result?.svg ? sanitizeSvg(result.svg) : ''), [result])
+  const [isZoomed, setIsZoomed] = useState(false)
+
+  if (!source.trim()) return null
+  if (!result) {
+    return (
+      <div className={clsx('mermaid-view-loading', className)}>
+        <Spinner /> {t('fixed.diagram.rendering')}
+      </div>
+    )
+  }
+  if (result.error) {
+    return (
+      <div className={clsx('mermaid-view-error', className)}>
+        <strong>
+          <TriangleAlert aria-hidden /> {t('fixed.diagram.syntaxError')}
+        </strong>
+        <pre>{result.error}</pre>
+        {showSourceOnError && (
+          <details>
+            <summary>{t('fixed.diagram.viewSource')}</summary>
+            <pre>{source}</pre>
+            <button
+              type="button"
+              className="mermaid-view-retry"
+              onClick={() => void copy(source, 'fixed.diagram.sourceCopied')}
+            >
+              {t('fixed.diagram.copySource')}
+            </button>
+          </details>
+        )}
+      </div>
+    )
+  }
+
+  const tools: [LucideIcon, string, () => void][] = [
+    [Code, 'fixed.diagram.copySource', () => void copy(source, 'fixed.diagram.sourceCopied')],
+    [Copy, 'fixed.diagram.copySvg', () => void copy(result.svg, 'fixed.diagram.svgCopied')],
+    [Download, 'fixed.diagram.downloadSvg', () => downloadSvg(result.svg)],
+    [Expand, 'fixed.diagram.enlarge', () => setIsZoomed(true)],
+  ]
+  return (
+    <div className={clsx('mermaid-view', className)}>
+      {/* biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above */}
+      <div className="mermaid-view-svg" dangerouslySetInnerHTML={{ __html: svg }} />
+      <div className="mermaid-view-tools" data-node-control="">
+        {tools.map(([Icon, label, run]) => (
+          <button
+            key={label}
+            type="button"
+            title={t(label)}
+            aria-label={t(label)}
+            onPointerDown={stop}
+            onMouseDown={stop}
+            onClick={(event) => {
+              event.preventDefault()
+              run()
+            }}
+          >
+            <Icon />
+          </button>
+        ))}
+      </div>
+      {isZoomed && <MermaidZoomViewer svg={svg} onClose={() => setIsZoomed(false)} />}
+    </div>
+  )
+
+  async function copy(text: string, doneKey: string) {
+    if (await copyTextToClipboard(text)) toast.success(t(doneKey))
+    else toast.error(t('fixed.diagram.copyFailed'))
+  }
+}
+
+const stop = (event: MouseEvent) => event.stopPropagation()
+
+/** Null while the newest source is being drawn. */
+function useRenderedDiagram(source: string, debounceMs: number): MermaidRenderResult | null {
+  const { resolvedTheme } = useTheme()
+  const [result, setResult] = useState<MermaidRenderResult | null>(null)
+
+  useEffect(() => {
+    if (resolvedTheme) resetMermaidInit()
+  }, [resolvedTheme])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a diagram is drawn in the colours of its theme
+  useEffect(() => {
+    setResult(null)
+    if (!source.trim()) return
+    let active = true
+    const timer = window.setTimeout(async () => {
+      const next = await renderMermaidSvg(source)
+      if (active) setResult(next)
+    }, debounceMs)
+    return () => {
+      active = false
+      window.clearTimeout(timer)
+    }
+  }, [source, debounceMs, resolvedTheme])
+
+  return result
+}
+
+function downloadSvg(svg: string) {
+  const address = URL.createObjectURL(new Blob([svg], { type: 'image/svg+xml' }))
+  const link = document.createElement('a')
+  link.href = address
+  link.download = 'mermaid.svg'
+  link.click()
+  window.setTimeout(() => URL.revokeObjectURL(address), 1000)
+}

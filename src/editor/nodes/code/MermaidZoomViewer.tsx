@@ -1,0 +1,120 @@
+import { Minus, Plus, RotateCcw, X } from 'lucide-react'
+import { type PointerEvent, useEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { IconButton } from '@/ui/IconButton'
+
+const smallest = 0.25
+const largest = 6
+
+interface Zoom {
+  scale: number
+  x: number
+  y: number
+}
+
+const whole: Zoom = { scale: 1, x: 0, y: 0 }
+const clamp = (scale: number) => Math.min(largest, Math.max(smallest, scale))
+
+/** The scale changes, and what lies under the pointer stays there. */
+export function zoomAt(zoom: Zoom, factor: number, dx: number, dy: number): Zoom {
+  const scale = clamp(Math.round(zoom.scale * factor * 1000) / 1000)
+  const ratio = scale / zoom.scale
+  return { scale, x: dx - (dx - zoom.x) * ratio, y: dy - (dy - zoom.y) * ratio }
+}
+
+/** A diagram over the whole page. `svg` is sanitised already. */
+export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): void }) {
+  const { t } = useTranslation()
+  const [zoom, setZoom] = useState(whole)
+  const [drag, setDrag] = useState<{ x: number; y: number } | null>(null)
+  const stage = useRef<HTMLDivElement>(null)
+  const step = (change: number) =>
+    setZoom((now) => ({ ...now, scale: clamp(Math.round((now.scale + change) * 100) / 100) }))
+
+  useEffect(() => {
+    const keys: Record<string, () => void> = {
+      Escape: onClose,
+      '+': () => step(0.2),
+      '=': () => step(0.2),
+      '-': () => step(-0.2),
+      _: () => step(-0.2),
+      0: () => setZoom(whole),
+    }
+    const onKey = (event: KeyboardEvent) => {
+      const run = keys[event.key]
+      if (!run) return
+      event.preventDefault()
+      event.stopPropagation()
+      run()
+    }
+    const { overflow } = document.body.style
+    document.body.style.overflow = 'hidden'
+    window.addEventListener('keydown', onKey, true)
+    return () => {
+      document.body.style.overflow = overflow
+      window.removeEventListener('keydown', onKey, true)
+    }
+  })
+
+  useEffect(() => {
+    const element = stage.current
+    // The page may not scroll instead, which a passive listener couldn't prevent.
+    const onWheel = (event: WheelEvent) => {
+      event.preventDefault()
+      const { left, top, width, height } = (event.currentTarget as Element).getBoundingClientRect()
+      const [dx, dy] = [event.clientX - left - width / 2, event.clientY - top - height / 2]
+      setZoom((now) => zoomAt(now, event.deltaY < 0 ? 1.1 : 1 / 1.1, dx, dy))
+    }
+    element?.addEventListener('wheel', onWheel, { passive: false })
+    return () => element?.removeEventListener('wheel', onWheel)
+  }, [])
+
+  const startDrag = (event: PointerEvent) => {
+    if (event.pointerType === 'mouse' && event.button !== 0) return
+    event.currentTarget.setPointerCapture(event.pointerId)
+    setDrag({ x: event.clientX - zoom.x, y: event.clientY - zoom.y })
+  }
+
+  return createPortal(
+    <div role="dialog" aria-modal="true" aria-label={t('fixed.diagram.enlarge')} className="mermaid-zoom">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons and keys do the same */}
+      <div
+        ref={stage}
+        className="mermaid-zoom-stage"
+        onPointerDown={startDrag}
+        onPointerMove={(event) => drag && setZoom({ ...zoom, x: event.clientX - drag.x, y: event.clientY - drag.y })}
+        onPointerUp={() => setDrag(null)}
+        onPointerCancel={() => setDrag(null)}
+        onDoubleClick={() => setZoom(whole)}
+      >
+        <div
+          className="mermaid-view-svg"
+          style={{
+            transform: `translate(${zoom.x}px, ${zoom.y}px) scale(${zoom.scale})`,
+            transition: drag ? 'none' : 'transform 80ms',
+          }}
+          // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised by whoever opens the viewer
+          dangerouslySetInnerHTML={{ __html: svg }}
+        />
+      </div>
+      <div className="mermaid-zoom-tools">
+        <IconButton label={t('fixed.diagram.zoomOut')} disabled={zoom.scale <= 0.251} onClick={() => step(-0.2)}>
+          <Minus />
+        </IconButton>
+        <span>{Math.round(zoom.scale * 100)}%</span>
+        <IconButton label={t('fixed.diagram.zoomIn')} disabled={zoom.scale >= 5.999} onClick={() => step(0.2)}>
+          <Plus />
+        </IconButton>
+        <IconButton label={t('fixed.diagram.reset')} onClick={() => setZoom(whole)}>
+          <RotateCcw />
+        </IconButton>
+        <IconButton label={t('fixed.diagram.close')} onClick={onClose}>
+          <X />
+        </IconButton>
+      </div>
+      <p className="mermaid-zoom-hint">{t('fixed.diagram.zoomHint')}</p>
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,46 @@
+export const CODE_BLOCK_LANGUAGES = [
+  'auto',
+  'plaintext',
+  'javascript',
+  'typescript',
+  'tsx',
+  'jsx',
+  'html',
+  'css',
+  'scss',
+  'json',
+  'xml',
+  'python',
+  'java',
+  'c',
+  'cpp',
+  'csharp',
+  'go',
+  'rust',
+  'php',
+  'ruby',
+  'kotlin',
+  'swift',
+  'bash',
+  'shell',
+  'powershell',
+  'sql',
+  'yaml',
+  'markdown',
+  'diff',
+  'dockerfile',
+  'maxscript',
+  'mermaid',
+] as const
+
+/** Automatic and plain first, the rest by name, with whatever the highlighter knows besides. */
+export function listCodeLanguages(registered: readonly string[]): string[] {
+  const others = new Set<string>([...registered, ...CODE_BLOCK_LANGUAGES])
+  others.delete('auto')
+  others.delete('plaintext')
+  return ['auto', 'plaintext', ...[...others].sort((a, b) => a.localeCompare(b))]
+}
+
+export function isMermaidLanguage(language: string | null | undefined): boolean {
+  return ['mermaid', 'mmd'].includes((language ?? '').trim().toLowerCase())
+}

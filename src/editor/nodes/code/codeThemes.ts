@@ -1,0 +1,49 @@
+import { useSyncExternalStore } from 'react'
+import type { UserPreferences } from '@/api/records'
+
+export type CodeBlockTheme = UserPreferences['codeBlockTheme']
+
+/** With what a swatch shows. All their colours stand in codeThemes.css. */
+export const CODE_BLOCK_THEMES: readonly { id: CodeBlockTheme; label: string; background: string; accent: string }[] = [
+  { id: 'github-dark', label: 'GitHub Dark', background: '#0d1117', accent: '#ff7b72' },
+  { id: 'github-light', label: 'GitHub Light', background: '#f6f8fa', accent: '#cf222e' },
+  { id: 'one-dark', label: 'One Dark', background: '#282c34', accent: '#c678dd' },
+  { id: 'dracula', label: 'Dracula', background: '#282a36', accent: '#ff79c6' },
+  { id: 'monokai', label: 'Monokai', background: '#272822', accent: '#a6e22e' },
+  { id: 'nord', label: 'Nord', background: '#2e3440', accent: '#88c0d0' },
+  { id: 'solarized-light', label: 'Solarized Light', background: '#fdf6e3', accent: '#b58900' },
+]
+
+const storageKey = 'sorna.codeBlockTheme'
+const changeEvent = 'sorna:codeblock-theme-change'
+
+export function getStoredCodeBlockTheme(): CodeBlockTheme {
+  try {
+    const stored = localStorage.getItem(storageKey)
+    return CODE_BLOCK_THEMES.find(({ id }) => id === stored)?.id ?? 'github-dark'
+  } catch {
+    return 'github-dark' // storage is closed
+  }
+}
+
+/** One choice for every code block of the page; the preferences hear of it and take it to other devices. */
+export function setCodeBlockTheme(id: CodeBlockTheme): void {
+  try {
+    localStorage.setItem(storageKey, id)
+  } catch {
+    // storage is closed; the page still changes
+  }
+  document.documentElement.dataset.codeTheme = id
+  window.dispatchEvent(new CustomEvent(changeEvent, { detail: id }))
+}
+
+export function applyStoredCodeBlockTheme(): void {
+  document.documentElement.dataset.codeTheme = getStoredCodeBlockTheme()
+}
+
+export function useCodeBlockTheme(): CodeBlockTheme {
+  return useSyncExternalStore((listener) => {
+    window.addEventListener(changeEvent, listener)
+    return () => window.removeEventListener(changeEvent, listener)
+  }, getStoredCodeBlockTheme)
+}

@@ -1,0 +1,337 @@
+import type { Node } from '@tiptap/pm/model'
+import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { AttrStep } from '@tiptap/pm/transform'
+import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
+import { EDITOR_RUNTIME_CHANGE_EVENT, getEditorRuntimeDecision, isEditorCapabilityEnabled } from '@/content/runtime'
+import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
+import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { isMermaidLanguage } from './codeLanguages'
+
+export interface HighlightSegment {
+  from: number
+  to: number
+  classes: string
+}
+
+interface CodeBlock {
+  node: Node
+  pos: number
+}
+
+/** Code whose language has to be guessed, which takes too long to do between two keys. */
+interface PendingBlock {
+  language: string
+  code: string
+}
+
+interface HighlightState {
+  decorations: DecorationSet
+  pending: readonly PendingBlock[]
+}
+
+type Message = { refresh: true } | { guessed: PendingBlock; segments: HighlightSegment[] }
+
+const key = new PluginKey<HighlightState>('sornaCodeBlockHighlight')
+const typeName = 'codeBlock'
+const autoSyncMaxCharacters = 2000
+const cacheEntries = 200
+const viewportMargin = 12_000
+const nothing: HighlightState = { decorations: DecorationSet.empty, pending: [] }
+
+const plainLanguages = new Set(['text', 'plaintext', 'plain', 'txt'])
+
+/** Colours code. An edit costs the code block it happened in; the others keep their colours. */
+export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
+  const cache = new Map<string, HighlightSegment[]>()
+  let highlighter: CodeHighlighter | null = null
+  let view: EditorView | null = null
+  let visible: { from: number; to: number } | null = null
+
+  function isWindowed(): boolean {
+    return getEditorRuntimeDecision().mode === 'viewport-optimized'
+  }
+
+  function remember(cacheKey: string, segments: HighlightSegment[]): HighlightSegment[] {
+    cache.delete(cacheKey)
+    cache.set(cacheKey, segments)
+    const oldest = cache.keys().next().value
+    if (cache.size > cacheEntries && oldest !== undefined) cache.delete(oldest)
+    return segments
+  }
+
+  /** The colours of one block; null when its language must be guessed later. */
+  function segmentsOf(highlight: CodeHighlighter, { node }: CodeBlock): HighlightSegment[] | null {
+    const language = languageOf(node)
+    const code = node.textContent
+    if (plainLanguages.has(language) || isMermaidLanguage(language)) return []
+    const isNamed = language !== 'auto' && highlight.registered(language)
+    const cacheKey = highlightCacheKey(isNamed ? language : 'auto', code)
+    const known = cache.get(cacheKey)
+    if (known) return remember(cacheKey, known)
+    if (isNamed)
+      return remember(
+        cacheKey,
+        attempt(() => highlight.highlight(language, code)),
+      )
+    if (view?.composing || code.length > autoSyncMaxCharacters) return null
+    return remember(
+      cacheKey,
+      attempt(() => highlight.highlightAuto(code)),
+    )
+  }
+
+  function colour(blocks: readonly CodeBlock[]): { decorations: Decoration[]; pending: PendingBlock[] } {
+    const decorations: Decoration[] = []
+    const pending: PendingBlock[] = []
+    if (!highlighter) return { decorations, pending }
+    for (const block of blocks) {
+      const segments = segmentsOf(highlighter, block)
+      if (!segments) pending.push({ language: languageOf(block.node), code: block.node.textContent })
+      const start = block.pos + 1
+      for (const { from, to, classes } of segments ?? []) {
+        decorations.push(Decoration.inline(start + from, start + to, { class: classes }))
+      }
+    }
+    return { decorations, pending }
+  }
+
+  function build(document: Node): HighlightState {
+    if (!highlighter || !isEditorCapabilityEnabled('syntax-highlight')) return nothing
+    if (isWindowed() && !visible) return nothing
+    const { decorations, pending } = colour(collectCodeBlocks(document, isWindowed() ? visible : null))
+    return { decorations: DecorationSet.create(document, decorations), pending }
+  }
+
+  function follow(transaction: Transaction, state: HighlightState): HighlightState {
+    const decorations = state.decorations.map(transaction.mapping, transaction.doc)
+    const changed = changedCodeBlocks(transaction)
+    if (changed.length === 0 || !highlighter || !isEditorCapabilityEnabled('syntax-highlight')) {
+      return { ...state, decorations }
+    }
+    const old = changed.flatMap(({ node, pos }) => decorations.find(pos, pos + node.nodeSize))
+    const fresh = colour(changed)
+    return {
+      decorations: decorations.remove(old).add(transaction.doc, fresh.decorations),
+      pending: [...state.pending, ...fresh.pending],
+    }
+  }
+
+  return new Plugin<HighlightState>({
+    key,
+    state: {
+      init: (_config, { doc }) => build(doc),
+      apply(transaction, state) {
+        const message = transaction.getMeta(key) as Message | undefined
+        if (visible && transaction.docChanged) {
+          visible = { from: transaction.mapping.map(visible.from, -1), to: transaction.mapping.map(visible.to) }
+        }
+        if (message && 'guessed' in message) {
+          remember(highlightCacheKey('auto', message.guessed.code), message.segments)
+          return build(transaction.doc)
+        }
+        if (message) return build(transaction.doc)
+        return transaction.docChanged ? follow(transaction, state) : state
+      },
+    },
+    props: { decorations: (state) => key.getState(state)?.decorations },
+
+    view(editorView) {
+      view = editorView
+      const listening = new AbortController()
+      const { signal } = listening
+      let frame = 0
+      let idle = 0
+      let isLoading = false
+
+      const send = (message: Message) => {
+        if (!signal.aborted)
+          editorView.dispatch(editorView.state.tr.setMeta(key, message).setMeta('addToHistory', false))
+      }
+
+      /** The grammars are fetched when the note has code to colour, not before. */
+      const load = () => {
+        if (highlighter || isLoading || !hasCodeBlock(editorView.state.doc)) return
+        isLoading = true
+        loadCodeHighlighter().then(
+          (loaded) => {
+            highlighter = loaded
+            refresh()
+          },
+          (error) => {
+            isLoading = false
+            console.warn('Code highlighting is not available:', error)
+          },
+        )
+      }
+
+      const refresh = () => {
+        visible = isWindowed() ? measureVisible(editorView) : null
+        send({ refresh: true })
+        guess()
+      }
+
+      const refreshSoon = () => {
+        if (!isWindowed() || frame) return
+        frame = requestAnimationFrame(() => {
+          frame = 0
+          const next = measureVisible(editorView)
+          if (next.from !== visible?.from || next.to !== visible?.to) refresh()
+        })
+      }
+
+      /** One text at a time, while nothing else is to be done. */
+      const guess = () => {
+        const next = key.getState(editorView.state)?.pending[0]
+        if (!next || idle || editorView.composing) return
+        idle = whenIdle(() => {
+          idle = 0
+          if (signal.aborted || editorView.composing || !highlighter) return
+          const { pending } = key.getState(editorView.state) ?? nothing
+          const wanted = pending.findLast((block) => isInDocument(editorView.state.doc, block))
+          if (!wanted) return
+          const highlight = highlighter
+          send({ guessed: wanted, segments: attempt(() => highlight.highlightAuto(wanted.code)) })
+          guess()
+        })
+      }
+
+      const scroller = scrollParent(editorView.dom)
+      scroller.addEventListener('scroll', refreshSoon, { passive: true, signal })
+      window.addEventListener('resize', refreshSoon, { signal })
+      window.addEventListener(EDITOR_RUNTIME_CHANGE_EVENT, () => queueMicrotask(refresh), { signal })
+      editorView.dom.addEventListener('compositionend', () => queueMicrotask(guess), { signal })
+      queueMicrotask(() => !signal.aborted && load())
+
+      return {
+        update(_view, before) {
+          if (editorView.state.doc === before.doc) return
+          load()
+          guess()
+        },
+        destroy() {
+          listening.abort()
+          cancelAnimationFrame(frame)
+          cancelIdle(idle)
+          view = null
+        },
+      }
+    },
+  })
+}
+
+export function highlightCacheKey(language: string, code: string): string {
+  return `${language}\0${code}`
+}
+
+function languageOf(node: Node): string {
+  return String(node.attrs.language || 'auto').toLowerCase()
+}
+
+function collectCodeBlocks(document: Node, range: { from: number; to: number } | null): CodeBlock[] {
+  const blocks: CodeBlock[] = []
+  const end = document.content.size
+  const from = Math.min(range?.from ?? 0, end)
+  document.nodesBetween(from, Math.min(range?.to ?? end, end), (node, pos) => {
+    if (node.type.name === typeName) blocks.push({ node, pos })
+    return !node.isTextblock
+  })
+  return blocks
+}
+
+/** The code blocks that a transaction has touched, where they are now. */
+function changedCodeBlocks({ steps, mapping, doc }: Transaction): CodeBlock[] {
+  const blocks = new Map<number, CodeBlock>()
+  const look = (from: number, to: number) => {
+    const size = doc.content.size
+    for (const block of collectCodeBlocks(doc, { from: Math.max(0, from), to: Math.min(size, to) })) {
+      blocks.set(block.pos, block)
+    }
+  }
+  steps.forEach((step, index) => {
+    const after = mapping.slice(index + 1)
+    // A changed attribute moves nothing, so the map of its step says nothing.
+    if (step instanceof AttrStep) look(after.map(step.pos, -1), after.map(step.pos + 1))
+    mapping.maps[index]?.forEach((_oldStart, _oldEnd, newStart, newEnd) => {
+      look(after.map(newStart, -1), after.map(newEnd))
+    })
+  })
+  return [...blocks.values()]
+}
+
+function hasCodeBlock(document: Node): boolean {
+  let found = false
+  document.descendants((node) => {
+    found ||= node.type.name === typeName
+    return !found && !node.isTextblock
+  })
+  return found
+}
+
+function isInDocument(document: Node, { code, language }: PendingBlock): boolean {
+  return collectCodeBlocks(document, null).some(
+    ({ node }) => node.textContent === code && languageOf(node) === language,
+  )
+}
+
+type Tree = ReturnType<CodeHighlighter['highlight']>
+type TreeNode = Tree | Tree['children'][number]
+
+/** A grammar that fails leaves the code plain. */
+function attempt(highlight: () => Tree): HighlightSegment[] {
+  try {
+    return toHighlightSegments(highlight())
+  } catch {
+    return []
+  }
+}
+
+export function toHighlightSegments(tree: TreeNode): HighlightSegment[] {
+  const segments: HighlightSegment[] = []
+  let offset = 0
+  const walk = (node: TreeNode, inherited: readonly string[]) => {
+    if (node.type === 'text') {
+      const to = offset + node.value.length
+      if (inherited.length > 0 && to > offset) segments.push({ from: offset, to, classes: inherited.join(' ') })
+      offset = to
+    } else if ('children' in node) {
+      const own = node.type === 'element' ? node.properties.className : undefined
+      const classes = Array.isArray(own) ? [...inherited, ...own.map(String)] : inherited
+      for (const child of node.children) walk(child as TreeNode, classes)
+    }
+  }
+  walk(tree, [])
+  return segments
+}
+
+/** The part of the document on screen, with a good margin above and below. */
+function measureVisible(view: EditorView): { from: number; to: number } {
+  const editor = view.dom.getBoundingClientRect()
+  const scroller = scrollParent(view.dom)
+  const frame =
+    scroller instanceof Element ? scroller.getBoundingClientRect() : { top: 0, left: 0, bottom: window.innerHeight }
+  const left = Math.max(editor.left, frame.left) + 1
+  const at = (top: number) => view.posAtCoords({ left, top })?.pos
+  const { from, to } = view.state.selection
+  const first = at(Math.max(editor.top, frame.top) + 1) ?? from
+  const last = at(Math.min(editor.bottom, frame.bottom) - 1) ?? to
+  return {
+    from: Math.max(0, Math.min(first, last) - viewportMargin),
+    to: Math.min(view.state.doc.content.size, Math.max(first, last) + viewportMargin),
+  }
+}
+
+function scrollParent(element: Element): Element | Window {
+  for (let parent = element.parentElement; parent && parent !== document.body; parent = parent.parentElement) {
+    if (/auto|scroll|overlay/.test(getComputedStyle(parent).overflowY)) return parent
+  }
+  return window
+}
+
+function whenIdle(work: () => void): number {
+  return window.requestIdleCallback ? window.requestIdleCallback(work, { timeout: 1000 }) : window.setTimeout(work, 250)
+}
+
+function cancelIdle(id: number): void {
+  if (window.cancelIdleCallback) window.cancelIdleCallback(id)
+  else window.clearTimeout(id)
+}
