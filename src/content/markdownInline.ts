@@ -241,14 +241,14 @@ function destination(address: string): string {
 
 function link(element: HTMLElement, content: string): string {
   const href = element.getAttribute('href') ?? ''
+  const [, before, label = '', after] = /^([ \t]*)([\s\S]*?)([ \t]*)$/.exec(content) ?? []
   if (/^note:[0-9a-f-]{36}(?:#blk:[\w-]+)?$/i.test(href)) {
     const hasAlias = /(?:^|\s)sorna-title-alias(?:\s|$)/.test(element.getAttribute('rel') ?? '')
     const alias = hasAlias ? (element.textContent ?? '').trim().replaceAll(']', '\\]') : ''
-    return alias ? `[[${href}|${alias}]]` : `[[${href}]]`
+    return `${before}[[${href}${alias && `|${alias}`}]]${after}`
   }
-  if (!href || !content.trim()) return content
+  if (!href || !label) return content
   const title = element.getAttribute('title')
-  const [, before, label, after] = /^([ \t]*)([\s\S]*?)([ \t]*)$/.exec(content) ?? []
   return `${before}[${label}](${destination(href)}${title ? ` "${linkTitle(title)}"` : ''})${after}`
 }
 

@@ -93,6 +93,32 @@ function parseFootnoteDefinition(cx: BlockContext, line: Line): boolean {
   return true
 }
 
+const HTML_BLOCK = new RegExp(
+  `^</?(?:${[
+    'address|article|aside|blockquote|body|caption|center|col|colgroup|dd|details|dialog|dir|div|dl|dt|fieldset',
+    'figcaption|figure|footer|form|h[1-6]|header|hr|iframe|legend|li|main|menu|nav|ol|optgroup|option|p|param|search',
+    'section|summary|table|tbody|td|tfoot|th|thead|title|tr|track|ul',
+  ].join('|')})(?:\\s|/?>|$)|^</?[a-z][a-z0-9-]*(?:\\s[^<>]*[^<>/])?>\\s*$`,
+  'i',
+)
+
+/** HTML ends with a blank line. The parser's own rule overlooks blank lines that carry a quote's mark. */
+function parseQuotedHtml(cx: BlockContext, line: Line): boolean {
+  if (!isInQuote(cx) || !HTML_BLOCK.test(line.text.slice(line.pos))) return false
+  const from = cx.lineStart + line.pos
+  const marks = []
+  while (cx.nextLine() && (line as Line & { depth: number }).depth >= cx.depth) {
+    if (!line.text.slice(line.basePos).trim()) break
+    marks.push(...line.markers)
+  }
+  cx.addElement(cx.elt('HTMLBlock', from, Math.max(cx.prevLineEnd(), from), marks))
+  return true
+}
+
+function isInQuote(cx: BlockContext): boolean {
+  return Array.from({ length: cx.depth }, (_, depth) => cx.parentType(depth).name).includes('Blockquote')
+}
+
 const highlightDelimiter = { resolve: 'Highlight', mark: 'HighlightMark' }
 
 const dialect: MarkdownConfig = {
@@ -123,6 +149,7 @@ const dialect: MarkdownConfig = {
       parse: parseFootnoteDefinition,
       endLeaf: (_, line) => opensFootnote(line),
     },
+    { name: 'QuotedHtml', before: 'HTMLBlock', parse: parseQuotedHtml },
   ],
   parseInline: [
     { name: 'Math', before: 'Emphasis', parse: parseInlineMath },

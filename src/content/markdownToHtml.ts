@@ -171,8 +171,10 @@ class MarkdownRenderer {
         return bare(this.code(node))
       case 'HorizontalRule':
         return bare('<hr>')
-      case 'HTMLBlock':
-        return this.htmlBlock(this.withoutQuoteMarks(node))
+      case 'HTMLBlock': {
+        const html = this.withLinks(this.withoutQuoteMarks(node))
+        return { html: html.replace(ENDING_MARKER, ''), blockId: ENDING_MARKER.exec(html)?.[1] ?? null }
+      }
       case 'Table':
         return this.table(node)
       case 'MathBlock': {
@@ -310,19 +312,6 @@ class MarkdownRenderer {
     const attributes = `data-footnote-def="${id}" data-footnote-identifier="${id}"`
     const content = escapeHtmlText(this.asWritten(text))
     return `<div ${attributes} data-footnote-content="${this.attribute(text)}">[^${id}]: ${content}</div>`
-  }
-
-  private htmlBlock(source: string): Rendered {
-    // A blank line ends most blocks; the parser overlooks those inside quotes.
-    const blank = /^<(?:script|pre|style|textarea|[!?])/i.test(source) ? -1 : source.search(/\n[ \t]*\n/)
-    const html = this.withLinks(blank === -1 ? source : source.slice(0, blank))
-    const rest = blank === -1 ? '' : this.asWritten(source.slice(blank).trim())
-    const blockId = ENDING_MARKER.exec(html)?.[1] ?? null
-    const own = blockId ? html.replace(ENDING_MARKER, '') : html
-    if (!rest) return { html: own, blockId }
-    const video = /^<div [^>]*data-video-platform=/.test(own)
-    const following = video ? rest.replace(VIDEO_LINK, '') : rest
-    return bare(own + (following.trim() && new MarkdownRenderer(following, this.use).render()))
   }
 
   /** A block's source without the marks and indents of the quotes and lists around it. */

@@ -73,7 +73,8 @@ export const mathBlock = Node.create({
       new InputRule({
         find: /^\$\$$/,
         handler: ({ state, range }) => {
-          if (state.doc.resolve(range.from).parent.textContent !== '$') return null
+          // The second dollar sign may or may not stand there already.
+          if (!/^\$\$?$/.test(state.doc.resolve(range.from).parent.textContent)) return null
           replaceTypedText(state.tr, range.from, range.to, this.type.create())
         },
       }),

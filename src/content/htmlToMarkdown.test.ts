@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { htmlToMarkdown } from './htmlToMarkdown'
+
+const id = 'note:0a1b2c3d-1111-4222-8333-444455556666'
+
+test.each([
+  ['<p style="text-align: Center">a <b>b</b></p>', '<p style="text-align:center">a <b>b</b></p>'],
+  ['<h2 style="text-align:right">a</h2>', '<h2 style="text-align:right">a</h2>'],
+  ['<p style="text-align:center" data-block-id="blk_1">a</p>', 'a ^blk_1'],
+  [
+    '<p>a <mark>b</mark> <mark style="background-color: red; x: y">c</mark></p>',
+    'a ==b== <mark data-color="red" style="background-color:red">c</mark>',
+  ],
+  [
+    '<p><span style="background-color:red">a</span> <span style="color:#111;font-size:20px">b</span></p>',
+    'a <span style="font-size:20px;color:#111">b</span>',
+  ],
+  [
+    '<img src="a" alt="b" style="width: 320px"><img src="a" width="x"><img src="a" alt="b">',
+    '<img src="a" alt="b" width="320" />\n\n<img src="a" alt="" />\n\n![b](a)',
+  ],
+  [
+    '<p>x <img src="a" data-image-rotation="90" style="transform:rotate(90deg);"></p>',
+    'x <img src="a" data-image-rotation="90" style="transform:rotate(90deg);">',
+  ],
+  [
+    `<p><a href="${id}" rel="nofollow sorna-title-alias"> Plan [1] </a> <a href="${id}">x</a></p>`,
+    `[[${id}|Plan [1\\]]] [[${id}]]`,
+  ],
+  [`<div data-sorna-block-embed="${id}"></div><span data-math-inline data-latex="x"></span>`, `![[${id}]]\n\n$x$`],
+  ['<pre data-block-id="blk_1"><code class="language-js">a ````\n</code></pre>', '`````js\na ````\n`````\n^blk_1'],
+  [
+    '<ol><li data-block-id="blk_1"><p>a</p></li><li data-block-id="blk_2"><p>b</p><p>c</p></li></ol>',
+    '1. a ^blk_1\n1. b ^blk_2\n\n   c',
+  ],
+  [
+    '<ul><li>a</li></ul><ul data-type="taskList"><li data-type="taskItem" data-checked="true">b</li></ul>',
+    '- a\n\n* [x] b',
+  ],
+  ['<ul><li>a<br>b<ul><li>c</li></ul></li></ul>', '- a  \n  b\n  - c'],
+  [
+    '<blockquote data-block-id="blk_q"><p data-block-id="blk_1">a</p><p data-block-id="blk_2">b</p></blockquote>',
+    '> a ^blk_1\n>\n> b ^blk_q',
+  ],
+  [
+    '<table><tr><th>a</th></tr><tr><td><p data-block-id="blk_1">b|c<br>d</p></td></tr></table>',
+    '| a |\n| --- |\n| b\\|c<br>d |',
+  ],
+  [
+    '<table><tr><td>a\n\n<pre>b\n\nc</pre></td></tr></table>',
+    '<table><tbody><tr><td>a&#10;&#10;<pre>b&#10;&#10;c</pre></td></tr></tbody></table>',
+  ],
+  ['<div>a<p>b</p><section>c <del>d</del></section></div><p> </p><style>e</style>', 'a\n\nb\n\nc ~~d~~'],
+])('%s', (html, markdown) => expect(htmlToMarkdown(html)).toBe(markdown))
