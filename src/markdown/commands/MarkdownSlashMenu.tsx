@@ -57,7 +57,9 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
   }, [view])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another row is highlighted
-  useEffect(() => active.current?.scrollIntoView({ block: 'nearest' }), [index, query])
+  useEffect(() => {
+    active.current?.scrollIntoView({ block: 'nearest' })
+  }, [index, query])
 
   if (!coords || shown.length === 0) return null
   const height = Math.min(MAX_HEIGHT, shown.length * 44 + 10)

@@ -121,20 +121,25 @@ function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec
     })
   })
   for (const tail of touched.values()) {
-    const from = changes.mapPos(tail.from, 1)
-    const to = changes.mapPos(tail.to, -1)
     const marker = startState.sliceDoc(tail.from, tail.to)
-    if (newDoc.sliceString(from, to) !== marker) continue
+    const caret = tail.from + marker.indexOf('^')
+    const to = changes.mapPos(tail.to, -1)
+    let from = changes.mapPos(caret, 1)
+    if (newDoc.sliceString(from, to) !== marker.trimStart()) continue
     const home = newDoc.lineAt(changes.mapPos(tail.from, -1))
-    const isPushedDown = home.to < from
-    const rest = newDoc.sliceString(to, newDoc.lineAt(to).to)
+    const lineOfMarker = newDoc.lineAt(from)
+    const isPushedDown = lineOfMarker.number - home.number > (marker.startsWith('\n') ? 1 : 0)
+    // The key for a new line eats a blank behind the caret; another may be left.
+    const before = marker.charAt(marker.indexOf('^') - 1)
+    const isLeft = changes.mapPos(caret - 1, 1) === from - 1 && newDoc.sliceString(from - 1, from) === before
+    if (before && isLeft) from -= 1
+    const rest = newDoc.sliceString(to, lineOfMarker.to)
     const hadText = startState.sliceDoc(startState.doc.lineAt(tail.from).from, tail.from).trim() !== ''
     const hasText = newDoc.sliceString(newDoc.lineAt(from).from, from).trim() !== ''
     if (isPushedDown) repairs.push({ from, to }, { from: home.to, insert: marker })
     else if (rest.trim()) {
-      const hasOther = rest.includes('^blk_')
       repairs.push({ from, to })
-      if (!hasOther) repairs.push({ from: newDoc.lineAt(to).to, insert: marker })
+      if (!rest.includes('^blk_')) repairs.push({ from: lineOfMarker.to, insert: marker })
     } else if (hadText && !hasText) repairs.push({ from, to })
   }
   return repairs
