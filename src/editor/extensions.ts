@@ -4,7 +4,6 @@ import { TaskList } from '@tiptap/extension-list'
 import { Table } from '@tiptap/extension-table'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { StarterKit } from '@tiptap/starter-kit'
-import { blockEmbed } from '@/content/schema/blockEmbed'
 import { image } from '@/content/schema/image'
 import { tableCell, tableHeader } from '@/content/schema/tables'
 import { taskItem } from '@/content/schema/taskItem'
@@ -15,7 +14,16 @@ import { indent } from './keyboard/indent'
 import { createKeyboardExtension } from './keyboard/keyboardRules'
 import { lineHeight } from './keyboard/lineHeight'
 import { markdownRules } from './markdownRules'
-import { codeBlock, footnoteDefinition, footnoteReference, mathBlock, mathInline, tableRow, video } from './nodes'
+import {
+  blockEmbed,
+  codeBlock,
+  footnoteDefinition,
+  footnoteReference,
+  mathBlock,
+  mathInline,
+  tableRow,
+  video,
+} from './nodes'
 import { placeholder } from './placeholder'
 
 /**

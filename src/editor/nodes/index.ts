@@ -1,4 +1,5 @@
 import { CodeBlock } from '@tiptap/extension-code-block'
+import { blockEmbed as plainBlockEmbed } from '@/content/schema/blockEmbed'
 import {
   footnoteDefinition as plainFootnoteDefinition,
   footnoteReference as plainFootnoteReference,
@@ -11,6 +12,7 @@ import { createCodeBlockHighlightPlugin } from './code/highlightPlugin'
 import { componentNodeView } from './componentNodeView'
 import { FootnoteDefinitionView, FootnoteReferenceView } from './footnotes/FootnoteViews'
 import { footnoteNumbers } from './footnotes/footnoteNumbers'
+import { BlockEmbedView } from './links/BlockEmbedView'
 import { MathBlockView, MathInlineView } from './math/MathNodeView'
 import { createTableRowResizePlugin } from './rowResize'
 import { VideoNodeView } from './VideoNodeView'
@@ -41,3 +43,5 @@ export const codeBlock = CodeBlock.extend({
     return [...(this.parent?.() ?? []), createCodeBlockHighlightPlugin()]
   },
 })
+
+export const blockEmbed = plainBlockEmbed.extend({ addNodeView: () => componentNodeView(BlockEmbedView) })

@@ -1,0 +1,33 @@
+import { Quote, TriangleAlert } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Spinner } from '@/ui/Spinner'
+import { openNoteLink } from './openNoteLink'
+import { useNoteLinkResolution } from './useNoteLinkResolution'
+
+/** One block of another note, as it reads now. */
+export function BlockEmbedCard({ href }: { href: string }) {
+  const { t } = useTranslation()
+  const { loading, data } = useNoteLinkResolution(href)
+  if (loading) {
+    return (
+      <div className="block-embed-card text-tertiary">
+        <Spinner /> {t('fixed.embed.loading')}
+      </div>
+    )
+  }
+  if (!data?.block) {
+    return (
+      <div className="block-embed-card text-warning">
+        <TriangleAlert aria-hidden /> {t('fixed.embed.missing')}
+      </div>
+    )
+  }
+  return (
+    <button type="button" className="block-embed-card" onClick={() => openNoteLink(href)}>
+      <span className="block-embed-source">
+        <Quote aria-hidden /> {data.note.title} · {data.block.blockType}
+      </span>
+      <span className="whitespace-pre-wrap">{data.block.plainText || t('fixed.embed.empty')}</span>
+    </button>
+  )
+}

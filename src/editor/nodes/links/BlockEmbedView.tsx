@@ -1,0 +1,41 @@
+import { useTranslation } from 'react-i18next'
+import { useHeavyNodeRendering } from '@/content/runtime'
+import type { NodeViewProps } from '../componentNodeView'
+import { BlockEmbedCard } from './BlockEmbedCard'
+
+export function BlockEmbedView({ node, selected }: NodeViewProps) {
+  const { t } = useTranslation()
+  const href = String(node.attrs.href ?? '')
+  const rendering = useHeavyNodeRendering({
+    forceMount: selected,
+    rootMargin: '1000px 0px',
+    manualInLightweight: true,
+  })
+  const isMounted = rendering.shouldRenderHeavyContent
+  return (
+    <div
+      ref={rendering.observeRef}
+      data-sorna-block-embed={href}
+      data-block-embed-runtime-state={isMounted ? 'mounted' : 'deferred'}
+      data-selected={selected}
+      style={{
+        ...(!isMounted && { minHeight: 96 }),
+        ...(rendering.lazyEnabled && { contentVisibility: 'auto', containIntrinsicSize: 'auto 120px' }),
+      }}
+    >
+      {isMounted ? (
+        <BlockEmbedCard href={href} />
+      ) : (
+        <button
+          type="button"
+          className="block-embed-card"
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={rendering.requestRender}
+        >
+          <strong>{t('fixed.embed.notLoaded')}</strong>
+          <span>{t(rendering.requiresInteraction ? 'fixed.embed.loadOnClick' : 'fixed.embed.loadNear')}</span>
+        </button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,70 @@
+import { useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { NoteLinkPreviewCard } from './NoteLinkPreviewCard'
+
+const cardWidth = 320
+const cardHeight = 220
+const hideDelay = 160
+
+export interface HoveredLink {
+  href: string
+  top: number
+  left: number
+}
+
+/** Below the link, inside the window. */
+export function placeCard(link: Element): { top: number; left: number } {
+  const { bottom, left } = link.getBoundingClientRect()
+  return {
+    top: Math.min(bottom + 8, window.innerHeight - cardHeight),
+    left: Math.max(8, Math.min(left, window.innerWidth - cardWidth - 8)),
+  }
+}
+
+/** Shows what stands behind the note links of an editor's surface while the pointer rests on them. */
+export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
+  const [link, setLink] = useState<HoveredLink | null>(null)
+  const [isInside, setIsInside] = useState(false)
+
+  useEffect(() => {
+    let timer: number | undefined
+    const noteLink = (event: Event) =>
+      event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href^="note:"]') : null
+    const onOver = (event: Event) => {
+      const hovered = noteLink(event)
+      if (!hovered) return
+      window.clearTimeout(timer)
+      setLink({ href: hovered.getAttribute('href') ?? '', ...placeCard(hovered) })
+    }
+    const onOut = (event: Event) => {
+      if (!noteLink(event)) return
+      timer = window.setTimeout(() => setLink(null), hideDelay)
+    }
+    if (!isInside) {
+      root.addEventListener('mouseover', onOver)
+      root.addEventListener('mouseout', onOut)
+    }
+    return () => {
+      window.clearTimeout(timer)
+      root.removeEventListener('mouseover', onOver)
+      root.removeEventListener('mouseout', onOut)
+    }
+  }, [root, isInside])
+
+  if (!link) return null
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: keeps the card open while the pointer is on it
+    <div
+      className="ui-panel fixed z-popover w-80 animate-fade-in"
+      style={{ top: link.top, left: link.left }}
+      onMouseEnter={() => setIsInside(true)}
+      onMouseLeave={() => {
+        setIsInside(false)
+        setLink(null)
+      }}
+    >
+      <NoteLinkPreviewCard href={link.href} />
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,69 @@
+import clsx from 'clsx'
+import { type ReactNode, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import type { NoteLinkTitleMode } from '@/content/noteLink'
+import { placeCard } from './NoteLinkHoverPreview'
+import { NoteLinkPreviewCard } from './NoteLinkPreviewCard'
+import { openNoteLink } from './openNoteLink'
+import { type NoteLinkResolutionState, useNoteLinkResolution } from './useNoteLinkResolution'
+
+const shownBlockText = 48
+const hideDelay = 160
+
+export interface NoteLinkInlineProps {
+  href: string
+  titleMode: NoteLinkTitleMode
+  /** The text as written: what a fixed alias always shows. */
+  children: ReactNode
+}
+
+/** A note link in a preview, with its target's current title unless the writer fixed another text. */
+export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProps) {
+  const { t } = useTranslation()
+  const state = useNoteLinkResolution(href)
+  const [card, setCard] = useState<{ top: number; left: number } | null>(null)
+  const timer = useRef<number>(undefined)
+  const hideSoon = () => {
+    timer.current = window.setTimeout(() => setCard(null), hideDelay)
+  }
+  return (
+    <>
+      <a
+        href={href}
+        className={clsx(state.error && 'is-missing-note')}
+        title={state.error ? t('fixed.links.missing') : undefined}
+        onClick={(event) => {
+          event.preventDefault()
+          openNoteLink(href)
+        }}
+        onMouseEnter={(event) => {
+          window.clearTimeout(timer.current)
+          setCard(placeCard(event.currentTarget))
+        }}
+        onMouseLeave={hideSoon}
+      >
+        {titleMode === 'auto' ? (titleOf(state) ?? (state.loading ? t('fixed.links.loading') : children)) : children}
+      </a>
+      {card &&
+        createPortal(
+          // biome-ignore lint/a11y/noStaticElementInteractions: keeps the card open while the pointer is on it
+          <span
+            className="ui-panel fixed z-popover block w-80 animate-fade-in"
+            style={card}
+            onMouseEnter={() => window.clearTimeout(timer.current)}
+            onMouseLeave={() => setCard(null)}
+          >
+            <NoteLinkPreviewCard href={href} compact />
+          </span>,
+          document.body,
+        )}
+    </>
+  )
+}
+
+function titleOf({ data }: NoteLinkResolutionState): string | null {
+  if (!data) return null
+  const { note, block } = data
+  return block ? `${note.title} > ${block.plainText.slice(0, shownBlockText)}` : note.title
+}

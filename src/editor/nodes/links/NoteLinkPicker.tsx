@@ -1,0 +1,319 @@
+import {
+  ArrowLeft,
+  Code,
+  FileText,
+  Heading,
+  List,
+  type LucideIcon,
+  Pilcrow,
+  Plus,
+  Quote,
+  Search,
+  SquareCheck,
+} from 'lucide-react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { NoteBlockSummary } from '@/api/routes/blocks'
+import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
+import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
+import { toast } from '@/shell/feedback'
+import { Spinner } from '@/ui/Spinner'
+
+export interface NoteSearchHit {
+  id: string
+  title: string
+  notebookId: string
+  updatedAt: string
+}
+
+export interface NoteLinkTitleOptions {
+  titleMode: NoteLinkTitleMode
+  /** Only with the mode `alias`. */
+  alias?: string
+}
+
+export interface NoteLinkPickerProps {
+  /** In the viewport, as the host found it: below the caret. */
+  position: { top: number; left: number }
+  /** What follows the `[[`. */
+  query: string
+  /** Where a new note goes. */
+  notebookId: string
+  onSelect(note: NoteSearchHit, block: NoteBlockSummary | null, options: NoteLinkTitleOptions): void
+  onClose(): void
+}
+
+const searchDelay = 180
+const mostHits = 12
+const mostBlocks = 1000
+
+const blockIcons: Record<string, LucideIcon> = {
+  heading: Heading,
+  listItem: List,
+  taskItem: SquareCheck,
+  blockquote: Quote,
+  codeBlock: Code,
+}
+
+interface Entry {
+  key: string
+  icon: LucideIcon
+  label: string
+  detail?: string
+  busy?: boolean
+  choose(): void
+}
+
+/** Finds the note, and the block, that a `[[` is to link. It listens to the keys while the writer types on. */
+export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose }: NoteLinkPickerProps) {
+  const { t } = useTranslation()
+  const { searchText, alias } = splitNoteLinkQuery(query)
+  const { results, searching } = useNoteSearch(searchText)
+  const [note, setNote] = useState<NoteSearchHit | null>(null)
+  const { blocks, loadingBlocks } = useNoteBlocks(note)
+  const [aliasText, setAliasText] = useState(alias)
+  const [activeIndex, setActiveIndex] = useState(0)
+  const [creating, setCreating] = useState(false)
+  const panel = useRef<HTMLDivElement>(null)
+
+  useEffect(() => setAliasText(alias), [alias])
+
+  const select = (target: NoteSearchHit, block: NoteBlockSummary | null) => {
+    const fixed = aliasText.trim()
+    onSelect(target, block, fixed ? { titleMode: 'alias', alias: fixed } : { titleMode: 'auto' })
+  }
+  const open = (hit: NoteSearchHit | null) => {
+    setNote(hit)
+    setActiveIndex(0)
+  }
+  const create = async () => {
+    if (creating) return
+    setCreating(true)
+    try {
+      const {
+        id,
+        title,
+        updatedAt,
+        notebookId: home,
+      } = await api.createNote({
+        notebookId,
+        title: searchText,
+        contentFormat: 'tiptap-json',
+        content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
+        contentText: '',
+      })
+      select({ id, title, notebookId: home, updatedAt }, null)
+    } catch (error) {
+      toast.error(error instanceof Error ? error.message : t('noteList.createFailed'))
+    }
+    setCreating(false)
+  }
+
+  // Only an answer can tell that there is no such note yet.
+  const isNew =
+    !searching && searchText && !results.some((hit) => hit.title.trim().toLowerCase() === searchText.toLowerCase())
+  const entries: Entry[] = note
+    ? [
+        { key: 'note', icon: FileText, label: t('fixed.links.wholeNote'), choose: () => select(note, null) },
+        ...blocks.map((block) => ({
+          key: block.blockId,
+          icon: blockIcons[block.blockType] ?? Pilcrow,
+          label: block.plainText || t('fixed.embed.empty'),
+          detail: `${block.blockType} · ${block.blockId}`,
+          choose: () => select(note, block),
+        })),
+      ]
+    : [
+        ...results.map((hit) => ({
+          key: hit.id,
+          icon: FileText,
+          label: hit.title || t('fixed.links.untitled'),
+          choose: () => open(hit),
+        })),
+        ...(isNew
+          ? [
+              {
+                key: 'create',
+                icon: Plus,
+                label: t('fixed.links.create', { title: searchText }),
+                busy: creating,
+                choose: () => void create(),
+              },
+            ]
+          : []),
+      ]
+
+  const keys: Record<string, () => boolean> = {
+    Escape() {
+      if (note) open(null)
+      else onClose()
+      return true
+    },
+    Backspace() {
+      if (!note || aliasText) return false
+      open(null)
+      return true
+    },
+    ArrowDown: () => move(1),
+    ArrowUp: () => move(-1),
+    Enter() {
+      entries[activeIndex]?.choose()
+      return true
+    },
+  }
+
+  function move(step: number) {
+    const count = entries.length || 1
+    setActiveIndex((activeIndex + step + count) % count)
+    return true
+  }
+
+  usePageKeys(keys)
+  usePressOutside(panel, onClose)
+
+  return createPortal(
+    <div
+      ref={panel}
+      className="ui-panel fixed z-popover flex w-[min(360px,calc(100vw-16px))] flex-col overflow-hidden text-base"
+      style={{
+        top: Math.min(position.top, window.innerHeight - 420),
+        left: Math.max(8, Math.min(position.left, window.innerWidth - 368)),
+      }}
+    >
+      <header className="flex h-9 items-center gap-2 border-line border-b px-3 text-secondary">
+        {note ? (
+          <button type="button" aria-label={t('common.back')} title={t('common.back')} onClick={() => open(null)}>
+            <ArrowLeft className="size-4" />
+          </button>
+        ) : (
+          <Search aria-hidden className="size-3.5 text-tertiary" />
+        )}
+        <span className="min-w-0 flex-1 truncate">
+          {note ? note.title || t('fixed.links.untitled') : searchText || t('fixed.links.search')}
+        </span>
+        {!note && alias && <span className="text-tertiary text-xs">{t('fixed.links.alias', { alias })}</span>}
+        {(note ? loadingBlocks : searching) && <Spinner />}
+      </header>
+      {note && (
+        <label className="flex flex-col gap-1 border-line border-b px-3 py-2 text-tertiary text-xs">
+          {t('fixed.links.aliasLabel')}
+          <input
+            value={aliasText}
+            placeholder={t('fixed.links.aliasPlaceholder')}
+            className="ui-field h-7 w-full"
+            onChange={(event) => setAliasText(event.target.value)}
+          />
+        </label>
+      )}
+      <ul className="max-h-72 overflow-y-auto p-1">
+        {entries.map((entry, index) => (
+          <EntryRow key={entry.key} entry={entry} isActive={index === activeIndex} />
+        ))}
+        {entries.length === 0 && !searching && <Hint>{t('fixed.links.searchHint')}</Hint>}
+      </ul>
+    </div>,
+    document.body,
+  )
+}
+
+function Hint({ children }: { children: ReactNode }) {
+  return <li className="px-2.5 py-3 text-sm text-tertiary">{children}</li>
+}
+
+function EntryRow({ entry, isActive }: { entry: Entry; isActive: boolean }) {
+  const row = useRef<HTMLLIElement>(null)
+  useEffect(() => {
+    if (isActive) row.current?.scrollIntoView?.({ block: 'nearest' })
+  }, [isActive])
+  const { icon: Icon, label, detail, busy, choose } = entry
+  return (
+    <li ref={row}>
+      <button
+        type="button"
+        data-active={isActive || undefined}
+        // The caret stays where the link is to be written.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={choose}
+        className="flex w-full items-center gap-2.5 rounded-button px-2.5 py-1.5 text-left text-secondary hover:bg-hover data-active:bg-active data-active:text-primary"
+      >
+        {busy ? <Spinner /> : <Icon aria-hidden className="size-3.5 shrink-0 text-tertiary" />}
+        <span className="min-w-0 flex-1">
+          <span className="block truncate">{label}</span>
+          {detail && <span className="block truncate text-2xs text-quaternary">{detail}</span>}
+        </span>
+      </button>
+    </li>
+  )
+}
+
+function useNoteSearch(searchText: string) {
+  const [state, setState] = useState<{ results: NoteSearchHit[]; searching: boolean }>({ results: [], searching: true })
+  useEffect(() => {
+    let active = true
+    setState((before) => ({ ...before, searching: true }))
+    const timer = window.setTimeout(() => {
+      api.searchNotes(searchText, mostHits).then(
+        (results) => active && setState({ results, searching: false }),
+        () => active && setState({ results: [], searching: false }),
+      )
+    }, searchDelay)
+    return () => {
+      active = false
+      window.clearTimeout(timer)
+    }
+  }, [searchText])
+  return state
+}
+
+function useNoteBlocks(note: NoteSearchHit | null) {
+  const [state, setState] = useState<{ blocks: NoteBlockSummary[]; loadingBlocks: boolean }>({
+    blocks: [],
+    loadingBlocks: false,
+  })
+  useEffect(() => {
+    if (!note) return
+    let active = true
+    setState({ blocks: [], loadingBlocks: true })
+    api.getNoteBlocks(note.id, mostBlocks).then(
+      ({ blocks }) => active && setState({ blocks: blocks ?? [], loadingBlocks: false }),
+      () => active && setState({ blocks: [], loadingBlocks: false }),
+    )
+    return () => {
+      active = false
+    }
+  }, [note])
+  return state
+}
+
+/** Before the editor sees them. A key that belongs to a composition is nobody else's. */
+function usePageKeys(keys: Record<string, () => boolean>) {
+  const latest = useRef(keys)
+  useLayoutEffect(() => {
+    latest.current = keys
+  })
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.isComposing || event.keyCode === 229 || !latest.current[event.key]?.()) return
+      event.preventDefault()
+      event.stopPropagation()
+    }
+    window.addEventListener('keydown', onKey, true)
+    return () => window.removeEventListener('keydown', onKey, true)
+  }, [])
+}
+
+function usePressOutside(panel: { current: HTMLElement | null }, onClose: () => void) {
+  const latest = useRef(onClose)
+  useLayoutEffect(() => {
+    latest.current = onClose
+  })
+  useEffect(() => {
+    const onPress = ({ target }: MouseEvent) => {
+      if (!(target instanceof Node) || !panel.current?.contains(target)) latest.current()
+    }
+    document.addEventListener('mousedown', onPress, true)
+    return () => document.removeEventListener('mousedown', onPress, true)
+  }, [panel])
+}

@@ -1,0 +1,97 @@
+import { cleanup, render, screen } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { startI18n } from '@/i18n'
+import { takePendingBlockNavigation } from './blockNavigation'
+import { NoteLinkPicker } from './NoteLinkPicker'
+import { onOpenNoteLink, openNoteLink } from './openNoteLink'
+
+const noteId = '11111111-2222-3333-4444-555555555555'
+
+beforeAll(() => startI18n())
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+describe('opening links', () => {
+  it('lets the latest link win over a block that is still being looked up', async () => {
+    let answer = (_: Response) => {}
+    vi.stubGlobal(
+      'fetch',
+      () =>
+        new Promise<Response>((resolve) => {
+          answer = resolve
+        }),
+    )
+    const opened: (string | null)[] = []
+    const stop = onOpenNoteLink(({ blockId }) => opened.push(blockId))
+    openNoteLink(`note:${noteId}#blk:blk_first1`)
+    openNoteLink(`note:${noteId}`)
+    answer(new Response('{}'))
+    await new Promise((resolve) => setTimeout(resolve))
+    expect(opened).toEqual([null])
+    expect(takePendingBlockNavigation(noteId)).toBeNull()
+
+    vi.stubGlobal('fetch', () => Promise.reject(new TypeError('offline')))
+    openNoteLink(`note:${noteId}#blk:blk_second`)
+    await vi.waitFor(() => expect(opened).toEqual([null, 'blk_second']))
+    expect(takePendingBlockNavigation(noteId)?.blockId).toBe('blk_second')
+    expect(openNoteLink('note:not-a-note')).toBe(false)
+    stop()
+  })
+})
+
+describe('picking a target', () => {
+  it('creates a note only when the search has said that there is none', async () => {
+    let find = (_: []) => {}
+    vi.spyOn(api, 'searchNotes').mockImplementation(
+      () =>
+        new Promise((resolve) => {
+          find = resolve
+        }),
+    )
+    const create = vi.spyOn(api, 'createNote').mockResolvedValue({ id: noteId, title: 'Plan' } as Note)
+    const onSelect = vi.fn()
+    render(
+      <NoteLinkPicker
+        position={{ top: 0, left: 0 }}
+        query="Plan|Our plan"
+        notebookId="n"
+        onSelect={onSelect}
+        onClose={vi.fn()}
+      />,
+    )
+    await userEvent.keyboard('{Enter}')
+    await vi.waitFor(() => expect(api.searchNotes).toHaveBeenCalled())
+    expect(create).not.toHaveBeenCalled()
+    find([])
+    await screen.findByText(/“Plan”|"Plan"/)
+    await userEvent.keyboard('{Enter}')
+    await vi.waitFor(() => expect(onSelect).toHaveBeenCalled())
+    expect(onSelect.mock.calls[0]?.slice(1)).toEqual([null, { titleMode: 'alias', alias: 'Our plan' }])
+  })
+
+  it('goes from notes to blocks and back by keyboard', async () => {
+    vi.spyOn(api, 'searchNotes').mockResolvedValue([{ id: noteId, title: 'Plan', notebookId: 'n', updatedAt: '' }])
+    const block = { blockId: 'blk_aaaaaa', blockType: 'heading', plainText: 'Goals' }
+    vi.spyOn(api, 'getNoteBlocks').mockResolvedValue({ blocks: [block] })
+    const onSelect = vi.fn()
+    const onClose = vi.fn()
+    render(
+      <NoteLinkPicker position={{ top: 0, left: 0 }} query="pl" notebookId="n" onSelect={onSelect} onClose={onClose} />,
+    )
+    await screen.findByText('Plan')
+    await userEvent.keyboard('{Enter}')
+    await screen.findByText('Goals')
+    await userEvent.keyboard('{Escape}')
+    expect(onClose).not.toHaveBeenCalled()
+    await userEvent.keyboard('{Enter}')
+    await screen.findByText('Goals')
+    await userEvent.keyboard('{ArrowDown}{Enter}')
+    expect(onSelect).toHaveBeenCalledWith(expect.objectContaining({ id: noteId }), block, { titleMode: 'auto' })
+  })
+})

@@ -1,0 +1,87 @@
+import { getBaseUrl } from '@/api'
+import { getAuthToken } from '@/api/session'
+import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
+import { BLOCK_NAVIGATION_EVENT, PENDING_BLOCK_NAVIGATION_KEY, type PendingBlockNavigation } from './blockNavigation'
+
+export interface NoteLinkOpenRequest extends NoteLinkTarget {
+  /** The link as it was opened. */
+  href: string
+  /** The server has sent the link on to another place. */
+  redirected: boolean
+}
+
+const OPEN_NOTE_LINK_EVENT = 'sorna:open-note-link'
+const resolveLimit = 10_000
+
+/** Each opening makes an earlier one, whose block is still being looked up, pointless. */
+let openings = 0
+
+/** True when the link is one to a note, and its opening has begun. */
+export function openNoteLink(href: string): boolean {
+  const target = parseNoteLink(href)
+  if (!target) return false
+  openings += 1
+  const opening = openings
+  if (target.blockId === null) deliver({ ...target, href, redirected: false })
+  else {
+    void resolveBlockLink(href, target).then((resolved) => {
+      if (opening === openings) deliver({ ...resolved, href })
+    })
+  }
+  return true
+}
+
+export function onOpenNoteLink(listener: (request: NoteLinkOpenRequest) => void): () => void {
+  const listen = (event: Event) => listener((event as CustomEvent<NoteLinkOpenRequest>).detail)
+  window.addEventListener(OPEN_NOTE_LINK_EVENT, listen)
+  return () => window.removeEventListener(OPEN_NOTE_LINK_EVENT, listen)
+}
+
+/** An editor that shows the note already scrolls first; one that is about to finds the block in the tab's storage. */
+function deliver(request: NoteLinkOpenRequest) {
+  const { noteId, blockId } = request
+  if (blockId) {
+    const pending: PendingBlockNavigation = { noteId, blockId, createdAt: Date.now() }
+    ignoringStorageFailure(() => sessionStorage.setItem(PENDING_BLOCK_NAVIGATION_KEY, JSON.stringify(pending)))
+    window.dispatchEvent(new CustomEvent(BLOCK_NAVIGATION_EVENT, { detail: pending }))
+  } else ignoringStorageFailure(() => sessionStorage.removeItem(PENDING_BLOCK_NAVIGATION_KEY))
+  window.dispatchEvent(new CustomEvent(OPEN_NOTE_LINK_EVENT, { detail: request }))
+}
+
+function ignoringStorageFailure(write: () => void) {
+  try {
+    write()
+  } catch {
+    // the note opens all the same, at its beginning
+  }
+}
+
+interface BlockAnswer {
+  note?: { id?: unknown }
+  block?: { blockId?: unknown } | null
+  redirect?: { redirected?: unknown }
+}
+
+/** Where the block is now. Whatever goes wrong, the note opens, and its editor looks for the block itself. */
+async function resolveBlockLink(
+  href: string,
+  target: NoteLinkTarget,
+): Promise<NoteLinkTarget & { redirected: boolean }> {
+  const asWritten = { ...target, redirected: false }
+  try {
+    const token = getAuthToken()
+    const response = await fetch(`${getBaseUrl()}/blocks/resolve?link=${encodeURIComponent(href)}`, {
+      headers: token ? { Authorization: `Bearer ${token}` } : {},
+      signal: AbortSignal.timeout(resolveLimit),
+    })
+    if (!response.ok) return asWritten
+    const answer: BlockAnswer = (await response.json().catch(() => null)) ?? {}
+    const noteId = typeof answer.note?.id === 'string' ? answer.note.id : target.noteId
+    const found = answer.block?.blockId
+    const redirected = answer.redirect?.redirected === true
+    const blockId = typeof found === 'string' ? found : redirected ? null : target.blockId
+    return { noteId, blockId, redirected }
+  } catch {
+    return asWritten // no network, or no answer in time
+  }
+}
