@@ -5,3 +5,8 @@ export function parseServerDate(value: unknown): Date | null {
   const date = new Date(/(?:Z|[+-]\d{2}:?\d{2})$/i.test(text) ? text : `${text.replace(' ', 'T')}Z`)
   return Number.isNaN(date.getTime()) ? null : date
 }
+
+/** Milliseconds since the epoch; 0 for what is no time. */
+export function parseServerTimestamp(value: unknown): number {
+  return parseServerDate(value)?.getTime() ?? 0
+}

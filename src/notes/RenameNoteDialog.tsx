@@ -1,0 +1,172 @@
+import { Pencil } from 'lucide-react'
+import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Input } from '@/ui/Input'
+import { isQueuedWrite, messageOf } from './noteActions'
+
+export interface RenameNoteDialogProps {
+  /** null: not shown */
+  noteId: string | null
+  /** Stands in the field until the note has loaded. */
+  initialTitle?: string
+  onClose(): void
+}
+
+/** Renames one note. Its current version comes from the server first, so that no newer title is overwritten. */
+export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameNoteDialogProps) {
+  const { t } = useTranslation()
+  const { note, isLoading } = useNoteToRename(noteId, initialTitle, onClose)
+  const [typed, setTyped] = useState<string | null>(null)
+  const [isSaving, setSaving] = useState(false)
+  const [error, setError] = useState('')
+  const saveTitle = useTitleSave()
+  const field = useRef<HTMLInputElement>(null)
+  const formId = useId()
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another note starts over
+  useEffect(() => {
+    setTyped(null)
+    setError('')
+  }, [noteId, initialTitle])
+
+  const isReady = noteId !== null && !isLoading
+  useEffect(() => {
+    if (!isReady) return
+    const timer = window.setTimeout(() => field.current?.select())
+    return () => window.clearTimeout(timer)
+  }, [isReady])
+
+  const text = typed ?? (note?.title || initialTitle)
+  const title = text.trim()
+  const isLocked = note?.isLocked === 1
+  const isUnchanged = title === (note?.title ?? '').trim()
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    if (!note || isLoading || isSaving) return
+    if (!title) {
+      setError(t('fixed.notes.rename.empty'))
+      field.current?.focus()
+    } else if (isLocked) toast.warning(t('fixed.notes.rename.locked'))
+    else if (isUnchanged) onClose()
+    else {
+      setSaving(true)
+      setError('')
+      const failure = await saveTitle(note, title)
+      setSaving(false)
+      if (failure === null) onClose()
+      else setError(failure)
+    }
+  }
+
+  return (
+    <Dialog
+      open={noteId !== null}
+      onOpenChange={(open) => !open && onClose()}
+      dismissible={!isSaving}
+      size="sm"
+      icon={<Pencil />}
+      title={t('fixed.notes.rename.title')}
+      initialFocus={field}
+      footer={
+        <>
+          <Button variant="ghost" onClick={onClose} disabled={isSaving}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            type="submit"
+            form={formId}
+            disabled={!note || !title || isLoading || isSaving || isUnchanged || isLocked}
+          >
+            {t(isSaving ? 'common.loading' : 'common.save')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={save}>
+        <Input
+          ref={field}
+          value={text}
+          placeholder={t('fixed.notes.rename.placeholder')}
+          aria-label={t('fixed.notes.rename.placeholder')}
+          aria-invalid={error !== ''}
+          disabled={isLoading || isSaving || isLocked}
+          onChange={(event) => {
+            setTyped(event.target.value)
+            setError('')
+          }}
+        />
+        {error && (
+          <p role="alert" className="mt-2 text-danger text-sm">
+            {error}
+          </p>
+        )}
+        {isLocked && <p className="mt-2 text-sm text-warning">{t('fixed.notes.rename.locked')}</p>}
+      </form>
+    </Dialog>
+  )
+}
+
+/** An answer for a dialog that has closed or moved on is dropped. */
+function useNoteToRename(noteId: string | null, initialTitle: string, onClose: () => void) {
+  const [loaded, setLoaded] = useState<{ note: Note; initialTitle: string } | null>(null)
+  const close = useRef(onClose)
+  close.current = onClose
+  useEffect(() => {
+    setLoaded(null)
+    if (!noteId) return
+    let isCurrent = true
+    api.getNote(noteId).then(
+      (note) => isCurrent && setLoaded({ note, initialTitle }),
+      (error) => {
+        if (!isCurrent) return
+        console.error('Failed to load note before rename:', error)
+        toast.error(messageOf(error) || t('fixed.notes.rename.failed'))
+        close.current()
+      },
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [noteId, initialTitle])
+  const note = loaded?.note.id === noteId ? loaded.note : null
+  return { note, isLoading: note === null }
+}
+
+/** Saves a title and shows it everywhere. Gives the message of what went wrong, or null. */
+function useTitleSave() {
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+
+  return async (note: Note, title: string): Promise<string | null> => {
+    let saved: Partial<Note> = {}
+    try {
+      saved = await api.updateNote(note.id, { title, version: note.version })
+      toast.success(t('fixed.notes.rename.success'))
+    } catch (error) {
+      if (!isQueuedWrite(error)) {
+        console.error('Failed to rename note:', error)
+        const message = messageOf(error) || t('fixed.notes.rename.failed')
+        toast.error(message)
+        return message
+      }
+      toast.info(messageOf(error))
+    }
+    const updatedAt = saved.updatedAt ? { updatedAt: saved.updatedAt } : {}
+    const version = typeof saved.version === 'number' ? { version: saved.version } : {}
+    const shown = { title: saved.title ?? title, ...updatedAt }
+    actions.updateNoteInList({ id: note.id, ...shown, ...version })
+    actions.updateNoteTab({ id: note.id, ...shown })
+    const { activeNote } = getState()
+    if (activeNote?.id === note.id) actions.setActiveNote({ ...activeNote, ...shown, ...version })
+    if (saved.id) actions.refreshNotes()
+    return null
+  }
+}

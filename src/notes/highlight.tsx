@@ -1,0 +1,40 @@
+import clsx from 'clsx'
+import type { ReactNode } from 'react'
+import { sanitizeHighlightHtml } from '@/content/sanitize'
+
+const marks = 'search-result-html [&_mark]:rounded-[3px] [&_mark]:bg-star/30 [&_mark]:text-inherit'
+
+/** Every occurrence of a word of the query, marked. Chinese words need no blanks around them. */
+export function highlightSearchTerms(text: string, query: string): ReactNode {
+  const words = new Set(query.match(/\p{Script=Han}+|[^\s\p{Script=Han}]+/gu))
+  const terms = [...words].sort((a, b) => b.length - a.length)
+  if (!text || terms.length === 0) return text
+  const pattern = new RegExp(`(${terms.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|')})`, 'gi')
+  return text.split(pattern).map((piece, index) =>
+    // Splitting by one group puts the matches at the odd places.
+    index % 2 === 1 ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other name, and never move
+      <mark key={index} className="search-result-highlight">
+        {piece}
+      </mark>
+    ) : (
+      piece
+    ),
+  )
+}
+
+interface HighlightedProps {
+  /** The server's text with `mark` elements. Anything else in it goes. */
+  html?: string
+  /** Shown when there is no `html`: plain text, in which the query's words are marked. */
+  text?: string
+  query?: string
+  className?: string
+}
+
+export function Highlighted({ html, text = '', query = '', className }: HighlightedProps) {
+  if (!html) return <span className={clsx(marks, className)}>{highlightSearchTerms(text, query)}</span>
+  const clean = { __html: sanitizeHighlightHtml(html) }
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: nothing but `mark` elements is left in it
+  return <span className={clsx(marks, className)} dangerouslySetInnerHTML={clean} />
+}

@@ -1,0 +1,71 @@
+import { api } from '@/api'
+import type { ListedNote } from '@/api/realtime'
+import type { NoteListItem, SearchHit } from '@/api/records'
+import type { NoteQuery } from '@/api/routes/notes'
+import { stripHtmlTags } from '@/content/sanitize'
+import type { AppState } from '@/shell/store'
+import type { NoteListSort } from './noteSort'
+import { searchNotes } from './searchNotes'
+
+/** Everything that decides which notes the list shows, and in which order. */
+export interface NoteListView
+  extends Pick<AppState, 'viewMode' | 'selectedNotebookId' | 'selectedTagIds' | 'searchQuery'> {
+  /** YYYY-MM-DD */
+  day: string | null
+  sort: NoteListSort
+}
+
+/** The same text for the same view. */
+export function noteListQuery(view: NoteListView): string {
+  const { viewMode, selectedNotebookId, selectedTagIds, searchQuery, day, sort } = view
+  return JSON.stringify([viewMode, selectedNotebookId, [...selectedTagIds].sort(), searchQuery, day, sort.by, sort.dir])
+}
+
+export async function requestNotes(view: NoteListView): Promise<NoteListItem[]> {
+  const { viewMode, selectedNotebookId, selectedTagIds, searchQuery, day, sort } = view
+  if (viewMode === 'search' && searchQuery) return (await searchNotes(searchQuery)).map(searchHitToListItem)
+  const query: NoteQuery = { sortBy: sort.by, sortOrder: sort.dir, ...(day && { dateFrom: day, dateTo: day }) }
+  const [firstTag] = selectedTagIds
+  if (viewMode === 'notebook' && selectedNotebookId) return api.getNotes({ notebookId: selectedNotebookId, ...query })
+  if (viewMode === 'favorites') return api.getNotes({ isFavorite: '1', ...query })
+  if (viewMode === 'trash') return api.getNotes({ isTrashed: '1', ...query })
+  if (viewMode === 'tag' && firstTag) {
+    return selectedTagIds.length === 1
+      ? api.getNotesWithTag(firstTag, query)
+      : api.getNotesWithTags(selectedTagIds, query)
+  }
+  return api.getNotes(query)
+}
+
+export function searchHitToListItem(hit: SearchHit): NoteListItem {
+  const { id, notebookId, title, titleHtml, isPinned, isFavorite, updatedAt, matchedField } = hit
+  return {
+    ...{ id, notebookId, title, titleHtml, isPinned, isFavorite, updatedAt, matchedField },
+    userId: hit.userId ?? '',
+    workspaceId: hit.workspaceId ?? null,
+    contentText: hit.snippetHtml ? stripHtmlTags(hit.snippetHtml) : (hit.snippet ?? ''),
+    snippetHtml: hit.snippetHtml,
+    ...{ isArchived: 0, isTrashed: 0, isLocked: 0 },
+    version: 0,
+    createdAt: updatedAt,
+  }
+}
+
+/** Could a changed note that the list doesn't show belong into it? When in doubt, yes. */
+export function mayBelongToView(note: ListedNote, { viewMode, selectedNotebookId }: NoteListView): boolean {
+  const isTrashed = note.isTrashed === 1
+  if (isTrashed !== (viewMode === 'trash') && note.isTrashed !== undefined) return false
+  if (viewMode === 'notebook' && selectedNotebookId && note.notebookId) return note.notebookId === selectedNotebookId
+  if (viewMode === 'favorites') return note.isFavorite !== 0
+  return true
+}
+
+/** Notes by the day of their last change: the server's day, as its own date filter counts. */
+export function countNotesByDay(notes: readonly NoteListItem[]): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const { updatedAt } of notes) {
+    const day = updatedAt?.slice(0, 10)
+    if (day?.length === 10) counts.set(day, (counts.get(day) ?? 0) + 1)
+  }
+  return counts
+}

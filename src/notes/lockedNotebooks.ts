@@ -1,0 +1,35 @@
+import { useMemo, useSyncExternalStore } from 'react'
+import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folderUnlock'
+import type { Notebook } from '@/api/records'
+import { useAppValue } from '@/shell/store'
+
+/** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
+export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
+  const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
+  const isClosed = ({ id, isPasswordProtected }: Notebook) =>
+    isPasswordProtected === 1 && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
+  const isBelowClosed = (notebook: Notebook) => {
+    const visited = new Set<Notebook>()
+    for (let at: Notebook | undefined = notebook; at && !visited.has(at); at = byId.get(at.parentId ?? '')) {
+      if (isClosed(at)) return true
+      visited.add(at)
+    }
+    return false
+  }
+  return new Set(notebooks.filter(isBelowClosed).map(({ id }) => id))
+}
+
+/** Notes of these notebooks stay out of lists and search results. The same set until something is locked or unlocked. */
+export function useLockedNotebookIds(): ReadonlySet<string> {
+  const notebooks = useAppValue((state) => state.notebooks)
+  const hasPasswords = notebooks.some((notebook) => notebook.isPasswordProtected === 1)
+  const unlocked = useSyncExternalStore(subscribe, () => (hasPasswords ? readUnlocked() : ''))
+  return useMemo(() => findLockedNotebookIds(notebooks, new Set(unlocked.split('\n'))), [notebooks, unlocked])
+}
+
+const readUnlocked = () => [...getUnlockedFolderIds()].sort().join('\n')
+
+function subscribe(listener: () => void): () => void {
+  window.addEventListener(FOLDER_SESSION_CHANGED_EVENT, listener)
+  return () => window.removeEventListener(FOLDER_SESSION_CHANGED_EVENT, listener)
+}

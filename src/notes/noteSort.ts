@@ -1,0 +1,66 @@
+import type { NoteListItem } from '@/api/records'
+import type { ViewMode } from '@/shell/store'
+
+export type NoteSortField = 'manual' | 'updatedAt' | 'createdAt' | 'title'
+
+export interface NoteListSort {
+  by: NoteSortField
+  dir: 'asc' | 'desc'
+}
+
+const storageKey = 'sorna.noteList.sort'
+const fields: readonly NoteSortField[] = ['manual', 'updatedAt', 'createdAt', 'title']
+const fallback: NoteListSort = { by: 'manual', dir: 'desc' }
+
+export function loadNoteListSort(): NoteListSort {
+  try {
+    const stored = JSON.parse(localStorage.getItem(storageKey) ?? 'null')
+    if (!stored) return fallback
+    return { by: fields.includes(stored.by) ? stored.by : 'manual', dir: stored.dir === 'asc' ? 'asc' : 'desc' }
+  } catch {
+    return fallback // unreadable
+  }
+}
+
+export function saveNoteListSort(sort: NoteListSort): void {
+  try {
+    localStorage.setItem(storageKey, JSON.stringify(sort))
+  } catch {
+    // Without storage the order lasts as long as the page.
+  }
+}
+
+/** What choosing an entry of the sort menu leads to: the one in force turns round. */
+export function chooseNoteSort(current: NoteListSort, by: NoteSortField): NoteListSort {
+  if (by === current.by && by !== 'manual') return { by, dir: current.dir === 'asc' ? 'desc' : 'asc' }
+  return { by, dir: by === 'title' ? 'asc' : 'desc' }
+}
+
+type Compare = (a: NoteListItem, b: NoteListItem) => number
+
+export function sortNotesPinnedFirst(notes: readonly NoteListItem[], compare: Compare = () => 0): NoteListItem[] {
+  const isPinned = (note: NoteListItem) => Number(note.isPinned === 1)
+  return [...notes].sort((a, b) => isPinned(b) - isPinned(a) || compare(a, b))
+}
+
+const titles = new Intl.Collator(undefined, { sensitivity: 'base' })
+const ids = new Intl.Collator()
+
+export function orderNoteListRows(
+  notes: readonly NoteListItem[],
+  { by, dir }: NoteListSort,
+  viewMode: ViewMode,
+): NoteListItem[] {
+  if (viewMode === 'search') return sortNotesPinnedFirst(notes)
+  if (by === 'manual') return sortNotesPinnedFirst(notes, (a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
+  const direction = dir === 'asc' ? 1 : -1
+  const compare: Compare =
+    by === 'title'
+      ? (a, b) => titles.compare(a.title ?? '', b.title ?? '')
+      : (a, b) => compareText(a[by] ?? '', b[by] ?? '')
+  return sortNotesPinnedFirst(notes, (a, b) => direction * compare(a, b) || ids.compare(a.id, b.id))
+}
+
+function compareText(a: string, b: string): number {
+  return a < b ? -1 : a > b ? 1 : 0
+}

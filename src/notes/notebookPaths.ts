@@ -1,0 +1,38 @@
+import type { Notebook } from '@/api/records'
+
+export type NotebookNode = Notebook & { children: NotebookNode[] }
+
+/** Every level in the order of the list; a notebook whose parent is not in it stands at the root. */
+export function buildNotebookTree(notebooks: readonly Notebook[]): NotebookNode[] {
+  const nodes = new Map(notebooks.map((notebook) => [notebook.id, { ...notebook, children: [] } as NotebookNode]))
+  const roots: NotebookNode[] = []
+  for (const node of nodes.values()) {
+    const siblings = nodes.get(node.parentId ?? '')?.children ?? roots
+    siblings.push(node)
+  }
+  return roots
+}
+
+/** From the root down; empty for an unknown notebook. */
+function findNotebookPath(byId: ReadonlyMap<string, Notebook>, notebookId: string): Notebook[] {
+  const path = new Set<Notebook>()
+  let notebook = byId.get(notebookId)
+  while (notebook && !path.has(notebook)) {
+    path.add(notebook)
+    notebook = byId.get(notebook.parentId ?? '')
+  }
+  return [...path].reverse()
+}
+
+/** Notebook id to its path as a text. */
+export function labelNotebooks(
+  notebooks: readonly Notebook[],
+  labelOf: (notebook: Notebook) => string = (notebook) => notebook.name,
+): Map<string, string> {
+  const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
+  return new Map(notebooks.map(({ id }) => [id, findNotebookPath(byId, id).map(labelOf).join(' / ')]))
+}
+
+export function getNotebookPathLabel(notebooks: readonly Notebook[], notebookId: string): string | null {
+  return labelNotebooks(notebooks).get(notebookId) ?? null
+}

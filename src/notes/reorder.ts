@@ -1,0 +1,56 @@
+import type { NoteListItem } from '@/api/records'
+import type { ViewMode } from '@/shell/store'
+import type { NoteListSort } from './noteSort'
+
+/** One note's new place in the manual order. */
+export interface NoteReorderItem {
+  id: string
+  sortOrder: number
+}
+
+export interface ManualReorderPlan {
+  /** The rows in their new order. */
+  notes: NoteListItem[]
+  items: NoteReorderItem[]
+}
+
+export function canReorderManually(sort: NoteListSort, viewMode: ViewMode): boolean {
+  return sort.by === 'manual' && viewMode !== 'trash' && viewMode !== 'search'
+}
+
+/**
+ * Puts the dragged note where the target stands, or says no. `isPartial`: the list shows only some of the notebook's
+ * notes, so the positions they hold are dealt out anew and the notes that are not shown keep theirs.
+ */
+export function planManualReorder(
+  rows: readonly NoteListItem[],
+  draggedId: string | null,
+  targetId: string | null,
+  isPartial = false,
+): ManualReorderPlan | null {
+  const dragged = rows.find((note) => note.id === draggedId)
+  const target = rows.find((note) => note.id === targetId)
+  if (!dragged || !target || dragged === target) return null
+  if (dragged.isLocked === 1 || target.isLocked === 1 || !canStandTogether(dragged, target)) return null
+
+  const order = rows.filter((note) => note !== dragged)
+  order.splice(order.indexOf(target), 0, dragged)
+  const group = order.filter((note) => canStandTogether(note, dragged))
+  const positions = isPartial ? heldPositions(group) : group.map((_, index) => index)
+  const items = group.map(({ id }, index) => ({ id, sortOrder: positions[index] ?? index }))
+  const byId = new Map(items.map((item) => [item.id, item.sortOrder]))
+  const notes = order.map((note) => ({ ...note, sortOrder: byId.get(note.id) ?? note.sortOrder }))
+  return { notes, items }
+}
+
+function canStandTogether(a: NoteListItem, b: NoteListItem): boolean {
+  return a.notebookId === b.notebookId && (a.isPinned === 1) === (b.isPinned === 1)
+}
+
+function heldPositions(notes: readonly NoteListItem[]): number[] {
+  const positions = notes.map((note) => note.sortOrder ?? 0).sort((a, b) => a - b)
+  positions.forEach((position, index) => {
+    positions[index] = Math.max(position, (positions[index - 1] ?? Number.NEGATIVE_INFINITY) + 1)
+  })
+  return positions
+}

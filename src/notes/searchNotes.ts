@@ -1,0 +1,35 @@
+import { api } from '@/api'
+import type { SearchHit } from '@/api/records'
+import { getCurrentWorkspace } from '@/api/session'
+
+const typingPause = 180
+
+let pending: { key: string; hits: Promise<SearchHit[]> } | null = null
+
+/**
+ * Searches once the typing pauses. Whoever asks for the same text meanwhile shares the search; a newer text ends it,
+ * and its callers see an abort error.
+ */
+export function searchNotes(query: string): Promise<SearchHit[]> {
+  const text = query.trim()
+  const key = `${getCurrentWorkspace()} ${text}`
+  if (pending?.key === key) return pending.hits
+  const search = { key, hits: run() }
+  pending = search
+  const forget = () => {
+    if (pending === search) pending = null
+  }
+  search.hits.then(forget, forget)
+  return search.hits
+
+  async function run(): Promise<SearchHit[]> {
+    await new Promise((resolve) => setTimeout(resolve, typingPause))
+    if (pending !== search) throw new DOMException('Search superseded', 'AbortError')
+    return api.search(text)
+  }
+}
+
+/** Somebody searches for something else by now: that is no failure. */
+export function isAbort(error: unknown): boolean {
+  return (error as Error | null)?.name === 'AbortError'
+}

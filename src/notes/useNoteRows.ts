@@ -1,0 +1,191 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { api } from '@/api'
+import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
+import type { NoteListItem } from '@/api/records'
+import { deleteNote, getNote, putNote, syncNow } from '@/offline'
+import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
+import { useLockedNotebookIds } from './lockedNotebooks'
+import { orderNoteListRows } from './noteSort'
+import { isAbort } from './searchNotes'
+
+/** Other people's saves arrive one by one; the list loads once for all of them. */
+const reloadPause = 600
+
+export interface NoteRows {
+  /** What the list shows, in its order. */
+  rows: NoteListItem[]
+  /** Changes when other notes are asked for, and only then. */
+  query: string
+  hasFailed: boolean
+  reload(): Promise<void>
+}
+
+/** The notes of the view, loaded whenever it changes and kept right by what the server tells. */
+export function useNoteRows(view: NoteListView): NoteRows {
+  const actions = useAppActions()
+  const notes = useAppValue((state) => state.notes)
+  const refreshToken = useAppValue((state) => state.notesRefreshToken)
+  const [hasFailed, setHasFailed] = useState(false)
+  const query = noteListQuery(view)
+  const latest = useRef({ view, query })
+  latest.current = { view, query }
+  const loads = useRef({ last: 0, query: '' })
+
+  const reload = useCallback(async () => {
+    const { view, query } = latest.current
+    const turn = ++loads.current.last
+    const isNewest = () => loads.current.last === turn
+    actions.setLoading(true)
+    setHasFailed(false)
+    // No row of the view before may pass for one of this.
+    if (query !== loads.current.query) actions.setNotes([])
+    loads.current.query = query
+    try {
+      const loaded = await requestNotes(view)
+      if (isNewest()) actions.setNotes(loaded)
+    } catch (error) {
+      if (isNewest() && !isAbort(error)) {
+        console.warn('[NoteList] fetch notes failed', error)
+        setHasFailed(true)
+      }
+    }
+    if (isNewest()) actions.setLoading(false)
+  }, [actions])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what loads again
+  useEffect(() => {
+    void reload()
+  }, [reload, query, refreshToken])
+  useEffect(
+    () => () => {
+      loads.current.last += 1
+      actions.setLoading(false)
+    },
+    [actions],
+  )
+
+  useServerNews(latest, actions)
+  const areNotebooksKnown = useNotebooksAtHand()
+  const locked = useLockedNotebookIds()
+  const { viewMode, sort } = view
+  const rows = useMemo(() => {
+    if (!areNotebooksKnown) return []
+    const open = locked.size > 0 ? notes.filter((note) => !locked.has(note.notebookId)) : notes
+    return orderNoteListRows(open, sort, viewMode)
+  }, [notes, locked, areNotebooksKnown, sort, viewMode])
+  return { rows, query, hasFailed, reload }
+}
+
+/** Only the notebooks tell which notes a password hides, so there are no rows before them. */
+function useNotebooksAtHand(): boolean {
+  const { refreshNotebooks } = useAppActions()
+  const hasNotebooks = useAppValue((state) => state.notebooks.length > 0)
+  const [hasAsked, setHasAsked] = useState(false)
+  const wasEmpty = useRef(!hasNotebooks)
+  useEffect(() => {
+    if (wasEmpty.current) void refreshNotebooks().then(() => setHasAsked(true))
+  }, [refreshNotebooks])
+  return hasNotebooks || hasAsked
+}
+
+const listedFields = [
+  'title',
+  'contentText',
+  'updatedAt',
+  'version',
+  'isPinned',
+  'isTrashed',
+  'notebookId',
+  'workspaceId',
+] as const
+
+function useServerNews(latest: { readonly current: { view: NoteListView } }, actions: AppActions): void {
+  const getState = useAppSnapshot()
+  useEffect(() => {
+    let timer: number | undefined
+    const reloadSoon = () => {
+      timer ??= window.setTimeout(() => {
+        timer = undefined
+        actions.refreshNotes()
+      }, reloadPause)
+    }
+    const showChange = ({ note }: RealtimeMessages['note:list-updated']) => {
+      if (!note?.id) return
+      const row = getState().notes.find(({ id }) => id === note.id)
+      if (!row) {
+        if (mayBelongToView(note, latest.current.view)) reloadSoon()
+        return
+      }
+      const known = listedFields.filter((field) => note[field] !== undefined)
+      actions.updateNoteInList({ id: note.id, ...Object.fromEntries(known.map((field) => [field, note[field]])) })
+      // It may have left the view.
+      if (!mayBelongToView(note, latest.current.view)) reloadSoon()
+    }
+    const unsubscribe = [
+      realtimeClient.on('notes:imported', () => {
+        reloadSoon()
+        void actions.refreshNotebooks()
+      }),
+      realtimeClient.on('note:list-updated', showChange),
+      realtimeClient.on('note:deleted', (message) => forgetDeletedNote(actions, message)),
+    ]
+    realtimeClient.connect()
+    return () => {
+      window.clearTimeout(timer)
+      for (const stop of unsubscribe) stop()
+    }
+  }, [actions, getState, latest])
+}
+
+function forgetDeletedNote(actions: AppActions, message: RealtimeMessages['note:deleted']): void {
+  const noteId = message.noteId ?? message.id
+  const connectionId = realtimeClient.getConnectionId()
+  // Whoever deleted it in this window has taken it away already.
+  if (!noteId || (connectionId && message.actorConnectionId === connectionId)) return
+  console.info('[NoteList] note:deleted received', { noteId, trashed: message.trashed, connectionId })
+  actions.removeNoteFromList(noteId)
+  actions.removeNoteTab(noteId)
+  // The next sync run mends the device's copy in any case.
+  updateLocalCopy(noteId, message.trashed === true).catch(() => {})
+  syncNow().catch(() => {})
+}
+
+async function updateLocalCopy(noteId: string, isTrashed: boolean): Promise<void> {
+  if (!isTrashed) return deleteNote(noteId)
+  const note = await getNote(noteId)
+  if (note) await putNote({ ...note, isTrashed: 1, trashedAt: new Date().toISOString() })
+}
+
+/** How many notes of the view changed on which day; asked for while the calendar is open. */
+export function useDayCounts(view: NoteListView, isOpen: boolean): ReadonlyMap<string, number> {
+  const [notes, setNotes] = useState<readonly NoteListItem[]>([])
+  const locked = useLockedNotebookIds()
+  const refreshToken = useAppValue((state) => state.notesRefreshToken)
+  const whole = { ...view, day: null }
+  const latest = useRef(whole)
+  latest.current = whole
+  const query = noteListQuery(whole)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what counts again
+  useEffect(() => {
+    if (!isOpen) return
+    let isCurrent = true
+    requestNotes(latest.current).then(
+      (loaded) => isCurrent && setNotes(loaded),
+      (error) => console.warn('[calendar] fetch failed:', error),
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [isOpen, query, refreshToken])
+  return useMemo(() => countNotesByDay(notes.filter((note) => !locked.has(note.notebookId))), [notes, locked])
+}
+
+/** The tags with their counts; the list's filter can do without them. */
+export async function reloadTags(actions: AppActions): Promise<void> {
+  try {
+    actions.setTags(await api.getTags())
+  } catch {
+    // The old ones stay.
+  }
+}

@@ -1,0 +1,66 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import type { NoteListItem } from '@/api/records'
+
+export type SelectingClick = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
+
+export interface NoteSelection {
+  ids: ReadonlySet<string>
+  /** Does what a click means for the selection; false when the note is to be opened. */
+  click(noteId: string, event: SelectingClick): boolean
+  clear(): void
+}
+
+interface Selected {
+  ids: ReadonlySet<string>
+  /** Where a range begins. */
+  anchor: string | null
+}
+
+const nothing: Selected = { ids: new Set(), anchor: null }
+
+/** `scope`: a selection ends with it, since the selected notes may be out of sight then. */
+export function useNoteSelection(rows: readonly NoteListItem[], scope: string): NoteSelection {
+  const [selected, setSelected] = useState(nothing)
+  const latest = useRef({ rows, selected })
+  latest.current = { rows, selected }
+  const clear = useCallback(() => setSelected(nothing), [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new scope is what ends the selection
+  useEffect(clear, [scope, clear])
+
+  const hasSelection = selected.ids.size > 0
+  useEffect(() => {
+    if (!hasSelection) return
+    const clearOnEscape = (event: KeyboardEvent) => event.key === 'Escape' && !event.defaultPrevented && clear()
+    window.addEventListener('keydown', clearOnEscape)
+    return () => window.removeEventListener('keydown', clearOnEscape)
+  }, [hasSelection, clear])
+
+  const click = useCallback((noteId: string, event: SelectingClick) => {
+    const next = selectByClick(latest.current.rows, latest.current.selected, noteId, event)
+    setSelected(next ?? { ids: nothing.ids, anchor: noteId })
+    return next !== null
+  }, [])
+
+  return useMemo(() => ({ ids: selected.ids, click, clear }), [selected.ids, click, clear])
+}
+
+/** Null for a click that opens the note. */
+export function selectByClick(
+  rows: readonly NoteListItem[],
+  { ids, anchor }: Selected,
+  noteId: string,
+  { ctrlKey, metaKey, shiftKey }: SelectingClick,
+): Selected | null {
+  const next = new Set(ids)
+  if (ctrlKey || metaKey) {
+    if (!next.delete(noteId)) next.add(noteId)
+    return { ids: next, anchor: noteId }
+  }
+  if (!shiftKey || !anchor || anchor === noteId) return null
+  const ends = [anchor, noteId].map((id) => rows.findIndex((row) => row.id === id)).sort((a, b) => a - b)
+  const [from = -1, to = -1] = ends
+  if (from < 0) return null
+  for (const row of rows.slice(from, to + 1)) next.add(row.id)
+  return { ids: next, anchor: noteId }
+}
