@@ -1,6 +1,6 @@
+import { randomUuid } from '@/lib/randomUuid'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { registerSignedAttachmentUrls } from './attachmentAccess'
-import { newClientId } from './clientId'
 import { confirmedRequest, requestJson } from './plainRequest'
 import type { Attachment, Note } from './records'
 import { bearerHeaders, cacheNoteAnswer, route, withQuery, workspaceQuery } from './routeHelpers'
@@ -60,7 +60,7 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
 /** Note writes whose caller must know that the server holds them. They are never queued. */
 export const confirmedNoteWrites = {
   createNoteConfirmed: async (note: NewNote): Promise<Note> => {
-    const body = JSON.stringify({ ...note, id: note.id || newClientId() })
+    const body = JSON.stringify({ ...note, id: note.id || randomUuid() })
     return cacheNoteAnswer(await confirmedRequest<Note>('/notes', { method: 'POST', body }))
   },
   updateNoteConfirmed: async (id: string, patch: NoteChange): Promise<Note> => {

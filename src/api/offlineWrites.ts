@@ -1,4 +1,4 @@
-import { newClientId } from './clientId'
+import { randomUuid } from '@/lib/randomUuid'
 import type { Note } from './records'
 import { apiServices } from './services'
 import { getTokenUserId } from './session'
@@ -20,7 +20,7 @@ export function optimisticOfflineWrite(
   const type = classifyNoteWrite?.(path, method)
   if (!type || !enqueueOfflineWrite) return null
   const body: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
-  const noteId = type === 'createNote' ? String(body?.id || (createClientUuid ?? newClientId)()) : lastSegment(path)
+  const noteId = type === 'createNote' ? String(body?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
 
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body }) === false) return null
   window.dispatchEvent(new Event('sorna:offline-queued'))

@@ -1,4 +1,4 @@
-import { newClientId } from '../clientId'
+import { randomUuid } from '@/lib/randomUuid'
 import type { Done, Note, NoteListItem, SearchHit } from '../records'
 import {
   always,
@@ -99,7 +99,7 @@ export const noteRoutes = {
   },
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getJson<NoteHeading[]>(route`/notes/${id}/headings`),
-  createNote: (note: NewNote) => sendJson<Note>('POST', '/notes', { ...note, id: note.id || newClientId() }),
+  createNote: (note: NewNote) => sendJson<Note>('POST', '/notes', { ...note, id: note.id || randomUuid() }),
   updateNote: async (id: string, changes: NoteChange) =>
     cacheNoteAnswer(await sendJson<Note>('PUT', route`/notes/${id}`, changes)),
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
