@@ -81,6 +81,14 @@ export const fixed = {
     },
     linkTargetCopied: 'Copied {{label}}',
     linkPlaceholder: 'https://example.com or https://example.com "Title"',
+    moreTools: 'More tools',
+    fewerTools: 'Fewer tools',
+    toolbar: 'Formatting',
+    selectionTools: 'Selection tools',
+    imageTools: 'Image tools',
+    linkTools: 'Link tools',
+    tableTools: 'Table tools',
+    customColor: 'Custom color',
     slashNoMatch: 'No matching commands',
     videoPlaceholder: 'https://www.bilibili.com/video/... or a direct .mp4 link',
     uploadOffline: 'You are offline, so the image was not uploaded. Try again once you are connected.',
@@ -589,6 +597,13 @@ export const fixed = {
   },
   tabs: {
     createFailed: 'Failed to create the note',
+  },
+  tags: {
+    add: 'Add tag',
+    addFailed: 'Failed to add the tag',
+    remove: 'Remove tag {{name}}',
+    removeFailed: 'Failed to remove the tag',
+    colorFailed: "Failed to change the tag's color",
   },
   tree: {
     rename: 'Rename',

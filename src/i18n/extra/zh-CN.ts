@@ -81,6 +81,14 @@ export const fixed = {
     },
     linkTargetCopied: '已复制{{label}}',
     linkPlaceholder: 'https://example.com 或 https://example.com "标题"',
+    moreTools: '更多工具',
+    fewerTools: '收起工具',
+    toolbar: '格式工具',
+    selectionTools: '选区工具',
+    imageTools: '图片工具',
+    linkTools: '链接工具',
+    tableTools: '表格工具',
+    customColor: '自定义颜色',
     slashNoMatch: '无匹配命令',
     videoPlaceholder: 'https://www.bilibili.com/video/... 或 .mp4 直链',
     uploadOffline: '当前处于离线状态，图片尚未上传；请恢复网络后重试',
@@ -585,6 +593,13 @@ export const fixed = {
   },
   tabs: {
     createFailed: '新建笔记失败',
+  },
+  tags: {
+    add: '添加标签',
+    addFailed: '添加标签失败',
+    remove: '移除标签 {{name}}',
+    removeFailed: '移除标签失败',
+    colorFailed: '更换标签颜色失败',
   },
   tree: {
     rename: '重命名',

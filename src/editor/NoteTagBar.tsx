@@ -1,0 +1,252 @@
+import clsx from 'clsx'
+import { Plus, X } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { NoteTag, Tag } from '@/api/records'
+import { toast } from '@/shell/feedback'
+import { useAppActions, useAppValue } from '@/shell/store'
+import { NoteTagColorPicker } from './NoteTagColorPicker'
+
+export const TAG_NAME_MAX_LENGTH = 30
+const HIDE_DELAY = 200
+
+export interface NoteTagBarProps {
+  noteId: string
+  noteTags: readonly NoteTag[]
+  /** The note's new list, after each change that the server took. */
+  onTagsChange?: ((tags: NoteTag[]) => void) | undefined
+}
+
+const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
+
+export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) {
+  const { t } = useTranslation()
+  const { text, setText, shown, isBusy, addTag, removeTag, recolorTag } = useNoteTags(noteId, noteTags, onTagsChange)
+  const { allTags, canCreate } = shown
+  const [isOpen, setOpen] = useState(false)
+  const [highlight, setHighlight] = useState(-1)
+  const hiding = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const input = useRef<HTMLInputElement>(null)
+  const listId = useId()
+  const name = text.trim()
+  const last = allTags.length - (canCreate ? 0 : 1)
+  const isCreateHighlighted = highlight === allTags.length || allTags.length === 0
+
+  useEffect(() => () => clearTimeout(hiding.current), [])
+
+  const change = (next: string) => {
+    setText(next)
+    setHighlight(-1)
+  }
+  const add = async (chosen: string) => {
+    await addTag(chosen)
+    setHighlight(-1)
+    input.current?.focus()
+  }
+
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    const lastTag = noteTags.at(-1)
+    if (event.key === 'Enter') {
+      event.preventDefault()
+      const chosen = allTags[highlight]?.name ?? text
+      if (chosen.trim()) void add(chosen)
+    } else if (event.key === 'Backspace' && text === '' && lastTag) {
+      void removeTag(lastTag)
+    } else if (event.key === 'ArrowDown') {
+      event.preventDefault()
+      if (name) setHighlight(Math.min(highlight + 1, last))
+    } else if (event.key === 'ArrowUp') {
+      event.preventDefault()
+      setHighlight(Math.max(highlight - 1, -1))
+    } else if (event.key === 'Escape') {
+      event.stopPropagation()
+      change('')
+      event.currentTarget instanceof HTMLElement && event.currentTarget.blur()
+    }
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a larger target for the field inside
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field takes the keyboard by itself
+    <div
+      onClick={() => input.current?.focus({ preventScroll: true })}
+      className="tag-input-area group/bar flex min-h-6 cursor-text flex-wrap items-center gap-1.5"
+    >
+      {noteTags.map((tag) => (
+        <span
+          key={tag.id}
+          style={{ backgroundColor: `${tag.color}15`, borderColor: `${tag.color}30` }}
+          className="group/tag relative flex h-[22px] items-center gap-1.5 rounded-full border pr-2.5 pl-2 text-secondary text-sm"
+        >
+          <NoteTagColorPicker
+            currentColor={tag.color}
+            onColorChange={(color) => void recolorTag(tag, color)}
+            size="xs"
+          />
+          <span title={tag.name} className="max-w-[100px] truncate">
+            {tag.name}
+          </span>
+          <button
+            type="button"
+            aria-label={t('fixed.tags.remove', { name: tag.name })}
+            onClick={(event) => {
+              event.stopPropagation()
+              void removeTag(tag)
+            }}
+            className="-mr-1.5 grid size-4 place-items-center rounded-full text-tertiary hover:bg-hover hover:text-primary md:absolute md:right-2 md:bg-elevated-solid md:opacity-0 md:focus-visible:opacity-100 md:group-hover/tag:opacity-100"
+          >
+            <X className="size-3" />
+          </button>
+        </span>
+      ))}
+      <span className="relative flex items-center gap-1 text-tertiary">
+        <Plus
+          aria-hidden
+          className={clsx('size-3.5 transition-opacity', noteTags.length > 0 && !isOpen && !text && 'opacity-60')}
+        />
+        <input
+          ref={input}
+          value={text}
+          placeholder={noteTags.length === 0 ? t('tags.addTagPlaceholder') : undefined}
+          aria-label={t('fixed.tags.add')}
+          role="combobox"
+          aria-expanded={isOpen && name !== ''}
+          aria-controls={listId}
+          aria-activedescendant={highlight >= 0 ? `${listId}-${highlight}` : undefined}
+          maxLength={TAG_NAME_MAX_LENGTH}
+          disabled={isBusy}
+          autoComplete="off"
+          onChange={(event) => change(event.currentTarget.value)}
+          onKeyDown={handleKey}
+          onFocus={() => {
+            clearTimeout(hiding.current)
+            setOpen(true)
+          }}
+          onBlur={() => {
+            hiding.current = setTimeout(() => setOpen(false), HIDE_DELAY)
+          }}
+          className="h-[22px] w-24 bg-transparent text-primary text-sm outline-none placeholder:text-tertiary max-md:text-[16px]"
+        />
+        {isOpen && name && (
+          <div
+            id={listId}
+            role="listbox"
+            aria-label={t('fixed.tags.add')}
+            className="ui-panel ui-menu absolute top-full left-0 z-20 mt-1 max-h-64 w-56 animate-menu-in"
+          >
+            {allTags.map((tag, index) => (
+              <button
+                key={tag.id}
+                id={`${listId}-${index}`}
+                type="button"
+                role="option"
+                tabIndex={-1}
+                aria-selected={highlight === index}
+                data-highlighted={highlight === index || undefined}
+                onClick={() => void add(tag.name)}
+                className="ui-menu-item"
+              >
+                <i style={{ backgroundColor: tag.color }} className="size-2 flex-none rounded-full" />
+                <span className="min-w-0 flex-1 truncate">{tag.name}</span>
+                {tag.noteCount !== undefined && <span className="ui-key">{tag.noteCount}</span>}
+              </button>
+            ))}
+            {canCreate && (
+              <button
+                id={`${listId}-${allTags.length}`}
+                type="button"
+                role="option"
+                tabIndex={-1}
+                aria-selected={isCreateHighlighted}
+                data-highlighted={isCreateHighlighted || undefined}
+                onClick={() => void add(text)}
+                className="ui-menu-item"
+              >
+                <Plus />
+                <span className="min-w-0 flex-1 truncate">{t('tags.createTag', { name })}</span>
+              </button>
+            )}
+          </div>
+        )}
+      </span>
+    </div>
+  )
+}
+
+function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange: NoteTagBarProps['onTagsChange']) {
+  const { t } = useTranslation()
+  const tags = useAppValue((state) => state.tags)
+  const { setTags } = useAppActions()
+  const [text, setText] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  // Changes may overlap: each builds on what the one before it left, and one that comes late leaves other notes alone.
+  const latest = useRef({ noteId, noteTags, onTagsChange })
+  latest.current = { noteId, noteTags, onTagsChange }
+
+  const report = (next: (tags: readonly NoteTag[]) => NoteTag[]) => {
+    if (latest.current.noteId !== noteId) return
+    const changed = next(latest.current.noteTags)
+    latest.current.noteTags = changed
+    latest.current.onTagsChange?.(changed)
+  }
+  const refreshStore = async () => setTags(await api.getTags())
+  const change = async (what: 'add' | 'remove' | 'color', work: () => Promise<void>) => {
+    try {
+      await work()
+    } catch (error) {
+      const failed = {
+        add: 'Failed to add tag:',
+        remove: 'Failed to remove tag:',
+        color: 'Failed to update tag color:',
+      }
+      console.error(failed[what], error)
+      toast.error(t(`fixed.tags.${what}Failed`))
+    }
+  }
+
+  const addTag = async (typed: string) => {
+    const name = typed.trim()
+    if (!name || isBusy) return
+    if (name.length > TAG_NAME_MAX_LENGTH) {
+      toast.error(t('tags.nameTooLong', { count: TAG_NAME_MAX_LENGTH }))
+      return
+    }
+    if (noteTags.some(isNamed(name))) {
+      setText('')
+      return
+    }
+    setBusy(true)
+    await change('add', async () => {
+      const known = tags.find(isNamed(name))
+      const tag: Tag = known ?? (await api.createTag({ name }))
+      await api.addTagToNote(noteId, tag.id)
+      report((noteTags) => [...noteTags.filter(({ id }) => id !== tag.id), tag])
+      await refreshStore()
+    })
+    setBusy(false)
+    setText('')
+  }
+
+  const removeTag = (tag: NoteTag) =>
+    change('remove', async () => {
+      await api.removeTagFromNote(noteId, tag.id)
+      report((noteTags) => noteTags.filter(({ id }) => id !== tag.id))
+      await refreshStore()
+    })
+
+  const recolorTag = (tag: NoteTag, color: string) =>
+    change('color', async () => {
+      await api.updateTag(tag.id, { color })
+      report((noteTags) => noteTags.map((other) => (other.id === tag.id ? { ...other, color } : other)))
+      await refreshStore()
+    })
+
+  const query = text.toLowerCase()
+  const allTags = text.trim()
+    ? tags.filter((tag) => tag.name.toLowerCase().includes(query) && !noteTags.some(({ id }) => id === tag.id))
+    : []
+  const canCreate = text.trim() !== '' && !allTags.some(isNamed(text.trim()))
+  return { text, setText, shown: { allTags, canCreate }, isBusy, addTag, removeTag, recolorTag }
+}

@@ -1,0 +1,79 @@
+import { getMarkAttributes } from '@tiptap/core'
+import { t } from '@/i18n'
+import { isTouchDevice } from '@/platform/isTouchDevice'
+import { showPromptDialog, toast } from '@/shell/feedback'
+import type { EditorSession } from './editorSession'
+
+export interface DetectedTarget {
+  type: 'phone' | 'url'
+  value: string
+  href: string
+}
+
+/** A number to call (where one can call) or an address to open, somewhere in a selected text. */
+export function detectPhoneOrUrl(text: string, touch = isTouchDevice()): DetectedTarget | null {
+  const phone = touch && /(?<!\d)1[3-9]\d{9}(?!\d)/.exec(text)?.[0]
+  if (phone) return { type: 'phone', value: phone, href: `tel:${phone}` }
+  const run = /\b(?:https?:\/\/|www\.)[^\s<>"'`，。！？；：（）【】]*/i.exec(text)?.[0]
+  const url = run?.replace(/[.,!?;:]+$/, '')
+  return url ? { type: 'url', value: url, href: ensureHttpScheme(url) } : null
+}
+
+export function ensureHttpScheme(address: string): string {
+  const trimmed = address.trim()
+  return /^https?:\/\//i.test(trimmed) ? trimmed : `https://${trimmed}`
+}
+
+export interface LinkAnswer {
+  /** The address as typed. */
+  address: string
+  href: string
+  title: string | null
+}
+
+/** Reads `address` or `address "title"`. Only web addresses may leave out their scheme. */
+export function parseLinkAnswer(answer: string): LinkAnswer {
+  const text = answer.trim()
+  const [, address = text, title = ''] = /^(\S+)(?:\s+"([^"]*)")?$/.exec(text) ?? []
+  const isWhole = /^(?:(?:https?|mailto|tel|sms|note):|\/|#)/i.test(address)
+  return { address, href: isWhole ? address : `https://${address}`, title: title || null }
+}
+
+/** Asks for the link of the selection, or of the given range: sets it, changes it, or removes it for an empty answer. */
+export async function editLink(session: EditorSession, range?: { from: number; to: number }): Promise<void> {
+  const { editor } = session
+  if (!editor) return
+  if (range && range.from < range.to) editor.commands.setTextSelection(range)
+  const { href, title } = getMarkAttributes(editor.state, 'link')
+  const place = session.anchors.take()
+  try {
+    const answer = await showPromptDialog({
+      title: t('tiptap.link'),
+      placeholder: t('fixed.editor.linkPlaceholder'),
+      defaultValue: href ? `${href}${title ? ` "${title}"` : ''}` : 'https://',
+      confirmText: t('common.confirm'),
+      cancelText: t('common.cancel'),
+      allowEmpty: true,
+    })
+    if (answer === null) return
+    if (!place?.active || !session.editor) {
+      toast.error(t('tiptap.attachmentInsertPositionLost'))
+      return
+    }
+    const { from, to } = place
+    const chain = editor.chain().focus().setTextSelection({ from, to })
+    if (!answer.trim()) {
+      chain.extendMarkRange('link').unsetLink().run()
+      return
+    }
+    const link = parseLinkAnswer(answer)
+    const attrs = { href: link.href, title: link.title }
+    if (from === to && !href) {
+      chain.insertContent({ type: 'text', text: link.address, marks: [{ type: 'link', attrs }] }).run()
+    } else {
+      chain.extendMarkRange('link').setLink(attrs).run()
+    }
+  } finally {
+    session.anchors.release(place)
+  }
+}

@@ -1,0 +1,45 @@
+import { Copy, Download, Expand, type LucideIcon, Trash2 } from 'lucide-react'
+import {
+  copyImageAddress,
+  deleteSelectedImage,
+  downloadSelectedImage,
+  openImageViewer,
+  resizeSelectedImage,
+} from '../commands/images'
+import type { EditorSession } from '../editorSession'
+
+/** What can be done with the selected picture. The bubble and the phone's sheet draw these, in this order. */
+export interface ImageAction {
+  name: string
+  icon: LucideIcon
+  /** The key of its label, which is the bubble's tooltip and the sheet's caption. */
+  label: string
+  /** The key of a shorter caption for the sheet. */
+  caption?: string
+  danger?: boolean
+  /** For actions that stay pressed: read from the picture's attributes. */
+  isPressed?(attributes: Record<string, unknown>): boolean
+  run(session: EditorSession): void
+}
+
+export const imageActions: readonly ImageAction[] = [
+  { name: 'view', icon: Expand, label: 'tiptap.imageViewLarge', run: openImageViewer },
+  { name: 'download', icon: Download, label: 'tiptap.imageDownload', run: downloadSelectedImage },
+  { name: 'copyAddress', icon: Copy, label: 'tiptap.imageCopyAddress', run: copyImageAddress },
+  { name: 'delete', icon: Trash2, label: 'tiptap.imageDelete', danger: true, run: deleteSelectedImage },
+]
+
+export interface ImageSize {
+  label: string
+  run(session: EditorSession): void
+}
+
+const share = (percent: number): ImageSize => ({
+  label: `tiptap.imageSize${percent}`,
+  run: (session) => resizeSelectedImage(session, percent / 100),
+})
+
+export const imageSizes: readonly ImageSize[] = [
+  ...[25, 50, 75, 100].map(share),
+  { label: 'tiptap.imageSizeOriginal', run: (session) => resizeSelectedImage(session) },
+]
