@@ -1,0 +1,10 @@
+import { measureTyping } from './typing'
+
+export const rows = async () => [
+  await measureTyping({
+    name: 'A key in a Markdown note of 150,000 characters',
+    page: 'markdown.html',
+    line: 'Line 12 of',
+    goal: 2,
+  }),
+]

@@ -1,0 +1,43 @@
+import { history } from '@codemirror/commands'
+import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { defaultHighlightStyle, syntaxHighlighting } from '@codemirror/language'
+import { EditorView } from '@codemirror/view'
+import { createRoot } from 'react-dom/client'
+import type { Note } from '@/api/records'
+import { startI18n } from '@/i18n'
+import { MarkdownEditorInitializationRuntime } from '@/markdown/MarkdownEditor'
+import { AppProvider } from '@/shell/store'
+import '@/ui/styles.css'
+
+/** The page that `markdown.bench.ts` types into: the whole editor, or the editor component with the same text. */
+
+const LENGTH = 150_000
+
+const blocks: string[] = []
+for (let length = 0, index = 0; length < LENGTH; index++) {
+  const marker = ` ^blk_${String(index).padStart(8, '0')}-0000-4000-8000-000000000000`
+  const text = `Line ${index} of a **long** note with a [link](https://example.com) and some \`code\` in it.`
+  const block = `${index % 20 ? '' : '## '}${text}${marker}`
+  blocks.push(block)
+  length += block.length + 2
+}
+const content = blocks.join('\n\n').slice(0, LENGTH)
+
+const root = document.getElementById('root') as HTMLElement
+
+if (location.search === '?bare') {
+  const sheet = document.createElement('div')
+  sheet.style.cssText = 'height: 100%; overflow: auto'
+  root.append(sheet)
+  const language = markdown({ base: markdownLanguage })
+  const extensions = [history(), language, syntaxHighlighting(defaultHighlightStyle), EditorView.lineWrapping]
+  new EditorView({ parent: sheet, doc: content, extensions })
+} else {
+  startI18n()
+  const note = { id: 'bench', title: 'Long', version: 1, contentFormat: 'markdown', content } as Note
+  createRoot(root).render(
+    <AppProvider>
+      <MarkdownEditorInitializationRuntime note={note} editable isGuest onUpdate={() => {}} />
+    </AppProvider>,
+  )
+}

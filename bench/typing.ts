@@ -1,0 +1,82 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { extname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { type Browser, chromium } from 'playwright-core'
+import { build } from 'vite'
+import { findChromium } from '../scripts/chromium.mjs'
+import type { BenchRow } from './run'
+
+const KEYS = 40
+const ROUNDS = 5
+
+export interface TypingBench {
+  name: string
+  /** A page of this folder; with `?bare` it shows the twin. */
+  page: string
+  /** A text in the line to type in. */
+  line: string
+  goal: number
+}
+
+/** What a key costs, in an editor and in its bare twin: everything the page does for it, down to the pixels. */
+export async function measureTyping({ name, page, line, goal }: TypingBench): Promise<BenchRow> {
+  const folder = await mkdtemp(join(tmpdir(), 'sorna-bench-'))
+  await build({
+    configFile: fileURLToPath(new URL('../vite.config.ts', import.meta.url)),
+    root: fileURLToPath(new URL('..', import.meta.url)),
+    logLevel: 'warn',
+    build: {
+      outDir: folder,
+      emptyOutDir: true,
+      chunkSizeWarningLimit: 5000,
+      rollupOptions: { input: fileURLToPath(new URL(page, import.meta.url)) },
+    },
+  })
+  const server = createServer(async ({ url = '/' }, response) => {
+    const path = new URL(url, 'http://localhost').pathname
+    const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
+    const file = await readFile(join(folder, path)).catch(() => null)
+    response.writeHead(file ? 200 : 404, { 'Content-Type': types[extname(path)] ?? 'application/octet-stream' })
+    response.end(file)
+  }).listen(0)
+  const browser = await chromium.launch({ executablePath: findChromium() })
+  try {
+    const address = `http://localhost:${(server.address() as AddressInfo).port}/bench/${page}`
+    const ours: number[] = []
+    const bare: number[] = []
+    // In turns, so that a busy machine slows both.
+    for (let round = 0; round < ROUNDS; round++) {
+      ours.push(await timePerKey(browser, address, line))
+      bare.push(await timePerKey(browser, `${address}?bare`, line))
+    }
+    return { name, ours: middle(ours), bare: middle(bare), goal, unit: 'ms' }
+  } finally {
+    await browser.close()
+    server.close()
+    await rm(folder, { recursive: true })
+  }
+}
+
+const middle = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] as number
+
+async function timePerKey(browser: Browser, address: string, line: string): Promise<number> {
+  const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+  await page.goto(address)
+  await page.getByText(line).click()
+  await page.keyboard.type('warm up')
+  await page.waitForTimeout(1500)
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Performance.enable')
+  const busyTime = async () => {
+    const { metrics } = await devTools.send('Performance.getMetrics')
+    return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000
+  }
+  const before = await busyTime()
+  for (let key = 0; key < KEYS; key++) await page.keyboard.press('x')
+  const time = ((await busyTime()) - before) / KEYS
+  await page.close()
+  return time
+}
