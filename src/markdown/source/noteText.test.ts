@@ -1,0 +1,66 @@
+import { EditorSelection, EditorState, Text } from '@codemirror/state'
+import { describe, expect, it } from 'vitest'
+import { blockMarkerSet } from './blockMarkerSet'
+import { EmittedTexts } from './emittedTexts'
+import { mergeIncoming } from './mergeTexts'
+
+const M = ' ^blk_11111111-1111-4111-8111-111111111111'
+const N = ' ^blk_22222222-1111-4111-8111-111111111111'
+const OWN = `\n${M.trim()}`
+const named = (text: string) => text.replaceAll(OWN, '↵M').replaceAll(M, 'ᴹ').replaceAll(N, 'ᴺ')
+
+describe('block markers', () => {
+  /** `|` is the caret; `[…]` a selection. */
+  const edit = (marked: string, insert: string, remove = 0) => {
+    const text = marked.replace(/[[\]|]/g, '')
+    const from = marked.search(/[[|]/)
+    const to = marked.includes(']') ? marked.indexOf(']') - 1 : from
+    const selection = EditorSelection.range(from, to)
+    const state = EditorState.create({ doc: text, selection, extensions: blockMarkerSet })
+    const change = { from: from - remove, to, insert }
+    return state.update({ changes: change, selection: { anchor: from - remove + insert.length } }).state
+  }
+
+  it.each([
+    ['text goes before the marker', `one|${M}\n\ntwo`, 'X', 0, 'oneXᴹ\n\ntwo'],
+    ['a line break goes behind it', `one|${M}\n\ntwo`, '\nnew', 0, 'oneᴹ\nnew\n\ntwo'],
+    ['splitting a line leaves it at the end', `o|ne${M}`, '\n', 0, 'o\nneᴹ'],
+    ['a joined line without one takes it along', `one${M}\n|two`, '', 1, 'onetwoᴹ'],
+    ['two joined lines keep one', `one${M}\n|two${N}`, '', 1, 'onetwoᴺ'],
+    ['it goes with the last word of its line', `[one]${M}\n\ntwo`, '', 0, '\n\ntwo'],
+    ['below a fence it stays below', `\`\`\`\na\n\`\`\`|${OWN}\n\nb`, '\nc', 0, '```\na\n```↵M\nc\n\nb'],
+  ])('%s', (_, before, insert, remove, after) => {
+    expect(named(edit(before, insert, remove).doc.toString())).toBe(after)
+  })
+
+  it('keeps the caret at the visible end of a line', () => {
+    const state = EditorState.create({ doc: `one${M}\n`, extensions: blockMarkerSet })
+    expect(state.update({ selection: { anchor: 3 + M.length } }).state.selection.main.head).toBe(3)
+  })
+})
+
+describe('texts that come back', () => {
+  const text = (value: string) => Text.of(value.split('\n'))
+
+  it('are no news, however late, but a restored one is', () => {
+    const emitted = new EmittedTexts()
+    emitted.add(text('a'), 1)
+    emitted.add(text('ab'), 1)
+    expect(emitted.isEcho('ab', 1)).toBe(true) // the pane shows what it has not saved yet
+    expect(emitted.isEcho('a', 2)).toBe(true)
+    expect(emitted.isEcho('ab', 3)).toBe(true)
+    expect(emitted.isEcho('a', 2)).toBe(true)
+    expect(emitted.isEcho('a', 4)).toBe(false)
+    expect(emitted.isEcho('other', 4)).toBe(false)
+  })
+
+  it.each([
+    ['one two', 'one two', 'one 2 two', 'one 2 two'],
+    ['one two', 'one two!', 'zero one two', 'zero one two!'],
+    ['one two', 'one big two', 'one two three', 'one big two three'],
+    ['one', 'one mine', 'one theirs', 'one minetheirs'],
+  ])('merge with what was typed: %s', (base, shown, incoming, merged) => {
+    const result = mergeIncoming(base, shown, incoming).apply(text(shown)).toString()
+    for (const word of merged.split(/(?<=\w)(?=theirs)|\s/)) expect(result).toContain(word)
+  })
+})
