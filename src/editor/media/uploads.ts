@@ -1,0 +1,146 @@
+import { api } from '@/api'
+import { describeUploadError, type UploadErrorCode } from '@/api/upload'
+import { toast } from '@/shell/feedback'
+
+/** Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
+
+const LIFECYCLE_EVENT = 'sorna:media-upload-lifecycle'
+
+export type EditorUploadResult =
+  | { success: true; url: string; filename: string; target: 'local'; attachmentId: string }
+  | { success: false; error: string; errorCode: UploadErrorCode; retryable: boolean }
+
+export interface VideoUploadResult {
+  attachmentId: string
+  url: string
+  /** The address that plays instead of downloading. */
+  previewUrl: string
+  filename: string
+  mimeType: string
+  size: number
+  source: string
+}
+
+/** One "start" for every upload, then one "success" or one "error". */
+export interface MediaUploadLifecycleEvent {
+  phase: 'start' | 'success' | 'error'
+  /** The very object being uploaded: listeners know their uploads by it. */
+  file: Blob
+  filename: string
+  mediaType: 'image' | 'video'
+  result?: EditorUploadResult | VideoUploadResult
+  error?: string
+}
+
+export function publishMediaUploadLifecycle(event: MediaUploadLifecycleEvent): void {
+  if (typeof window !== 'undefined') window.dispatchEvent(new CustomEvent(LIFECYCLE_EVENT, { detail: event }))
+}
+
+export function subscribeMediaUploadLifecycle(callback: (event: MediaUploadLifecycleEvent) => void): () => void {
+  if (typeof window === 'undefined') return () => {}
+  const listener = (event: Event) => {
+    const { detail } = event as CustomEvent<MediaUploadLifecycleEvent | null>
+    if (detail) callback(detail)
+  }
+  window.addEventListener(LIFECYCLE_EVENT, listener)
+  return () => window.removeEventListener(LIFECYCLE_EVENT, listener)
+}
+
+export interface AttachmentUpload {
+  file: Blob
+  filename: string
+  noteId: string
+}
+
+/** Never rejects. */
+export async function uploadEditorAttachment({
+  file,
+  filename,
+  noteId,
+}: AttachmentUpload): Promise<EditorUploadResult> {
+  if (!noteId) return { success: false, error: '附件上传需要 noteId', errorCode: 'HTTP_ERROR', retryable: false }
+  try {
+    const { id, url, filename: storedName } = await api.attachments.upload(noteId, asFile(file, filename))
+    return { success: true, url, filename: storedName || filename, target: 'local', attachmentId: id }
+  } catch (error) {
+    const { code: errorCode, retryable, message } = describeUploadError(error)
+    return {
+      success: false,
+      error: errorCode === 'OFFLINE' ? message : `附件上传失败: ${message}`,
+      errorCode,
+      retryable,
+    }
+  }
+}
+
+function asFile(file: Blob, filename: string): File {
+  if (file instanceof File) return file
+  return new File([file], filename, { type: file.type || 'application/octet-stream', lastModified: Date.now() })
+}
+
+const messageOf = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise
+
+/** Never rejects: a failure is told to the writer here. `onUploaded` is called once, and only on success. */
+export async function uploadEditorImage(
+  file: Blob,
+  filename: string,
+  noteId: string,
+  onUploaded: (url: string, filename: string) => void,
+  _source = 'editor',
+): Promise<void> {
+  const upload = { file, filename, mediaType: 'image' } as const
+  const fail = (error: string, result?: EditorUploadResult) => {
+    publishMediaUploadLifecycle({ ...upload, phase: 'error', error, result })
+    toast.error(error)
+  }
+  publishMediaUploadLifecycle({ ...upload, phase: 'start' })
+  const result = await uploadEditorAttachment({ file, filename, noteId })
+  if (!result.success || !result.url) {
+    fail((!result.success && result.error) || '图片上传失败', result)
+    return
+  }
+  try {
+    onUploaded(result.url, result.filename)
+  } catch (error) {
+    fail(messageOf(error, '图片上传失败'))
+    return
+  }
+  publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
+}
+
+/** Rejects with the upload's error. */
+export async function uploadEditorVideo({
+  noteId,
+  file,
+  source = 'editor',
+}: {
+  noteId: string
+  file: File
+  source?: string
+}): Promise<VideoUploadResult> {
+  const upload = { file, filename: file.name, mediaType: 'video' } as const
+  publishMediaUploadLifecycle({ ...upload, phase: 'start' })
+  try {
+    const { id, url, filename, mimeType, size } = await api.attachments.upload(noteId, file)
+    const previewUrl = toInlineAttachmentUrl(url)
+    const result = { attachmentId: id, url, previewUrl, filename: filename || file.name, mimeType, size, source }
+    publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
+    return result
+  } catch (error) {
+    publishMediaUploadLifecycle({ ...upload, phase: 'error', error: messageOf(error, '视频上传失败') })
+    throw error
+  }
+}
+
+export function isVideoFile({ type, name }: Pick<File, 'type' | 'name'>): boolean {
+  return type.toLowerCase().startsWith('video/') || /\.(?:mp4|webm|og[gv]|m4v|mov)$/i.test(name)
+}
+
+/** Of our own attachments only: the server then shows the file instead of offering it as a download. */
+export function toInlineAttachmentUrl(url: string): string {
+  if (!url.startsWith('/api/attachments/')) return url
+  const end = url.includes('#') ? url.indexOf('#') : url.length
+  const address = url.slice(0, end)
+  if (/[?&]inline=1(?:&|$)/.test(address)) return url
+  return `${address}${address.includes('?') ? '&' : '?'}inline=1${url.slice(end)}`
+}
