@@ -278,6 +278,11 @@ export const fixed = {
     inlineHint: 'Lightweight editing: click to render, double-click to edit',
   },
   notes: {
+    calendar: {
+      previous: 'Previous month',
+      next: 'Next month',
+      today: 'Back to this month',
+    },
     importingWord: 'Importing Word document…',
     imported: 'Import complete',
     importFailed: 'Import failed',

@@ -278,6 +278,11 @@ export const fixed = {
     inlineHint: '轻量编辑模式：单击渲染，双击编辑',
   },
   notes: {
+    calendar: {
+      previous: '上个月',
+      next: '下个月',
+      today: '回到本月',
+    },
     importingWord: '正在导入 Word 文档…',
     imported: '导入成功',
     importFailed: '导入失败',

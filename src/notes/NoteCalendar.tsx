@@ -1,0 +1,90 @@
+import clsx from 'clsx'
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { IconButton } from '@/ui/IconButton'
+import { calendarDays, dayKey, monthOf, moveMonth } from './calendarDays'
+
+const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFri', 'weekSat']
+
+export interface NoteCalendarProps {
+  /** YYYY-MM-DD */
+  selectedDate: string | null
+  onSelect(day: string): void
+  onClear(): void
+  dateCounts: ReadonlyMap<string, number>
+}
+
+/** One month, with the number of notes changed on each day. */
+export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: NoteCalendarProps) {
+  const { t } = useTranslation()
+  const [shown, setShown] = useState(() => monthOf(new Date()))
+  const today = dayKey(new Date())
+  const title = `${shown.year}${t('noteList.calendarYear')}${shown.month + 1}${t('noteList.calendarMonth')}`
+  return (
+    <div className="shrink-0 border-line border-b px-3 pb-2">
+      <div className="flex items-center">
+        <IconButton label={t('fixed.notes.calendar.previous')} onClick={() => setShown(moveMonth(shown, -1))}>
+          <ChevronLeft />
+        </IconButton>
+        <button
+          type="button"
+          title={t('fixed.notes.calendar.today')}
+          onClick={() => setShown(monthOf(new Date()))}
+          className="h-7 flex-1 rounded-button font-medium text-sm hover:bg-hover"
+        >
+          {title}
+        </button>
+        <IconButton label={t('fixed.notes.calendar.next')} onClick={() => setShown(moveMonth(shown, 1))}>
+          <ChevronRight />
+        </IconButton>
+      </div>
+      <div className="mt-1 grid grid-cols-7 gap-y-0.5 text-center">
+        {weekdays.map((day) => (
+          <span key={day} className="py-0.5 text-2xs text-quaternary">
+            {t(`noteList.${day}`)}
+          </span>
+        ))}
+        {calendarDays(shown).map(({ key, number, isInMonth }) => {
+          const count = isInMonth ? (dateCounts.get(key) ?? 0) : 0
+          const isSelected = key === selectedDate
+          return (
+            <button
+              key={key}
+              type="button"
+              aria-pressed={isSelected}
+              aria-label={count > 0 ? `${key}, ${t('common.noteCount', { count })}` : key}
+              onClick={() => (isSelected ? onClear() : onSelect(key))}
+              className={clsx(
+                'mx-auto flex h-8 w-8 flex-col items-center justify-center rounded-button text-sm leading-[14px]',
+                isSelected
+                  ? 'bg-accent-strong text-inverse'
+                  : [
+                      'hover:bg-hover',
+                      key === today ? 'font-semibold text-accent-strong' : isInMonth ? 'text-secondary' : 'text-faint',
+                    ],
+              )}
+            >
+              {number}
+              {count > 0 && (
+                <span className={clsx('text-[9px] leading-[9px]', !isSelected && 'font-normal text-quaternary')}>
+                  {count > 99 ? '99+' : count}
+                </span>
+              )}
+            </button>
+          )
+        })}
+      </div>
+      {selectedDate && (
+        <div className="mt-1.5 flex items-center text-sm text-tertiary">
+          <span className="flex-1">
+            {t('noteList.filterDate')}: {selectedDate}
+          </span>
+          <button type="button" onClick={onClear} className="rounded-button px-1.5 text-accent-strong hover:bg-hover">
+            {t('noteList.clearFilter')}
+          </button>
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,154 @@
+import clsx from 'clsx'
+import { BookText, GripVertical, Lock, Pin, Star, User } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { NoteListItem } from '@/api/records'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { Badge } from '@/ui/Badge'
+import { Highlighted } from './highlight'
+import { RelativeTime } from './RelativeTime'
+
+export interface NoteCardProps {
+  note: NoteListItem
+  isActive: boolean
+  isSelected: boolean
+  isContextTarget: boolean
+  isDragged: boolean
+  isDragOver: boolean
+  /** Can be dragged by the mouse. */
+  draggable: boolean
+  /** Can be put elsewhere at all; a finger takes it by the handle. */
+  canReorder: boolean
+  dragHint: string
+  searchQuery: string
+  showNoteTime: boolean
+  notebookLabel?: string
+}
+
+/** Lists hold the beginning of longer texts only, which says nothing about their length. */
+const cutAt = 300
+
+/**
+ * One note of the list. It hears nothing: the list listens once for all its cards, and finds them by `data-note-id`.
+ */
+export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
+  const { note, isActive, isSelected, isContextTarget, notebookLabel, showNoteTime } = props
+  return (
+    <div
+      role="option"
+      aria-selected={isSelected}
+      aria-current={isActive || undefined}
+      tabIndex={-1}
+      data-note-id={note.id}
+      draggable={props.draggable || undefined}
+      className={clsx(
+        'group relative mb-1 flex select-none flex-col rounded-card px-3 pt-2 pb-[7px] [-webkit-touch-callout:none]',
+        notebookLabel === undefined ? 'h-[86px]' : 'h-[100px]',
+        'focus-visible:outline-offset-[-2px]',
+        isSelected ? 'bg-accent/20' : isActive ? 'bg-active' : isContextTarget ? 'bg-hover' : 'hover:bg-hover',
+        props.isDragOver && 'outline-2 outline-accent outline-offset-[-2px]',
+        props.isDragged && 'opacity-50',
+      )}
+    >
+      <span
+        aria-hidden
+        className={clsx(
+          'absolute inset-y-2.5 left-0 w-[3px] rounded-full',
+          isSelected || isActive
+            ? 'bg-accent'
+            : note.isFavorite === 1
+              ? 'bg-star'
+              : note.isPinned === 1
+                ? 'bg-accent/50'
+                : 'group-hover:bg-line',
+        )}
+      />
+      <CardHeader {...props} />
+      <Preview note={note} searchQuery={props.searchQuery} />
+      {notebookLabel && (
+        <span title={notebookLabel} className="mt-auto flex items-center gap-1 text-quaternary text-xs">
+          <BookText aria-hidden className="size-3 shrink-0 text-faint" />
+          <span className="truncate">{notebookLabel}</span>
+        </span>
+      )}
+      <footer className={clsx('flex h-[15px] items-center gap-2 text-quaternary text-xs', !notebookLabel && 'mt-auto')}>
+        <span className="min-w-0 flex-1 truncate">{showNoteTime && <RelativeTime value={note.updatedAt} />}</span>
+        <AuthorOrLength note={note} />
+      </footer>
+    </div>
+  )
+})
+
+function CardHeader({ note, searchQuery, draggable, canReorder, dragHint }: NoteCardProps) {
+  const { t } = useTranslation()
+  const title = note.title || t('common.untitledNote')
+  const isMarkdown = note.contentFormat === 'markdown'
+  return (
+    <div className="flex h-[19px] shrink-0 items-center gap-1.5">
+      <span
+        title={dragHint}
+        data-drag-handle={canReorder ? '' : undefined}
+        className={clsx(
+          'absolute top-[11px] left-[2.5px] opacity-0 after:absolute after:-inset-x-1 after:-inset-y-2 group-hover:opacity-100',
+          draggable ? 'cursor-grab text-quaternary' : 'cursor-help text-faint',
+          canReorder
+            ? 'touch-none pointer-coarse:text-faint pointer-coarse:opacity-100 pointer-coarse:after:-top-2.5 pointer-coarse:after:-right-5 pointer-coarse:after:-bottom-3.5'
+            : 'pointer-coarse:hidden',
+        )}
+      >
+        <GripVertical aria-hidden className="h-3 w-2.5" />
+      </span>
+      <span className="note-card-title min-w-0 flex-1 truncate font-semibold text-base text-primary">
+        {searchQuery ? <Highlighted html={note.titleHtml} text={title} query={searchQuery} /> : title}
+      </span>
+      {note.isLocked === 1 && <Lock aria-label={t('noteList.lock')} className="size-[13px] text-faint" />}
+      {note.isPinned === 1 && <Pin aria-label={t('noteList.pin')} className="size-[13px] text-faint" />}
+      {note.isFavorite === 1 && (
+        <Star aria-label={t('noteList.favorite')} className="size-[13px] fill-star text-star" />
+      )}
+      <Badge title={t(isMarkdown ? 'note.format.markdown' : 'note.format.richText')}>{isMarkdown ? 'MD' : 'RT'}</Badge>
+    </div>
+  )
+}
+
+function Preview({ note, searchQuery }: Pick<NoteCardProps, 'note' | 'searchQuery'>) {
+  const { t } = useTranslation()
+  const { snippetHtml, matchedField } = note
+  const text = (searchQuery ? (note.contentText ?? '') : (note.contentText ?? '').slice(0, 100))
+    .replace(/\s+/g, ' ')
+    .trim()
+  if (!text && !snippetHtml) return null
+  return (
+    <p className="mt-0.5 line-clamp-2 shrink-0 break-words text-sm text-tertiary">
+      {searchQuery && matchedField && matchedField !== 'title+content' && (
+        <Badge className="mr-1">
+          {t(matchedField === 'title' ? 'noteList.matchedTitle' : 'noteList.matchedContent')}
+        </Badge>
+      )}
+      {searchQuery ? <Highlighted html={snippetHtml} text={text} query={searchQuery} /> : text}
+    </p>
+  )
+}
+
+function AuthorOrLength({ note: { creatorName, contentText } }: Pick<NoteCardProps, 'note'>) {
+  const { t } = useTranslation()
+  if (creatorName && getCurrentWorkspace() !== PERSONAL_WORKSPACE) {
+    return (
+      <span title={t('common.createdBy', { name: creatorName })} className="flex max-w-[50%] items-center gap-1">
+        <User aria-hidden className="size-3 shrink-0 text-faint" />
+        <span className="truncate">{creatorName}</span>
+      </span>
+    )
+  }
+  if (!contentText || contentText.length === cutAt) return null
+  return (
+    <span className="opacity-0 group-hover:opacity-100">
+      {formatLength(contentText.length)} {t('common.chars')}
+    </span>
+  )
+}
+
+/** 999, 1.0k */
+export function formatLength(length: number): string {
+  return length > 999 ? `${(length / 1000).toFixed(1)}k` : String(length)
+}

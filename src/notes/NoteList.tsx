@@ -1,0 +1,329 @@
+import { Plus } from 'lucide-react'
+import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { NoteListItem } from '@/api/records'
+import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { toast } from '@/shell/feedback'
+import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
+import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
+import { type NoteCreateKind, useCreateNoteInNotebook } from './createNote'
+import { NewNoteMenu } from './dialogs/NewNoteMenu'
+import { MoveNotesDialog, NotebookPickerDialog } from './dialogs/NotebookDialog'
+import type { NoteListView } from './listQuery'
+import { NoteCalendar } from './NoteCalendar'
+import { NoteListHeader } from './NoteListHeader'
+import { NoteListState } from './NoteListState'
+import { createNoteListActions, type MoveNotesRequest, type NoteFlag } from './noteActions'
+import { labelNotebooks } from './notebookPaths'
+import { buildNoteContextMenuItems } from './noteMenu'
+import { loadNoteListSort, saveNoteListSort } from './noteSort'
+import { PullToRefresh } from './PullToRefresh'
+import { RenameNoteDialog } from './RenameNoteDialog'
+import { canReorderManually } from './reorder'
+import { SelectionBar } from './SelectionBar'
+import { TagFilter } from './TagFilter'
+import { useLongPress } from './useLongPress'
+import { noteListKeys } from './useNoteListKeys'
+import { isCoarsePointer, noteIdOf, useNoteReorder } from './useNoteReorder'
+import { reloadTags, useDayCounts, useNoteRows } from './useNoteRows'
+import { useNoteSelection } from './useNoteSelection'
+import { useOpenListNote } from './useOpenListNote'
+import { VirtualNoteList } from './VirtualNoteList'
+
+const flags: Record<string, NoteFlag> = {
+  toggle_pin: 'isPinned',
+  toggle_fav: 'isFavorite',
+  toggle_lock: 'isLocked',
+}
+
+/** The notes of the current view, and what can be done with them. */
+export function NoteList() {
+  const { t } = useTranslation()
+  const app = useAppActions()
+  const getState = useAppSnapshot()
+  const { prefs } = useUserPreferences()
+  const state = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, searchQuery, notebooks, isLoading }) => ({
+    ...{ viewMode, selectedNotebookId, selectedTagIds, searchQuery, notebooks, isLoading },
+  }))
+  const { viewMode, notebooks, searchQuery } = state
+  const activeNoteId = useAppValue(
+    ({ noteLoadingState, activeNote }) => noteLoadingState.pendingNoteId ?? activeNote?.id ?? null,
+  )
+  const isInTrash = viewMode === 'trash'
+
+  const [sort, setSort] = useState(loadNoteListSort)
+  const { day, setDay, isCalendarOpen, toggleCalendar } = useDayFilter(viewMode)
+  const view: NoteListView = { ...state, day, sort }
+  const { rows, query, hasFailed, reload } = useNoteRows(view)
+  const dayCounts = useDayCounts(view, isCalendarOpen)
+  const selection = useNoteSelection(rows, scopeOf(view))
+  const actions = useMemo(() => createNoteListActions(app, getState, reload), [app, getState, reload])
+
+  const [move, setMove] = useState<MoveNotesRequest | null>(null)
+  const [renamed, setRenamed] = useState<{ id: string | null; title: string }>({ id: null, title: '' })
+  const { requestCreate, picker } = useNoteCreation()
+
+  const scroller = useRef<HTMLDivElement>(null)
+  const isPartial = viewMode === 'favorites' || viewMode === 'tag' || day !== null
+  const canReorder = canReorderManually(sort, viewMode)
+  const reorder = useNoteReorder({ rows, canReorder, isPartial, reload })
+  const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
+  const openNote = useOpenListNote()
+  const press = useLongPress((x, y, target) => {
+    const noteId = noteIdOf(target)
+    if (noteId) openMenuAt(x, y, noteId, 'note')
+  })
+
+  const target = menu.isOpen ? rows.find((note) => note.id === menu.targetId) : undefined
+  const bulkCount = target && selection.ids.size > 1 && selection.ids.has(target.id) ? selection.ids.size : 1
+  const labels = useMemo(() => (viewMode === 'all' ? labelNotebooks(notebooks) : undefined), [viewMode, notebooks])
+
+  /** The selected notes that may be changed; says so when there are none. */
+  const eligible = (): NoteListItem[] => {
+    const notes = rows.filter((note) => selection.ids.has(note.id) && !note.isLocked)
+    if (notes.length === 0) toast.warning(t('editor.lockedBanner'))
+    return notes
+  }
+  const trashSelected = () => {
+    const notes = eligible()
+    if (notes.length === 0) return
+    selection.clear()
+    void actions.trash(notes)
+  }
+  const moveSelected = (first?: NoteListItem) => {
+    const notes = eligible()
+    if (notes.length > 0) setMove(actions.planMove(notes, first))
+  }
+  const choose = (id: string) => {
+    closeMenu()
+    if (!target) return
+    const flag = flags[id]
+    const isBulk = bulkCount > 1
+    if (flag) void actions.toggleFlag(target, flag)
+    else if (id === 'rename') setRenamed({ id: target.id, title: target.title })
+    else if (id === 'move') isBulk ? moveSelected(target) : setMove(actions.planMove([target]))
+    else if (id === 'trash') isBulk ? trashSelected() : void actions.trash([target])
+    else if (id === 'restore') void actions.restore(target)
+    else if (id === 'delete_permanent') void actions.deletePermanently(target)
+  }
+
+  return (
+    <div className="relative flex min-h-0 flex-1 flex-col bg-surface">
+      <NoteListHeader
+        sort={sort}
+        onSort={(next) => {
+          saveNoteListSort(next)
+          setSort(next)
+        }}
+        isCalendarOpen={isCalendarOpen}
+        hasDay={day !== null}
+        onToggleCalendar={toggleCalendar}
+        onCreate={requestCreate}
+        onEmptyTrash={actions.emptyTrash}
+      />
+      {isCalendarOpen && !isInTrash && viewMode !== 'search' && (
+        <NoteCalendar selectedDate={day} onSelect={setDay} onClear={() => setDay(null)} dateCounts={dayCounts} />
+      )}
+      <TagFilter />
+      <p className="shrink-0 px-4 pb-2 text-tertiary text-xs max-md:text-center">
+        {t('common.noteCount', { count: rows.length })}
+      </p>
+      {selection.ids.size > 0 && (
+        <SelectionBar
+          count={selection.ids.size}
+          isInTrash={isInTrash}
+          onMove={() => moveSelected()}
+          onTrash={trashSelected}
+          onClear={selection.clear}
+        />
+      )}
+      <PullToRefresh
+        scroller={scroller}
+        onRefresh={async () => {
+          await reload()
+          await app.refreshNotebooks()
+          await reloadTags(app)
+        }}
+      >
+        <VirtualNoteList
+          {...noteListKeys}
+          role="listbox"
+          aria-multiselectable
+          aria-label={t('common.noteCount', { count: rows.length })}
+          onClick={(event: MouseEvent) => {
+            const noteId = noteIdOf(event.target)
+            if (noteId && !selection.click(noteId, event)) openNote(noteId)
+          }}
+          onContextMenu={(event: MouseEvent) => {
+            const noteId = noteIdOf(event.target)
+            press.onTouchCancel()
+            if (!noteId) return
+            event.preventDefault()
+            openMenuAt(event.clientX, event.clientY, noteId, 'note')
+          }}
+          onDragStart={reorder.handlers.onDragStart}
+          onDragOver={reorder.handlers.onDragOver}
+          onDragEnd={reorder.handlers.onDragEnd}
+          onDrop={reorder.handlers.onDrop}
+          onTouchStart={(event) => {
+            if (reorder.handlers.startTouch(event)) press.onTouchCancel()
+            else press.onTouchStart(event)
+          }}
+          onTouchMove={(event) => {
+            reorder.handlers.moveTouch(event)
+            press.onTouchMove(event)
+          }}
+          onTouchEnd={() => {
+            reorder.handlers.endTouch()
+            press.onTouchEnd()
+          }}
+          onTouchCancel={() => {
+            reorder.handlers.cancelTouch()
+            press.onTouchCancel()
+          }}
+          notes={rows}
+          query={query}
+          scroller={scroller}
+          activeNoteId={activeNoteId}
+          contextNoteId={menu.isOpen ? menu.targetId : null}
+          draggedNoteId={reorder.draggedNoteId}
+          dragOverNoteId={reorder.dragOverNoteId}
+          selectedIds={selection.ids}
+          notebookLabels={labels}
+          unknownNotebook={t('fixed.search.unknownNotebook')}
+          draggable={canReorder && !isCoarsePointer()}
+          canReorder={canReorder}
+          dragHint={t(canReorder ? 'fixed.notes.reorder.drag' : 'fixed.notes.reorder.switch')}
+          searchQuery={searchQuery}
+          showNoteTime={prefs.showNoteListUpdatedTime}
+        >
+          {rows.length === 0 && (
+            <NoteListState
+              isLoading={state.isLoading}
+              hasFailed={hasFailed}
+              isInTrash={isInTrash}
+              isTagCombination={viewMode === 'tag' && state.selectedTagIds.length > 1}
+              onRetry={reload}
+              onCreate={() => requestCreate('normal')}
+            />
+          )}
+        </VirtualNoteList>
+      </PullToRefresh>
+      {!isInTrash && <RoundCreateButton onCreate={requestCreate} />}
+
+      <ContextMenu
+        isOpen={target !== undefined}
+        x={menu.x}
+        y={menu.y}
+        menuRef={menuRef}
+        items={useMemo(
+          () => (target ? buildNoteContextMenuItems(target, isInTrash, bulkCount) : []),
+          [target, isInTrash, bulkCount],
+        )}
+        header={target?.title || t('noteList.note')}
+        onAction={choose}
+      />
+      <RenameNoteDialog
+        noteId={renamed.id}
+        initialTitle={renamed.title}
+        onClose={useCallback(() => setRenamed((last) => ({ ...last, id: null })), [])}
+      />
+      <MoveNotesDialog
+        isOpen={move !== null}
+        noteTitle={move?.noteTitle ?? ''}
+        count={move?.noteIds.length}
+        currentNotebookId={move?.notebookId ?? ''}
+        notebooks={notebooks}
+        sourceWorkspaceId={move?.sourceWorkspaceId}
+        onClose={() => setMove(null)}
+        onMove={(notebookId) => {
+          setMove(null)
+          selection.clear()
+          if (move) void actions.move(move, notebookId)
+        }}
+      />
+      {picker}
+    </div>
+  )
+}
+
+/** What a selection lives in: another order keeps it, other notes don't. */
+function scopeOf({ viewMode, selectedNotebookId, searchQuery, selectedTagIds, day }: NoteListView): string {
+  return JSON.stringify([viewMode, selectedNotebookId, searchQuery, selectedTagIds, day])
+}
+
+/** One day of the calendar narrows the list, until the view changes. */
+function useDayFilter(viewMode: string) {
+  const closed = { viewMode, day: null as string | null, isOpen: false }
+  const [state, setState] = useState(closed)
+  const current = state.viewMode === viewMode ? state : closed
+  return {
+    day: current.day,
+    setDay: (day: string | null) => setState({ ...current, day }),
+    isCalendarOpen: current.isOpen,
+    toggleCalendar: () => setState({ ...current, isOpen: !current.isOpen }),
+  }
+}
+
+/** Creates a note in the notebook at hand, or asks for one. */
+function useNoteCreation() {
+  const { t } = useTranslation()
+  const getState = useAppSnapshot()
+  const notebooks = useAppValue((state) => state.notebooks)
+  const createNoteInNotebook = useCreateNoteInNotebook()
+  const [pendingKind, setPendingKind] = useState<NoteCreateKind | null>(null)
+
+  const requestCreate = (kind: NoteCreateKind) => {
+    const { viewMode, notebooks, selectedNotebookId } = getState()
+    const notebookId = selectedNotebookId ?? (notebooks.length === 1 ? notebooks[0]?.id : undefined)
+    if (viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
+    else if (notebooks.length === 0) toast.warning(t('common.needNotebookFirst'))
+    else if (notebookId) void createNoteInNotebook(notebookId, kind)
+    else setPendingKind(kind)
+  }
+  const picker = (
+    <NotebookPickerDialog
+      isOpen={pendingKind !== null}
+      notebooks={notebooks}
+      onClose={() => setPendingKind(null)}
+      onPick={(notebookId) => {
+        setPendingKind(null)
+        void createNoteInNotebook(notebookId, pendingKind ?? 'normal')
+      }}
+    />
+  )
+  return { requestCreate, picker }
+}
+
+/** On phones: a tap creates a rich-text note, a resting finger offers the other kinds. */
+function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void }) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  const press = useLongPress(() => setOpen(true))
+  useEffect(() => (isOpen ? ignoreOpeningTouch() : undefined), [isOpen])
+  return (
+    <NewNoteMenu
+      open={isOpen}
+      onOpenChange={setOpen}
+      onPick={onCreate}
+      trigger={
+        <button
+          type="button"
+          {...press}
+          aria-label={t('common.newNote')}
+          // The menu would open on every press.
+          onPointerDown={(event) => event.preventDefault()}
+          onClick={() => onCreate('normal')}
+          onContextMenu={(event) => {
+            event.preventDefault()
+            press.onTouchCancel()
+            setOpen(true)
+          }}
+          className="absolute right-4 bottom-[calc(var(--safe-area-bottom,0px)+20px)] z-10 grid size-13 select-none place-items-center rounded-full bg-accent-strong text-inverse shadow-floating [-webkit-touch-callout:none] active:brightness-95 md:hidden"
+        >
+          <Plus className="size-6" />
+        </button>
+      }
+    />
+  )
+}

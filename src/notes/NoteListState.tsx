@@ -1,0 +1,88 @@
+import { FileText, Trash2, TriangleAlert } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { broadcastLogout, getServerUrl, isAndroidInvalidServerUrl, isNativeMobileShell } from '@/api'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { Skeleton } from '@/ui/Skeleton'
+
+interface NoteListStateProps {
+  isLoading: boolean
+  hasFailed: boolean
+  isInTrash: boolean
+  /** Two tags or more narrow the list. */
+  isTagCombination: boolean
+  onRetry(): void
+  onCreate(): void
+}
+
+/** What stands where there are no rows. */
+export function NoteListState(props: NoteListStateProps) {
+  const { t } = useTranslation()
+  const { isLoading, hasFailed, isInTrash, isTagCombination, onRetry, onCreate } = props
+  if (isLoading) return <LoadingCards />
+  if (hasFailed) return <LoadFailure onRetry={onRetry} />
+  if (isInTrash) {
+    return (
+      <EmptyState icon={<Trash2 />} title={t('noteList.trashEmptyTitle')} description={t('noteList.trashEmptyHint')} />
+    )
+  }
+  return (
+    <EmptyState
+      icon={<FileText />}
+      title={t(isTagCombination ? 'noteList.noNotesForTagCombo' : 'common.noNotes')}
+      description={t(isTagCombination ? 'noteList.noNotesForTagComboHint' : 'common.noNotesHint')}
+      action={
+        <Button variant="outline" onClick={onCreate}>
+          {t('common.newNote')}
+        </Button>
+      }
+    />
+  )
+}
+
+/** They come a moment late: a quick answer needs none. */
+function LoadingCards() {
+  return (
+    <div aria-busy className="animate-fade-in [animation-delay:150ms] [animation-fill-mode:backwards]">
+      {['w-1/2', 'w-2/3', 'w-2/5', 'w-3/5', 'w-1/2'].map((width, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: they never change
+        <div key={index} className="mb-1 flex h-[86px] flex-col gap-2 px-3 pt-3">
+          <Skeleton className={`h-3 ${width}`} />
+          <Skeleton className="h-2.5 w-full" />
+          <Skeleton className="h-2.5 w-4/5" />
+        </div>
+      ))}
+    </div>
+  )
+}
+
+function LoadFailure({ onRetry }: { onRetry(): void }) {
+  const { t } = useTranslation()
+  const address = getServerUrl()
+  const signInAgain = () => {
+    void broadcastLogout('android_server_unreachable').then(() => window.location.reload())
+  }
+  return (
+    <EmptyState
+      failed
+      icon={<TriangleAlert />}
+      title={t('noteList.loadErrorTitle')}
+      description={
+        <>
+          {t('noteList.loadErrorDesc')}
+          {isNativeMobileShell() && address && isAndroidInvalidServerUrl(address) && (
+            <span className="mt-2 block">{t('noteList.androidLocalhostServerError')}</span>
+          )}
+        </>
+      }
+      action={
+        <>
+          <Button onClick={onRetry}>{t('noteList.retryLoad')}</Button>
+          <Button variant="outline" onClick={signInAgain}>
+            {t('noteList.reloginOrChangeServer')}
+          </Button>
+        </>
+      }
+    />
+  )
+}

@@ -1,0 +1,89 @@
+import clsx from 'clsx'
+import { RefreshCw } from 'lucide-react'
+import { type ReactNode, type RefObject, type TouchEvent, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+const threshold = 70
+const longestPull = 120
+const factor = 0.45
+const refreshingHeight = 42
+
+export interface PullToRefreshProps {
+  /** The element that scrolls: pulling begins at its top only. */
+  scroller: RefObject<HTMLElement | null>
+  onRefresh(): Promise<unknown>
+  children: ReactNode
+}
+
+export function pullOf(distance: number): number {
+  return distance > 0 ? Math.min(longestPull, distance * factor) : 0
+}
+
+/** On touch screens, a list pulled down loads again. */
+export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshProps) {
+  const { t } = useTranslation()
+  const startY = useRef<number | null>(null)
+  const [pull, setPull] = useState(0)
+  const [isRefreshing, setRefreshing] = useState(false)
+
+  const start = (event: TouchEvent) => {
+    const isOnHandle = event.target instanceof Element && event.target.closest('[data-drag-handle]') !== null
+    const isAllowed = !isRefreshing && !isOnHandle && (scroller.current?.scrollTop ?? 0) <= 0
+    startY.current = isAllowed ? (event.touches[0]?.clientY ?? null) : null
+  }
+  const move = (event: TouchEvent) => {
+    const finger = event.touches[0]
+    if (startY.current !== null && finger && !isRefreshing) setPull(pullOf(finger.clientY - startY.current))
+  }
+  const end = async () => {
+    startY.current = null
+    if (isRefreshing || pull === 0) return
+    if (pull >= threshold) {
+      setRefreshing(true)
+      setPull(refreshingHeight)
+      // The list itself tells what went wrong.
+      await onRefresh().catch(() => {})
+      setRefreshing(false)
+    }
+    setPull(0)
+  }
+
+  const isReady = pull >= threshold
+  const isPulling = pull > 0 && !isRefreshing
+  return (
+    <div
+      className="relative flex min-h-0 flex-1 flex-col overflow-hidden"
+      onTouchStart={start}
+      onTouchMove={move}
+      onTouchEnd={end}
+      onTouchCancel={() => {
+        startY.current = null
+        if (!isRefreshing) setPull(0)
+      }}
+    >
+      {pull > 10 && (
+        <div
+          role="status"
+          style={{ height: pull }}
+          className="absolute inset-x-0 top-0 flex items-center justify-center gap-2 text-sm text-tertiary"
+        >
+          <RefreshCw
+            className={clsx(
+              'size-4',
+              isRefreshing && 'animate-spin',
+              (isRefreshing || isReady) && 'text-accent-strong',
+            )}
+            style={isRefreshing ? undefined : { transform: `rotate(${Math.min(pull / threshold, 1) * 360}deg)` }}
+          />
+          {t(isRefreshing ? 'noteList.refreshing' : isReady ? 'noteList.releaseToRefresh' : 'noteList.pullToRefresh')}
+        </div>
+      )}
+      <div
+        className={clsx('flex min-h-0 flex-1 flex-col', !isPulling && 'transition-transform duration-300 ease-out')}
+        style={pull > 0 ? { transform: `translateY(${pull}px)` } : undefined}
+      >
+        {children}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,40 @@
+import { FolderInput, Trash2, X } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { IconButton } from '@/ui/IconButton'
+
+export interface SelectionBarProps {
+  count: number
+  /** In the trash, selected notes can only be let go. */
+  isInTrash: boolean
+  onMove(): void
+  onTrash(): void
+  onClear(): void
+}
+
+export function SelectionBar({ count, isInTrash, onMove, onTrash, onClear }: SelectionBarProps) {
+  const { t } = useTranslation()
+  return (
+    <div
+      role="toolbar"
+      aria-label={t('noteList.selectedCount', { count })}
+      className="mx-2 mb-2 flex h-9 shrink-0 items-center gap-0.5 rounded-button bg-accent-muted pr-1 pl-2.5 pointer-coarse:h-11"
+    >
+      <span className="min-w-0 flex-1 truncate font-medium text-accent-strong text-sm">
+        {t('noteList.selectedCount', { count })}
+      </span>
+      {!isInTrash && (
+        <>
+          <IconButton label={t('noteList.moveSelected')} onClick={onMove}>
+            <FolderInput />
+          </IconButton>
+          <IconButton label={t('noteList.trashSelected')} danger onClick={onTrash}>
+            <Trash2 />
+          </IconButton>
+        </>
+      )}
+      <IconButton label={t('noteList.clearSelection')} onClick={onClear}>
+        <X />
+      </IconButton>
+    </div>
+  )
+}

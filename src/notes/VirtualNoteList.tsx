@@ -1,0 +1,133 @@
+import clsx from 'clsx'
+import { type ComponentProps, type ReactNode, type RefObject, useEffect, useLayoutEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
+import type { NoteListItem } from '@/api/records'
+import { NoteCard, type NoteCardProps } from './NoteCard'
+
+/** Longer lists draw only what is in sight. */
+const wholeUpTo = 100
+const overscan = 8
+const heights = { plain: 90, labelled: 104 }
+const firstHeight = 600
+
+type SharedCardProps = Pick<NoteCardProps, 'draggable' | 'canReorder' | 'dragHint' | 'searchQuery' | 'showNoteTime'>
+
+export interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div'>, 'draggable'> {
+  notes: readonly NoteListItem[]
+  /** The list begins at its top again when this changes, and only then. */
+  query: string
+  scroller: RefObject<HTMLDivElement | null>
+  activeNoteId: string | null
+  contextNoteId: string | null
+  draggedNoteId: string | null
+  dragOverNoteId: string | null
+  selectedIds: ReadonlySet<string>
+  /** By notebook id; without them cards are lower. */
+  notebookLabels?: ReadonlyMap<string, string>
+  unknownNotebook: string
+  /** What stands in place of missing rows. */
+  children?: ReactNode
+}
+
+export function VirtualNoteList({
+  notes,
+  query,
+  scroller,
+  activeNoteId,
+  contextNoteId,
+  draggedNoteId,
+  dragOverNoteId,
+  selectedIds,
+  notebookLabels,
+  unknownNotebook,
+  draggable,
+  canReorder,
+  dragHint,
+  searchQuery,
+  showNoteTime,
+  children,
+  ...rest
+}: VirtualNoteListProps) {
+  const isVirtual = notes.length > wholeUpTo
+  const rowHeight = notebookLabels ? heights.labelled : heights.plain
+  const sight = useRowsInSight(scroller, rowHeight, isVirtual)
+  const { first, end } = isVirtual ? windowOf(sight, notes.length) : { first: 0, end: notes.length }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another query is what begins at the top
+  useLayoutEffect(() => {
+    scroller.current?.scrollTo({ top: 0 })
+  }, [query, scroller])
+
+  const cards = { draggable, canReorder, dragHint, searchQuery, showNoteTime }
+  return (
+    <div
+      {...rest}
+      ref={scroller}
+      data-note-list-scroll-viewport={isVirtual ? 'virtual' : undefined}
+      className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden overscroll-contain px-2 pb-2 outline-none max-md:pb-20"
+    >
+      <div style={isVirtual ? { height: notes.length * rowHeight } : undefined}>
+        <div
+          className={clsx(!isVirtual && 'animate-fade-in')}
+          style={isVirtual ? { transform: `translateY(${first * rowHeight}px)` } : undefined}
+        >
+          {notes.slice(first, end).map((note) => (
+            <NoteCard
+              key={note.id}
+              {...cards}
+              note={note}
+              isActive={note.id === activeNoteId}
+              isContextTarget={note.id === contextNoteId}
+              isDragged={note.id === draggedNoteId}
+              isDragOver={note.id === dragOverNoteId}
+              isSelected={selectedIds.has(note.id)}
+              notebookLabel={notebookLabels && (notebookLabels.get(note.notebookId) ?? unknownNotebook)}
+            />
+          ))}
+        </div>
+      </div>
+      {children}
+    </div>
+  )
+}
+
+interface RowsInSight {
+  from: number
+  to: number
+}
+
+export function windowOf({ from, to }: RowsInSight, count: number): { first: number; end: number } {
+  const end = Math.min(count, to + overscan)
+  return { first: Math.max(0, Math.min(from, end) - overscan), end }
+}
+
+export function rowsInSight(top: number, height: number, rowHeight: number): RowsInSight {
+  return { from: Math.floor(top / rowHeight), to: Math.ceil((top + height) / rowHeight) }
+}
+
+function useRowsInSight(
+  scroller: RefObject<HTMLDivElement | null>,
+  rowHeight: number,
+  isVirtual: boolean,
+): RowsInSight {
+  const [sight, setSight] = useState(() => rowsInSight(0, firstHeight, rowHeight))
+  useEffect(() => {
+    const box = scroller.current
+    if (!box || !isVirtual) return
+    const update = () => {
+      const next = rowsInSight(box.scrollTop, box.clientHeight, rowHeight)
+      setSight((last) => (last.from === next.from && last.to === next.to ? last : next))
+    }
+    // In the same frame: rows that come a frame late are a white flash.
+    const follow = () => flushSync(update)
+    update()
+    const sizes = new ResizeObserver(update)
+    sizes.observe(box)
+    box.addEventListener('scroll', follow, { passive: true })
+    return () => {
+      sizes.disconnect()
+      box.removeEventListener('scroll', follow)
+    }
+  }, [scroller, rowHeight, isVirtual])
+  return sight
+}

@@ -1,0 +1,36 @@
+export interface CalendarMonth {
+  year: number
+  /** 0 to 11 */
+  month: number
+}
+
+export interface CalendarDay {
+  /** YYYY-MM-DD */
+  key: string
+  number: number
+  isInMonth: boolean
+}
+
+/** A day by this device's clock. */
+export function dayKey(date: Date): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+}
+
+export function monthOf(date: Date): CalendarMonth {
+  return { year: date.getFullYear(), month: date.getMonth() }
+}
+
+export function moveMonth({ year, month }: CalendarMonth, by: number): CalendarMonth {
+  return monthOf(new Date(year, month + by))
+}
+
+/** Whole weeks from Sunday on, with the neighbours' days that fill them. */
+export function calendarDays({ year, month }: CalendarMonth): CalendarDay[] {
+  const leading = new Date(year, month, 1).getDay()
+  const length = new Date(year, month + 1, 0).getDate()
+  return Array.from({ length: Math.ceil((leading + length) / 7) * 7 }, (_, index) => {
+    const date = new Date(year, month, index - leading + 1)
+    return { key: dayKey(date), number: date.getDate(), isInMonth: date.getMonth() === month }
+  })
+}

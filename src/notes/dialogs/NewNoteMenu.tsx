@@ -1,0 +1,32 @@
+import { FileCode, FileText } from 'lucide-react'
+import type { ReactElement } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Menu, MenuItem } from '@/ui/Menu'
+import type { NoteCreateKind } from '../createNote'
+
+const kinds = [
+  { kind: 'normal', Icon: FileText, key: 'fixed.notes.create.richText' },
+  { kind: 'markdown', Icon: FileCode, key: 'fixed.notes.create.markdown' },
+] as const
+
+export interface NewNoteMenuProps {
+  /** The button it hangs from. */
+  trigger: ReactElement
+  onPick(kind: NoteCreateKind): void
+  open?: boolean
+  onOpenChange?(open: boolean): void
+}
+
+export function NewNoteMenu({ trigger, onPick, open, onOpenChange }: NewNoteMenuProps) {
+  const { t } = useTranslation()
+  return (
+    <Menu align="end" trigger={trigger} open={open} onOpenChange={onOpenChange}>
+      {kinds.map(({ kind, Icon, key }) => (
+        <MenuItem key={kind} icon={<Icon />} onSelect={() => onPick(kind)}>
+          <span className="block truncate text-primary">{t(key)}</span>
+          <span className="block truncate text-tertiary text-xs">{t(`${key}Desc`)}</span>
+        </MenuItem>
+      ))}
+    </Menu>
+  )
+}

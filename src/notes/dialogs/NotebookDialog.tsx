@@ -1,0 +1,116 @@
+import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Notebook } from '@/api/records'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { buildNotebookTree } from '../notebookPaths'
+import { NotebookPickerRow } from './NotebookPickerRow'
+
+interface NotebookDialogProps {
+  isOpen: boolean
+  title: string
+  description: ReactNode
+  confirmText: string
+  notebooks: readonly Notebook[]
+  currentNotebookId?: string
+  onPick(notebookId: string): void
+  onClose(): void
+}
+
+/** Asks for one notebook. */
+function NotebookDialog({ isOpen, onPick, onClose, ...props }: NotebookDialogProps) {
+  const { t } = useTranslation()
+  const [selectedId, setSelectedId] = useState<string | null>(null)
+  const tree = useMemo(() => buildNotebookTree(props.notebooks), [props.notebooks])
+  useEffect(() => {
+    if (isOpen) setSelectedId(null)
+  }, [isOpen])
+  return (
+    <Dialog
+      open={isOpen}
+      onOpenChange={(open) => !open && onClose()}
+      size="sm"
+      title={props.title}
+      description={props.description}
+      footer={
+        <>
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button disabled={!selectedId} onClick={() => selectedId && onPick(selectedId)}>
+            {props.confirmText}
+          </Button>
+        </>
+      }
+    >
+      {tree.length === 0 && <p className="py-6 text-center text-tertiary">{t('noteList.noNotebooks')}</p>}
+      <ul className="-mx-2">
+        {tree.map((notebook) => (
+          <NotebookPickerRow
+            key={notebook.id}
+            notebook={notebook}
+            depth={0}
+            selectedId={selectedId}
+            currentNotebookId={props.currentNotebookId}
+            onSelect={setSelectedId}
+          />
+        ))}
+      </ul>
+    </Dialog>
+  )
+}
+
+export interface NotebookPickerDialogProps
+  extends Pick<NotebookDialogProps, 'isOpen' | 'notebooks' | 'onPick' | 'onClose'> {}
+
+/** Where a new note goes. */
+export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
+  const { t } = useTranslation()
+  return (
+    <NotebookDialog
+      {...props}
+      title={t('common.selectNotebook')}
+      description={t('common.selectNotebookHint')}
+      confirmText={t('common.confirm')}
+    />
+  )
+}
+
+export interface MoveNotesDialogProps {
+  isOpen: boolean
+  noteTitle: string
+  /** How many notes move. */
+  count?: number
+  currentNotebookId: string
+  notebooks: readonly Notebook[]
+  /** Only this space's notebooks are offered; null is the personal one. Absent: all. */
+  sourceWorkspaceId?: string | null
+  onMove(notebookId: string): void
+  onClose(): void
+}
+
+export function MoveNotesDialog({
+  noteTitle,
+  count = 1,
+  notebooks,
+  sourceWorkspaceId,
+  onMove,
+  ...rest
+}: MoveNotesDialogProps) {
+  const { t } = useTranslation()
+  const offered = useMemo(() => {
+    if (sourceWorkspaceId === undefined) return notebooks
+    return notebooks.filter((notebook) => (notebook.workspaceId || null) === (sourceWorkspaceId || null))
+  }, [notebooks, sourceWorkspaceId])
+  const isBulk = count > 1
+  return (
+    <NotebookDialog
+      {...rest}
+      notebooks={offered}
+      title={isBulk ? t('noteList.moveNotesTitle', { count }) : t('noteList.moveNote')}
+      description={isBulk ? t('noteList.selectedCount', { count }) : noteTitle || t('common.untitledNote')}
+      confirmText={t('noteList.moveButton')}
+      onPick={onMove}
+    />
+  )
+}

@@ -1,0 +1,37 @@
+import { type TouchEvent, useEffect, useMemo, useRef } from 'react'
+
+const longPress = 600
+const steadiness = 10
+
+/** Where the platform sends no context-menu event for a resting finger. Spread the result over an element. */
+export function useLongPress(onPress: (x: number, y: number, target: EventTarget) => void) {
+  const press = useRef<{ timer: number; x: number; y: number }>(undefined)
+  const latest = useRef(onPress)
+  latest.current = onPress
+
+  const handlers = useMemo(() => {
+    const cancel = () => {
+      window.clearTimeout(press.current?.timer)
+      press.current = undefined
+    }
+    return {
+      onTouchStart({ touches, target }: TouchEvent) {
+        cancel()
+        const touch = touches[0]
+        if (!touch || touches.length > 1) return
+        const { clientX: x, clientY: y } = touch
+        press.current = { x, y, timer: window.setTimeout(() => latest.current(x, y, target), longPress) }
+      },
+      onTouchMove({ touches }: TouchEvent) {
+        const touch = touches[0]
+        const start = press.current
+        if (!touch || !start) return
+        if (Math.hypot(touch.clientX - start.x, touch.clientY - start.y) > steadiness) cancel()
+      },
+      onTouchEnd: cancel,
+      onTouchCancel: cancel,
+    }
+  }, [])
+  useEffect(() => handlers.onTouchCancel, [handlers])
+  return handlers
+}

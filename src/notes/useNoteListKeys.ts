@@ -1,0 +1,35 @@
+import type { FocusEvent, KeyboardEvent } from 'react'
+
+const cardsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data-note-id]')]
+
+/** One stop for the Tab key; arrow keys walk from card to card, Enter opens. Spread the result over the list. */
+export const noteListKeys = {
+  tabIndex: 0,
+  onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
+    if (target === currentTarget && target.matches(':focus-visible')) {
+      const cards = cardsOf(currentTarget)
+      const current = cards.find((card) => card.getAttribute('aria-current')) ?? cards[0]
+      current?.focus()
+    }
+    // Or Shift+Tab would never leave the list.
+    if (target !== currentTarget) currentTarget.tabIndex = -1
+  },
+  onBlur({ currentTarget, relatedTarget }: FocusEvent<HTMLElement>) {
+    if (!(relatedTarget instanceof Node && currentTarget.contains(relatedTarget))) currentTarget.tabIndex = 0
+  },
+  onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    const { key, target, currentTarget } = event
+    if (!(target instanceof HTMLElement) || target.dataset.noteId === undefined) return
+    if (key === 'Enter' || key === ' ') {
+      event.preventDefault()
+      const { ctrlKey, metaKey, shiftKey } = event
+      target.dispatchEvent(new MouseEvent('click', { bubbles: true, ctrlKey, metaKey, shiftKey }))
+      return
+    }
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key]
+    if (!step) return
+    event.preventDefault()
+    const cards = cardsOf(currentTarget)
+    cards[cards.indexOf(target) + step]?.focus()
+  },
+}
