@@ -1,0 +1,83 @@
+import clsx from 'clsx'
+import { Table2 } from 'lucide-react'
+import { type KeyboardEvent, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { insertTableOfSize } from '../commands/insertBlocks'
+import { useRichTextEditor } from '../editorContext'
+import { ToolbarPopover } from '../ui/ToolbarPopover'
+
+const MAX_ROWS = 8
+const MAX_COLS = 10
+const NOTHING = { rows: 0, cols: 0 }
+
+/** A grid to draw the new table on, by mouse, finger or arrow keys. */
+export function TableSizePicker() {
+  const { t } = useTranslation()
+  const { session } = useRichTextEditor()
+  const [size, setSize] = useState(NOTHING)
+  const { rows, cols } = size
+
+  return (
+    <ToolbarPopover title={t('tiptap.insertTable')} icon={<Table2 />}>
+      {(close) => {
+        const pick = (rows: number, cols: number) => {
+          setSize(NOTHING)
+          close()
+          insertTableOfSize(session, rows, cols)
+        }
+        const handleKey = (event: KeyboardEvent) => {
+          const step = { ArrowUp: [-1, 0], ArrowDown: [1, 0], ArrowLeft: [0, -1], ArrowRight: [0, 1] }[event.key]
+          if (step) {
+            const [down = 0, right = 0] = step
+            setSize({
+              rows: Math.min(MAX_ROWS, Math.max(1, rows + (rows ? down : 1))),
+              cols: Math.min(MAX_COLS, Math.max(1, cols + (cols ? right : 1))),
+            })
+          } else if ((event.key === 'Enter' || event.key === ' ') && rows) {
+            pick(rows, cols)
+          } else {
+            return
+          }
+          event.preventDefault()
+        }
+        return (
+          <>
+            {/* biome-ignore lint/a11y/useSemanticElements: the group is one control, told by its caption */}
+            <div
+              role="group"
+              // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys work here
+              tabIndex={0}
+              aria-label={t('tiptap.tablePickerHint')}
+              onKeyDown={handleKey}
+              onMouseLeave={() => setSize(NOTHING)}
+              style={{ gridTemplateColumns: `repeat(${MAX_COLS}, 18px)` }}
+              className="grid gap-px rounded outline-offset-4"
+            >
+              {Array.from({ length: MAX_ROWS * MAX_COLS }, (_, index) => {
+                const row = Math.floor(index / MAX_COLS) + 1
+                const col = (index % MAX_COLS) + 1
+                return (
+                  <button
+                    key={`${row}:${col}`}
+                    type="button"
+                    tabIndex={-1}
+                    aria-label={`${row} × ${col}`}
+                    onMouseEnter={() => setSize({ rows: row, cols: col })}
+                    onClick={() => pick(row, col)}
+                    className={clsx(
+                      'size-[18px] rounded-[3px] border',
+                      row <= rows && col <= cols ? 'border-accent bg-accent/25' : 'border-line-strong',
+                    )}
+                  />
+                )
+              })}
+            </div>
+            <p aria-live="polite" className="pt-2 text-center text-sm text-tertiary tabular-nums">
+              {rows ? `${rows} × ${cols}` : t('tiptap.tablePickerHint')}
+            </p>
+          </>
+        )
+      }}
+    </ToolbarPopover>
+  )
+}

@@ -1,0 +1,106 @@
+import clsx from 'clsx'
+import { Baseline, Pipette } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { HIGHLIGHT_COLOR_PALETTE, TEXT_COLOR_PALETTE } from '@/content/schema/textStyle'
+import { Button } from '@/ui/Button'
+import { useRichTextEditor } from '../editorContext'
+import { useCaret } from './caret'
+import { ToolbarPopover } from './ToolbarPopover'
+
+const tabs = [
+  { id: 'fg', label: 'textTab', palette: TEXT_COLOR_PALETTE, start: '#ef4444' },
+  { id: 'bg', label: 'backgroundTab', palette: HIGHLIGHT_COLOR_PALETTE, start: '#fef9c3' },
+] as const
+
+export function ColorMenu() {
+  const { t } = useTranslation()
+  const { editor } = useRichTextEditor()
+  const fg = useCaret((editor): string => editor.getAttributes('textStyle').color ?? '')
+  const bg = useCaret((editor): string => editor.getAttributes('highlight').color ?? '')
+  const [tabId, setTabId] = useState<'fg' | 'bg'>('fg')
+  const chooser = useRef<HTMLInputElement>(null)
+  const style = (key: string, values = {}) => t(`fixed.editor.style.${key}`, values)
+  const tab = tabs.find(({ id }) => id === tabId) ?? tabs[0]
+  const current = (tabId === 'fg' ? fg : bg).toLowerCase()
+
+  const apply = (color: string) => {
+    const chain = editor.chain().focus()
+    if (tabId === 'fg') chain.setColor(color).run()
+    else chain.setHighlight({ color }).run()
+  }
+  const clear = () => {
+    const chain = editor.chain().focus()
+    if (tabId === 'fg') chain.unsetColor().run()
+    else chain.unsetHighlight().run()
+  }
+  const title = `${style('colorCurrent', { value: fg })} ${bg && style('backgroundCurrent', { value: bg })}`.trim()
+
+  return (
+    <ToolbarPopover
+      title={fg || bg ? title : style('color')}
+      icon={
+        <span className="relative">
+          <Baseline />
+          <i className="absolute inset-x-0 -bottom-0.5 h-0.5 rounded-full" style={{ backgroundColor: fg }} />
+        </span>
+      }
+      isActive={Boolean(fg || bg)}
+      className="w-56"
+    >
+      {() => (
+        <>
+          <div className="mb-2 flex gap-0.5 rounded-button bg-hover p-0.5">
+            {tabs.map(({ id, label }) => (
+              <button
+                key={id}
+                type="button"
+                aria-pressed={id === tabId}
+                onClick={() => setTabId(id)}
+                className={clsx(
+                  'h-6 flex-1 rounded-[5px] text-sm',
+                  id === tabId
+                    ? 'bg-elevated-solid font-medium shadow-[0_0_0_1px_var(--color-border)]'
+                    : 'text-tertiary hover:text-primary',
+                )}
+              >
+                {style(label)}
+              </button>
+            ))}
+          </div>
+          <div className="grid grid-cols-6 justify-items-center gap-1">
+            {tab.palette.map((color) => (
+              <button
+                key={color}
+                type="button"
+                title={color}
+                aria-label={color}
+                aria-pressed={color === current}
+                onClick={() => apply(color)}
+                style={{ backgroundColor: color }}
+                className="size-7 rounded-button border border-line aria-pressed:outline-2 aria-pressed:outline-accent aria-pressed:outline-offset-1"
+              />
+            ))}
+          </div>
+          <div className="relative mt-2 flex items-center justify-between">
+            <Button variant="ghost" size="sm" icon={<Pipette />} onClick={() => chooser.current?.click()}>
+              {t('fixed.editor.customColor')}
+            </Button>
+            <input
+              ref={chooser}
+              type="color"
+              tabIndex={-1}
+              aria-hidden
+              value={/^#[0-9a-f]{6}$/.test(current) ? current : tab.start}
+              onChange={(event) => apply(event.currentTarget.value)}
+              className="pointer-events-none absolute bottom-0 left-2 size-0 opacity-0"
+            />
+            <Button variant="ghost" size="sm" onClick={clear}>
+              {style('clear')}
+            </Button>
+          </div>
+        </>
+      )}
+    </ToolbarPopover>
+  )
+}

@@ -1,0 +1,99 @@
+import { ALargeSmall, Check } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { FONT_SIZE_PRESETS } from '@/content/schema/textStyle'
+import { IconButton } from '@/ui/IconButton'
+import { useRichTextEditor } from '../editorContext'
+import { useCaret } from './caret'
+import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
+
+const presetNames = { small: 'sizeSmall', normal: 'sizeNormal', large: 'sizeLarge', xLarge: 'sizeXLarge' } as const
+
+/** A bare number means pixels. */
+export function parseFontSize(text: string): string {
+  const size = text.trim()
+  return /^\d+(?:\.\d+)?$/.test(size) ? `${size}px` : size
+}
+
+export function FontSizeMenu() {
+  const { t } = useTranslation()
+  const { editor } = useRichTextEditor()
+  const current = useCaret((editor): string | null => editor.getAttributes('textStyle').fontSize || null)
+  const [custom, setCustom] = useState('')
+  const style = (key: string, values = {}) => t(`fixed.editor.style.${key}`, values)
+
+  return (
+    <ToolbarPopover
+      title={current ? style('fontSizeCurrent', { value: current }) : style('fontSize')}
+      icon={<ALargeSmall />}
+      isActive={current !== null}
+      className="w-52"
+    >
+      {(close) => {
+        const applyCustom = () => {
+          const size = parseFontSize(custom)
+          if (!size) return
+          editor.chain().focus().setFontSize(size).run()
+          setCustom('')
+          close()
+        }
+        return (
+          <>
+            <PopoverCaption>{style('presets')}</PopoverCaption>
+            <div className="grid grid-cols-2 gap-1">
+              {FONT_SIZE_PRESETS.map(({ key, value }) => (
+                <button
+                  key={key}
+                  type="button"
+                  aria-pressed={value === current}
+                  onClick={() => {
+                    editor.chain().focus().setFontSize(value).run()
+                    close()
+                  }}
+                  className="ui-menu-item justify-between aria-pressed:bg-active aria-pressed:text-accent-strong"
+                >
+                  {style(presetNames[key])}
+                  <span className="ui-key">{value}</span>
+                </button>
+              ))}
+            </div>
+            <label className="ui-caption block px-1 pt-2.5 pb-1.5" htmlFor="custom-font-size">
+              {style('customSize')}
+            </label>
+            <div className="flex items-center gap-1">
+              <input
+                id="custom-font-size"
+                value={custom}
+                inputMode="numeric"
+                autoComplete="off"
+                placeholder={style('customSizePlaceholder')}
+                onMouseDown={(event) => event.stopPropagation()}
+                onChange={(event) => setCustom(event.currentTarget.value)}
+                onKeyDown={(event) => {
+                  if (event.key !== 'Enter') return
+                  event.preventDefault()
+                  applyCustom()
+                }}
+                className="ui-field h-8"
+              />
+              <IconButton label={style('apply')} size="md" onClick={applyCustom}>
+                <Check />
+              </IconButton>
+            </div>
+            <hr className="ui-separator" />
+            <button
+              type="button"
+              onClick={() => {
+                editor.chain().focus().unsetFontSize().run()
+                close()
+              }}
+              className="ui-menu-item"
+            >
+              {style('clearFontSize')}
+            </button>
+          </>
+        )
+      }}
+    </ToolbarPopover>
+  )
+}

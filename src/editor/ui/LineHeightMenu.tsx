@@ -1,0 +1,78 @@
+import type { Editor } from '@tiptap/core'
+import { UnfoldVertical } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { useRichTextEditor } from '../editorContext'
+import { LINE_HEIGHT_PRESETS } from '../keyboard/lineHeight'
+import { findBlockAround, useCaret } from './caret'
+import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
+
+const types = ['paragraph', 'heading', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader']
+
+const presetNames = {
+  compact: 'lineCompact',
+  normal: 'lineNormal',
+  comfortable: 'lineComfortable',
+  loose: 'lineLoose',
+  double: 'lineDouble',
+} as const
+
+export function getCurrentLineHeight({ state: { selection } }: Editor): string | null {
+  for (const type of types) {
+    const lineHeight = findBlockAround(selection, type)?.attrs.lineHeight
+    if (lineHeight) return lineHeight
+  }
+  return null
+}
+
+export function LineHeightMenu() {
+  const { t } = useTranslation()
+  const { editor } = useRichTextEditor()
+  const current = useCaret(getCurrentLineHeight)
+  const style = (key: string, values = {}) => t(`fixed.editor.style.${key}`, values)
+  const preset = LINE_HEIGHT_PRESETS.find(({ value }) => value === current)
+
+  return (
+    <ToolbarPopover
+      title={
+        current
+          ? style('lineHeightCurrent', { value: preset ? style(presetNames[preset.key]) : current })
+          : style('lineHeight')
+      }
+      icon={<UnfoldVertical />}
+      isActive={current !== null}
+      className="w-[180px]"
+    >
+      {(close) => (
+        <>
+          <PopoverCaption>{style('lineHeight')}</PopoverCaption>
+          {LINE_HEIGHT_PRESETS.map(({ key, value }) => (
+            <button
+              key={key}
+              type="button"
+              aria-pressed={value === current}
+              onClick={() => {
+                editor.chain().focus().setLineHeight(value).run()
+                close()
+              }}
+              className="ui-menu-item justify-between aria-pressed:bg-active aria-pressed:text-accent-strong"
+            >
+              {style(presetNames[key])}
+              <span className="ui-key tabular-nums">{Number(value).toFixed(1)}</span>
+            </button>
+          ))}
+          <hr className="ui-separator" />
+          <button
+            type="button"
+            onClick={() => {
+              editor.chain().focus().unsetLineHeight().run()
+              close()
+            }}
+            className="ui-menu-item"
+          >
+            {style('clearLineHeight')}
+          </button>
+        </>
+      )}
+    </ToolbarPopover>
+  )
+}

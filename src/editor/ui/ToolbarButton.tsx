@@ -1,0 +1,81 @@
+import { Toolbar } from 'radix-ui'
+import type { ComponentProps, MouseEvent, ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { withShortcutHint } from '@/shell/shortcuts'
+import { IconButton } from '@/ui/IconButton'
+import { useRichTextEditor } from '../editorContext'
+import { useCaret } from './caret'
+import type { ToolbarButtonEntry } from './toolbarEntries'
+
+/** For every bar and panel around the text: a press leaves the caret where it is, and a phone's keyboard open. */
+export const keepSelection = (event: MouseEvent) => event.preventDefault()
+
+export interface ToolbarButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
+  title: string
+  isActive?: boolean | undefined
+  /** On a phone's bar. */
+  isLarge?: boolean
+  danger?: boolean | undefined
+  children: ReactNode
+}
+
+/** The button of every bar around the text. It must stand in a `ToolbarRow`. */
+export function ToolbarButton({ title, isActive, isLarge, disabled, danger, children, ...rest }: ToolbarButtonProps) {
+  return (
+    <Toolbar.Button asChild disabled={disabled}>
+      <IconButton
+        {...rest}
+        label={title}
+        title={withShortcutHint(title)}
+        size={isLarge ? 'lg' : 'sm'}
+        pressed={isActive}
+        danger={danger}
+      >
+        {children}
+      </IconButton>
+    </Toolbar.Button>
+  )
+}
+
+/** Draws one entry, and follows the caret for it alone. */
+export function EntryButton({
+  entry: { name, icon: Icon, run, isActive, isEnabled, danger },
+  ...rest
+}: { entry: ToolbarButtonEntry } & Partial<ToolbarButtonProps>) {
+  const { t } = useTranslation()
+  const { session } = useRichTextEditor()
+  const active = useCaret((editor) => isActive?.(editor))
+  const enabled = useCaret((editor) => isEnabled?.(editor) ?? true)
+  return (
+    <ToolbarButton
+      {...rest}
+      title={t(`tiptap.${name}`)}
+      isActive={active}
+      disabled={!enabled}
+      danger={danger}
+      onClick={() => run(session)}
+    >
+      <Icon />
+    </ToolbarButton>
+  )
+}
+
+/** Buttons in a row: one stop for the Tab key, the arrow keys lead from one to the next, Escape back to the text. */
+export function ToolbarRow({ label, ...rest }: { label: string } & ComponentProps<typeof Toolbar.Root>) {
+  const { editor } = useRichTextEditor()
+  return (
+    <Toolbar.Root
+      {...rest}
+      aria-label={label}
+      data-editor-bar
+      onMouseDown={keepSelection}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape' && !event.defaultPrevented) editor.view.focus()
+      }}
+    />
+  )
+}
+
+export function ToolbarDivider() {
+  return <i aria-hidden className="mx-[5px] h-[18px] w-px flex-none bg-line" />
+}

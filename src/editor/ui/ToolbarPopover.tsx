@@ -1,0 +1,70 @@
+import clsx from 'clsx'
+import { ChevronDown } from 'lucide-react'
+import { Popover } from 'radix-ui'
+import { type ReactNode, useRef, useState } from 'react'
+import { useRichTextEditor } from '../editorContext'
+import { keepSelection, ToolbarButton } from './ToolbarButton'
+
+export interface ToolbarPopoverProps {
+  title: string
+  icon: ReactNode
+  isActive?: boolean
+  className?: string
+  children(close: () => void): ReactNode
+}
+
+/** A panel under a toolbar button. Opened by mouse or finger it leaves the focus in the text, opened by key it takes it. */
+export function ToolbarPopover({ title, icon, isActive, className, children }: ToolbarPopoverProps) {
+  const { editor } = useRichTextEditor()
+  const [isOpen, setOpen] = useState(false)
+  const isKeyboard = useRef(false)
+  const heldFocus = useRef(false)
+
+  return (
+    <Popover.Root open={isOpen} onOpenChange={setOpen}>
+      <Popover.Trigger
+        asChild
+        onClick={(event) => {
+          isKeyboard.current = event.detail === 0
+          heldFocus.current = false
+        }}
+      >
+        <ToolbarButton title={title} isActive={isActive} className="w-auto! px-1">
+          {icon}
+          <ChevronDown className="-mr-0.5 size-2.5 opacity-70" />
+        </ToolbarButton>
+      </Popover.Trigger>
+      <Popover.Portal>
+        <Popover.Content
+          data-popover
+          aria-label={title}
+          align="start"
+          sideOffset={4}
+          collisionPadding={8}
+          onMouseDown={keepSelection}
+          onFocusCapture={() => {
+            heldFocus.current = true
+          }}
+          onOpenAutoFocus={(event) => {
+            if (!isKeyboard.current) event.preventDefault()
+          }}
+          onFocusOutside={(event) => {
+            // A colour goes back to the text at once, and the panel stays for the next one.
+            if (event.target instanceof Node && editor.view.dom.contains(event.target)) event.preventDefault()
+          }}
+          onCloseAutoFocus={(event) => {
+            event.preventDefault()
+            if (heldFocus.current && !editor.isDestroyed) editor.view.focus()
+          }}
+          className={clsx('ui-panel z-popover animate-menu-in p-2', className)}
+        >
+          {children(() => setOpen(false))}
+        </Popover.Content>
+      </Popover.Portal>
+    </Popover.Root>
+  )
+}
+
+export function PopoverCaption({ children }: { children: ReactNode }) {
+  return <h3 className="ui-caption px-1 pt-0.5 pb-1.5">{children}</h3>
+}

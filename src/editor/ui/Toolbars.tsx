@@ -1,0 +1,112 @@
+import clsx from 'clsx'
+import { ChevronDown } from 'lucide-react'
+import { Fragment } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useRichTextEditor } from '../editorContext'
+import { createValue, useValue } from '../viewState/value'
+import { findBlockAround, useCaret } from './caret'
+import { EntryButton, ToolbarButton, ToolbarDivider, ToolbarRow } from './ToolbarButton'
+import { phoneGroups, tableEntries, toolbarGroups } from './toolbarEntries'
+
+/** Whoever unfolds the tools wants them in the next note and beside it as well. */
+const isUnfolded = createValue(false)
+
+const shadow = 'shadow-[0_8px_12px_-12px_var(--color-backdrop)]'
+
+/** The phone's row. "More" unfolds the whole toolbar over the text. */
+export function PhoneToolbar() {
+  const { t } = useTranslation()
+  const { session, isToolbarExpanded, setToolbarExpanded } = useRichTextEditor()
+  const isScrolled = useValue(session.isScrolled)
+  return (
+    <ToolbarRow
+      label={t('fixed.editor.toolbar')}
+      data-mobile-editor-toolbar="compact"
+      className={clsx(
+        'z-10 flex flex-none items-center gap-px overflow-x-auto border-b bg-bg px-2 py-0.5 [scrollbar-width:none]',
+        isScrolled && shadow,
+      )}
+    >
+      {phoneGroups.map((group, index) => (
+        <Fragment key={group[0]?.name}>
+          {index > 0 && <ToolbarDivider />}
+          {group.map((entry) => (
+            <EntryButton key={entry.name} entry={entry} isLarge />
+          ))}
+        </Fragment>
+      ))}
+      <ToolbarButton
+        title={t('tiptap.moreMenu')}
+        isLarge
+        aria-expanded={isToolbarExpanded}
+        onClick={() => setToolbarExpanded(!isToolbarExpanded)}
+      >
+        <ChevronDown className={clsx('size-5 transition-transform', isToolbarExpanded && 'rotate-180')} />
+      </ToolbarButton>
+    </ToolbarRow>
+  )
+}
+
+/** One calm row with what writers need all the time; unfolded, or in a pane wide enough, it holds everything. */
+export function FullToolbar() {
+  const { t } = useTranslation()
+  const { session, isPhone } = useRichTextEditor()
+  const isScrolled = useValue(session.isScrolled)
+  const isWhole = useValue(isUnfolded) || isPhone
+  const isInTable = useCaret(({ state }) => findBlockAround(state.selection, 'table') !== null)
+  const onlyWide = isWhole ? '' : '@max-[1380px]:hidden'
+
+  return (
+    <ToolbarRow
+      ref={session.topOverlay.set}
+      label={t('fixed.editor.toolbar')}
+      data-mobile-editor-toolbar="expanded"
+      className={clsx(
+        'editor-toolbar-scroll-fade @container z-10 bg-bg',
+        isPhone
+          ? 'absolute inset-x-0 top-[45px] max-h-[38vh] overflow-y-auto border-b px-2 py-1.5 shadow-floating'
+          : 'flex-none border-b px-4 py-1',
+        !isPhone && isScrolled && shadow,
+      )}
+    >
+      <div className="flex flex-wrap items-center gap-px">
+        {toolbarGroups.map((group, index) => {
+          const isFoldedAway = !group.some(({ isEssential }) => isEssential)
+          return (
+            <Fragment key={group[0]?.name}>
+              {index > 0 && (
+                <span className={clsx('contents', isFoldedAway && onlyWide)}>
+                  <ToolbarDivider />
+                </span>
+              )}
+              {group.map((entry) => (
+                <span key={entry.name} className={clsx('contents', !entry.isEssential && onlyWide)}>
+                  {'Menu' in entry ? <entry.Menu /> : <EntryButton entry={entry} />}
+                </span>
+              ))}
+            </Fragment>
+          )
+        })}
+        {isInTable && (
+          <>
+            <ToolbarDivider />
+            {tableEntries.map((entry) => (
+              <EntryButton key={entry.name} entry={entry} className="w-auto! min-w-[26px] px-1" />
+            ))}
+          </>
+        )}
+        {!isPhone && (
+          <span className="contents @min-[1380px]:hidden">
+            <ToolbarButton
+              title={t(isWhole ? 'fixed.editor.fewerTools' : 'fixed.editor.moreTools')}
+              aria-expanded={isWhole}
+              onClick={() => isUnfolded.set(!isWhole)}
+            >
+              <ChevronDown className={clsx('transition-transform', isWhole && 'rotate-180')} />
+            </ToolbarButton>
+          </span>
+        )}
+      </div>
+    </ToolbarRow>
+  )
+}

@@ -1,0 +1,283 @@
+import type { ChainedCommands, Editor } from '@tiptap/core'
+import { redoDepth, undoDepth } from '@tiptap/pm/history'
+import type { Node } from '@tiptap/pm/model'
+import {
+  AlignCenter,
+  AlignLeft,
+  AlignRight,
+  Bold,
+  Brain,
+  Code,
+  Image,
+  ImagePlus,
+  IndentDecrease,
+  IndentIncrease,
+  Italic,
+  Link,
+  List,
+  ListOrdered,
+  ListTodo,
+  Minus,
+  MonitorPlay,
+  Quote,
+  Redo2,
+  Sigma,
+  SquareCode,
+  Strikethrough,
+  Superscript,
+  Trash2,
+  Underline,
+  Undo2,
+  Workflow,
+} from 'lucide-react'
+import type { ComponentType } from 'react'
+import { useTranslation } from 'react-i18next'
+import { getActiveListKind } from '../activeList'
+import { toggleHeadingSmart } from '../blockIds'
+import {
+  insertEmptyMathBlock,
+  insertMermaidFlowchart,
+  insertMermaidMindmap,
+  toggleCodeBlockMerged,
+} from '../commands/insertBlocks'
+import { insertFootnote } from '../commands/insertFootnote'
+import { insertImageFromFile, insertImageFromUrl, insertVideoLink } from '../commands/insertMedia'
+import { moveBlocks } from '../commands/moveBlocks'
+import type { EditorSession, ListKind } from '../editorSession'
+import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
+import { editLink } from '../links'
+import { TableSizePicker } from '../tables/TableSizePicker'
+import { ColorMenu } from './ColorMenu'
+import { isBlockActive } from './caret'
+import { FontSizeMenu } from './FontSizeMenu'
+import { LineHeightMenu } from './LineHeightMenu'
+
+/** One button. To add one, add its entry to a group below. */
+export interface ToolbarButtonEntry {
+  /** Its title is the text of `tiptap.<name>`. */
+  name: string
+  icon: ComponentType
+  run(session: EditorSession): void
+  /** For buttons that show what the caret stands in. Asked after every change, so it must be quick. */
+  isActive?(editor: Editor): boolean
+  isEnabled?(editor: Editor): boolean
+  /** Stays in the one row that a folded toolbar keeps. */
+  isEssential?: boolean
+  danger?: boolean
+}
+
+/** A button that opens a panel of its own. */
+export interface ToolbarMenuEntry {
+  name: string
+  Menu: ComponentType
+  isEssential?: boolean
+}
+
+export type ToolbarEntry = ToolbarButtonEntry | ToolbarMenuEntry
+
+/** Runs framework commands on the selection. */
+const apply =
+  (commands: (chain: ChainedCommands) => ChainedCommands) =>
+  ({ editor }: EditorSession): void => {
+    if (editor) commands(editor.chain().focus()).run()
+  }
+
+const hasMark = (mark: string) => (editor: Editor) => editor.isActive(mark)
+const isIn = (isWanted: (block: Node) => boolean) => (editor: Editor) => isBlockActive(editor.state.selection, isWanted)
+const isInList = (kind: ListKind) => (editor: Editor) => getActiveListKind(editor.state) === kind
+
+function Letters({ children }: { children: string }) {
+  return <span className="font-semibold text-sm in-data-[size=lg]:text-md">{children}</span>
+}
+
+function TableLetters({ name }: { name: string }) {
+  const { t } = useTranslation()
+  return <span className="whitespace-nowrap font-bold text-2xs">{t(`fixed.editor.${name}`)}</span>
+}
+
+const heading = (level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarButtonEntry => ({
+  name: `heading${level}`,
+  icon: () => <Letters>{`H${level}`}</Letters>,
+  run: ({ editor }) => toggleHeadingSmart(editor, level),
+  isActive: isIn(({ type, attrs }) => type.name === 'heading' && attrs.level === level),
+  isEssential: level <= 3,
+})
+
+const align = (name: string, icon: ComponentType, side: string): ToolbarButtonEntry => ({
+  name,
+  icon,
+  run: apply((chain) => chain.setTextAlign(side)),
+  isActive: isIn(({ attrs }) => attrs.textAlign === side),
+})
+
+const undo: ToolbarButtonEntry = {
+  name: 'undo',
+  icon: Undo2,
+  run: apply((chain) => chain.undo()),
+  isEnabled: ({ state }) => undoDepth(state) > 0,
+  isEssential: true,
+}
+const redo: ToolbarButtonEntry = {
+  name: 'redo',
+  icon: Redo2,
+  run: apply((chain) => chain.redo()),
+  isEnabled: ({ state }) => redoDepth(state) > 0,
+  isEssential: true,
+}
+const headings = ([1, 2, 3, 4, 5, 6] as const).map(heading)
+const bold: ToolbarButtonEntry = {
+  name: 'bold',
+  icon: Bold,
+  run: apply((chain) => chain.toggleBold()),
+  isActive: hasMark('bold'),
+  isEssential: true,
+}
+const bulletList: ToolbarButtonEntry = {
+  name: 'bulletList',
+  icon: List,
+  run: ({ editor }) => editor && toggleBulletListAndJoin(editor),
+  isActive: isInList('bulletList'),
+  isEssential: true,
+}
+
+export const markEntries: readonly ToolbarButtonEntry[] = [
+  bold,
+  {
+    name: 'italic',
+    icon: Italic,
+    run: apply((chain) => chain.toggleItalic()),
+    isActive: hasMark('italic'),
+    isEssential: true,
+  },
+  {
+    name: 'underline',
+    icon: Underline,
+    run: apply((chain) => chain.toggleUnderline()),
+    isActive: hasMark('underline'),
+    isEssential: true,
+  },
+  {
+    name: 'strikethrough',
+    icon: Strikethrough,
+    run: apply((chain) => chain.toggleStrike()),
+    isActive: hasMark('strike'),
+    isEssential: true,
+  },
+]
+
+export const styleMenus: readonly ToolbarMenuEntry[] = [
+  { name: 'fontSize', Menu: FontSizeMenu },
+  { name: 'lineHeight', Menu: LineHeightMenu },
+  { name: 'color', Menu: ColorMenu },
+]
+
+export const linkEntry: ToolbarButtonEntry = {
+  name: 'link',
+  icon: Link,
+  run: (session) => void editLink(session),
+  isActive: hasMark('link'),
+  isEssential: true,
+}
+
+export const inlineCodeEntry: ToolbarButtonEntry = {
+  name: 'inlineCode',
+  icon: Code,
+  run: apply((chain) => chain.toggleCode()),
+  isActive: hasMark('code'),
+}
+
+export const codeBlockEntry: ToolbarButtonEntry = {
+  name: 'codeBlock',
+  icon: SquareCode,
+  run: toggleCodeBlockMerged,
+  isActive: isIn(({ type }) => type.name === 'codeBlock'),
+  isEssential: true,
+}
+
+/** The whole toolbar, group by group. */
+export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
+  [undo, redo],
+  headings,
+  [...markEntries, ...styleMenus, linkEntry, inlineCodeEntry],
+  [
+    bulletList,
+    {
+      name: 'orderedList',
+      icon: ListOrdered,
+      run: ({ editor }) => editor && toggleOrderedListAndJoin(editor),
+      isActive: isInList('orderedList'),
+      isEssential: true,
+    },
+    {
+      name: 'taskList',
+      icon: ListTodo,
+      run: apply((chain) => chain.toggleTaskList()),
+      isActive: isInList('taskList'),
+      isEssential: true,
+    },
+  ],
+  [
+    {
+      name: 'blockquote',
+      icon: Quote,
+      run: apply((chain) => chain.toggleBlockquote()),
+      isActive: isIn(({ type }) => type.name === 'blockquote'),
+      isEssential: true,
+    },
+  ],
+  [
+    codeBlockEntry,
+    { name: 'horizontalRule', icon: Minus, run: apply((chain) => chain.setHorizontalRule()) },
+    { name: 'insertImage', icon: Image, run: insertImageFromFile, isEssential: true },
+    { name: 'insertImageUrl', icon: ImagePlus, run: insertImageFromUrl },
+    { name: 'insertVideoLink', icon: MonitorPlay, run: insertVideoLink },
+    { name: 'insertTable', Menu: TableSizePicker, isEssential: true },
+    { name: 'insertMermaid', icon: Workflow, run: insertMermaidFlowchart },
+    { name: 'insertMindMap', icon: Brain, run: insertMermaidMindmap },
+    { name: 'insertMath', icon: Sigma, run: insertEmptyMathBlock },
+    { name: 'insertFootnote', icon: Superscript, run: insertFootnote },
+  ],
+  [
+    { name: 'indent', icon: IndentIncrease, run: (session) => moveBlocks(session, 1) },
+    { name: 'outdent', icon: IndentDecrease, run: (session) => moveBlocks(session, -1) },
+  ],
+  [
+    align('alignLeft', AlignLeft, 'left'),
+    align('alignCenter', AlignCenter, 'center'),
+    align('alignRight', AlignRight, 'right'),
+  ],
+]
+
+/** Joins the toolbar while the caret is in a table. */
+export const tableEntries: readonly ToolbarButtonEntry[] = [
+  { name: 'addRowAfter', icon: () => <TableLetters name="addRow" />, run: apply((chain) => chain.addRowAfter()) },
+  {
+    name: 'deleteRow',
+    icon: () => <TableLetters name="deleteRow" />,
+    run: apply((chain) => chain.deleteRow()),
+    danger: true,
+  },
+  {
+    name: 'addColumnAfter',
+    icon: () => <TableLetters name="addColumn" />,
+    run: apply((chain) => chain.addColumnAfter()),
+  },
+  {
+    name: 'deleteColumn',
+    icon: () => <TableLetters name="deleteColumn" />,
+    run: apply((chain) => chain.deleteColumn()),
+    danger: true,
+  },
+  {
+    name: 'deleteTable',
+    icon: () => <Trash2 className="size-[13px]" />,
+    run: apply((chain) => chain.deleteTable()),
+    danger: true,
+  },
+]
+
+/** What fits one row of a phone, beside "more". */
+export const phoneGroups: readonly (readonly ToolbarButtonEntry[])[] = [
+  [undo, redo],
+  [...headings.slice(0, 2), bold, bulletList],
+]
