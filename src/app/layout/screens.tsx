@@ -1,9 +1,14 @@
 import type { ComponentType } from 'react'
+import { NoteList } from '@/notes/NoteList'
+import { SearchCenter } from '@/notes/SearchCenter'
+import { useNoteLoader } from '@/notes/useNoteLoader'
+import { NoteEditorHost } from '@/pane/NoteEditorHost'
 import { SettingsModal } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { Sidebar } from '@/tree/Sidebar'
 import { OfflineIndicator } from './offline/OfflineIndicator'
 import type { PageLoader } from './PageOnFirstUse'
+import { useNewNote } from './useNewNote'
 
 /*
  * What the layout shows. A screen that stands here is on offer; one that doesn't has no rail button, no shortcut and no
@@ -20,13 +25,18 @@ interface Columns {
   SearchCenter: ComponentType
 }
 
-export const columns: Partial<Columns> = { Sidebar }
+export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: NoteEditorHost, SearchCenter }
 
 /** The views that fill the main area, loaded on first use: `tasks: async () => (await import('…')).TaskCenterPage`. */
 export const pages: Partial<Record<PageViewMode, PageLoader>> = {}
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
-export const companions: readonly ComponentType[] = [OfflineIndicator]
+export const companions: readonly ComponentType[] = [OfflineIndicator, NewNotes]
+
+function NewNotes() {
+  useNewNote(useNoteLoader().loadNote)
+  return null
+}
 
 interface RailPlaces {
   SettingsDialog: ComponentType<{ open: boolean; onClose(): void }>

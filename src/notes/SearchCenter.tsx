@@ -1,0 +1,268 @@
+import { FileSearch, Menu, Search, X } from 'lucide-react'
+import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { SearchHit } from '@/api/records'
+import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
+import { Spinner } from '@/ui/Spinner'
+import { useLockedNotebookIds } from './lockedNotebooks'
+import { labelNotebooks } from './notebookPaths'
+import { SearchResultCard } from './SearchResultCard'
+import { arrangeHits, type SearchField, type SearchOrder } from './searchResults'
+import { useNoteLoader } from './useNoteLoader'
+import { useSearch } from './useSearch'
+
+const fieldOptions: readonly [SearchField, string][] = [
+  ['all', 'fixed.search.scopeAll'],
+  ['title', 'fixed.search.scopeTitle'],
+  ['content', 'fixed.search.scopeContent'],
+]
+const orderOptions: readonly [SearchOrder, string][] = [
+  ['relevance', 'fixed.search.sortRelevance'],
+  ['recent', 'fixed.search.sortRecent'],
+]
+
+/** Full-text search. The layout gives it the room of list and editor while the view mode is "search". */
+export function SearchCenter() {
+  const { t } = useTranslation()
+  const { setSearchQuery, setMobileSidebar } = useAppActions()
+  const query = useAppValue((state) => state.searchQuery)
+  const { hits, isLoading, error } = useSearch(query)
+  const [field, setField] = useState<SearchField>('all')
+  const [order, setOrder] = useState<SearchOrder>('relevance')
+  const [active, setActive] = useState(0)
+  const { leave, switchToTree, open } = useWaysOut()
+
+  const locked = useLockedNotebookIds()
+  const openHits = useMemo(() => hits.filter((hit) => !locked.has(hit.notebookId)), [hits, locked])
+  const shown = useMemo(() => arrangeHits(openHits, field, order), [openHits, field, order])
+  const activeIndex = Math.max(0, Math.min(active, shown.length - 1))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new hits begin with the first
+  useEffect(() => setActive(0), [hits, field, order])
+
+  const notebooks = useAppValue((state) => state.notebooks)
+  const labels = useMemo(() => labelNotebooks(notebooks, ({ icon, name }) => `${icon || '📒'} ${name}`), [notebooks])
+
+  const input = useRef<HTMLInputElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const timer = window.setTimeout(() => input.current?.focus())
+    return () => window.clearTimeout(timer)
+  }, [])
+  useEffect(() => {
+    const leaveOnEscape = (event: globalThis.KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented) leave()
+    }
+    window.addEventListener('keydown', leaveOnEscape)
+    return () => window.removeEventListener('keydown', leaveOnEscape)
+  }, [leave])
+
+  const walk = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    const hit = shown[activeIndex]
+    if (event.key === 'Escape') leave()
+    else if (!hit) return
+    else if (event.key === 'Enter') open(hit)
+    else if (step) {
+      const next = Math.max(0, Math.min(activeIndex + step, shown.length - 1))
+      setActive(next)
+      list.current?.querySelector(`[data-result="${next}"]`)?.scrollIntoView({ block: 'nearest' })
+    } else return
+    event.preventDefault()
+  }
+
+  const count =
+    field === 'all'
+      ? t('fixed.search.results', { count: openHits.length })
+      : `${t('fixed.search.filteredResults', { count: shown.length })}${shown.length === openHits.length ? '' : ` / ${openHits.length}`}`
+  const hasQuery = query.trim() !== ''
+  return (
+    <section
+      aria-label={t('fixed.search.title')}
+      data-swipe-blocker="search-center"
+      className="flex min-h-0 flex-1 flex-col bg-bg"
+    >
+      <header className="flex shrink-0 items-center gap-1.5 pt-(--safe-area-top,0px) pr-2 pl-5 max-md:min-h-13 max-md:pl-2 md:h-11">
+        <IconButton size="lg" label="Menu" title="" className="md:hidden" onClick={() => setMobileSidebar(true)}>
+          <Menu />
+        </IconButton>
+        <h2 className="font-semibold text-md text-primary tracking-tight max-md:text-lg">{t('fixed.search.title')}</h2>
+        <span className="ml-2 min-w-0 flex-1 truncate text-quaternary text-xs">
+          <span className="max-md:hidden">{t('fixed.search.keys')}</span>
+        </span>
+        <IconButton label={t('fixed.search.close')} onClick={leave}>
+          <X />
+        </IconButton>
+      </header>
+      <div className="mx-auto w-full max-w-[1040px] shrink-0 px-5 max-md:px-3">
+        <div className="flex h-11 items-center gap-2 rounded-card border border-line-strong bg-input pr-2 pl-2 focus-within:border-accent focus-within:outline focus-within:outline-accent">
+          <SearchScopeSwitch scope="content" onChange={(scope) => scope === 'tree' && switchToTree()} />
+          <span aria-hidden className="h-5 w-px bg-line max-md:hidden" />
+          <Search aria-hidden className="size-4 shrink-0 text-faint max-md:hidden" />
+          <input
+            ref={input}
+            type="text"
+            value={query}
+            autoComplete="off"
+            spellCheck={false}
+            placeholder={t('fixed.search.placeholder')}
+            aria-label={t('fixed.search.placeholder')}
+            onChange={(event) => setSearchQuery(event.target.value)}
+            onKeyDown={walk}
+            className="h-full min-w-0 flex-1 bg-transparent text-md text-primary outline-none max-md:text-[16px]"
+          />
+          {isLoading ? (
+            <Spinner />
+          ) : (
+            query !== '' && (
+              <IconButton
+                label="Clear"
+                title=""
+                onClick={() => {
+                  setSearchQuery('')
+                  input.current?.focus()
+                }}
+              >
+                <X />
+              </IconButton>
+            )
+          )}
+        </div>
+        <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 py-2.5">
+          <span role="status" className="min-w-0 flex-1 whitespace-nowrap text-sm text-tertiary">
+            {count}
+          </span>
+          <Choice options={fieldOptions} value={field} onChange={setField} />
+          <Choice options={orderOptions} value={order} onChange={setOrder} />
+        </div>
+        {error && (
+          <p role="alert" className="mb-3 rounded-card bg-danger-muted px-3 py-2 text-danger">
+            {error}
+          </p>
+        )}
+      </div>
+      <div ref={list} className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
+        <div className="mx-auto w-full max-w-[1040px] px-5 pb-6 max-md:px-2">
+          {!hasQuery ? (
+            <EmptyState
+              icon={<Search />}
+              title={t('fixed.search.emptyTitle')}
+              description={t('fixed.search.emptyText')}
+              className="py-20"
+            />
+          ) : (
+            shown.length === 0 &&
+            !isLoading &&
+            !error && (
+              <EmptyState
+                icon={<FileSearch />}
+                title={t('fixed.search.noResultTitle')}
+                description={t('fixed.search.noResultText')}
+                className="py-20"
+              />
+            )
+          )}
+          {hasQuery &&
+            shown.map((hit, index) => (
+              <SearchResultCard
+                key={hit.id}
+                hit={hit}
+                index={index}
+                isActive={index === activeIndex}
+                pathLabel={labels.get(hit.notebookId) ?? hit.notebookName ?? t('fixed.search.unknownNotebook')}
+                query={query}
+                onActivate={setActive}
+                onOpen={open}
+              />
+            ))}
+        </div>
+      </div>
+    </section>
+  )
+}
+
+interface ChoiceProps<T> {
+  options: readonly (readonly [T, string])[]
+  value: NoInfer<T>
+  onChange(value: NoInfer<T>): void
+}
+
+function Choice<T extends string>({ options, value, onChange }: ChoiceProps<T>) {
+  const { t } = useTranslation()
+  return (
+    <div className="flex gap-0.5 rounded-button bg-hover p-0.5">
+      {options.map(([option, key]) => (
+        <button
+          key={option}
+          type="button"
+          aria-pressed={option === value}
+          onClick={() => onChange(option)}
+          className="h-6 rounded-[4px] px-2 text-sm text-tertiary hover:text-primary aria-pressed:bg-bg aria-pressed:text-primary aria-pressed:shadow-floating pointer-coarse:h-9"
+        >
+          {t(key)}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+/** Back to the list, over to the tree, or into a note. */
+function useWaysOut() {
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+  const { loadNote, cancelNoteLoad } = useNoteLoader()
+
+  const leave = useCallback(() => {
+    actions.setSearchQuery('')
+    actions.setViewMode(getState().selectedNotebookId ? 'notebook' : 'all')
+  }, [actions, getState])
+
+  const switchToTree = useCallback(() => {
+    const { searchQuery: query, sidebarCollapsed } = getState()
+    leave()
+    if (!window.matchMedia('(min-width: 768px)').matches) actions.setMobileSidebar(true)
+    else if (sidebarCollapsed) actions.toggleSidebar()
+    // Once the tree stands there.
+    window.setTimeout(() => {
+      window.dispatchEvent(new CustomEvent('sorna:focus-knowledge-tree', { detail: { query } }))
+    })
+  }, [actions, getState, leave])
+
+  const open = useCallback(
+    (hit: SearchHit) => {
+      const { activeNote, noteLoadingState } = getState()
+      const isOpen = activeNote?.id === hit.id
+      if (!isOpen) window.dispatchEvent(new Event('sorna:before-note-switch'))
+      actions.setSelectedNotebook(hit.notebookId)
+      actions.clearSelectedTags()
+      actions.setSearchQuery('')
+      actions.setViewMode('notebook')
+      actions.setMobileSidebar(false)
+      actions.setMobileView('editor')
+      if (isOpen) {
+        // With whatever was typed into it, so nothing is loaded over it.
+        if (noteLoadingState.pendingNoteId) cancelNoteLoad()
+        return
+      }
+      const { id, title, notebookId, contentFormat } = hit
+      void loadNote({
+        noteId: id,
+        summary: { title: title || '(Untitled)', notebookId, contentFormat },
+        request: () => api.getNote(id),
+        onSuccess(note) {
+          actions.setActiveNote(note)
+          actions.setSelectedNotebook(note.notebookId)
+        },
+        // The editor pane shows it.
+        onError: (error) => console.error('[SearchCenter] open note failed:', error),
+      })
+    },
+    [actions, getState, loadNote, cancelNoteLoad],
+  )
+
+  return { leave, switchToTree, open }
+}

@@ -1,0 +1,75 @@
+import clsx from 'clsx'
+import { ArrowRight, FileCode, FileText } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { SearchHit } from '@/api/records'
+import { Highlighted } from './highlight'
+import { formatSearchResultDate } from './searchResults'
+
+export interface SearchResultCardProps {
+  hit: SearchHit
+  index: number
+  isActive: boolean
+  /** The notebook's path. */
+  pathLabel: string
+  query: string
+  onActivate(index: number): void
+  onOpen(hit: SearchHit): void
+}
+
+const matchedKeys = { title: 'fixed.search.inTitle', content: 'fixed.search.inContent' } as const
+
+export const SearchResultCard = memo(function SearchResultCard(props: SearchResultCardProps) {
+  const { t, i18n } = useTranslation()
+  const { hit, index, isActive, pathLabel, query, onActivate, onOpen } = props
+  const Icon = hit.contentFormat === 'markdown' ? FileCode : FileText
+  const matched = hit.matchedField && hit.matchedField !== 'title+content' ? hit.matchedField : null
+  return (
+    <button
+      type="button"
+      aria-current={isActive || undefined}
+      data-result={index}
+      onMouseMove={() => !isActive && onActivate(index)}
+      onFocus={() => onActivate(index)}
+      onClick={() => onOpen(hit)}
+      className={clsx(
+        'relative flex w-full gap-3 rounded-card px-3 py-2.5 text-left focus-visible:outline-offset-[-2px]',
+        isActive && 'bg-active',
+      )}
+    >
+      {isActive && <span aria-hidden className="absolute inset-y-2.5 left-0 w-[3px] rounded-full bg-accent" />}
+      <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-faint" />
+      <span className="min-w-0 flex-1">
+        <span className="flex items-start gap-2">
+          <Highlighted
+            html={hit.titleHtml}
+            text={hit.title || '(Untitled)'}
+            query={query}
+            className="line-clamp-2 min-w-0 flex-1 break-words font-semibold text-md text-primary"
+          />
+          <span className="mt-0.5 shrink-0 text-quaternary text-xs">
+            {t('fixed.search.matches', { count: Math.max(1, hit.matchCount ?? 1) })}
+          </span>
+          {isActive && <ArrowRight aria-hidden className="mt-0.5 size-3.5 shrink-0 text-accent-strong max-md:hidden" />}
+        </span>
+        {(hit.snippetHtml || hit.snippet) && (
+          <Highlighted
+            html={hit.snippetHtml}
+            text={hit.snippet}
+            query={query}
+            className="mt-1 line-clamp-4 break-words text-secondary"
+          />
+        )}
+        <span className="mt-1.5 flex items-center gap-2 text-quaternary text-xs">
+          <span title={pathLabel} className="min-w-0 truncate">
+            {pathLabel}
+          </span>
+          <span aria-hidden>·</span>
+          <span className="shrink-0">{formatSearchResultDate(hit.updatedAt, i18n.language)}</span>
+          <span aria-hidden>·</span>
+          <span className="shrink-0">{t(matched ? matchedKeys[matched] : 'fixed.search.inBoth')}</span>
+        </span>
+      </span>
+    </button>
+  )
+})

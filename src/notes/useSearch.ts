@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react'
+import type { SearchHit } from '@/api/records'
+import { t } from '@/i18n'
+import { isAbort, searchNotes } from './searchNotes'
+
+interface Found {
+  hits: readonly SearchHit[]
+  isLoading: boolean
+  error: string
+}
+
+const nothing: Found = { hits: [], isLoading: false, error: '' }
+
+/** What the server finds for a text. The hits before stay until the new ones are there. */
+export function useSearch(query: string): Found {
+  const text = query.trim()
+  const [found, setFound] = useState<Found>(nothing)
+  useEffect(() => {
+    if (!text) {
+      setFound(nothing)
+      return
+    }
+    let isCurrent = true
+    const show = (next: Found) => {
+      if (isCurrent) setFound(next)
+    }
+    setFound(({ hits }) => ({ hits, isLoading: true, error: '' }))
+    searchNotes(text).then(
+      (hits) => show({ hits, isLoading: false, error: '' }),
+      (error) => {
+        // The newer search answers for this one.
+        if (!isCurrent || isAbort(error)) return
+        console.error('[SearchCenter] search failed:', error)
+        show({ ...nothing, error: t('fixed.search.failed') })
+      },
+    )
+    return () => {
+      isCurrent = false
+    }
+  }, [text])
+  return found
+}
