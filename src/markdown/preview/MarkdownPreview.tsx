@@ -17,6 +17,7 @@ import { scrollPreviewToPosition } from './scrollPreview'
 import { type MarkdownSegment, SEGMENTED_FROM, splitMarkdownSegments } from './segments'
 import { findMarkdownTasks } from './tasks'
 import '@/editor/editor.css'
+import '@/editor/nodes/nodes.css'
 import './preview.css'
 
 export interface MarkdownPreviewProps {

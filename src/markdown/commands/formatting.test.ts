@@ -1,0 +1,84 @@
+import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
+import { EditorSelection, EditorState, type TransactionSpec } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { describe, expect, it } from 'vitest'
+import {
+  type MarkdownCommand,
+  setHeadingPrefix,
+  toggleBold,
+  toggleCodeFence,
+  toggleItalic,
+  toggleMarkdownBulletList,
+  toggleMarkdownOrderedList,
+  toggleMarkdownTaskList,
+} from './formatting'
+import { insertLinkTemplate } from './insertion'
+import { collectMarkdownOutline, mergeMarkdownHeadings } from './outline'
+import { findSlashQuery } from './slashQuery'
+
+/** `|` is the caret, `‹…›` a selection. */
+function stateOf(marked: string) {
+  const doc = marked.replace(/[|‹›]/g, '')
+  const from = marked.search(/[‹|]/)
+  const to = marked.includes('›') ? marked.indexOf('›') - 1 : from
+  return EditorState.create({
+    doc,
+    selection: EditorSelection.range(from, to),
+    extensions: markdown({ base: markdownLanguage }),
+  })
+}
+
+function run(marked: string, ...commands: MarkdownCommand[]): string {
+  // Commands need no more of a view than this; the rest wants a real screen.
+  const view = {
+    state: stateOf(marked),
+    dom: document.createElement('div'),
+    dispatch(...specs: TransactionSpec[]) {
+      view.state = view.state.update(...specs).state
+    },
+  }
+  for (const command of commands) command(view as unknown as EditorView)
+  const { from, to } = view.state.selection.main
+  const text = view.state.doc.toString()
+  return from === to
+    ? `${text.slice(0, from)}|${text.slice(from)}`
+    : `${text.slice(0, from)}‹${text.slice(from, to)}›${text.slice(to)}`
+}
+
+describe('Markdown commands', () => {
+  it.each([
+    ['bold at a caret', 'a |', [toggleBold], 'a **|**'],
+    ['bold there and back', 'a |', [toggleBold, toggleBold], 'a |'],
+    ['bold with its marks selected', '‹**a**›', [toggleBold], '‹a›'],
+    ['italic in bold', '**‹a›**', [toggleItalic], '***‹a›***'],
+    ['italic off, bold stays', '***‹a›***', [toggleItalic], '**‹a›**'],
+    ['heading over several lines', '‹# a\n## b\nc›', [setHeadingPrefix(2)], '‹## a\nb\n## c›'],
+    ['heading 9 is a 6', '|a', [setHeadingPrefix(9)], '###### |a'],
+    ['a ticked task is opened', '- [x] a|', [toggleMarkdownTaskList], '- [ ] a|'],
+    ['an open task becomes text', '- [ ] a|', [toggleMarkdownTaskList], 'a|'],
+    ['a task becomes a plain item', '- [ ] a|', [toggleMarkdownBulletList], '- a|'],
+    ['a numbered task keeps its box', '- [x] a|', [toggleMarkdownOrderedList], '1. [x] a|'],
+    ['code around a line', 'a\nb|', [toggleCodeFence], 'a\n\n```\n|b\n```\n'],
+    ['code taken off', '‹```\nb\n```›', [toggleCodeFence], '‹b\n›'],
+    ['link', '‹a›', [insertLinkTemplate()], '[a](‹https://›)'],
+  ])('%s', (_, before, commands, after) => {
+    expect(run(before, ...commands)).toBe(after)
+  })
+
+  it.each([
+    ['/h1|', 'h1'],
+    ['a /表|', '表'],
+    ['a/b|', undefined],
+    ['```\n/h1|\n```', undefined],
+    ['`/h1|`', undefined],
+  ])('slash command in %s', (text, query) => {
+    expect(findSlashQuery(stateOf(text))?.query).toBe(query)
+  })
+
+  it('outline: underlined headings, deeper levels, no code, no markers', () => {
+    const text = '# A ^blk_11111111-1111-4111-8111-111111111111\n\nB\n---\n\n```\n# no\n```\n\n#### D ####'
+    const state = stateOf(`|${text}`)
+    const outline = mergeMarkdownHeadings(collectMarkdownOutline({ state }), text)
+    expect(outline.map(({ level, text }) => `${level} ${text}`)).toEqual(['1 A', '2 B', '4 D'])
+  })
+})

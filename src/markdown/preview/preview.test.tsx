@@ -1,0 +1,112 @@
+import { cleanup, fireEvent, render } from '@testing-library/react'
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { startI18n } from '@/i18n'
+import { collectHeadingAnchors } from './headingAnchors'
+import { MarkdownPreview } from './MarkdownPreview'
+import { frameSandbox, resolveFrameAddress } from './media'
+import { splitMarkdownSegments } from './segments'
+import { toggleTaskByIndex } from './tasks'
+
+vi.mock('@/editor/nodes/links/NoteLinkInline', () => ({
+  NoteLinkInline: ({ href, titleMode, children }: Record<string, string>) => (
+    <a href={href} data-mode={titleMode}>
+      {children}
+    </a>
+  ),
+}))
+vi.mock('@/editor/nodes/links/BlockEmbedCard', () => ({
+  BlockEmbedCard: ({ href }: { href: string }) => <i data-embed={href} />,
+}))
+vi.mock('@/editor/nodes/math/MathView', () => ({
+  MathView: ({ source, display }: { source: string; display?: boolean }) => (
+    <b data-math={source} data-display={String(display ?? false)} />
+  ),
+}))
+
+startI18n()
+afterEach(cleanup)
+
+const ID = '11111111-1111-4111-8111-111111111111'
+const draw = (markdown: string) => render(<MarkdownPreview markdown={markdown} />).container
+
+describe('preview', () => {
+  it.each([
+    ['inline math', 'a $x_1$ b', 'b[data-math="x_1"][data-display="false"]'],
+    ['display math over blank lines', '$$\na\n\nb\n$$', 'b[data-display="true"]'],
+    ['math in a table', '| a |\n| - |\n| $x|y$ |', 'td b[data-math="x|y"]'],
+    ['a note link with an alias in a table', `| a |\n| - |\n| [[note:${ID}|x]] |`, 'td a[data-mode="alias"]'],
+    ['an embed', `![[note:${ID}#blk:blk_1]]`, `[data-embed="note:${ID}#blk:blk_1"]`],
+    ['a video', '@[video](https://x.org/a.MP4?b "n")', 'figure video[src="https://x.org/a.MP4?b"]'],
+    ['written HTML beside math', '<kbd>K</kbd> $y$', 'kbd ~ b[data-math="y"]'],
+    ['a callout with its link', '> [!faq]- Why?\n> see [it](https://x.org)', '[data-callout-type="important"] a'],
+    ['a picture in a callout', '> [!tip]\n> ![a](https://x.org/a.png)', '[data-callout-type="tip"] img'],
+  ])('draws %s', (_, markdown, selector) => {
+    expect(draw(markdown).querySelector(selector)).not.toBeNull()
+  })
+
+  it.each([
+    ['prices', 'costs $5 and $6', 'costs $5 and $6'],
+    ['code', `\`$x$\` and \`[[note:${ID}]]\``, `$x$ and [[note:${ID}]]`],
+    ['indented code', '    $x$', '$x$'],
+    ['a local video', '@[video](file:///a.mp4)', '@video'],
+    ['joined emoji', '👨‍👩‍👧 a\u200Bb', '👨‍👩‍👧 ab'],
+    ['hidden markers', `one ^blk_${ID}\ntwo`, 'one\ntwo'],
+    ['an attribute list', 'a\n\n{: .x}', 'a'],
+  ])('leaves %s as text', (_, markdown, text) => {
+    expect(draw(markdown).querySelector('.note-text')?.textContent?.trim()).toContain(text)
+  })
+
+  it('keeps scripts out', () => {
+    const page = draw(
+      '[a](javascript:alert(1)) <img src=x onerror=alert(1)> <script>alert(1)</script>\n\n![b](javascript:1)',
+    )
+    expect(page.innerHTML).not.toMatch(/script|onerror/)
+  })
+
+  it('reports positions of the source', () => {
+    const source = `one ^blk_${ID}\n\n$$long formula$$\n\n## Head ^blk_${ID}\n\n<u>x</u>\n\nlast`
+    const page = draw(source)
+    const positions = [...page.querySelectorAll<HTMLElement>('[data-md-pos]')].map(({ dataset }) =>
+      Number(dataset.mdPos),
+    )
+    expect(positions).toEqual([0, source.indexOf('##'), source.indexOf('<u>'), source.indexOf('last')])
+    expect(page.querySelector('h2')?.id).toBe('head')
+  })
+
+  it('ticks the very task that was clicked', () => {
+    const source = '```\n- [ ] code\n```\n\n- [x](https://x.org)\n\n> - [ ] quoted\n\n1. [x] numbered\n   - [ ] inner'
+    const changed: string[] = []
+    const tick = (index: number, checked: boolean) => {
+      const lines = toggleTaskByIndex(source, index, checked).split('\n')
+      changed.push(...lines.filter((line, number) => line !== source.split('\n')[number]))
+    }
+    const { container } = render(<MarkdownPreview markdown={source} onTaskCheckboxChange={tick} />)
+    for (const box of container.querySelectorAll('input')) fireEvent.click(box)
+    expect(changed).toEqual(['> - [x] quoted', '1. [ ] numbered', '   - [x] inner'])
+    expect(toggleTaskByIndex(source, 3, true)).toBe(source)
+  })
+})
+
+it('gives every heading an id of its own', () => {
+  const ids = (text: string) => collectHeadingAnchors(text).map(({ id, level }) => `${id}:${level}`)
+  expect(ids('# Intro\n\nIntro\n---\n\n```\n# no\n```\n### Intro ###')).toEqual(['intro:1', 'intro-1:2', 'intro-2:3'])
+  expect(ids('# A\n# A 1\n# A\n# !!!')).toEqual(['a:1', 'a-1:1', 'a-2:1', 'section:1'])
+})
+
+it('cuts long texts only between blocks', () => {
+  const prose = `${'word '.repeat(200)}\n\n`
+  const fenced = `\`\`\`\n${prose.repeat(60)}\`\`\`\n\n`
+  const text = `${prose.repeat(40)}${fenced}# Next\n\n${prose.repeat(80)}- item\n\n- item\n\nend\n`
+  const segments = splitMarkdownSegments(text)
+  expect(segments.map(({ markdown }) => markdown).join('')).toBe(text)
+  expect(segments.length).toBeGreaterThan(2)
+  expect(segments[1]?.markdown.startsWith('# Next')).toBe(true)
+  expect(splitMarkdownSegments(`${text}\n[a]: https://x.org`)).toHaveLength(1)
+})
+
+it('frames web pages only, and our own without our rights', () => {
+  expect(resolveFrameAddress('https://x.org/?a=1&amp;amp;b=2')?.href).toBe('https://x.org/?a=1&b=2')
+  expect(resolveFrameAddress('javascript:alert(1)')).toBeNull()
+  expect(frameSandbox(new URL('https://x.org'))).toContain('allow-same-origin')
+  expect(frameSandbox(new URL('/api/attachments/1', window.location.href))).not.toContain('allow-same-origin')
+})
