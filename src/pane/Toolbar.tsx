@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { ChevronDown, Lock, LockOpen, Maximize, Minimize, PanelLeftOpen, Pin, Star } from 'lucide-react'
+import { ChevronDown, Lock, Maximize, Minimize, PanelLeftOpen, Pin, Star } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
@@ -36,13 +36,10 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <button
             type="button"
             title={t('editor.moveToNotebook')}
-            className="group -ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
+            className="-ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
           >
             <NotebookPath notebookId={note.notebookId} />
-            <ChevronDown
-              aria-hidden
-              className="size-3 text-faint opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100 group-aria-expanded:opacity-100"
-            />
+            <ChevronDown aria-hidden className="size-3 text-faint" />
           </button>
         }
       >
@@ -62,7 +59,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
 
       <SyncStatusButton {...saveState} onManualSync={controller.manualSync} />
       <IconButton label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')} onClick={actions.toggleLock}>
-        {isReadOnly ? <Lock className={clsx(note.isLocked === 1 && 'text-warning')} /> : <LockOpen />}
+        <Lock className={clsx(note.isLocked === 1 ? 'text-warning' : isReadOnly && 'text-primary')} />
       </IconButton>
       <IconButton label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')} onClick={actions.togglePinned}>
         <Pin className={clsx(note.isPinned === 1 && 'fill-current text-accent')} />

@@ -28,7 +28,9 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
 
   const active = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another tab became the active one
-  useEffect(() => active.current?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' }), [activeId])
+  useEffect(() => {
+    active.current?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' })
+  }, [activeId])
 
   return (
     <nav
