@@ -6,7 +6,9 @@ import { handleImageClick } from './commands/images'
 import type { EditorSession } from './editorSession'
 import { editorExtensions } from './extensions'
 import { handleLinkClick } from './linkClicks'
+import { handleDrop } from './media/insertFiles'
 import { parseRichTextContent } from './parseRichTextContent'
+import { handlePaste } from './paste/handlePaste'
 import { getCachedPlainText } from './plainText'
 
 export interface EditorSettings {
@@ -55,6 +57,7 @@ function editorProps(session: EditorSession): EditorProps {
       click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(event)),
       dblclick: (view, event) => view.editable && handleImageClick(event),
     },
-    // `handlePaste` and `handleDrop` stand here, each with the session as its first argument.
+    handlePaste: (view, event, slice) => handlePaste(session, view, event, slice),
+    handleDrop: (view, event, _slice, moved) => handleDrop(session, view, event, moved),
   }
 }

@@ -14,8 +14,8 @@ export interface InsertAnchor {
 }
 
 export interface InsertAnchors {
-  /** The selection, or one position of the document; null without a live editor. */
-  take(position?: number): InsertAnchor | null
+  /** The selection, one position of the document, or a range of it; null without a live editor. */
+  take(position?: number, end?: number): InsertAnchor | null
   /**
    * Puts content in the anchor's place; further content follows behind it. The caret goes along only if the writer
    * hasn't moved on. False: the place is lost and nothing was inserted.
@@ -47,7 +47,7 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
   }
 
   return {
-    take(position) {
+    take(position, end = position) {
       const view = getView()
       if (!view) return null
       const { selection } = view.state
@@ -55,7 +55,7 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
       const anchor = {
         noteId: getNoteId(),
         from: at ?? selection.from,
-        to: at ?? selection.to,
+        to: end ?? at ?? selection.to,
         active: true,
       }
       anchors.add(anchor)
@@ -99,11 +99,9 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
             anchor.to = placing.end
             continue
           }
-          const isEmpty = anchor.from === anchor.to
-          const from = transaction.mapping.map(anchor.from, isEmpty ? 1 : -1)
-          const to = transaction.mapping.map(anchor.to, 1)
-          anchor.from = Math.min(from, to)
-          anchor.to = Math.max(from, to)
+          // What was typed at either edge isn't part of the range, and outlives its replacement.
+          anchor.from = transaction.mapping.map(anchor.from, 1)
+          anchor.to = Math.max(anchor.from, transaction.mapping.map(anchor.to, -1))
         }
       }
     },

@@ -13,9 +13,12 @@ export function getCachedPlainText(fragment: Fragment): string {
   return text
 }
 
-/** Content that joins the text around it: its first block the one before the caret, its last the one behind. */
+/**
+ * Content that joins the text around it: its first block the one before the caret, its last the one behind. Tables stay
+ * whole.
+ */
 export function parseOpenSlice(schema: Schema, content: HTMLElement): Slice {
-  return DOMParser.fromSchema(schema).parseSlice(content)
+  return Slice.maxOpen(DOMParser.fromSchema(schema).parseSlice(content).content, false)
 }
 
 /** Replaces the selection by text, each line a paragraph of its own. */

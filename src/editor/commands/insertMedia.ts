@@ -1,3 +1,4 @@
+import type { Node, Slice } from '@tiptap/pm/model'
 import { EDITOR_RUNTIME_THRESHOLDS } from '@/content/runtime/decideEditorRuntime'
 import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
 import { t } from '@/i18n'
@@ -9,7 +10,7 @@ import { isHttpUrl } from '../plainText'
 import { pickFile } from './pickFile'
 
 /** Insertions that finish later: each holds its place from the first click to the end. */
-async function atThisPlace(session: EditorSession, run: (anchor: InsertAnchor) => Promise<void>): Promise<void> {
+export async function atThisPlace(session: EditorSession, run: (anchor: InsertAnchor) => Promise<void>): Promise<void> {
   const anchor = session.anchors.take()
   if (!anchor) return
   try {
@@ -19,16 +20,24 @@ async function atThisPlace(session: EditorSession, run: (anchor: InsertAnchor) =
   }
 }
 
+/** Tells the writer when the place is lost. */
+export function insertAt(
+  session: EditorSession,
+  anchor: InsertAnchor | null,
+  content: Node | Slice | undefined,
+): boolean {
+  if (content && session.anchors.insert(anchor, content)) return true
+  toast.error(t('tiptap.attachmentInsertPositionLost'))
+  return false
+}
+
 function insertNode(
   session: EditorSession,
   anchor: InsertAnchor,
   type: string,
   attrs: Record<string, unknown>,
 ): boolean {
-  const node = session.editor?.schema.nodes[type]?.create(attrs)
-  if (node && session.anchors.insert(anchor, node)) return true
-  toast.error(t('tiptap.attachmentInsertPositionLost'))
-  return false
+  return insertAt(session, anchor, session.editor?.schema.nodes[type]?.create(attrs))
 }
 
 export function insertImageFromFile(session: EditorSession): Promise<void> {

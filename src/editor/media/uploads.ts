@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import { describeUploadError, type UploadErrorCode } from '@/api/upload'
+import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 
 /** Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
@@ -58,7 +59,8 @@ export async function uploadEditorAttachment({
   filename,
   noteId,
 }: AttachmentUpload): Promise<EditorUploadResult> {
-  if (!noteId) return { success: false, error: '附件上传需要 noteId', errorCode: 'HTTP_ERROR', retryable: false }
+  if (!noteId)
+    return { success: false, error: t('fixed.editor.uploadNeedsNote'), errorCode: 'HTTP_ERROR', retryable: false }
   try {
     const { id, url, filename: storedName } = await api.attachments.upload(noteId, asFile(file, filename))
     return { success: true, url, filename: storedName || filename, target: 'local', attachmentId: id }
@@ -66,7 +68,8 @@ export async function uploadEditorAttachment({
     const { code: errorCode, retryable, message } = describeUploadError(error)
     return {
       success: false,
-      error: errorCode === 'OFFLINE' ? message : `附件上传失败: ${message}`,
+      error:
+        errorCode === 'OFFLINE' ? t('fixed.editor.uploadOffline') : t('fixed.editor.uploadFailed', { error: message }),
       errorCode,
       retryable,
     }
@@ -96,13 +99,13 @@ export async function uploadEditorImage(
   publishMediaUploadLifecycle({ ...upload, phase: 'start' })
   const result = await uploadEditorAttachment({ file, filename, noteId })
   if (!result.success || !result.url) {
-    fail((!result.success && result.error) || '图片上传失败', result)
+    fail((!result.success && result.error) || t('tiptap.imageUploadFailed'), result)
     return
   }
   try {
     onUploaded(result.url, result.filename)
   } catch (error) {
-    fail(messageOf(error, '图片上传失败'))
+    fail(messageOf(error, t('tiptap.imageUploadFailed')))
     return
   }
   publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
@@ -127,7 +130,7 @@ export async function uploadEditorVideo({
     publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
     return result
   } catch (error) {
-    publishMediaUploadLifecycle({ ...upload, phase: 'error', error: messageOf(error, '视频上传失败') })
+    publishMediaUploadLifecycle({ ...upload, phase: 'error', error: messageOf(error, t('tiptap.videoUploadFailed')) })
     throw error
   }
 }

@@ -1,0 +1,62 @@
+import type { Node, Schema, Slice } from '@tiptap/pm/model'
+import { api } from '@/api'
+import { escapeHtmlText } from '@/content/escapeHtml'
+import { parseInertHtml } from '@/content/richTextHtml'
+import { videoAttrsFromUpload } from '@/content/schema/video'
+import { parseOpenSlice } from '../plainText'
+import { isVideoFile, uploadEditorImage, uploadEditorVideo } from './uploads'
+
+/** An uploaded file as it stands in a note. */
+export type FileContent = (schema: Schema) => Node | Slice | undefined
+
+/** Rejects when the server refuses the file; the writer has then been told about a picture, but of nothing else. */
+export async function uploadAsContent(noteId: string, file: File, source: string): Promise<FileContent> {
+  if (isVideoFile(file)) {
+    const attrs = videoAttrsFromUpload(await uploadEditorVideo({ noteId, file, source }))
+    return ({ nodes }) => nodes.video?.create(attrs)
+  }
+  if (file.type.startsWith('image/')) return imageContent(await uploadImage(noteId, file, source))
+  const { url, filename, size, category } = await api.attachments.upload(noteId, file)
+  return category === 'image' ? imageContent(url) : attachmentLink(filename || file.name, url, size)
+}
+
+const imageContent =
+  (src: string): FileContent =>
+  ({ nodes }) =>
+    nodes.image?.create({ src })
+
+export class ToldError extends Error {}
+
+async function uploadImage(noteId: string, file: File, source: string): Promise<string> {
+  let address = ''
+  const keep = (url: string) => {
+    address = url
+  }
+  await uploadEditorImage(file, file.name || 'image.png', noteId, keep, source)
+  if (!address) throw new ToldError('The picture was not uploaded')
+  return address
+}
+
+const attachmentLink =
+  (filename: string, url: string, size: number): FileContent =>
+  (schema) =>
+    parseOpenSlice(schema, parseInertHtml(buildAttachmentLinkHtml(filename, url, size)))
+
+/** The space behind the link lets typing go on outside of it. */
+export function buildAttachmentLinkHtml(filename: string, url: string, size: number): string {
+  const name = escapeHtmlText(filename || 'attachment')
+  return (
+    `<a href="${escapeHtmlText(url)}" download="${name}" data-attachment="1" data-size="${size}" target="_blank" ` +
+    `rel="noopener noreferrer">📎 ${name} (${formatAttachmentLinkSize(size)})</a>&nbsp;`
+  )
+}
+
+export function formatAttachmentLinkSize(bytes: number): string {
+  if (!Number.isFinite(bytes) || bytes < 0) return ''
+  if (bytes < 1024) return `${bytes} B`
+  const units = ['KB', 'MB', 'GB']
+  let size = bytes / 1024
+  let unit = 0
+  for (; size >= 1024 && unit < 2; unit++) size /= 1024
+  return `${size.toFixed((size < 10 ? 1 : 0) + (unit === 2 ? 1 : 0))} ${units[unit]}`
+}

@@ -1,0 +1,101 @@
+import { Selection } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import { atThisPlace, insertAt } from '../commands/insertMedia'
+import { pickFile } from '../commands/pickFile'
+import type { EditorSession } from '../editorSession'
+import { clampPosition } from '../insertAnchor'
+import { ToldError, uploadAsContent } from './fileContent'
+import { isVideoFile } from './uploads'
+
+export type FileSource = 'paste' | 'drag-drop'
+
+const LONG_ENOUGH_TO_READ_NAMES = 6000
+
+/**
+ * Uploads files one after the other and puts them into the text in their order, at a position or in place of the
+ * selection, while the writer goes on elsewhere. A file that fails is told of and leaves the others alone.
+ */
+export async function insertFiles(
+  session: EditorSession,
+  files: readonly File[],
+  source: FileSource,
+  position?: number,
+): Promise<void> {
+  const { editor, anchors, notices } = session
+  const noteId = session.getNote().id
+  if (!editor || !noteId || files.length === 0) return
+  if (position !== undefined) {
+    const { state, view } = editor
+    const caret = Selection.near(state.doc.resolve(clampPosition(state.doc, position)))
+    view.dispatch(state.tr.setSelection(caret))
+  }
+  const anchor = anchors.take()
+  const failed: string[] = []
+  notices.show('converting', t('tiptap.attachmentUploading'))
+  try {
+    for (const file of files) {
+      try {
+        const content = await uploadAsContent(noteId, file, source)
+        if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
+          // A lost place doesn't come back: what is left would only fill the server.
+          notices.clear()
+          return
+        }
+      } catch (error) {
+        console.error(`${source === 'paste' ? 'Paste' : 'Drop'} attachment upload failed:`, error)
+        if (!(error instanceof ToldError)) toast.error(failureText(error, 'attachmentUploadFailed'))
+        failed.push(file.name)
+      }
+    }
+  } finally {
+    anchors.release(anchor)
+  }
+  if (failed.length === 0) notices.show('success', t('tiptap.attachmentUploaded'))
+  else notices.show('error', `${t('tiptap.attachmentUploadFailed')}: ${failed.join(', ')}`, LONG_ENOUGH_TO_READ_NAMES)
+}
+
+/** Files from outside. Whatever else is dropped, and text that moves within the note, is the framework's. */
+export function handleDrop(session: EditorSession, view: EditorView, event: DragEvent, moved: boolean): boolean {
+  const files = Array.from(event.dataTransfer?.files ?? [])
+  if (moved || files.length === 0) return false
+  event.preventDefault()
+  const position = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
+  void insertFiles(session, files, 'drag-drop', position)
+  return true
+}
+
+export function insertVideoFromFile(session: EditorSession): Promise<void> {
+  return insertChosenFile(session, 'video')
+}
+
+export function insertFileAttachment(session: EditorSession): Promise<void> {
+  return insertChosenFile(session, 'attachment')
+}
+
+function insertChosenFile(session: EditorSession, kind: 'video' | 'attachment'): Promise<void> {
+  return atThisPlace(session, async (anchor) => {
+    const file = await pickFile(kind === 'video' ? 'video/*' : '')
+    if (!file) return
+    if (kind === 'video' && !isVideoFile(file)) {
+      toast.error(t('tiptap.videoFileInvalid'))
+      return
+    }
+    toast.info(t(`tiptap.${kind}Uploading`))
+    try {
+      const content = await uploadAsContent(anchor.noteId, file, 'editor')
+      if (insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
+        toast.success(t(`tiptap.${kind}Uploaded`))
+      }
+    } catch (error) {
+      console.error(kind === 'video' ? 'Video upload failed:' : 'Attachment upload failed:', error)
+      if (!(error instanceof ToldError)) toast.error(failureText(error, `${kind}UploadFailed`))
+    }
+  })
+}
+
+function failureText(error: unknown, otherwise: string): string {
+  const isTooLarge = /最大|max\s*\d+\s*MB/i.test(error instanceof Error ? error.message : '')
+  return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
+}

@@ -1,0 +1,93 @@
+import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
+import { parseInertHtml } from '@/content/richTextHtml'
+import { type PastedImageStats, rescueLazyImages } from './pastedImages'
+
+export interface NormalizedPaste {
+  html: string
+  imageStats: PastedImageStats
+  isWordSource: boolean
+}
+
+const BLOCKS = 'address,article,blockquote,details,div,dl,figure,h1,h2,h3,h4,h5,h6,hr,ol,p,pre,section,table,ul'
+
+/** HTML of other programs in the shape that notes have. Not sanitised: that comes after. */
+export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
+  const isWordSource = isWordHtml(html)
+  try {
+    const root = parseInertHtml(html)
+    dropBrowserAdditions(root)
+    storeBareAddresses(root)
+    const imageStats = rescueLazyImages(root)
+    for (const child of [...root.children]) {
+      if (child.localName !== 'div' || child.querySelector(BLOCKS)) continue
+      const paragraph = root.ownerDocument.createElement('p')
+      paragraph.append(...child.childNodes)
+      child.replaceWith(paragraph)
+    }
+    for (const child of [...root.children]) if (/^(?:p|h[1-6])$/.test(child.localName)) splitAtLineBreaks(child)
+    return { html: root.innerHTML, imageStats, isWordSource }
+  } catch (error) {
+    console.warn('[normalizePastedHtmlForBlocks] failed:', error)
+    return { html, imageStats: { total: 0, rescued: 0, failed: 0 }, isWordSource }
+  }
+}
+
+function splitAtLineBreaks(element: Element): void {
+  const groups: ChildNode[][] = [[]]
+  for (const child of element.childNodes) {
+    if (child.nodeName === 'BR') groups.push([])
+    else groups.at(-1)?.push(child)
+  }
+  if (groups.length === 1) return
+  const isBlank = (group?: ChildNode[]) => group?.every((node) => node.nodeType === 3 && !node.textContent?.trim())
+  while (groups.length > 0 && isBlank(groups[0])) groups.shift()
+  while (groups.length > 0 && isBlank(groups.at(-1))) groups.pop()
+  if (groups.length < 2) return
+  const parts = groups.map((group) => {
+    const part = element.cloneNode(false) as Element
+    part.append(...group)
+    return part
+  })
+  element.replaceWith(...parts)
+}
+
+/**
+ * A browser writes onto the outermost copied elements how the page around them looked. A word from a web page would
+ * bring along the page's size and colour; what its writer has marked stands further in and stays.
+ */
+function dropBrowserAdditions(root: Element): void {
+  for (const element of root.querySelectorAll<HTMLElement>('[style*="-webkit-text-stroke-width"]')) {
+    for (const name of ['color', 'font-size']) element.style.removeProperty(name)
+  }
+  for (const lineBreak of root.querySelectorAll('br.Apple-interchange-newline')) lineBreak.remove()
+  for (const space of root.querySelectorAll('span.Apple-converted-space, span:not([class]):not([style])')) {
+    if (space.textContent === '\u00a0') space.replaceWith(' ')
+  }
+}
+
+/** Files of this server are stored by their bare address: the one on the page is signed and expires. */
+function storeBareAddresses(root: Element): void {
+  const own = parseAddress(resolveAttachmentUrl('/api/attachments/'))?.origin
+  for (const element of root.querySelectorAll('img[src], a[href]')) {
+    const name = element.localName === 'img' ? 'src' : 'href'
+    const address = element.getAttribute(name) ?? ''
+    // Pictures read offline are shown from a copy, which bears the id of its file.
+    const copied = address.startsWith('blob:') && element.getAttribute('data-sorna-attachment-id')
+    const id = copied
+      ? attachmentIdFromUrl(`/api/attachments/${copied}`)
+      : parseAddress(address)?.origin === own && attachmentIdFromUrl(address)
+    if (id) element.setAttribute(name, `/api/attachments/${id}`)
+  }
+}
+
+export function isWordHtml(html: string): boolean {
+  const head = html.slice(0, 4096)
+  return (
+    /xmlns:o\s*=\s*["']?urn:schemas-microsoft-com:office/i.test(head) ||
+    /xmlns:w\s*=\s*["']?urn:schemas-microsoft-com:office:word/i.test(head) ||
+    /<meta\b[^>]*\bcontent\s*=\s*["']?[^>]*microsoft[^>]*word/i.test(head) ||
+    /progid["'\s=]*word\.document/i.test(head) ||
+    /\bclass\s*=\s*(?:"[^"]*mso[a-z]|'[^']*mso[a-z]|mso[a-z])/i.test(html) ||
+    /<(?:o:p|v:imagedata|v:shape)\b/i.test(html)
+  )
+}

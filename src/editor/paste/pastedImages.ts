@@ -1,0 +1,110 @@
+import { parseInertHtml } from '@/content/richTextHtml'
+
+/** Web pages load their pictures late, and their HTML names the real address in some other attribute. */
+
+export interface PastedImageStats {
+  total: number
+  rescued: number
+  failed: number
+}
+
+const LATE_SOURCES = [
+  ...['zoomfile', 'file', 'data-src', 'data-original', 'data-lazy-src', 'data-actualsrc', 'data-echo'],
+  ...['data-raw-src', 'data-original-src', 'data-src-large', 'data-src-hd', 'data-hires', 'data-full'],
+  ...['data-url', 'data-href'],
+]
+
+const isWhole = (address: string) => /^(?:https?|data|blob):/i.test(address)
+
+export function rescueLazyImages(root: ParentNode): PastedImageStats {
+  const stats = { total: 0, rescued: 0, failed: 0 }
+  const images = [...root.querySelectorAll('img')]
+  let origin: string | null | undefined
+  for (const image of images) {
+    stats.total += 1
+    const src = image.getAttribute('src')?.trim() ?? ''
+    if (isWhole(src) && !isPlaceholder(src)) continue
+    if (origin === undefined) origin = pageOrigin(root, images)
+    const address = absoluteAddress(lateSource(image) ?? (isPlaceholder(src) ? '' : src), origin)
+    if (isWhole(address)) {
+      image.setAttribute('src', address)
+      image.removeAttribute('srcset')
+      stats.rescued += 1
+    } else {
+      image.remove()
+      stats.failed += 1
+    }
+  }
+  for (const wrapper of root.querySelectorAll('ignore_js_op')) {
+    const span = wrapper.ownerDocument.createElement('span')
+    span.append(...wrapper.childNodes)
+    wrapper.replaceWith(span)
+  }
+  return stats
+}
+
+function isPlaceholder(address: string): boolean {
+  if (!address || /^(?:about:blank$|data:image\/svg)/i.test(address)) return true
+  if (/^data:image\/(?:gif|png);base64,/i.test(address)) return address.length < 200
+  return /none\.gif$|\/(?:blank|placeholder|spacer|grey|loading)\.(?:gif|(?:png|svg)(?:\?.*)?)$/i.test(address)
+}
+
+function lateSource(image: Element): string | null {
+  for (const name of LATE_SOURCES) {
+    const address = image.getAttribute(name)?.trim()
+    if (address) return address
+  }
+  const own = bestOfSet(image.getAttribute('data-srcset')) ?? bestOfSet(image.getAttribute('srcset'))
+  if (own) return own
+  for (const source of image.closest('picture')?.querySelectorAll('source') ?? []) {
+    const best = bestOfSet(source.getAttribute('srcset')) ?? bestOfSet(source.getAttribute('data-srcset'))
+    if (best) return best
+  }
+  return null
+}
+
+function bestOfSet(set: string | null): string | null {
+  let best: string | null = null
+  let bestWeight = -1
+  for (const entry of set?.split(',') ?? []) {
+    const [address, size = '', ...rest] = entry.trim().split(/\s+/)
+    if (!address || rest.length > 0) continue
+    const weight = (Number.parseFloat(size) || 0) * (size.endsWith('x') ? 1000 : size.endsWith('w') ? 1 : 0)
+    if (weight > bestWeight) {
+      best = address
+      bestWeight = weight
+    }
+  }
+  return best
+}
+
+/** The page that the HTML was copied from, by the first whole address in it. */
+function pageOrigin(root: ParentNode, images: readonly Element[]): string | null {
+  const addresses = [...root.querySelectorAll('a[href]')].map((link) => link.getAttribute('href'))
+  for (const image of images) {
+    for (const name of ['src', 'file', 'zoomfile', 'data-src', 'data-original'])
+      addresses.push(image.getAttribute(name))
+  }
+  for (const address of addresses) {
+    if (address && /^https?:/i.test(address) && URL.canParse(address)) return new URL(address).origin
+  }
+  return null
+}
+
+function absoluteAddress(address: string, origin: string | null): string {
+  if (!address || isWhole(address)) return address
+  if (address.startsWith('//')) return `https:${address}`
+  if (!origin) return address
+  return address.startsWith('/') ? origin + address : `${origin}/${address.replace(/^\.\//, '')}`
+}
+
+/** Puts pictures into the images that have none, in order; what is left over is dropped. */
+export function fillEmptyImageSources(html: string, pictures: readonly string[]): string {
+  if (!html || pictures.length === 0) return html
+  const body = parseInertHtml(html)
+  const empty = [...body.querySelectorAll('img')].filter((image) =>
+    /^\s*(?:$|file:\/\/|about:)/i.test(image.getAttribute('src') ?? ''),
+  )
+  for (const [index, picture] of pictures.slice(0, empty.length).entries()) empty[index]?.setAttribute('src', picture)
+  return body.innerHTML
+}

@@ -1,0 +1,41 @@
+/** What a pasted plain text most likely is. */
+
+const CJK = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
+
+const codeSigns = [
+  /^(?:\s\s|\t).*\S/,
+  /[;{}]\s*$/,
+  /[=!<>]=|[=-]>/,
+  // A call or a signature. Prose has a space before its brackets.
+  /\w\([^()]*\)\s*[;{]?\s*$/,
+]
+
+export function looksLikeCode(text: string): boolean {
+  const characters = text.replace(/\s/g, '').length
+  if (characters === 0 || (text.match(CJK)?.length ?? 0) / characters > 0.2) return false
+  const lines = text.split('\n')
+  const points = lines.map((line) => codeSigns.filter((sign) => sign.test(line)).length)
+  return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
+}
+
+const LINK_OR_IMAGE = /(?:!\[[^\]]*\]|(?<!!)\[[^\]]+\])\(\S+?(?:\s+"[^"]*")?\)/
+
+const markdownSigns: [pattern: RegExp, points: number][] = [
+  [/^#{1,6}\s+\S|^(?:`{3,}|~{3,})|^\|.*\|$/, 2],
+  [/^\|[\s:]*-{2,}[\s:]*\|/, 3],
+  [/^(?!(?:-{3,}|\*{3,}|_{3,})$)[-*+]\s+(?!\[[ xX]\])|^\d+\.\s|^>\s|\*\*.+?\*\*/, 1],
+  [/`[^`]+`/, 0.5],
+  [/\[[^\]]+\]\([^)]+\)/, 1],
+  [/^[-*]\s+\[[ xX]\]\s/, 2],
+  [/^(?:-{3}|\*{3}|_{3})$/, 1],
+]
+
+export function looksLikeMarkdown(text: string): boolean {
+  if (LINK_OR_IMAGE.test(text)) return true
+  let points = 0
+  for (const line of text.split('\n')) {
+    const trimmed = line.trim()
+    points += markdownSigns.find(([pattern]) => pattern.test(trimmed))?.[1] ?? 0
+  }
+  return points >= 3
+}
