@@ -1,6 +1,16 @@
+import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+import { insertNoteLinkFromPicker } from './commands/noteLinks'
 import { useRichTextEditor } from './editorContext'
+import { closedNoteLinkPicker } from './editorSession'
 import { NoteTagBar } from './NoteTagBar'
+import { NoteLinkHoverPreview } from './nodes/links/NoteLinkHoverPreview'
+import { NoteLinkPicker } from './nodes/links/NoteLinkPicker'
+import { SlashMenuHost } from './slash/SlashMenuHost'
+import { buildSlashCommandItems } from './slash/slashItems'
+import { BubbleMenus } from './ui/BubbleMenus'
 import { FullToolbar, PhoneToolbar } from './ui/Toolbars'
+import { useValue } from './viewState/value'
 
 /**
  * The places around a note's text, from top to bottom. What stands in them reads `useRichTextEditor`, so it takes no
@@ -32,5 +42,34 @@ export function BelowTitle() {
 
 /** Whatever floats over the text: bubble menus, the slash menu, pickers, dialogs. */
 export function OverEditor() {
-  return null
+  const { t } = useTranslation()
+  const { editor, editable } = useRichTextEditor()
+  const slashItems = useMemo(() => buildSlashCommandItems(t), [t])
+  return (
+    <>
+      {editable && (
+        <>
+          <BubbleMenus />
+          <SlashMenuHost items={slashItems} />
+          <NoteLinks />
+        </>
+      )}
+      <NoteLinkHoverPreview root={editor.view.dom} />
+    </>
+  )
+}
+
+function NoteLinks() {
+  const { session, note } = useRichTextEditor()
+  const { open, position, query } = useValue(session.noteLinkPicker)
+  if (!open) return null
+  return (
+    <NoteLinkPicker
+      position={position}
+      query={query}
+      notebookId={note.notebookId}
+      onSelect={(target, block, options) => insertNoteLinkFromPicker(session, target, block, options)}
+      onClose={() => session.noteLinkPicker.set(closedNoteLinkPicker)}
+    />
+  )
 }

@@ -25,6 +25,7 @@ import {
   video,
 } from './nodes'
 import { placeholder } from './placeholder'
+import { createSlashCommandsExtension, createSlashEventBridge } from './slash/slashCommands'
 
 /**
  * Everything the visible editor is made of, each part in its place. Of two that answer the same key or typing rule, the
@@ -64,7 +65,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     indent,
     lineHeight,
     blockIds,
-    // The slash commands stand here.
+    createSlashCommandsExtension(createSlashEventBridge()),
     ...markdownRules,
     mathInline,
     mathBlock,

@@ -32,15 +32,20 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
 
   if (href.startsWith('note:')) {
     event.preventDefault()
-    const [noteId, fragment] = href.slice('note:'.length).split('#')
-    if (!noteId) return true
-    session.openNote(noteId)
-    if (fragment?.startsWith('blk:')) {
-      session.blockTarget.set({ targetNoteId: noteId, blockId: fragment.slice('blk:'.length), timestamp: Date.now() })
-    }
+    openNoteAddress(session, href)
     return true
   }
   return false
+}
+
+/** Opens the note that a `note:` address names, and brings the named block into view. */
+export function openNoteAddress(session: EditorSession, href: string): void {
+  const [noteId, fragment] = href.slice('note:'.length).split('#')
+  if (!noteId) return
+  session.openNote(noteId)
+  if (fragment?.startsWith('blk:')) {
+    session.blockTarget.set({ targetNoteId: noteId, blockId: fragment.slice('blk:'.length), timestamp: Date.now() })
+  }
 }
 
 async function copyContact(label: string, value: string): Promise<void> {

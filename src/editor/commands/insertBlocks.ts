@@ -22,6 +22,16 @@ export function insertMermaidFlowchart(session: EditorSession): void {
   insertDiagram(session, ['graph TD', `  A[${sample('start')}] --> B[${sample('end')}]`])
 }
 
+/** A flowchart that shows a little more, for the command menu. */
+export function insertMermaidDecision(session: EditorSession): void {
+  insertDiagram(session, [
+    'graph TD',
+    `  A[${sample('start')}] --> B{${sample('decide')}}`,
+    `  B -->|${sample('yes')}| C[${sample('continue')}]`,
+    `  B -->|${sample('no')}| D[${sample('end')}]`,
+  ])
+}
+
 export function insertMermaidMindmap(session: EditorSession): void {
   insertDiagram(session, [
     'mindmap',

@@ -81,6 +81,7 @@ export const fixed = {
     },
     linkTargetCopied: '已复制{{label}}',
     linkPlaceholder: 'https://example.com 或 https://example.com "标题"',
+    downloadFailed: '下载失败',
     moreTools: '更多工具',
     fewerTools: '收起工具',
     toolbar: '格式工具',

@@ -1,0 +1,106 @@
+import type { Editor } from '@tiptap/core'
+import { Fragment, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import type { SlashMenuPosition } from './slashCommands'
+import { filterSlashItems, type SlashCommandItem } from './slashItems'
+
+export interface SlashCommandMenuProps {
+  editor: Editor
+  items: readonly SlashCommandItem[]
+  query: string
+  position: SlashMenuPosition
+  onSelect(item: SlashCommandItem): void
+  onClose(): void
+}
+
+/** Writing goes on in the editor and narrows the list; the arrow keys and Enter belong to the menu. */
+export function SlashCommandMenu({ editor, items, query, position, onSelect, onClose }: SlashCommandMenuProps) {
+  const { t } = useTranslation()
+  const [highlight, setHighlight] = useState({ query, index: 0 })
+  const index = highlight.query === query ? highlight.index : 0
+  const shown = filterSlashItems(items, query)
+  const panel = useRef<HTMLDivElement>(null)
+  const selected = useRef<HTMLButtonElement>(null)
+
+  const handleKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.isComposing || editor.view.composing) {
+      // The Enter that ends a composition belongs to the input method alone.
+      if (event.key === 'Enter') event.stopPropagation()
+      return
+    }
+    const move = (step: number) => {
+      if (shown.length > 0) setHighlight({ query, index: (index + step + shown.length) % shown.length })
+    }
+    const keys: Record<string, () => void> = {
+      ArrowDown: () => move(1),
+      ArrowUp: () => move(-1),
+      Enter: () => shown[index] && onSelect(shown[index]),
+      Escape: onClose,
+    }
+    const run = keys[event.key]
+    if (!run) return
+    event.preventDefault()
+    event.stopPropagation()
+    run()
+  })
+  const handlePress = useEffectEvent(({ target }: PointerEvent) => {
+    if (!(target instanceof Node) || !panel.current?.contains(target)) onClose()
+  })
+
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => handleKey(event)
+    const onPress = (event: PointerEvent) => handlePress(event)
+    document.addEventListener('keydown', onKey, true)
+    document.addEventListener('pointerdown', onPress, true)
+    return () => {
+      document.removeEventListener('keydown', onKey, true)
+      document.removeEventListener('pointerdown', onPress, true)
+    }
+  }, [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another entry is selected
+  useEffect(() => {
+    selected.current?.scrollIntoView?.({ block: 'nearest' })
+  }, [index, query])
+
+  const { top, left, bottom } = position
+  return createPortal(
+    <div
+      ref={panel}
+      role="listbox"
+      aria-label={t('tiptap.insertMenu')}
+      style={bottom === undefined ? { top, left } : { bottom, left }}
+      className="ui-panel ui-menu fixed z-popover max-h-80 w-[280px] animate-menu-in"
+    >
+      {shown.length === 0 && <p className="px-2.5 py-2 text-tertiary">{t('fixed.editor.slashNoMatch')}</p>}
+      {shown.map((item, position) => (
+        <Fragment key={item.id}>
+          {item.category !== shown[position - 1]?.category && (
+            <h3 className="ui-caption px-2 pt-2 pb-1 first:pt-1">{item.category}</h3>
+          )}
+          <button
+            ref={position === index ? selected : undefined}
+            type="button"
+            role="option"
+            tabIndex={-1}
+            aria-selected={position === index}
+            onMouseDown={(event) => event.preventDefault()}
+            onMouseMove={() => position !== index && setHighlight({ query, index: position })}
+            onClick={() => onSelect(item)}
+            className="ui-menu-item py-1! hover:bg-transparent aria-selected:bg-active! aria-selected:text-primary"
+          >
+            <span className="grid size-7 flex-none place-items-center rounded-button border bg-bg">
+              <item.icon className="size-4" />
+            </span>
+            <span className="min-w-0 flex-1 leading-tight">
+              <span className="block truncate">{item.label}</span>
+              <span className="block truncate text-quaternary text-xs">{item.description}</span>
+            </span>
+          </button>
+        </Fragment>
+      ))}
+    </div>,
+    document.body,
+  )
+}

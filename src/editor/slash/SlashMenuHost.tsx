@@ -1,0 +1,54 @@
+import { useEffect, useState } from 'react'
+import { useRichTextEditor } from '../editorContext'
+import { SlashCommandMenu } from './SlashCommandMenu'
+import { closeSlashMenu, getSlashSourceId, type SlashMenuEvents, type SlashMenuPosition } from './slashCommands'
+import type { SlashCommandItem } from './slashItems'
+import { slashKey } from './slashState'
+
+/** Shows the menu while its own editor says so, and runs what is chosen. */
+export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] }) {
+  const { editor, session } = useRichTextEditor()
+  const [open, setOpen] = useState<{ query: string; position: SlashMenuPosition } | null>(null)
+
+  useEffect(() => {
+    const own = getSlashSourceId(editor)
+    const listen = <Name extends keyof SlashMenuEvents>(
+      name: Name,
+      answer: (detail: SlashMenuEvents[Name]) => void,
+    ) => {
+      const listener = (event: Event) => {
+        const { detail } = event as CustomEvent<SlashMenuEvents[Name] | null>
+        if (detail && (!detail.sourceId || detail.sourceId === own)) answer(detail)
+      }
+      window.addEventListener(name, listener)
+      return () => window.removeEventListener(name, listener)
+    }
+    const stops = [
+      listen('slash-activate', ({ query, top, left, bottom }) =>
+        setOpen({ query, position: bottom === undefined ? { top, left } : { top, left, bottom } }),
+      ),
+      listen('slash-query', ({ query }) => setOpen((before) => before && { ...before, query })),
+      listen('slash-deactivate', () => setOpen(null)),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [editor])
+
+  if (!open) return null
+  const close = () => {
+    setOpen(null)
+    closeSlashMenu(editor)
+  }
+  const select = ({ action }: SlashCommandItem) => {
+    // The "/" may have moved since it was typed.
+    const { active, from } = slashKey.getState(editor.state) ?? { active: false, from: 0 }
+    const { from: caret } = editor.state.selection
+    close()
+    const chain = editor.chain().focus()
+    if (active && from < caret) chain.deleteRange({ from, to: caret })
+    chain.run()
+    action(session)
+  }
+  return <SlashCommandMenu editor={editor} items={items} {...open} onSelect={select} onClose={close} />
+}

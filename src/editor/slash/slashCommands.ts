@@ -1,0 +1,125 @@
+import { type Editor, Extension } from '@tiptap/core'
+import { Plugin } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { applySlashState, canTriggerSlashAt, createInactiveSlashState, slashKey } from './slashState'
+
+/** Typing "/" opens a menu of commands. The page hears of it by events, each with the id of the editor it came from. */
+
+export interface SlashMenuPosition {
+  top: number
+  left: number
+  /** Set instead of `top` where the menu has no room below the line: how far its lower edge is from the window's. */
+  bottom?: number
+}
+
+export interface SlashMenuEvents {
+  'slash-activate': { query: string; from: number; sourceId: string } & SlashMenuPosition
+  'slash-deactivate': { sourceId: string }
+  'slash-query': { query: string; sourceId: string }
+}
+
+export interface SlashEventBridge {
+  onActivate(query: string, position: SlashMenuPosition & { from: number }, sourceId: string): void
+  onDeactivate(sourceId: string): void
+  onQueryChange(query: string, sourceId: string): void
+}
+
+const send = <Name extends keyof SlashMenuEvents>(name: Name, detail: SlashMenuEvents[Name]) =>
+  void window.dispatchEvent(new CustomEvent(name, { detail }))
+
+export function createSlashEventBridge(): SlashEventBridge {
+  return {
+    onActivate: (query, position, sourceId) => send('slash-activate', { query, ...position, sourceId }),
+    onDeactivate: (sourceId) => send('slash-deactivate', { sourceId }),
+    onQueryChange: (query, sourceId) => send('slash-query', { query, sourceId }),
+  }
+}
+
+const sourceIds = new WeakMap<Editor, string>()
+let lastSource = 0
+
+export function getSlashSourceId(editor: Editor): string {
+  const known = sourceIds.get(editor)
+  if (known) return known
+  lastSource += 1
+  const id = `slash-editor-${lastSource}`
+  sourceIds.set(editor, id)
+  return id
+}
+
+const MENU_WIDTH = 280
+const MENU_HEIGHT = 320
+const MARGIN = 8
+
+/** Below the caret's line and inside the window; above the line when there is too little room below. */
+export function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
+  const keyboard = Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--keyboard-height'))
+  const height = window.innerHeight - (keyboard || 0)
+  const line = caretLine(view)
+  const top = Math.max(MARGIN, Math.min(line.bottom + 4, height - MENU_HEIGHT - 20))
+  const left = Math.max(MARGIN, Math.min(line.left, window.innerWidth - MENU_WIDTH - 20))
+  if (top >= line.bottom || line.top < height - line.bottom) return { top, left }
+  return { top, left, bottom: window.innerHeight - line.top + 4 }
+}
+
+function caretLine(view: EditorView): { top: number; bottom: number; left: number } {
+  try {
+    return view.coordsAtPos(view.state.selection.from)
+  } catch {
+    // Not drawn yet: the text's own corner will do.
+    const { top, left } = view.dom.getBoundingClientRect()
+    return { top, bottom: top + 20, left: left + 12 }
+  }
+}
+
+export function closeSlashMenu(editor: Editor | null): void {
+  if (!editor || editor.isDestroyed || !slashKey.getState(editor.state)?.active) return
+  editor.view.dispatch(editor.state.tr.setMeta(slashKey, createInactiveSlashState()))
+}
+
+export function createSlashCommandsExtension({ onActivate, onDeactivate, onQueryChange }: SlashEventBridge) {
+  return Extension.create({
+    name: 'slashCommands',
+
+    addProseMirrorPlugins() {
+      const sourceId = getSlashSourceId(this.editor)
+      return [
+        new Plugin({
+          key: slashKey,
+          state: { init: createInactiveSlashState, apply: applySlashState },
+          props: {
+            handleTextInput(view, from, to, text) {
+              const { state } = view
+              if (text !== '/' || view.composing || slashKey.getState(state)?.active) return false
+              if (!canTriggerSlashAt(state, from)) return false
+              view.dispatch(state.tr.insertText('/', from, to).setMeta(slashKey, { active: true, from, query: '' }))
+              return true
+            },
+            handleKeyDown(view, event) {
+              if (event.key !== 'Escape' || !slashKey.getState(view.state)?.active) return false
+              view.dispatch(view.state.tr.setMeta(slashKey, createInactiveSlashState()))
+              return true
+            },
+          },
+          view: (view) => ({
+            update(_view, previous) {
+              const before = slashKey.getState(previous)
+              const after = slashKey.getState(view.state)
+              if (!after || before === after) return
+              if (after.active && !before?.active) {
+                onActivate(after.query, { ...computeSlashMenuPosition(view), from: after.from }, sourceId)
+              } else if (!after.active && before?.active) {
+                onDeactivate(sourceId)
+              } else if (after.active && after.query !== before?.query) {
+                onQueryChange(after.query, sourceId)
+              }
+            },
+            destroy() {
+              if (slashKey.getState(view.state)?.active) onDeactivate(sourceId)
+            },
+          }),
+        }),
+      ]
+    },
+  })
+}

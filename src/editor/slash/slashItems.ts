@@ -1,0 +1,127 @@
+import type { ChainedCommands } from '@tiptap/core'
+import {
+  Bold,
+  Code,
+  Film,
+  Heading1,
+  Heading2,
+  Heading3,
+  Heading4,
+  Heading5,
+  Heading6,
+  Highlighter,
+  Image,
+  Italic,
+  Link,
+  List,
+  ListOrdered,
+  ListTodo,
+  type LucideIcon,
+  Minus,
+  Quote,
+  Sigma,
+  SquareCode,
+  Strikethrough,
+  Superscript,
+  Table2,
+  Workflow,
+} from 'lucide-react'
+import { insertEmptyMathBlock, insertMermaidDecision, insertTableOfSize } from '../commands/insertBlocks'
+import { insertFootnote } from '../commands/insertFootnote'
+import { insertImageFromFile, insertVideoLink } from '../commands/insertMedia'
+import type { EditorSession } from '../editorSession'
+import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
+import { editLink } from '../links'
+
+export interface SlashCommandItem {
+  id: string
+  label: string
+  description: string
+  icon: LucideIcon
+  /** Entries of one category stand together. */
+  category: string
+  keywords: readonly string[]
+  /** Runs at the caret, once the "/" and what followed it have gone. */
+  action(session: EditorSession): void
+}
+
+type Entry = [id: string, icon: LucideIcon, keywords: string, action: SlashCommandItem['action']]
+
+const apply =
+  (commands: (chain: ChainedCommands) => ChainedCommands) =>
+  ({ editor }: EditorSession): void => {
+    if (editor) commands(editor.chain().focus()).run()
+  }
+
+const heading = (level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: string): Entry => [
+  `heading${level}`,
+  icon,
+  `h${level} heading ${keywords}`,
+  apply((chain) => chain.toggleHeading({ level })),
+]
+
+/** Each entry's texts are those of `slash.<id>` and `slash.<id>Desc`. */
+const entries: Record<string, readonly Entry[]> = {
+  catHeadings: [
+    heading(1, Heading1, 'title 标题 一级'),
+    heading(2, Heading2, 'subtitle 标题 二级'),
+    heading(3, Heading3, '标题 三级'),
+    heading(4, Heading4, '标题 四级'),
+    heading(5, Heading5, '标题 五级'),
+    heading(6, Heading6, '标题 六级'),
+  ],
+  catLists: [
+    ['bulletList', List, 'ul bullet list 无序 列表', ({ editor }) => editor && toggleBulletListAndJoin(editor)],
+    [
+      'orderedList',
+      ListOrdered,
+      'ol ordered number 有序 编号 列表',
+      ({ editor }) => editor && toggleOrderedListAndJoin(editor),
+    ],
+    ['taskList', ListTodo, 'todo task checkbox 待办 任务 复选', apply((chain) => chain.toggleTaskList())],
+  ],
+  catFormat: [
+    ['blockquote', Quote, 'quote blockquote 引用', apply((chain) => chain.toggleBlockquote())],
+    ['codeBlock', SquareCode, 'code codeblock 代码 代码块', apply((chain) => chain.toggleCodeBlock())],
+    ['mermaid', Workflow, 'mermaid flowchart diagram graph 流程 流程图 图表', insertMermaidDecision],
+    ['math', Sigma, 'math latex katex formula equation 公式 数学 方程', insertEmptyMathBlock],
+    ['footnote', Superscript, 'footnote fn 脚注 注释 注解', insertFootnote],
+    ['horizontalRule', Minus, 'hr divider separator 分割线 横线', apply((chain) => chain.setHorizontalRule())],
+  ],
+  catInline: [
+    ['bold', Bold, 'bold strong 加粗 粗体', apply((chain) => chain.toggleBold())],
+    ['italic', Italic, 'italic em 斜体', apply((chain) => chain.toggleItalic())],
+    ['highlight', Highlighter, 'highlight mark 高亮 标记', apply((chain) => chain.toggleHighlight())],
+    ['strike', Strikethrough, 'strike strikethrough del 删除 删除线 横线', apply((chain) => chain.toggleStrike())],
+    ['inlineCode', Code, 'code inline monospace 行内 代码', apply((chain) => chain.toggleCode())],
+    ['link', Link, 'link url hyperlink 链接 超链接', (session) => void editLink(session)],
+  ],
+  catInsert: [
+    ['image', Image, 'image picture photo 图片 插图', insertImageFromFile],
+    ['video', Film, 'video movie bilibili youtube mp4 视频 记录片', insertVideoLink],
+    ['table', Table2, 'table grid 表格', (session) => insertTableOfSize(session, 3, 3)],
+  ],
+}
+
+/** The whole menu in the interface language. */
+export function buildSlashCommandItems(translate: (key: string) => string): SlashCommandItem[] {
+  return Object.entries(entries).flatMap(([category, group]) =>
+    group.map(([id, icon, keywords, action]) => ({
+      id,
+      icon,
+      action,
+      keywords: keywords.split(' '),
+      label: translate(`slash.${id}`),
+      description: translate(`slash.${id}Desc`),
+      category: translate(`slash.${category}`),
+    })),
+  )
+}
+
+export function filterSlashItems(items: readonly SlashCommandItem[], query: string): readonly SlashCommandItem[] {
+  const wanted = query.toLowerCase()
+  if (!wanted) return items
+  return items.filter(({ id, label, description, keywords }) =>
+    [label, description, id, ...keywords].some((text) => text.toLowerCase().includes(wanted)),
+  )
+}

@@ -1,0 +1,84 @@
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { PluginKey } from '@tiptap/pm/state'
+
+/** When a "/" opens the command menu, and what has been typed behind it. */
+
+export interface SlashState {
+  active: boolean
+  /** The position of the "/"; 0 while inactive. */
+  from: number
+  /** What stands between the "/" and the caret. */
+  query: string
+}
+
+export const slashKey = new PluginKey<SlashState>('slashCommands')
+
+/** Stands for whatever isn't text, so that offsets in the text are positions in the document. */
+const LEAF = '\ufffc'
+
+export const createInactiveSlashState = (): SlashState => ({ active: false, from: 0, query: '' })
+
+export function normalizeSlashMeta(meta: unknown): SlashState | null {
+  if (typeof meta !== 'object' || meta === null) return null
+  const { active, from, query } = meta as Record<string, unknown>
+  if (typeof active !== 'boolean') return null
+  if (!active) return createInactiveSlashState()
+  const isPosition = typeof from === 'number' && Number.isFinite(from)
+  return { active, from: isPosition ? from : 0, query: typeof query === 'string' ? query : '' }
+}
+
+/** At the start of a block or after a blank, but never in code. */
+export function canTriggerSlashAt(state: EditorState, position: number): boolean {
+  if (position < 0 || position > state.doc.content.size) return false
+  const place = state.doc.resolve(position)
+  const { parent, parentOffset } = place
+  if (!parent.isTextblock || parent.type.spec.code) return false
+  const marks = (position === state.selection.from && state.storedMarks) || place.marks()
+  if (marks.some(({ type }) => type.spec.code)) return false
+  const before = parent.textBetween(0, parentOffset, undefined, LEAF)
+  return before.trim() === '' || /\s$/.test(before)
+}
+
+function charAtPosition({ doc }: EditorState, position: number): string {
+  if (position < 0 || position >= doc.content.size) return ''
+  return doc.textBetween(position, position + 1, undefined, LEAF)
+}
+
+function isNewSlashCharacter(transaction: Transaction, before: EditorState, position: number): boolean {
+  return charAtPosition(before, transaction.mapping.invert().map(position, -1)) !== '/'
+}
+
+/** null: the menu has nothing to go by any more. */
+export function readSlashQuery(state: EditorState, from: number, composing = false): string | null {
+  const { selection, doc } = state
+  if (!selection.empty && !composing) return null
+  const end = composing ? selection.to : selection.from
+  if (from < 0 || end < from + 1 || end > doc.content.size) return null
+  if (!doc.resolve(from).sameParent(doc.resolve(end)) || charAtPosition(state, from) !== '/') return null
+  const query = doc.textBetween(from + 1, end, undefined, LEAF)
+  return /[\s/]/.test(query) ? null : query
+}
+
+export function applySlashState(
+  transaction: Transaction,
+  previous: SlashState,
+  before: EditorState,
+  after: EditorState,
+): SlashState {
+  const given = normalizeSlashMeta(transaction.getMeta(slashKey))
+  if (given) return given
+  if (previous.active) {
+    const from = transaction.mapping.map(previous.from, -1)
+    const query = readSlashQuery(after, from, Boolean(transaction.getMeta('composition')))
+    if (query === null) return createInactiveSlashState()
+    return from === previous.from && query === previous.query ? previous : { active: true, from, query }
+  }
+  // Input methods and soft keyboards write the "/" without asking first.
+  const from = after.selection.from - 1
+  const isOwnChange = transaction.docChanged && !transaction.getMeta('preventUpdate')
+  const isTyped = isOwnChange && after.selection.empty && charAtPosition(after, from) === '/'
+  if (isTyped && canTriggerSlashAt(after, from) && isNewSlashCharacter(transaction, before, from)) {
+    return { active: true, from, query: '' }
+  }
+  return previous
+}

@@ -1,0 +1,302 @@
+import type { ChainedCommands, Editor } from '@tiptap/core'
+import {
+  BetweenHorizontalEnd,
+  BetweenHorizontalStart,
+  BetweenVerticalEnd,
+  BetweenVerticalStart,
+  Copy,
+  type LucideIcon,
+  MessageSquare,
+  PanelLeft,
+  PanelTop,
+  Phone,
+  Scaling,
+  TableCellsMerge,
+  TableCellsSplit,
+  Trash2,
+} from 'lucide-react'
+import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { useRichTextEditor } from '../editorContext'
+import { useCaret } from '../ui/caret'
+import { FloatingBar } from '../ui/FloatingBar'
+import { keepSelection, ToolbarButton, ToolbarDivider } from '../ui/ToolbarButton'
+import type { SelectionMenu } from '../ui/trackBubbleMenus'
+import { findPhoneInCell } from './phoneInCell'
+import { TableResizeDialog } from './TableResizeDialog'
+import { readTableSize, resizeTable, type TableSize } from './tableSize'
+
+type CellMenu = Extract<SelectionMenu, { kind: 'table' }>
+
+interface CellAction {
+  /** Its text is that of `tiptap.<name>`. */
+  name: string
+  icon: LucideIcon
+  run: ((chain: ChainedCommands) => ChainedCommands) | 'resize'
+  isEnabled?(editor: Editor): boolean
+  danger?: boolean
+  /** Only where there is room for it. */
+  onSheetOnly?: boolean
+}
+
+const groups: Record<'row' | 'col' | 'more', readonly CellAction[]> = {
+  row: [
+    { name: 'addRowBefore', icon: BetweenHorizontalEnd, run: (chain) => chain.addRowBefore() },
+    { name: 'addRowAfter', icon: BetweenHorizontalStart, run: (chain) => chain.addRowAfter() },
+    { name: 'deleteRow', icon: Trash2, run: (chain) => chain.deleteRow(), danger: true },
+  ],
+  col: [
+    { name: 'addColumnBefore', icon: BetweenVerticalEnd, run: (chain) => chain.addColumnBefore() },
+    { name: 'addColumnAfter', icon: BetweenVerticalStart, run: (chain) => chain.addColumnAfter() },
+    { name: 'deleteColumn', icon: Trash2, run: (chain) => chain.deleteColumn(), danger: true },
+  ],
+  more: [
+    {
+      name: 'mergeCells',
+      icon: TableCellsMerge,
+      run: (chain) => chain.mergeCells(),
+      isEnabled: (editor) => editor.can().mergeCells(),
+    },
+    {
+      name: 'splitCell',
+      icon: TableCellsSplit,
+      run: (chain) => chain.splitCell(),
+      isEnabled: (editor) => editor.can().splitCell(),
+    },
+    { name: 'toggleHeaderRow', icon: PanelTop, run: (chain) => chain.toggleHeaderRow() },
+    { name: 'toggleHeaderColumn', icon: PanelLeft, run: (chain) => chain.toggleHeaderColumn(), onSheetOnly: true },
+    { name: 'resizeTable', icon: Scaling, run: 'resize' },
+  ],
+}
+const deleteTable: CellAction = {
+  name: 'deleteTable',
+  icon: Trash2,
+  run: (chain) => chain.deleteTable(),
+  danger: true,
+}
+
+/** The tools of the table cell that holds the caret, and the dialog that they lead to. */
+export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClose(): void }) {
+  const { editor, isPhone } = useRichTextEditor()
+  const [opened, setOpened] = useState<TableSize | null>(null)
+
+  const run = (action: CellAction) => {
+    if (action.run !== 'resize') {
+      action.run(editor.chain().focus()).run()
+      return
+    }
+    setOpened(readTableSize(editor.state))
+    onClose()
+  }
+  const resize = (rows: number, cols: number) => {
+    const transaction = resizeTable(editor.state, { rows, cols })
+    if (transaction) editor.view.dispatch(transaction)
+    setOpened(null)
+  }
+
+  return (
+    <>
+      {menu && (isPhone ? <CellSheet menu={menu} onRun={run} /> : <CellStrip menu={menu} onRun={run} />)}
+      {opened && (
+        <TableResizeDialog
+          initialRows={opened.rows}
+          initialCols={opened.cols}
+          onCancel={() => setOpened(null)}
+          onConfirm={resize}
+        />
+      )}
+    </>
+  )
+}
+
+interface CellToolsProps {
+  menu: CellMenu
+  onRun(action: CellAction): void
+}
+
+interface CellTextAction {
+  name: string
+  icon: LucideIcon
+  run(): void
+}
+
+/** What can be done with the cell's text: with its phone number, if it holds one. */
+function useCellText(text: string): { phone: string | null; actions: CellTextAction[] } {
+  const { t } = useTranslation()
+  const phone = findPhoneInCell(text)
+  const copy = async (value: string) => {
+    if (await copyTextToClipboard(value)) toast.success(t('tiptap.cellCopied'))
+    else toast.error(t('common.copyFailed'))
+  }
+  const open = (address: string) => () => {
+    window.location.href = address
+  }
+  if (!phone) return { phone, actions: [{ name: 'cellCopyText', icon: Copy, run: () => void copy(text) }] }
+  return {
+    phone,
+    actions: [
+      { name: 'cellCopyPhone', icon: Copy, run: () => void copy(phone) },
+      { name: 'cellCallPhone', icon: Phone, run: open(`tel:${phone}`) },
+      { name: 'cellSmsPhone', icon: MessageSquare, run: open(`sms:${phone}`) },
+    ],
+  }
+}
+
+const useIsEnabled = ({ isEnabled }: CellAction) => useCaret((editor) => isEnabled?.(editor) ?? true)
+
+function CellStrip({ menu, onRun }: CellToolsProps) {
+  const { t } = useTranslation()
+  const { phone, actions } = useCellText(menu.cellText)
+  return (
+    <FloatingBar place={menu} room={360} label={t('fixed.editor.tableTools')}>
+      {phone && (
+        <>
+          {actions.map(({ name, icon: Icon, run }) => (
+            <ToolbarButton key={name} title={t(`tiptap.${name}`)} onClick={run}>
+              <Icon />
+            </ToolbarButton>
+          ))}
+          <ToolbarDivider />
+        </>
+      )}
+      {Object.entries(groups).map(([name, group]) => (
+        <Fragment key={name}>
+          {group
+            .filter(({ onSheetOnly }) => !onSheetOnly)
+            .map((action) => (
+              <StripButton key={action.name} action={action} onRun={onRun} />
+            ))}
+          <ToolbarDivider />
+        </Fragment>
+      ))}
+      <StripButton action={deleteTable} onRun={onRun} />
+    </FloatingBar>
+  )
+}
+
+function StripButton({ action, onRun }: { action: CellAction; onRun(action: CellAction): void }) {
+  const { t } = useTranslation()
+  const { name, icon: Icon, danger } = action
+  return (
+    <ToolbarButton
+      title={t(`tiptap.${name}`)}
+      danger={danger}
+      disabled={!useIsEnabled(action)}
+      onClick={() => onRun(action)}
+    >
+      <Icon />
+    </ToolbarButton>
+  )
+}
+
+const panels = { row: 'sheetRow', col: 'sheetCol', more: 'sheetMore' } as const
+
+function CellSheet({ menu, onRun }: CellToolsProps) {
+  const { t } = useTranslation()
+  const { editor } = useRichTextEditor()
+  const { actions } = useCellText(menu.cellText)
+  const [panel, setPanel] = useState<keyof typeof groups | null>(null)
+  const sheet = useRef<HTMLDivElement>(null)
+
+  // The line being written stays above the sheet.
+  useEffect(() => {
+    const keepClear = (bottom: number) => {
+      const margin = { top: 5, right: 0, bottom, left: 0 }
+      editor.view.setProps({ scrollMargin: margin, scrollThreshold: margin })
+    }
+    keepClear((sheet.current?.offsetHeight ?? 0) + 12)
+    return () => {
+      if (!editor.isDestroyed) editor.view.setProps({ scrollMargin: 5, scrollThreshold: 0 })
+    }
+  }, [editor])
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press keeps the caret in its cell
+    <div
+      ref={sheet}
+      data-editor-bar
+      onMouseDown={keepSelection}
+      style={{ bottom: 'var(--keyboard-height, 0px)' }}
+      className="fixed inset-x-0 z-50 border-t bg-elevated-solid px-2 pt-1 pb-[calc(4px+var(--safe-area-bottom,0px))] shadow-floating"
+    >
+      {panel && (
+        <div className="ui-panel ui-menu absolute right-2 bottom-full left-2 mb-2 max-w-none! animate-rise-in">
+          {groups[panel].map((action) => (
+            <SheetEntry key={action.name} action={action} onRun={onRun} onDone={() => setPanel(null)} />
+          ))}
+          {panel === 'more' && (
+            <>
+              <hr className="ui-separator" />
+              <SheetEntry action={deleteTable} onRun={onRun} onDone={() => setPanel(null)} />
+            </>
+          )}
+        </div>
+      )}
+      <div className="flex gap-1">
+        {actions.map(({ name, icon: Icon, run }) => (
+          <SheetButton key={name} onClick={run}>
+            <Icon className="size-4" />
+            {t(`tiptap.${name}`)}
+          </SheetButton>
+        ))}
+      </div>
+      <div className="flex gap-1">
+        {(['row', 'col', 'more'] as const).map((name) => (
+          <SheetButton
+            key={name}
+            isOpen={panel === name}
+            onClick={() => setPanel((before) => (before === name ? null : name))}
+          >
+            {name === 'more' && '⋯ '}
+            {t(`tiptap.${panels[name]}`)}
+          </SheetButton>
+        ))}
+      </div>
+    </div>,
+    document.body,
+  )
+}
+
+function SheetButton({ isOpen, onClick, children }: { isOpen?: boolean; onClick(): void; children: ReactNode }) {
+  return (
+    <button
+      type="button"
+      aria-expanded={isOpen}
+      onClick={onClick}
+      className="flex h-10 flex-1 items-center justify-center gap-1.5 rounded-button text-md text-secondary active:bg-hover aria-expanded:bg-active aria-expanded:text-accent-strong"
+    >
+      {children}
+    </button>
+  )
+}
+
+function SheetEntry({
+  action,
+  onRun,
+  onDone,
+}: {
+  action: CellAction
+  onRun(action: CellAction): void
+  onDone(): void
+}) {
+  const { t } = useTranslation()
+  const { name, icon: Icon, danger } = action
+  return (
+    <button
+      type="button"
+      disabled={!useIsEnabled(action)}
+      data-danger={danger}
+      onClick={() => {
+        onRun(action)
+        onDone()
+      }}
+      className="ui-menu-item"
+    >
+      <Icon />
+      {t(`tiptap.${name}`)}
+    </button>
+  )
+}

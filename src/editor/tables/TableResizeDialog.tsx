@@ -1,0 +1,73 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import type { TableSize } from './tableSize'
+
+const MOST: TableSize = { rows: 50, cols: 20 }
+
+/** A table that is larger already keeps its size: the bound is there for new rows and columns. */
+export function clampTableCount(text: string, most: number, opened: number): number {
+  return Math.max(1, Math.min(Math.max(most, opened), Math.trunc(Number(text)) || 1))
+}
+
+export interface TableResizeDialogProps {
+  initialRows: number
+  initialCols: number
+  onCancel(): void
+  onConfirm(rows: number, cols: number): void
+}
+
+/** Mounted while it is open. */
+export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfirm }: TableResizeDialogProps) {
+  const { t } = useTranslation()
+  const opened: TableSize = { rows: initialRows, cols: initialCols }
+  const [texts, setTexts] = useState({ rows: String(initialRows), cols: String(initialCols) })
+  const read = (name: keyof TableSize) => clampTableCount(texts[name], MOST[name], opened[name])
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onCancel}
+      title={t('tiptap.resizeTableTitle')}
+      size="sm"
+      footer={
+        <>
+          <Button variant="outline" onClick={onCancel}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form="table-size">
+            {t('common.confirm')}
+          </Button>
+        </>
+      }
+    >
+      <form
+        id="table-size"
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault()
+          onConfirm(read('rows'), read('cols'))
+        }}
+        className="grid grid-cols-2 gap-3"
+      >
+        {(['rows', 'cols'] as const).map((name) => (
+          <label key={name} className="ui-caption flex flex-col gap-1.5">
+            {t(`tiptap.${name}`)}
+            <input
+              type="number"
+              inputMode="numeric"
+              min={1}
+              max={Math.max(MOST[name], opened[name])}
+              value={texts[name]}
+              onChange={({ currentTarget: { value } }) => setTexts((before) => ({ ...before, [name]: value }))}
+              onBlur={() => setTexts((before) => ({ ...before, [name]: String(read(name)) }))}
+              className="ui-field font-normal tabular-nums"
+            />
+          </label>
+        ))}
+        <button type="submit" hidden />
+      </form>
+    </Dialog>
+  )
+}

@@ -1,0 +1,5 @@
+/** The first mobile number in a cell's text: its eleven digits. */
+export function findPhoneInCell(text: string): string | null {
+  const match = /(?:\+86[ -]?)?1[3-9]\d{9}/.exec(text)?.[0]
+  return match ? match.replace(/[\s-]/g, '').replace(/^\+86/, '') : null
+}

@@ -1,0 +1,58 @@
+import type { EditorState, Transaction } from '@tiptap/pm/state'
+import { Selection } from '@tiptap/pm/state'
+import {
+  addColumn,
+  addRow,
+  isInTable,
+  removeColumn,
+  removeRow,
+  selectedRect,
+  TableMap,
+  type TableRect,
+} from '@tiptap/pm/tables'
+import { Transform } from '@tiptap/pm/transform'
+
+export interface TableSize {
+  rows: number
+  cols: number
+}
+
+/** The size of the table around the selection. */
+export function readTableSize(state: EditorState): TableSize | null {
+  if (!isInTable(state)) return null
+  const { map } = selectedRect(state)
+  return { rows: map.height, cols: map.width }
+}
+
+/**
+ * Adds rows and columns behind the selected cell, or takes them away from there on, in one step. The framework's
+ * commands can't be chained for this: the second column would go astray.
+ */
+export function resizeTable(state: EditorState, { rows, cols }: TableSize): Transaction | null {
+  if (!isInTable(state)) return null
+  const { tableStart, top, bottom, left, right, map } = selectedRect(state)
+  const { tr } = state
+
+  const current = () => {
+    const table = tr.doc.nodeAt(tableStart - 1)
+    if (!table) throw new RangeError('The table is gone')
+    return { table, map: TableMap.get(table), tableStart, top, bottom, left, right }
+  }
+  const change = (times: number, edit: (part: Transaction, table: TableRect) => void) => {
+    for (let time = 0; time < times; time++) {
+      const part = new Transform(tr.doc)
+      edit(part as Transaction, current())
+      for (const step of part.steps) tr.step(step)
+    }
+  }
+
+  change(rows - map.height, (part, table) => addRow(part, table, bottom))
+  change(map.height - Math.max(1, rows), (part, table) => removeRow(part, table, Math.min(top, table.map.height - 1)))
+  change(cols - map.width, (part, table) => addColumn(part, table, right))
+  change(map.width - Math.max(1, cols), (part, table) => removeColumn(part, table, Math.min(left, table.map.width - 1)))
+  if (!tr.docChanged) return null
+
+  const { map: next } = current()
+  const cell = next.map[Math.min(top, next.height - 1) * next.width + Math.min(left, next.width - 1)] ?? 0
+  return tr.setSelection(Selection.near(tr.doc.resolve(tableStart + cell + 1))).scrollIntoView()
+}

@@ -1,0 +1,27 @@
+import { useEffect, useState } from 'react'
+import { useRichTextEditor } from '../editorContext'
+import { TableCellMenu } from '../tables/TableCellMenu'
+import { useValue } from '../viewState/value'
+import { ImageBubble, ImageSheet } from './ImageBubble'
+import { LinkBubble } from './LinkBubble'
+import { TextBubble } from './TextBubble'
+import { createBubbleMenus, trackBubbleMenus } from './trackBubbleMenus'
+
+/** The menus that follow the selection. A note that can't be edited has none. */
+export function BubbleMenus() {
+  const { editor, isGuest, isPhone } = useRichTextEditor()
+  const [menus] = useState(createBubbleMenus)
+  const menu = useValue(menus.selection)
+  const link = useValue(menus.link)
+  useEffect(() => trackBubbleMenus(editor, menus), [editor, menus])
+
+  const close = () => menus.selection.set(null)
+  return (
+    <>
+      {link && <LinkBubble menu={link} menus={menus} />}
+      {menu?.kind === 'text' && <TextBubble menu={menu} />}
+      {menu?.kind === 'image' && !isGuest && (isPhone ? <ImageSheet onClose={close} /> : <ImageBubble menu={menu} />)}
+      <TableCellMenu menu={menu?.kind === 'table' ? menu : null} onClose={close} />
+    </>
+  )
+}

@@ -1,0 +1,28 @@
+import type { ComponentProps } from 'react'
+import { createPortal } from 'react-dom'
+import type { Place } from './bubblePlaces'
+import { ToolbarRow } from './ToolbarButton'
+
+export interface FloatingBarProps extends ComponentProps<typeof ToolbarRow> {
+  place: Place
+  /** The width that the place was reckoned for: the bar stands in its middle. */
+  room?: number
+}
+
+/** A small bar beside the selection. */
+export function FloatingBar({ place: { top, left }, room, children, ...rest }: FloatingBarProps) {
+  return createPortal(
+    <div
+      style={{ top, left, width: room }}
+      className="pointer-events-none fixed z-50 flex max-w-[calc(100vw-16px)] justify-center"
+    >
+      <ToolbarRow
+        {...rest}
+        className="ui-panel pointer-events-auto flex max-w-full animate-fade-in items-center gap-px overflow-x-auto p-1 [scrollbar-width:none]"
+      >
+        {children}
+      </ToolbarRow>
+    </div>,
+    document.body,
+  )
+}

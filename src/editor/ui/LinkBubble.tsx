@@ -1,0 +1,94 @@
+import { Download, ExternalLink, Pencil, Unlink } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { resolveAttachmentUrl } from '@/api'
+import { isAllowedLinkHref } from '@/content/linkRule'
+import { toast } from '@/shell/feedback'
+import { downloadAttachment } from '../commands/downloads'
+import { openLinkExternally, removeLink } from '../commands/selection'
+import { useRichTextEditor } from '../editorContext'
+import { openNoteAddress } from '../linkClicks'
+import { editLink } from '../links'
+import { FloatingBar } from './FloatingBar'
+import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
+import type { BubbleMenus, LinkMenu } from './trackBubbleMenus'
+
+/** At the link under the caret or the mouse. */
+export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus }) {
+  const { t } = useTranslation()
+  const { session } = useRichTextEditor()
+  const { href, filename, source, from, to } = menu
+  const isAttachment = href.startsWith('/api/attachments/')
+  const range = source === 'hover' && from < to ? { from, to } : undefined
+
+  const open = () => {
+    if (href.startsWith('note:')) openNoteAddress(session, href)
+    else if (isAttachment) window.open(resolveAttachmentUrl(href), '_blank', 'noopener,noreferrer')
+    else openLinkExternally(href)
+  }
+  const download = async () => {
+    try {
+      await downloadAttachment(href, filename)
+    } catch (error) {
+      console.error('Download failed:', error)
+      toast.error(t('fixed.editor.downloadFailed'))
+    }
+  }
+  const address = 'min-w-0 max-w-40 truncate px-1.5 text-sm'
+
+  return (
+    <FloatingBar
+      place={menu}
+      label={t('fixed.editor.linkTools')}
+      onMouseEnter={menus.holdLink}
+      onMouseLeave={menus.releaseLink}
+    >
+      {isAllowedLinkHref(href) ? (
+        <a
+          href={isAttachment ? resolveAttachmentUrl(href) : href}
+          target="_blank"
+          rel="noopener noreferrer"
+          title={href}
+          onClick={(event) => {
+            event.preventDefault()
+            open()
+          }}
+          className={`${address} text-accent-strong hover:underline`}
+        >
+          {href}
+        </a>
+      ) : (
+        <span title={href} className={`${address} text-tertiary`}>
+          {href}
+        </span>
+      )}
+      <ToolbarDivider />
+      {isAttachment ? (
+        <ToolbarButton title={t('tiptap.linkDownload')} onClick={download}>
+          <Download />
+        </ToolbarButton>
+      ) : (
+        <ToolbarButton title={t('tiptap.linkOpen')} disabled={!isAllowedLinkHref(href)} onClick={open}>
+          <ExternalLink />
+        </ToolbarButton>
+      )}
+      <ToolbarButton
+        title={t('tiptap.linkEdit')}
+        onClick={() => {
+          menus.link.set(null)
+          void editLink(session, range)
+        }}
+      >
+        <Pencil />
+      </ToolbarButton>
+      <ToolbarButton
+        title={t('tiptap.linkRemove')}
+        onClick={() => {
+          menus.link.set(null)
+          removeLink(session, range)
+        }}
+      >
+        <Unlink />
+      </ToolbarButton>
+    </FloatingBar>
+  )
+}

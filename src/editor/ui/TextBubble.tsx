@@ -1,0 +1,59 @@
+import { Copy, ExternalLink, Phone, RemoveFormatting, TextSelect } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { showConfirmDialog } from '@/shell/feedback'
+import { copySelectionText, selectAllContent } from '../commands/selection'
+import { useRichTextEditor } from '../editorContext'
+import type { DetectedTarget } from '../links'
+import { FloatingBar } from './FloatingBar'
+import { EntryButton, ToolbarButton, ToolbarDivider } from './ToolbarButton'
+import { codeBlockEntry, inlineCodeEntry, linkEntry, markEntries, styleMenus } from './toolbarEntries'
+import type { SelectionMenu } from './trackBubbleMenus'
+
+const inlineFormats = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
+
+/** Over selected text. */
+export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'text' }> }) {
+  const { t } = useTranslation()
+  const { editor, session } = useRichTextEditor()
+  const clearFormats = () => inlineFormats.reduce((chain, mark) => chain.unsetMark(mark), editor.chain().focus()).run()
+
+  return (
+    <FloatingBar place={menu} room={600} label={t('fixed.editor.selectionTools')}>
+      <ToolbarButton title={t('common.copy')} onClick={() => void copySelectionText(session)}>
+        <Copy />
+      </ToolbarButton>
+      <ToolbarButton title={t('tiptap.selectAllText')} onClick={() => selectAllContent(session)}>
+        <TextSelect />
+      </ToolbarButton>
+      {menu.target && <TargetButton target={menu.target} />}
+      <ToolbarDivider />
+      {markEntries.map((entry) => (
+        <EntryButton key={entry.name} entry={entry} />
+      ))}
+      {styleMenus.map(({ name, Menu }) => (
+        <Menu key={name} />
+      ))}
+      <ToolbarDivider />
+      {[inlineCodeEntry, linkEntry, codeBlockEntry].map((entry) => (
+        <EntryButton key={entry.name} entry={entry} />
+      ))}
+      <ToolbarButton title={t('tiptap.clearFormat')} onClick={clearFormats}>
+        <RemoveFormatting />
+      </ToolbarButton>
+    </FloatingBar>
+  )
+}
+
+/** Calls the number, or opens the address, that the selected text holds. */
+function TargetButton({ target: { type, value, href } }: { target: DetectedTarget }) {
+  const { t } = useTranslation()
+  const open = async () => {
+    if (type === 'url') window.open(href, '_blank', 'noopener,noreferrer')
+    else if (await showConfirmDialog({ title: t('tiptap.dialConfirm', { phone: value }) })) window.location.href = href
+  }
+  return (
+    <ToolbarButton title={value} onClick={open}>
+      {type === 'phone' ? <Phone /> : <ExternalLink />}
+    </ToolbarButton>
+  )
+}

@@ -1,0 +1,255 @@
+import { type Editor, getMarkRange, posToDOMRect } from '@tiptap/core'
+import { NodeSelection, type Selection, TextSelection } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
+import { attachmentLinkName } from '../linkClicks'
+import { type DetectedTarget, detectPhoneOrUrl } from '../links'
+import { createValue, type Value } from '../viewState/value'
+import { type Place, placeFloatingMenu, placePictureBubble } from './bubblePlaces'
+import { findBlockAround } from './caret'
+
+/** Decides which menu stands beside the selection, and where. */
+
+export type SelectionMenu =
+  | ({ kind: 'text'; target: DetectedTarget | null } & Place)
+  | ({ kind: 'image' } & Place)
+  | ({ kind: 'table'; cellText: string } & Place)
+
+export interface LinkMenu extends Place {
+  href: string
+  filename: string
+  source: 'caret' | 'hover'
+  /** The whole link; 0 to 0 when it can't be found in the document. */
+  from: number
+  to: number
+}
+
+export interface BubbleMenus {
+  readonly selection: Value<SelectionMenu | null>
+  readonly link: Value<LinkMenu | null>
+  /** Keeps a link's menu open while the pointer is on it, and lets it close afterwards. */
+  holdLink(): void
+  releaseLink(): void
+}
+
+export type SelectionKind = 'empty' | 'cell' | 'image' | 'text' | 'other'
+
+export function bubbleMenuKind(input: {
+  selectionKind: SelectionKind
+  tableActive: boolean
+  linkActive: boolean
+  hasVisibleText: boolean
+}): 'table' | 'image' | 'text' | 'link' | 'none' {
+  const { selectionKind, tableActive, linkActive, hasVisibleText } = input
+  if (selectionKind === 'cell') return 'table'
+  if (selectionKind === 'image') return 'image'
+  if (selectionKind === 'text') return hasVisibleText ? 'text' : 'none'
+  if (selectionKind !== 'empty') return 'none'
+  if (tableActive) return 'table'
+  return linkActive ? 'link' : 'none'
+}
+
+function selectionKindOf(selection: Selection): SelectionKind {
+  if (selection instanceof CellSelection) return 'cell'
+  if (selection instanceof NodeSelection) return selection.node.type.name === 'image' ? 'image' : 'other'
+  if (selection.empty) return 'empty'
+  return selection instanceof TextSelection ? 'text' : 'other'
+}
+
+const HOVER_DELAY = 150
+const PANELS = '[data-popover], [data-editor-bar]'
+
+/** A panel or a bar of ours has the focus: whoever uses it still means the selection. */
+const isFocusInPanel = () => Boolean(document.activeElement?.closest(PANELS))
+
+export function createBubbleMenus(): BubbleMenus {
+  const link = createValue<LinkMenu | null>(null)
+  let closing: ReturnType<typeof setTimeout> | undefined
+  return {
+    selection: createValue<SelectionMenu | null>(null),
+    link,
+    holdLink: () => clearTimeout(closing),
+    releaseLink() {
+      clearTimeout(closing)
+      closing = setTimeout(() => link.get()?.source === 'hover' && link.set(null), HOVER_DELAY)
+    },
+  }
+}
+
+/** Keeps the menus in step with the editor until the function returned is called. */
+export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void {
+  const surface = editor.view.dom
+  let isPressed = false
+  let frame = 0
+
+  const update = () => {
+    if (editor.isDestroyed || isPressed) return
+    if (!editor.view.hasFocus() && !isFocusInPanel()) {
+      menus.selection.set(null)
+      menus.link.set(null)
+      return
+    }
+    const { menu, link } = readMenus(editor)
+    menus.selection.set(menu)
+    if (link) menus.holdLink()
+    if (link || menus.link.get()?.source === 'caret') menus.link.set(link)
+  }
+  const updateSoon = () => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(update)
+  }
+  const blurred = () => {
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(() => {
+      if (editor.isDestroyed || editor.view.hasFocus() || isFocusInPanel()) return
+      const isPictureSelected = selectionKindOf(editor.state.selection) === 'image'
+      if (menus.selection.get()?.kind !== 'image' || !isPictureSelected) menus.selection.set(null)
+      if (menus.link.get()?.source === 'caret') menus.link.set(null)
+    })
+  }
+  // A menu that follows a selection while it is being drawn would get in the pointer's way.
+  const pressed = ({ button }: PointerEvent) => {
+    if (button !== 0) return
+    isPressed = true
+    if (menus.selection.get()?.kind === 'text') menus.selection.set(null)
+  }
+  const released = () => {
+    if (!isPressed) return
+    isPressed = false
+    updateSoon()
+  }
+  const moved = ({ target }: Event) => {
+    if (target instanceof Node && !target.contains(surface)) return
+    if (menus.link.get()?.source === 'hover') menus.link.set(null)
+    if (menus.selection.get() || menus.link.get()) updateSoon()
+  }
+  const linkUnder = ({ target }: MouseEvent) =>
+    target instanceof Element ? target.closest<HTMLAnchorElement>('.note-text a[href]') : null
+  const entered = (event: MouseEvent) => {
+    const link = linkUnder(event)
+    const href = link?.getAttribute('href')
+    if (!link || !href || event.buttons) return
+    menus.holdLink()
+    menus.link.set({ ...hoveredLinkRange(editor, link, href), ...describeLink(link, href), source: 'hover' })
+  }
+  const left = (event: MouseEvent) => {
+    const link = linkUnder(event)
+    if (!link || (event.relatedTarget instanceof Node && link.contains(event.relatedTarget))) return
+    menus.releaseLink()
+  }
+
+  editor.on('selectionUpdate', update)
+  editor.on('focus', updateSoon)
+  editor.on('blur', blurred)
+  surface.addEventListener('pointerdown', pressed)
+  surface.addEventListener('mouseover', entered)
+  surface.addEventListener('mouseout', left)
+  window.addEventListener('pointerup', released)
+  window.addEventListener('pointercancel', released)
+  window.addEventListener('scroll', moved, true)
+  window.addEventListener('resize', moved)
+  return () => {
+    cancelAnimationFrame(frame)
+    menus.holdLink()
+    menus.selection.set(null)
+    menus.link.set(null)
+    editor.off('selectionUpdate', update)
+    editor.off('focus', updateSoon)
+    editor.off('blur', blurred)
+    surface.removeEventListener('pointerdown', pressed)
+    surface.removeEventListener('mouseover', entered)
+    surface.removeEventListener('mouseout', left)
+    window.removeEventListener('pointerup', released)
+    window.removeEventListener('pointercancel', released)
+    window.removeEventListener('scroll', moved, true)
+    window.removeEventListener('resize', moved)
+  }
+}
+
+/** What can be seen of the selection: its menu stays with that, and goes when nothing is left. */
+function visiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
+  const sheet = editor.view.dom.closest('.note-sheet')?.getBoundingClientRect()
+  if (!sheet?.height) return rect
+  const top = Math.max(rect.top, sheet.top)
+  const bottom = Math.min(rect.bottom, sheet.bottom)
+  return bottom < top ? null : new DOMRect(rect.left, top, rect.width, bottom - top)
+}
+
+function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu | null } {
+  const { doc, selection } = editor.state
+  const { from, to } = selection
+  const selectionKind = selectionKindOf(selection)
+  const text = selectionKind === 'text' ? doc.textBetween(from, to, ' ') : ''
+  const kind = bubbleMenuKind({
+    selectionKind,
+    tableActive: findBlockAround(selection, 'table') !== null,
+    linkActive: editor.isActive('link'),
+    hasVisibleText: text.trim() !== '',
+  })
+  try {
+    if (kind === 'text') {
+      const rect = visiblePart(editor, posToDOMRect(editor.view, from, to))
+      const target = detectPhoneOrUrl(text)
+      return { menu: rect && { kind, target, ...placeFloatingMenu(rect, 40, 600) }, link: null }
+    }
+    if (kind === 'image') {
+      const rect = visiblePart(editor, pictureRect(editor, from, to))
+      return { menu: rect && { kind, ...placePictureBubble(rect) }, link: null }
+    }
+    if (kind === 'table') {
+      const cell = elementAt(editor, from)?.closest('td, th')
+      if (!cell) return { menu: null, link: null }
+      const whole = selection.empty ? cell.getBoundingClientRect() : posToDOMRect(editor.view, from, to)
+      const rect = visiblePart(editor, whole)
+      const cellText = cell.textContent?.trim() ?? ''
+      return { menu: rect && { kind, cellText, ...placeFloatingMenu(rect, 40, 360) }, link: null }
+    }
+    if (kind === 'link') return { menu: null, link: linkAtCaret(editor) }
+  } catch {
+    // A position that isn't drawn any more: the next change of the selection finds the right one.
+  }
+  return { menu: null, link: null }
+}
+
+function elementAt(editor: Editor, position: number): Element | null {
+  const { node } = editor.view.domAtPos(position)
+  return node instanceof Element ? node : node.parentElement
+}
+
+function pictureRect(editor: Editor, from: number, to: number): DOMRect {
+  const drawn = editor.view.nodeDOM(from)
+  if (!(drawn instanceof Element)) return posToDOMRect(editor.view, from, to)
+  const picture = drawn.closest('.resizable-image-wrapper') ?? drawn.querySelector('img') ?? drawn
+  return picture.getBoundingClientRect()
+}
+
+function linkAtCaret(editor: Editor): LinkMenu | null {
+  const { $from } = editor.state.selection
+  const { link } = editor.schema.marks
+  const mark = link && (link.isInSet($from.marks()) ?? link.isInSet($from.nodeAfter?.marks ?? []))
+  const range = mark && getMarkRange($from, mark.type, mark.attrs)
+  if (!range) return null
+  const element = elementAt(editor, $from.pos)?.closest('a')
+  const caret = editor.view.coordsAtPos($from.pos)
+  const rect = posToDOMRect(editor.view, range.from, range.to)
+  const { top } = placeFloatingMenu(rect, 40, 280)
+  const { left } = placeFloatingMenu({ ...caret, width: 0 }, 40, 280)
+  const filename = element ? attachmentLinkName(element) : ''
+  return { top, left, href: mark.attrs.href ?? '', filename, source: 'caret', from: range.from, to: range.to }
+}
+
+function describeLink(link: HTMLAnchorElement, href: string) {
+  const place = placeFloatingMenu(link.getBoundingClientRect(), 40, 280)
+  return { ...place, href, filename: attachmentLinkName(link) }
+}
+
+function hoveredLinkRange(editor: Editor, link: HTMLAnchorElement, href: string): { from: number; to: number } {
+  try {
+    const { doc, schema } = editor.state
+    const start = doc.resolve(editor.view.posAtDOM(link, 0))
+    const range = schema.marks.link && getMarkRange(start, schema.marks.link, { href })
+    if (range) return range
+  } catch {
+    // Not part of the document, or no longer: the menu then acts on the selection.
+  }
+  return { from: 0, to: 0 }
+}
