@@ -372,8 +372,7 @@ export const fixed = {
     indicator: {
       offline: 'Offline',
       syncing: 'Syncing…',
-      notSynced: '{{count}} changes not synced yet',
-      notSynced_one: '{{count}} change not synced yet',
+      notSynced: 'Changes not synced yet: {{count}}',
       failed: 'Sync failed for now',
       keptDetails: 'Your local text is kept. Have a look, then sync again.',
       keptRetry: 'Nothing is lost. You can sync again.',
