@@ -90,7 +90,7 @@ export function DesktopKnowledgeTree(props: DesktopKnowledgeTreeProps) {
 
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions })
   const pointer = useTreePointer({ visible, unlocked, actions, openMenuAt: handlers.openMenuAt })
-  useReveal(variant === 'desktop' && isActive, tree.nodes, activeNoteId, keys.scrollTo)
+  useReveal(variant === 'desktop' && isActive && !isFiltering, tree.nodes, activeNoteId, keys.scrollTo)
   useFocusRequests(isActive, filterRef, actions.setFilter)
 
   const canDrag = !pointer.isCoarse
@@ -280,7 +280,10 @@ function useSearchScope(filter: string) {
   return { scope: isSearching ? ('content' as const) : ('tree' as const), changeScope }
 }
 
-/** Shows where the open note stands: once for each note, or every save would pull the tree back to it. */
+/**
+ * Shows where the open note stands: once for each note, or every save would pull the tree back to it. A note found by
+ * the filter is shown in its place when the filter goes.
+ */
 function useReveal(
   isWanted: boolean,
   nodes: readonly KnowledgeTreeNode[],

@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 
 /** Shorter lists stand in the page as a whole. */
 const wholeUpTo = 150
@@ -22,16 +22,20 @@ export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: Virt
   const [length, setLength] = useState(3 * margin)
   const isWhole = count <= wholeUpTo
 
+  const update = useCallback(() => {
+    const box = scroller.current
+    if (!box || !list.current || isWhole) return
+    const above = box.getBoundingClientRect().top - list.current.getBoundingClientRect().top
+    setFrom(Math.max(0, (Math.floor(above / rowHeight / margin) - 1) * margin))
+    setLength(Math.ceil(box.clientHeight / rowHeight) + 3 * margin)
+  }, [isWhole, rowHeight, scroller])
+
+  // What stands above the list may have grown or shrunk.
+  useEffect(update)
+
   useEffect(() => {
     const box = scroller.current
     if (!box || isWhole) return
-    const update = () => {
-      if (!list.current) return
-      const above = box.getBoundingClientRect().top - list.current.getBoundingClientRect().top
-      setFrom(Math.max(0, (Math.floor(above / rowHeight / margin) - 1) * margin))
-      setLength(Math.ceil(box.clientHeight / rowHeight) + 3 * margin)
-    }
-    update()
     const sizes = new ResizeObserver(update)
     sizes.observe(box)
     box.addEventListener('scroll', update, { passive: true })
@@ -39,7 +43,7 @@ export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: Virt
       sizes.disconnect()
       box.removeEventListener('scroll', update)
     }
-  }, [isWhole, rowHeight, scroller])
+  }, [isWhole, update, scroller])
 
   const shown = new Set(kept.filter((index) => index >= 0 && index < count))
   const start = isWhole ? 0 : Math.min(from, Math.max(0, count - length))

@@ -1,0 +1,41 @@
+import { describe, expect, it, vi } from 'vitest'
+import { buildConvertedNoteContent, cleanConvertedMarkdown, stripExportFrontMatter } from './noteConversion'
+
+const marker = '^blk_0a1b2c3d-0000-4000-8000-0123456789ab'
+
+describe('cleaning converted Markdown', () => {
+  it.each([
+    ['markers go, with the blanks before them', `One ${marker}\n\nTwo ${marker} ${marker}  `, 'One\n\nTwo'],
+    ['a line break of two blanks stays', 'Rose  \nis a rose   ', 'Rose  \nis a rose'],
+    ['a sound block with a language stays', `Text ${marker}\n\n\`\`\`js\ncode\n\`\`\``, 'Text\n\n```js\ncode\n```'],
+    ['a closing fence gets its opener back', `A ${marker}\n\ncode\nmore\n\`\`\``, 'A\n\n```\ncode\nmore\n```'],
+    ['nothing is repaired without markers', 'A\n\ncode\n```', 'A\n\ncode\n```'],
+    ['a block that runs to the end stays', `A ${marker}\n\n\`\`\`\ncode`, 'A\n\n```\ncode'],
+  ])('%s', (_, text, expected) => {
+    expect(cleanConvertedMarkdown(text)).toBe(expected)
+  })
+
+  it.each([
+    ['an export header goes', '---\ntitle: A\ncreated: 1\nupdated: 2\n---\n\nText', 'Text'],
+    ['its flattened form too', '* * *\n\ntitle: A created: 1 updated: 2\n\nText', 'Text'],
+    ['text between two rules stays', '---\nMy words\n---\nText', '---\nMy words\n---\nText'],
+    ['an open header stays', '---\ntitle: A\ncreated: 1\nupdated: 2', '---\ntitle: A\ncreated: 1\nupdated: 2'],
+  ])('%s', (_, text, expected) => {
+    expect(stripExportFrontMatter(text)).toBe(expected)
+  })
+})
+
+describe('converting a note', () => {
+  it('goes to the other format and back', () => {
+    const markdown = '# Title\n\nA **bold** word\n\n- one\n- two'
+    const rich = buildConvertedNoteContent(markdown, '', 'tiptap-json')
+    expect(rich.contentFormat).toBe('tiptap-json')
+    expect(rich.contentText).toContain('A bold word')
+    expect(buildConvertedNoteContent(rich.content, rich.contentText, 'markdown').content).toBe(markdown)
+  })
+
+  it('fails rather than emptying a note that has text', () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    expect(() => buildConvertedNoteContent('', 'Words that only the plain text holds', 'markdown')).toThrow()
+  })
+})

@@ -1,0 +1,121 @@
+import { describe, expect, it } from 'vitest'
+import {
+  applyTreeSortOrder,
+  countOwnedNotes,
+  countRootFolderNotes,
+  filterTreeByTitle,
+  groupTreeChildren,
+  type KnowledgeTreeNode,
+  listTreeRows,
+  refuseMove,
+  type TreeSortMode,
+} from './model'
+
+const allowed = {
+  canCreate: true,
+  canEdit: true,
+  canMove: true,
+  canDelete: true,
+  canManageMembers: true,
+  canReshare: true,
+  canDownload: true,
+}
+
+/** `folder/title` or `note/title`, then the parent's title and whatever differs. */
+function makeNode(path: string, parent: string | null = null, more: Partial<KnowledgeTreeNode> = {}) {
+  const [kind = '', title = ''] = path.split('/')
+  return {
+    id: title,
+    parentId: parent,
+    title,
+    nodeType: kind,
+    resourceType: kind === 'folder' ? 'notebook' : 'note',
+    resourceId: title,
+    sortOrder: 0,
+    isExpanded: 0,
+    isPinned: 0,
+    isFavorite: 0,
+    isDeleted: 0,
+    isPasswordProtected: 0,
+    icon: '',
+    childCount: 0,
+    createdAt: '2025-01-01T00:00:00Z',
+    updatedAt: '2025-01-01T00:00:00Z',
+    access: { source: 'owner', capabilities: allowed },
+    ...more,
+  } as KnowledgeTreeNode
+}
+
+const titles = (nodes: readonly KnowledgeTreeNode[]) => nodes.map(({ title }) => title).join(' ')
+
+describe('order of siblings', () => {
+  const nodes = [
+    makeNode('note/B', null, { sortOrder: 1, updatedAt: 'never' }),
+    makeNode('note/a10', null, { sortOrder: 2, updatedAt: '2025-03-01T00:00:00Z' }),
+    makeNode('note/a2', null, { sortOrder: 3, createdAt: '2025-06-01T00:00:00Z' }),
+    makeNode('note/z', null, { sortOrder: 9, isPinned: 1 }),
+    makeNode('folder/Z', null, { sortOrder: 8 }),
+  ]
+  it.each<[TreeSortMode, string]>([
+    ['manual', 'Z z B a10 a2'],
+    ['title-asc', 'Z z a2 a10 B'],
+    ['title-desc', 'Z z B a10 a2'],
+    ['updated-desc', 'Z z a10 a2 B'],
+    ['created-desc', 'Z z a2 B a10'],
+  ])('%s', (mode, expected) => {
+    expect(titles(groupTreeChildren(applyTreeSortOrder(nodes, mode)).get(null) ?? [])).toBe(expected)
+  })
+})
+
+const tree = [
+  makeNode('folder/Work'),
+  makeNode('folder/Plans', 'Work'),
+  makeNode('note/Trip to Rome', 'Plans'),
+  makeNode('note/Budget', 'Plans'),
+  makeNode('note/Page of budget', 'Budget'),
+  makeNode('folder/Empty'),
+  makeNode('note/Loose'),
+  makeNode('folder/Theirs', null, { sharedRootId: 'Theirs' }),
+  makeNode('note/Their note', 'Theirs', { sharedRootId: 'Theirs' }),
+  makeNode('folder/Others', null, { sharedRootId: 'Others' }),
+]
+
+it('filters by title, with all that stands above a match and nothing beside it', () => {
+  expect(titles(filterTreeByTitle(tree, ' ROME '))).toBe('Work Plans Trip to Rome')
+  expect(filterTreeByTitle(tree, '  ')).toBe(tree)
+})
+
+it('counts own documents, pages of documents included, and none that others share', () => {
+  expect(countOwnedNotes(tree)).toBe(4)
+  expect(Object.fromEntries(countRootFolderNotes(tree))).toEqual({ Work: 3, Empty: 0 })
+})
+
+it.each([
+  ['Work', 'Plans', 'intoItself'],
+  ['Work', 'Page of budget', 'intoItself'],
+  ['Loose', 'Theirs', 'ownAndShared'],
+  ['Their note', 'Work', 'ownAndShared'],
+  ['Their note', 'Others', 'sharedRoot'],
+  ['Theirs', 'Others', 'sharedRoot'],
+  ['Their note', 'Theirs', undefined],
+  ['Plans', 'Empty', undefined],
+])('moving %s below %s: %s', (source, target, refusal) => {
+  const find = (title: string) => tree.find((node) => node.title === title) as KnowledgeTreeNode
+  expect(refuseMove(find(source), find(target), groupTreeChildren(tree))).toBe(refusal)
+})
+
+it('lists what is open, and the field for a new node behind its siblings', () => {
+  const children = groupTreeChildren(tree)
+  const open = new Set(['Work', 'Plans', 'Empty'])
+  const rows = listTreeRows(children.get(null) ?? [], children, ({ id }) => open.has(id), 'Plans')
+  expect(rows.slice(0, 7).map(({ node, level }) => `${level} ${node?.title ?? '…'}`)).toEqual([
+    '0 Empty',
+    '0 Others',
+    '0 Theirs',
+    '0 Work',
+    '1 Plans',
+    '2 Budget',
+    '2 Trip to Rome',
+  ])
+  expect(rows[7]).toEqual({ node: null, level: 2 })
+})

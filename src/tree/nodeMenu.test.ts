@@ -1,0 +1,39 @@
+import { expect, it } from 'vitest'
+import type { Note } from '@/api/records'
+import type { KnowledgeTreeNode, NodeCapabilities } from './model'
+import { buildTreeNodeMenu } from './nodeMenu'
+
+const all = { canCreate: true, canEdit: true, canMove: true, canDelete: true, canManageMembers: true }
+const node = (resourceType: 'note' | 'notebook', capabilities: Partial<NodeCapabilities>, sharedRootId?: string) =>
+  ({ resourceType, sharedRootId, access: { source: 'owner', capabilities } }) as KnowledgeTreeNode
+const note = (more: Partial<Note>) => ({ isLocked: 0, ...more }) as Note
+
+/** `-` is a separator, `(id)` a disabled entry. */
+const shown = (target: KnowledgeTreeNode, loaded: Note | null) =>
+  buildTreeNodeMenu(target, loaded)
+    .map(({ id, separator, disabled }) => (separator ? '-' : disabled ? `(${id})` : id))
+    .join(' ')
+
+const flags = 'toggle_pin toggle_favorite toggle_lock'
+
+it.each([
+  ['own document', node('note', all), note({}), `open - create - ${flags} convert_format - rename move - delete`],
+  [
+    'locked document',
+    node('note', all),
+    note({ isLocked: 1 }),
+    `open - create - ${flags} (convert_format) - rename move - (delete)`,
+  ],
+  [
+    'document still loading',
+    node('note', { canEdit: true, canDelete: true }),
+    null,
+    'open - (toggle_pin) (toggle_favorite) (toggle_lock) (convert_format) - rename - (delete)',
+  ],
+  ['shared document', node('note', all, 'root'), note({}), 'open - create - rename - delete'],
+  ['document to read', node('note', {}), note({}), 'open'],
+  ['own folder', node('notebook', all), null, 'create - folder_password rename move - delete'],
+  ['folder to read', node('notebook', {}), null, ''],
+])('offers for a(n) %s', (_, target, loaded, expected) => {
+  expect(shown(target, loaded)).toBe(expected)
+})

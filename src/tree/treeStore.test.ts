@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { setCurrentWorkspace } from '@/api'
+import { knowledgeTreeApi } from './knowledgeTreeApi'
+import type { KnowledgeTreeNode } from './model'
+import { createTreeStore } from './treeStore'
+
+type Answer = { nodes: KnowledgeTreeNode[] }
+
+const node = (id: string, more: Partial<KnowledgeTreeNode> = {}) =>
+  ({ id, title: id, parentId: null, isExpanded: 0, isDeleted: 0, ...more }) as KnowledgeTreeNode
+
+let lists: { resolve(answer: Answer): void; reject(error: Error): void }[]
+
+beforeEach(() => {
+  lists = []
+  vi.spyOn(knowledgeTreeApi, 'list').mockImplementation(
+    () => new Promise((resolve, reject) => lists.push({ resolve, reject })),
+  )
+  vi.spyOn(knowledgeTreeApi, 'listShared').mockResolvedValue({ nodes: [] })
+})
+
+afterEach(() => vi.restoreAllMocks())
+
+const ids = (store: ReturnType<typeof createTreeStore>) => store.getState().nodes.map(({ id }) => id)
+
+describe('loading the tree', () => {
+  it('joins what is asked for meanwhile into one more load', async () => {
+    const store = createTreeStore()
+    const first = store.reload()
+    const later = [store.reload(), store.reload(), store.reload()]
+    lists[0]?.resolve({ nodes: [node('old')] })
+    await first
+    await vi.waitFor(() => expect(lists).toHaveLength(2))
+    lists[1]?.resolve({ nodes: [node('new')] })
+    await Promise.all(later)
+    await store.settled()
+    expect(lists).toHaveLength(2)
+    expect(ids(store)).toEqual(['new'])
+  })
+
+  it('never shows the answer for a space that was left', async () => {
+    const store = createTreeStore()
+    const left = store.reload()
+    setCurrentWorkspace('team')
+    const entered = store.reload()
+    lists[1]?.resolve({ nodes: [node('team note')] })
+    await entered
+    lists[0]?.resolve({ nodes: [node('private note')] })
+    await left
+    expect(ids(store)).toEqual(['team note'])
+
+    setCurrentWorkspace('personal')
+    store.enterSpace()
+    expect(ids(store)).toEqual([])
+  })
+
+  it('keeps the last list, and what is open in it, while the server is away', async () => {
+    const store = createTreeStore()
+    const first = store.reload()
+    lists[0]?.resolve({
+      nodes: [node('root'), node('open', { parentId: 'root', isExpanded: 1 }), node('x', { parentId: 'root' })],
+    })
+    await first
+    expect([...store.getState().expanded]).toEqual(['root', 'open'])
+
+    store.setExpanded(new Set())
+    const second = store.reload()
+    lists[1]?.reject(new Error('away'))
+    await second
+    expect(store.getState()).toMatchObject({ error: 'away', isLoading: false })
+    expect(ids(store)).toHaveLength(3)
+
+    const third = store.reload()
+    lists[2]?.resolve({ nodes: [node('root')] })
+    await third
+    expect(store.getState()).toMatchObject({ error: null, expanded: new Set() })
+  })
+})
