@@ -4,7 +4,6 @@ import { TaskList } from '@tiptap/extension-list'
 import { Table } from '@tiptap/extension-table'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { StarterKit } from '@tiptap/starter-kit'
-import { image } from '@/content/schema/image'
 import { tableCell, tableHeader } from '@/content/schema/tables'
 import { taskItem } from '@/content/schema/taskItem'
 import { textStyleExtras } from '@/content/schema/textStyle'
@@ -19,6 +18,7 @@ import {
   codeBlock,
   footnoteDefinition,
   footnoteReference,
+  image,
   mathBlock,
   mathInline,
   tableRow,

@@ -4,6 +4,7 @@ import {
   footnoteDefinition as plainFootnoteDefinition,
   footnoteReference as plainFootnoteReference,
 } from '@/content/schema/footnotes'
+import { image as plainImage } from '@/content/schema/image'
 import { mathBlock as plainMathBlock, mathInline as plainMathInline } from '@/content/schema/math'
 import { tableRow as plainTableRow } from '@/content/schema/tables'
 import { video as plainVideo } from '@/content/schema/video'
@@ -12,6 +13,7 @@ import { createCodeBlockHighlightPlugin } from './code/highlightPlugin'
 import { componentNodeView } from './componentNodeView'
 import { FootnoteDefinitionView, FootnoteReferenceView } from './footnotes/FootnoteViews'
 import { footnoteNumbers } from './footnotes/footnoteNumbers'
+import { imageNodeView } from './images/ImageNodeView'
 import { BlockEmbedView } from './links/BlockEmbedView'
 import { MathBlockView, MathInlineView } from './math/MathNodeView'
 import { createTableRowResizePlugin } from './rowResize'
@@ -32,6 +34,8 @@ export const footnoteReference = plainFootnoteReference.extend({
 export const footnoteDefinition = plainFootnoteDefinition.extend({
   addNodeView: () => componentNodeView(FootnoteDefinitionView),
 })
+
+export const image = plainImage.extend({ addNodeView: imageNodeView })
 
 export const video = plainVideo.extend({ addNodeView: () => componentNodeView(VideoNodeView) })
 

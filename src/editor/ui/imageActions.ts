@@ -1,4 +1,14 @@
-import { Copy, Download, Expand, type LucideIcon, Trash2 } from 'lucide-react'
+import {
+  Copy,
+  Download,
+  Expand,
+  FlipHorizontal2,
+  type LucideIcon,
+  RotateCcwSquare,
+  RotateCwSquare,
+  Trash2,
+} from 'lucide-react'
+import { parseBooleanAttr } from '@/content/schema/image'
 import {
   copyImageAddress,
   deleteSelectedImage,
@@ -7,6 +17,7 @@ import {
   resizeSelectedImage,
 } from '../commands/images'
 import type { EditorSession } from '../editorSession'
+import { flipSelectedImage, rotateSelectedImage } from '../nodes/images/turnImage'
 
 /** What can be done with the selected picture. The bubble and the phone's sheet draw these, in this order. */
 export interface ImageAction {
@@ -27,6 +38,28 @@ export const imageActions: readonly ImageAction[] = [
   { name: 'download', icon: Download, label: 'tiptap.imageDownload', run: downloadSelectedImage },
   { name: 'copyAddress', icon: Copy, label: 'tiptap.imageCopyAddress', run: copyImageAddress },
   { name: 'delete', icon: Trash2, label: 'tiptap.imageDelete', danger: true, run: deleteSelectedImage },
+  {
+    name: 'rotateLeft',
+    icon: RotateCcwSquare,
+    label: 'fixed.image.rotateLeft',
+    caption: 'fixed.image.rotateLeftShort',
+    run: (session) => rotateSelectedImage(session, -90),
+  },
+  {
+    name: 'rotateRight',
+    icon: RotateCwSquare,
+    label: 'fixed.image.rotateRight',
+    caption: 'fixed.image.rotateRightShort',
+    run: (session) => rotateSelectedImage(session, 90),
+  },
+  {
+    name: 'flip',
+    icon: FlipHorizontal2,
+    label: 'fixed.image.flip',
+    caption: 'fixed.image.flipShort',
+    isPressed: ({ flipX }) => parseBooleanAttr(flipX),
+    run: flipSelectedImage,
+  },
 ]
 
 export interface ImageSize {

@@ -1,0 +1,239 @@
+import type { NodeViewRenderer, NodeViewRendererProps } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import type { NodeView } from '@tiptap/pm/view'
+import { resolveAttachmentUrl } from '@/api/attachmentAccess'
+import { getServerUrl } from '@/api/serverAddress'
+import { getEditorRuntimeDecision } from '@/content/runtime'
+import { normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
+import { t } from '@/i18n'
+import { subscribeEditableState } from '../../editableState'
+import { isEditorWritable } from '../../isEditorWritable'
+import { layOutFrame } from './imageFrame'
+import { fetchImageAsObjectUrl, isOwnAttachment } from './imageSource'
+import { createResizeHandles } from './resizeImage'
+import { whenNear } from './whenNear'
+import './images.css'
+
+/** Pictures come by the hundred, so they are drawn without components. */
+export const imageNodeView = (): NodeViewRenderer => (props) => new ImageNodeView(props)
+
+class ImageNodeView implements NodeView {
+  readonly dom = document.createElement('span')
+  private readonly picture = document.createElement('img')
+  /** Stands in for the picture that isn't there: not yet, or not at all. */
+  private note: HTMLElement | null = null
+  private node: Node
+  private objectUrl: string | null = null
+  private isMounted = false
+  private loading = 0
+  private deselect = () => {}
+  private stopWaiting = () => {}
+
+  constructor(private readonly props: NodeViewRendererProps) {
+    this.node = props.node
+    const { dom, picture } = this
+    dom.className = 'resizable-image-wrapper'
+    dom.setAttribute('data-drag-handle', '')
+    dom.dataset.sornaRotationLayout = 'frame'
+    picture.dataset.sornaImageVisual = 'true'
+    picture.loading = 'lazy'
+    picture.decoding = 'async'
+    picture.draggable = false
+    picture.addEventListener('load', () => this.layOut())
+    picture.addEventListener('error', () => this.pictureFailed())
+    this.draw()
+    if (getEditorRuntimeDecision().capabilities.eagerHeavyNodes) this.mount()
+    else this.wait()
+  }
+
+  private get source(): string {
+    const { src } = this.node.attrs
+    return typeof src === 'string' ? src : ''
+  }
+
+  private get width(): number | null {
+    const { width } = this.node.attrs
+    return typeof width === 'number' && width > 0 ? width : null
+  }
+
+  private draw(): void {
+    const { alt, title, rotation, flipX } = this.node.attrs
+    this.picture.alt = alt ?? ''
+    if (title) this.picture.title = title
+    else this.picture.removeAttribute('title')
+    this.dom.dataset.imageRotation = String(normalizeImageRotation(rotation))
+    this.dom.dataset.imageFlipX = String(parseBooleanAttr(flipX))
+    this.layOut()
+  }
+
+  private layOut(width = this.width): void {
+    const { naturalWidth, naturalHeight } = this.picture
+    const { rotation, flipX } = this.node.attrs
+    if (width) this.picture.setAttribute('width', String(Math.round(width)))
+    else this.picture.removeAttribute('width')
+    layOutFrame(this.dom, this.picture, { width, naturalWidth, naturalHeight, rotation, flipX })
+  }
+
+  // Loading
+
+  private wait(): void {
+    this.dom.dataset.heavyNodeState = 'deferred'
+    const width = Math.max(120, Math.min(this.width || 320, 640))
+    const height = Math.max(96, Math.min(Math.round(width * 0.56), 360))
+    const text = t('fixed.image.near')
+    const note = this.showNote('image-node-deferred', text)
+    note.ariaLabel = text
+    Object.assign(note.style, { width: `${width}px`, height: `${height}px` })
+    this.dom.style.containIntrinsicSize = `auto ${height}px`
+    this.stopWaiting = whenNear(this.dom, () => this.mount())
+  }
+
+  private mount(): void {
+    if (this.isMounted) return
+    this.isMounted = true
+    this.stopWaiting()
+    this.dom.dataset.heavyNodeState = 'mounted'
+    this.dom.prepend(this.picture)
+    this.load()
+  }
+
+  private load(): void {
+    this.loading += 1
+    this.showNote(null)
+    this.dropObjectUrl()
+    const { source } = this
+    if (!source) this.picture.removeAttribute('src')
+    else if (getServerUrl() && isOwnAttachment(resolveAttachmentUrl(source))) void this.loadWithToken()
+    else this.picture.src = resolveAttachmentUrl(source)
+  }
+
+  /** Works without a signed address too, which may have expired or not have come yet. */
+  private async loadWithToken(): Promise<void> {
+    const { loading, source } = this
+    const resolved = resolveAttachmentUrl(source)
+    try {
+      const address = await fetchImageAsObjectUrl(resolved)
+      if (loading !== this.loading) {
+        URL.revokeObjectURL(address)
+        return
+      }
+      this.objectUrl = address
+      this.picture.src = address
+    } catch (error) {
+      console.error('[ResizableImageView] blob fetch failed:', { originalSrc: source, resolvedSrc: resolved, error })
+      if (loading === this.loading) this.showFailure()
+    }
+  }
+
+  private pictureFailed(): void {
+    const { source } = this
+    const resolved = resolveAttachmentUrl(source)
+    if (!this.objectUrl && isOwnAttachment(resolved)) {
+      void this.loadWithToken()
+      return
+    }
+    console.error('[ResizableImageView] img load failed:', { originalSrc: source, resolvedSrc: resolved })
+    this.showFailure()
+  }
+
+  private showFailure(): void {
+    const note = this.showNote('image-node-failed', t('fixed.image.loadFailed'))
+    const address = document.createElement('small')
+    address.textContent = resolveAttachmentUrl(this.source).slice(0, 80)
+    note.append(document.createElement('br'), address)
+  }
+
+  private showNote(className: string, text: string): HTMLElement
+  private showNote(className: null): void
+  private showNote(className: string | null, text = ''): HTMLElement | undefined {
+    this.note?.remove()
+    this.note = null
+    if (!className) return
+    const note = document.createElement('span')
+    note.className = className
+    note.textContent = text
+    this.note = note
+    this.dom.append(note)
+    return note
+  }
+
+  private dropObjectUrl(): void {
+    if (this.objectUrl) URL.revokeObjectURL(this.objectUrl)
+    this.objectUrl = null
+  }
+
+  // What the editor asks of a node view
+
+  update(node: Node): boolean {
+    if (node.type !== this.node.type) return false
+    const hasNewSource = node.attrs.src !== this.node.attrs.src
+    this.node = node
+    this.draw()
+    if (hasNewSource && this.isMounted) this.load()
+    return true
+  }
+
+  selectNode(): void {
+    this.deselect()
+    this.mount()
+    const { dom, props } = this
+    dom.classList.add('ProseMirror-selectednode')
+    // Far pictures may be clipped to their box, and the handles stand outside of it.
+    dom.style.contentVisibility = 'visible'
+    let handles: ReturnType<typeof createResizeHandles> | null = null
+    const offerHandles = () => {
+      handles?.dom.remove()
+      handles?.destroy()
+      handles = isEditorWritable(props.editor) ? this.createHandles() : null
+      if (handles) dom.append(handles.dom)
+    }
+    offerHandles()
+    const stop = subscribeEditableState(props.editor, offerHandles)
+    this.deselect = () => {
+      stop()
+      dom.classList.remove('ProseMirror-selectednode')
+      dom.style.contentVisibility = ''
+      handles?.dom.remove()
+      handles?.destroy()
+      this.deselect = () => {}
+    }
+  }
+
+  deselectNode(): void {
+    this.deselect()
+  }
+
+  private createHandles() {
+    return createResizeHandles({
+      startWidth: () => this.picture.offsetWidth || this.width || 300,
+      show: (width) => this.layOut(width),
+      finish: (width) => {
+        const position = this.props.getPos()
+        if (width === null || position === undefined || !isEditorWritable(this.props.editor)) {
+          this.layOut()
+          return
+        }
+        // A height from elsewhere would no longer fit.
+        const { tr } = this.props.editor.state
+        tr.setNodeAttribute(position, 'width', width).setNodeAttribute(position, 'height', null)
+        this.props.editor.view.dispatch(tr)
+      },
+    })
+  }
+
+  /** The handles keep their own presses. */
+  stopEvent({ target }: Event): boolean {
+    return target instanceof Element && target.closest('.image-resize-handles') !== null
+  }
+
+  ignoreMutation(): boolean {
+    return true
+  }
+
+  destroy(): void {
+    this.loading += 1
+    this.deselect()
+    this.stopWaiting()
+    this.dropObjectUrl()
+  }
+}

@@ -1,0 +1,78 @@
+/** The four corners by which a selected picture is made wider or narrower. */
+
+export type Corner = 'nw' | 'ne' | 'sw' | 'se'
+
+export interface ResizeDrag {
+  startX: number
+  startWidth: number
+  corner: Corner
+}
+
+export const clampImageWidth = (width: number) => Math.max(40, Math.min(4000, width))
+
+/** A picture that grows on both sides gains twice the way. */
+export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: number, isSymmetric: boolean): number {
+  const direction = corner.endsWith('e') ? 1 : -1
+  return clampImageWidth(startWidth + direction * (x - startX) * (isSymmetric ? 2 : 1))
+}
+
+export interface ResizeTarget {
+  /** By what the picture measures now. */
+  startWidth(): number
+  show(width: number): void
+  /** Once, at the end; null when the drag was broken off. */
+  finish(width: number | null): void
+}
+
+export function createResizeHandles(target: ResizeTarget): { dom: HTMLElement; destroy(): void } {
+  const dom = document.createElement('span')
+  dom.className = 'image-resize-handles'
+  const badge = document.createElement('span')
+  badge.className = 'image-resize-badge'
+  let stopDrag = () => {}
+
+  const start = (corner: Corner) => (event: PointerEvent) => {
+    if (!event.isPrimary || event.button !== 0) return
+    event.preventDefault()
+    event.stopPropagation()
+    stopDrag()
+    const startedSymmetric = event.altKey
+    const drag: ResizeDrag = { startX: event.clientX, startWidth: target.startWidth(), corner }
+    const listeners = new AbortController()
+    const { style } = document.body
+    let width = drag.startWidth
+    const end = (result: number | null) => {
+      listeners.abort()
+      stopDrag = () => {}
+      badge.remove()
+      style.userSelect = ''
+      style.cursor = ''
+      target.finish(result)
+    }
+    const follow = (move: PointerEvent) => {
+      if (move.pointerId !== event.pointerId) return
+      const isSymmetric = startedSymmetric || move.altKey
+      width = computeDragWidth(drag, move.clientX, isSymmetric)
+      target.show(width)
+      badge.textContent = `${Math.round(width)}px${isSymmetric ? ' · ⌥' : ''}`
+      dom.append(badge)
+    }
+    style.userSelect = 'none'
+    style.cursor = corner === 'nw' || corner === 'se' ? 'nwse-resize' : 'nesw-resize'
+    const { signal } = listeners
+    window.addEventListener('pointermove', follow, { signal })
+    window.addEventListener('pointerup', () => end(clampImageWidth(Math.round(width))), { signal })
+    window.addEventListener('pointercancel', () => end(null), { signal })
+    stopDrag = () => end(null)
+  }
+
+  for (const corner of ['nw', 'ne', 'sw', 'se'] as const) {
+    const handle = document.createElement('span')
+    handle.dataset.corner = corner
+    handle.addEventListener('pointerdown', start(corner))
+    // Or the browser would drag the whole picture.
+    handle.addEventListener('mousedown', (event) => event.preventDefault())
+    dom.append(handle)
+  }
+  return { dom, destroy: () => stopDrag() }
+}

@@ -1,0 +1,25 @@
+/** How far outside the window a picture already counts as near: above, below, and inside the scrolled sheet. */
+const MARGIN = '900px 0px'
+
+let observer: IntersectionObserver | undefined
+const waiting = new Map<Element, () => void>()
+
+/** Calls back once, when the element comes near the window. One observer serves all. */
+export function whenNear(element: Element, callback: () => void): () => void {
+  if (typeof IntersectionObserver === 'undefined') {
+    callback()
+    return () => {}
+  }
+  observer ??= new IntersectionObserver(
+    (entries) => {
+      for (const { isIntersecting, target } of entries) if (isIntersecting) waiting.get(target)?.()
+    },
+    { rootMargin: MARGIN, scrollMargin: MARGIN },
+  )
+  waiting.set(element, callback)
+  observer.observe(element)
+  return () => {
+    waiting.delete(element)
+    observer?.unobserve(element)
+  }
+}
