@@ -76,7 +76,7 @@ async function asFavorite(note: Note): Promise<Note> {
 }
 
 /** The rest of the record is there in answers of the server, and missing while it can't be reached. */
-function rowOf({ content: _, ...note }: Note): NoteListItem {
+export function rowOf({ content: _, ...note }: Note): NoteListItem {
   return {
     ...note,
     contentText: note.contentText || '',

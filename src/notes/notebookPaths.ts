@@ -14,7 +14,7 @@ export function buildNotebookTree(notebooks: readonly Notebook[]): NotebookNode[
 }
 
 /** From the root down; empty for an unknown notebook. */
-function findNotebookPath(byId: ReadonlyMap<string, Notebook>, notebookId: string): Notebook[] {
+export function findNotebookPath(byId: ReadonlyMap<string, Notebook>, notebookId: string): Notebook[] {
   const path = new Set<Notebook>()
   let notebook = byId.get(notebookId)
   while (notebook && !path.has(notebook)) {

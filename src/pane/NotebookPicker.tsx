@@ -3,12 +3,12 @@ import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
+import type { NotebookNode } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import {
   buildSortedNotebookTree,
   getNotebookAncestors,
   holdsNotebook,
-  type NotebookNode,
   notebookIconOrDefault,
   notebooksOfWorkspace,
 } from './notebookTree'

@@ -4,6 +4,7 @@ import type { Flag, Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
+import { isQueuedWrite, messageOf } from '@/notes/noteActions'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
@@ -71,7 +72,8 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       else app.setMobileView('list')
       try {
         await saved
-        await sendChange(note.id, { isTrashed: 1 })
+        // This device's lists still hold the note until the server has the change.
+        if (!(await sendChange(note.id, { isTrashed: 1 }))) return
       } catch (error) {
         console.error('[EditorPane] move to trash failed:', error)
         toast.error(t('fixed.pane.trashFailed'))
@@ -96,7 +98,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
           await change(note, { notebookId })
           void app.refreshNotebooks()
         } catch (error) {
-          const message = error instanceof Error ? error.message : ''
+          const message = messageOf(error)
           const isOtherSpace = message.includes('CROSS_WORKSPACE_MOVE_FORBIDDEN')
           toast.error(isOtherSpace ? t('fixed.pane.moveAcrossSpaces') : message || t('fixed.pane.moveFailed'))
         }
@@ -116,12 +118,12 @@ export function useNoteActions(currentController: NoteController): NoteActions {
   }, [app, getState, openTab])
 }
 
-/** A change that waits on this device for the server counts as done. */
+/** null: the change waits on this device for the server, which counts as done. */
 async function sendChange(noteId: string, change: NoteChange): Promise<Note | null> {
   try {
     return await api.updateNote(noteId, change)
   } catch (error) {
-    if ((error as { code?: string }).code === 'OFFLINE_WRITE_QUEUED') return null
+    if (isQueuedWrite(error)) return null
     throw error
   }
 }

@@ -1,20 +1,12 @@
 import type { Notebook } from '@/api/records'
+import { buildNotebookTree, findNotebookPath, type NotebookNode } from '@/notes/notebookPaths'
 
-export interface NotebookNode extends Notebook {
-  children: NotebookNode[]
-}
-
-/** A notebook whose parent is missing stands at the root. */
 export function buildSortedNotebookTree(notebooks: readonly Notebook[]): NotebookNode[] {
-  const nodes = new Map(notebooks.map((notebook) => [notebook.id, { ...notebook, children: [] as NotebookNode[] }]))
-  const roots: NotebookNode[] = []
-  for (const node of nodes.values()) {
-    const parent = node.parentId ? nodes.get(node.parentId) : undefined
-    ;(parent?.children ?? roots).push(node)
+  const sort = (siblings: NotebookNode[]): NotebookNode[] => {
+    for (const { children } of siblings) sort(children)
+    return siblings.sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
   }
-  const sort = (list: NotebookNode[]) => list.sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
-  for (const { children } of nodes.values()) sort(children)
-  return sort(roots)
+  return sort(buildNotebookTree(notebooks))
 }
 
 /** From the root down to the notebook itself. */
@@ -22,15 +14,7 @@ export function getNotebookAncestors(
   notebooks: readonly Notebook[],
   notebookId: string | null | undefined,
 ): Notebook[] {
-  const path: Notebook[] = []
-  let id = notebookId
-  while (id) {
-    const notebook = notebooks.find((entry) => entry.id === id)
-    if (!notebook || path.includes(notebook)) break
-    path.unshift(notebook)
-    id = notebook.parentId
-  }
-  return path
+  return findNotebookPath(new Map(notebooks.map((notebook) => [notebook.id, notebook])), notebookId ?? '')
 }
 
 export function getNotebookPathNames(notebooks: readonly Notebook[], notebookId: string | null | undefined): string[] {

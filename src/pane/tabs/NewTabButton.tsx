@@ -3,11 +3,11 @@ import { FileText, Hash, Plus } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ContentFormat } from '@/api/records'
+import { labelNotebooks } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
-import { getNotebookPathNames } from '../notebookTree'
 import type { NoteTabs } from './useNoteTabs'
 
 /** A new note in a tab of its own. Without a notebook at hand, the menu goes on to ask for one. */
@@ -89,8 +89,9 @@ function NewNoteMenuItem({ icon, label, description, onSelect }: NewNoteMenuItem
 function NotebookList({ onSelect }: { onSelect(notebookId: string): void }) {
   const { t } = useTranslation()
   const notebooks = useAppValue((state) => state.notebooks)
+  const labels = labelNotebooks(notebooks)
   const entries = notebooks
-    .map(({ id, name, icon }) => ({ id, icon, label: getNotebookPathNames(notebooks, id).join(' / ') || name }))
+    .map(({ id, name, icon }) => ({ id, icon, label: labels.get(id) || name }))
     .sort((a, b) => a.label.localeCompare(b.label))
   return (
     <>

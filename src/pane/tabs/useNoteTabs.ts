@@ -1,7 +1,8 @@
 import { useMemo, useState } from 'react'
 import { api } from '@/api'
-import type { ContentFormat, Note, NoteListItem } from '@/api/records'
+import type { ContentFormat } from '@/api/records'
 import { t } from '@/i18n'
+import { rowOf } from '@/notes/createNote'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -43,7 +44,7 @@ export function useNoteTabs() {
           ...(contentFormat === 'markdown' && { content: '', contentText: '' }),
         })
         openTab(tabOfNote(note), { note })
-        app.addNoteToList(rowOfNote(note))
+        app.addNoteToList(rowOf(note))
         void app.refreshNotebooks()
         app.refreshNotes()
       } catch (error) {
@@ -100,9 +101,3 @@ export function useNoteTabs() {
 }
 
 export type NoteTabs = ReturnType<typeof useNoteTabs>
-
-/** A note made without the server lacks what the server fills in. */
-function rowOfNote({ content: _content, ...note }: Note): NoteListItem {
-  const empty = { isPinned: 0, isFavorite: 0, isLocked: 0, isArchived: 0, isTrashed: 0, sortOrder: 0 } as const
-  return { ...empty, workspaceId: null, ...note }
-}

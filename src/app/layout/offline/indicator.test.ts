@@ -1,0 +1,93 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import * as offline from '@/offline'
+import { buildOfflineIndicatorModel } from './indicatorModel'
+import { type NetworkStatus, NetworkTracker } from './networkStatus'
+import { describeItem } from './queuedItems'
+
+const quiet = {
+  ...{ isOnline: true, isBootstrapping: false, showSyncing: false, showPending: true, lastError: null },
+  ...{ pendingCount: 0, failedCount: 0, conflictCount: 0, queueCount: 0 },
+}
+
+it.each([
+  ['nothing waits', {}, null],
+  ['no server', { isOnline: false, failedCount: 2 }, ['offline', 'none']],
+  ['no server, on a phone', { isOnline: false, suppressOffline: true, lastError: 'x' }, null],
+  ['a short run', { isBootstrapping: true, failedCount: 1 }, null],
+  ['a long run', { isBootstrapping: true, showSyncing: true }, ['syncing', 'none']],
+  ['only conflicts', { pendingCount: 2, failedCount: 2, conflictCount: 2 }, null],
+  ['a refused change', { pendingCount: 3, failedCount: 1, queueCount: 3 }, ['error', 'details']],
+  ['a failed pull', { lastError: 'x' }, ['error', 'retry']],
+  ['a waiting change', { pendingCount: 1, queueCount: 1 }, ['pending', 'details']],
+  ['a change that waits briefly', { pendingCount: 1, queueCount: 1, showPending: false }, null],
+])('indicator: %s', (_name, input, expected) => {
+  const model = buildOfflineIndicatorModel({ ...quiet, ...input })
+  expect(model && [model.tone, model.action]).toEqual(expected)
+})
+
+it('describes a change that brings no title by the title known here', () => {
+  const item = { type: 'updateNote', body: { isPinned: 1 }, retryCount: 0 } as unknown as offline.OfflineQueueItem
+  expect(describeItem(item, 'Plan')).toMatchObject({ title: 'Plan', preview: '' })
+  const long = { ...item, body: { title: ' ', contentText: `a \n b${'c'.repeat(200)}` } }
+  expect(describeItem(long, 'Plan').title).not.toBe('Plan')
+  expect(describeItem(long).preview).toMatch(/^a bc{117}…$/)
+})
+
+let queue: number
+let answers: boolean
+let lastError: string | null
+let status: NetworkStatus
+const sync = vi.fn(async () => {
+  queue = 0
+  lastError = null
+  return { ok: true, pending: 0, versionConflicts: 0 }
+})
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  sync.mockClear()
+  queue = 0
+  answers = true
+  lastError = null
+  vi.spyOn(offline, 'countQueuedWrites').mockImplementation(() => queue)
+  vi.spyOn(offline, 'syncNow').mockImplementation(sync)
+  vi.spyOn(offline, 'getSyncSummary').mockImplementation(
+    () => ({ lastError }) as ReturnType<typeof offline.getSyncSummary>,
+  )
+  vi.stubGlobal('fetch', async () => {
+    if (!answers) throw new TypeError('refused')
+    return new Response(null, { status: 404 })
+  })
+})
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+it('finds the server gone and back by itself, sends what waited, and says so once', async () => {
+  const stop = new NetworkTracker((next) => {
+    status = next
+  }).start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(status.isOnline).toBe(true)
+  expect(sync).not.toHaveBeenCalled()
+
+  answers = false
+  queue = 3
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(status).toMatchObject({ isOnline: false, wasOffline: false })
+  answers = true
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(status).toEqual({ isOnline: true, wasOffline: true, pendingCount: 0 })
+  expect(sync).toHaveBeenCalledTimes(1)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(status.wasOffline).toBe(false)
+
+  // Nothing waits, but the last pull failed: it is made up for without anybody's help.
+  lastError = 'no answer'
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(sync).toHaveBeenCalledTimes(2)
+  stop()
+})
