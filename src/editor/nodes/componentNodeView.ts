@@ -88,8 +88,10 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
       if (type.startsWith('drag') || type === 'drop') return false
       return target.closest('input, textarea, select, button, [data-node-control]') !== null
     },
-    ignoreMutation(mutation: { type: string; target: globalThis.Node }) {
-      return mutation.type !== 'selection' && !contentDOM?.contains(mutation.target)
+    /** Only the node's own text is the editor's business; the rest, its element's class too, is drawn here. */
+    ignoreMutation({ type, target }: { type: string; target: globalThis.Node }) {
+      if (type === 'selection') return false
+      return !contentDOM?.contains(target) || (type === 'attributes' && target === contentDOM)
     },
     destroy: () => renderer.destroy(),
   }
