@@ -25,6 +25,8 @@ export interface NoteCardProps {
   notebookLabel?: string
 }
 
+const previewLength = 100
+
 /** Lists hold the beginning of longer texts only, which says nothing about their length. */
 const cutAt = 300
 
@@ -42,8 +44,8 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
       data-note-id={note.id}
       draggable={props.draggable || undefined}
       className={clsx(
-        'group relative mb-1 flex select-none flex-col rounded-card px-3 pt-2 pb-[7px] [-webkit-touch-callout:none]',
-        notebookLabel === undefined ? 'h-[86px]' : 'h-[100px]',
+        'group relative mb-1 flex select-none flex-col rounded-card px-3 pt-2 [-webkit-touch-callout:none]',
+        notebookLabel === undefined ? 'h-[86px] pb-[7px]' : 'h-[100px] pb-[5px]',
         'focus-visible:outline-offset-[-2px]',
         isSelected ? 'bg-accent/20' : isActive ? 'bg-active' : isContextTarget ? 'bg-hover' : 'hover:bg-hover',
         props.isDragOver && 'outline-2 outline-accent outline-offset-[-2px]',
@@ -114,9 +116,9 @@ function CardHeader({ note, searchQuery, draggable, canReorder, dragHint }: Note
 function Preview({ note, searchQuery }: Pick<NoteCardProps, 'note' | 'searchQuery'>) {
   const { t } = useTranslation()
   const { snippetHtml, matchedField } = note
-  const text = (searchQuery ? (note.contentText ?? '') : (note.contentText ?? '').slice(0, 100))
-    .replace(/\s+/g, ' ')
-    .trim()
+  const whole = note.contentText ?? ''
+  const isCut = !searchQuery && whole.length > previewLength
+  const text = `${isCut ? whole.slice(0, previewLength) : whole}${isCut ? '…' : ''}`.replace(/\s+/g, ' ').trim()
   if (!text && !snippetHtml) return null
   return (
     <p className="mt-0.5 line-clamp-2 shrink-0 break-words text-sm text-tertiary">

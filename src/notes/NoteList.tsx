@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { Plus } from 'lucide-react'
 import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -55,7 +56,8 @@ export function NoteList() {
   const { day, setDay, isCalendarOpen, toggleCalendar } = useDayFilter(viewMode)
   const view: NoteListView = { ...state, day, sort }
   const { rows, query, hasFailed, reload } = useNoteRows(view)
-  const dayCounts = useDayCounts(view, isCalendarOpen)
+  const isCalendarShown = isCalendarOpen && !isInTrash && viewMode !== 'search'
+  const dayCounts = useDayCounts(view, isCalendarShown)
   const selection = useNoteSelection(rows, scopeOf(view))
   const actions = useMemo(() => createNoteListActions(app, getState, reload), [app, getState, reload])
 
@@ -121,11 +123,11 @@ export function NoteList() {
         onCreate={requestCreate}
         onEmptyTrash={actions.emptyTrash}
       />
-      {isCalendarOpen && !isInTrash && viewMode !== 'search' && (
+      {isCalendarShown && (
         <NoteCalendar selectedDate={day} onSelect={setDay} onClear={() => setDay(null)} dateCounts={dayCounts} />
       )}
       <TagFilter />
-      <p className="shrink-0 px-4 pb-2 text-tertiary text-xs max-md:text-center">
+      <p className={clsx('shrink-0 px-4 pb-2 text-tertiary text-xs max-md:text-center', isCalendarShown && 'pt-2')}>
         {t('common.noteCount', { count: rows.length })}
       </p>
       {selection.ids.size > 0 && (
@@ -295,7 +297,7 @@ function useNoteCreation() {
   return { requestCreate, picker }
 }
 
-/** On phones: a tap creates a rich-text note, a resting finger offers the other kinds. */
+/** On phones: a tap creates a rich-text note, a resting finger offers the other kinds. Below it is room for notices. */
 function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
@@ -319,7 +321,7 @@ function RoundCreateButton({ onCreate }: { onCreate(kind: NoteCreateKind): void 
             press.onTouchCancel()
             setOpen(true)
           }}
-          className="absolute right-4 bottom-[calc(var(--safe-area-bottom,0px)+20px)] z-10 grid size-13 select-none place-items-center rounded-full bg-accent-strong text-inverse shadow-floating [-webkit-touch-callout:none] active:brightness-95 md:hidden"
+          className="absolute right-4 bottom-[calc(var(--safe-area-bottom,0px)+64px)] z-10 grid size-13 select-none place-items-center rounded-full bg-accent-strong text-inverse shadow-floating [-webkit-touch-callout:none] active:brightness-95 md:hidden"
         >
           <Plus className="size-6" />
         </button>

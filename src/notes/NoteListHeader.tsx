@@ -2,7 +2,7 @@ import type { TFunction } from 'i18next'
 import { CalendarDays, FileText, Menu as MenuIcon, PanelLeftClose, Plus, Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { type AppState, useAppActions, useAppValue } from '@/shell/store'
+import { type AppState, isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import type { NoteCreateKind } from './createNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
@@ -43,9 +43,11 @@ export function NoteListHeader(props: NoteListHeaderProps) {
       <h2 className="min-w-0 flex-1 truncate font-semibold text-md text-primary tracking-tight max-md:text-center max-md:text-lg">
         <ViewTitle />
       </h2>
-      <IconButton label={t('common.collapseList')} className="max-md:hidden" onClick={toggleNoteListCollapsed}>
-        <PanelLeftClose />
-      </IconButton>
+      {!isListOnlyViewMode(viewMode) && (
+        <IconButton label={t('common.collapseList')} className="max-md:hidden" onClick={toggleNoteListCollapsed}>
+          <PanelLeftClose />
+        </IconButton>
+      )}
       {!isInTrash && viewMode !== 'search' && (
         <>
           <NoteSortMenu

@@ -201,7 +201,7 @@ function Choice<T extends string>({ options, value, onChange }: ChoiceProps<T>) 
           type="button"
           aria-pressed={option === value}
           onClick={() => onChange(option)}
-          className="h-6 rounded-[4px] px-2 text-sm text-tertiary hover:text-primary aria-pressed:bg-bg aria-pressed:text-primary aria-pressed:shadow-floating pointer-coarse:h-9"
+          className="h-6 rounded-[4px] px-2 text-sm text-tertiary hover:text-primary aria-pressed:bg-bg aria-pressed:text-primary pointer-coarse:h-9"
         >
           {t(key)}
         </button>

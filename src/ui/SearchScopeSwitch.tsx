@@ -41,7 +41,7 @@ export function SearchScopeSwitch({
             'flex items-center justify-center gap-1.5 rounded-[4px] text-sm transition-colors',
             compact ? 'size-5 pointer-coarse:size-8' : 'h-6 px-2 pointer-coarse:h-9',
             scope === value
-              ? ['text-primary', compact ? 'bg-hover' : 'bg-bg shadow-floating']
+              ? ['text-primary', compact ? 'bg-hover' : 'bg-bg']
               : [compact ? 'text-faint' : 'text-tertiary', 'hover:text-primary'],
           )}
         >
