@@ -72,7 +72,7 @@ function NoteScreen({ note, controller }: { note: Note; controller: NoteControll
           {t('fixed.pane.textNotKept')}
         </p>
       )}
-      <div className="flex min-h-0 flex-1">
+      <div className="@container relative flex min-h-0 flex-1">
         <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
           <EditorErrorBoundary resetKey={note.id}>
             {note.contentFormat === 'markdown' ? (

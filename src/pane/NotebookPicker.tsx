@@ -97,7 +97,7 @@ export function NotebookPath({ notebookId, className }: NotebookPathProps) {
       {path.map(({ id, name, icon }, index) => {
         const isLast = index === path.length - 1
         return (
-          <span key={id} className={clsx('flex min-w-0 items-center gap-1', isLast && 'shrink-0 max-w-[70%]')}>
+          <span key={id} className={clsx('flex min-w-0 items-center gap-1', !isLast && 'shrink-[9]')}>
             {index > 0 && <ChevronRight aria-hidden className="size-3.5 text-faint" />}
             <span aria-hidden className="shrink-0">
               {notebookIconOrDefault(icon)}

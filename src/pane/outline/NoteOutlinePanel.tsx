@@ -30,7 +30,11 @@ export function NoteOutlinePanel({
     <aside
       aria-label={t('editor.outline')}
       style={{ width }}
-      className="relative flex shrink-0 flex-col border-line border-l bg-surface max-md:hidden"
+      className={clsx(
+        'relative flex max-w-full shrink-0 flex-col border-line border-l bg-surface max-md:hidden',
+        // Beside a narrow text there is no room: it lies over the text then.
+        '@max-[560px]:absolute @max-[560px]:inset-y-0 @max-[560px]:right-0 @max-[560px]:z-20 @max-[560px]:shadow-floating',
+      )}
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a width is nothing that the keyboard needs to reach */}
       <div
