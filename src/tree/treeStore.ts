@@ -92,6 +92,11 @@ export function createTreeStore() {
       const nodes = state.nodes.map((node) => (node.id === id ? { ...node, ...patch } : node))
       set({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
     },
+    /** A node that is gone leaves at once; one with children waits for the list that says where they are now. */
+    dropLeaf(id: string): void {
+      if (state.nodes.some((node) => node.parentId === id)) return
+      set({ nodes: state.nodes.filter((node) => node.id !== id) })
+    },
     setExpanded(expanded: ReadonlySet<string>): void {
       set({ expanded })
     },

@@ -67,8 +67,6 @@ export function useNoteMenuActions() {
         version: note.version,
         ...(targetFormat === 'markdown' && { syncToYjs: true }),
       })
-      // The room closes by itself when nobody is in it.
-      if (targetFormat === 'tiptap-json') api.releaseYjsRoom(note.id).catch(() => {})
       const { id, contentText, contentFormat, updatedAt, version } = saved
       app.updateNoteInList({ id, contentText, contentFormat, updatedAt, version })
       app.updateNoteTab({ id, contentFormat, updatedAt })

@@ -60,7 +60,10 @@ function followTree(): () => void {
   window.addEventListener(TREE_CHANGED_EVENT, followChange)
   window.addEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon)
   const stops = [
-    realtimeClient.on('note:deleted', reloadSoon),
+    realtimeClient.on('note:deleted', ({ noteId, id }) => {
+      treeStore.dropLeaf(`note:${noteId ?? id}`)
+      reloadSoon()
+    }),
     realtimeClient.on('notes:deleted', reloadSoon),
     realtimeClient.on('notes:imported', reloadSoon),
     realtimeClient.on('note:list-updated', ({ note }) => {
@@ -90,7 +93,10 @@ export function takeListedNote(note: ListedNote): boolean {
     const isElsewhere = (note.workspaceId || PERSONAL_WORKSPACE) !== getCurrentWorkspace()
     return isElsewhere || note.isTrashed === 1
   }
-  if (note.isTrashed === 1) return false
+  if (note.isTrashed === 1) {
+    treeStore.dropLeaf(node.id)
+    return false
+  }
   // A document outside all folders is listed with the first notebook, which says nothing about its place.
   const folder = getNodeAncestors(node, treeStore.getState().nodes).findLast(({ nodeType }) => nodeType === 'folder')
   if (folder && note.notebookId && folder.resourceId !== note.notebookId) return false
