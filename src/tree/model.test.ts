@@ -10,6 +10,7 @@ import {
   refuseMove,
   type TreeSortMode,
 } from './model'
+import { pickRecentNotes } from './navigator'
 
 const allowed = {
   canCreate: true,
@@ -118,4 +119,22 @@ it('lists what is open, and the field for a new node behind its siblings', () =>
     '2 Trip to Rome',
   ])
   expect(rows[7]).toEqual({ node: null, level: 2 })
+})
+
+it('puts pinned, opened and untouched documents behind each other, the latest first', () => {
+  const notes = [
+    makeNode('folder/Folder'),
+    makeNode('note/old'),
+    makeNode('note/new', null, { updatedAt: '2025-05-01T00:00:00Z' }),
+    makeNode('note/opened'),
+    makeNode('note/opened later'),
+    makeNode('note/pinned', null, { isPinned: 1 }),
+    makeNode('note/gone', null, { isDeleted: 1 }),
+  ]
+  const recent = [
+    { nodeId: 'opened later', openedAt: 2 },
+    { nodeId: 'opened', openedAt: 1 },
+  ]
+  expect(titles(pickRecentNotes(notes, recent))).toBe('pinned opened later opened new old')
+  expect(pickRecentNotes(notes, recent, 2)).toHaveLength(2)
 })
