@@ -10,6 +10,7 @@ import { SlashMenuHost } from './slash/SlashMenuHost'
 import { buildSlashCommandItems } from './slash/slashItems'
 import { BubbleMenus } from './ui/BubbleMenus'
 import { FullToolbar, PhoneToolbar } from './ui/Toolbars'
+import { useToolbarKey } from './ui/useToolbarKey'
 import { useValue } from './viewState/value'
 
 /**
@@ -20,6 +21,7 @@ import { useValue } from './viewState/value'
 /** Above the scrolling sheet: the toolbars. */
 export function AboveSheet() {
   const { editable, isPhone, isToolbarExpanded } = useRichTextEditor()
+  useToolbarKey()
   if (!editable) return null
   return (
     <>

@@ -15,15 +15,15 @@ import {
   TableCellsSplit,
   Trash2,
 } from 'lucide-react'
-import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react'
-import { createPortal } from 'react-dom'
+import { Fragment, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { useRichTextEditor } from '../editorContext'
+import { BottomSheet } from '../ui/BottomSheet'
 import { useCaret } from '../ui/caret'
 import { FloatingBar } from '../ui/FloatingBar'
-import { keepSelection, ToolbarButton, ToolbarDivider } from '../ui/ToolbarButton'
+import { ToolbarButton, ToolbarDivider } from '../ui/ToolbarButton'
 import type { SelectionMenu } from '../ui/trackBubbleMenus'
 import { findPhoneInCell } from './phoneInCell'
 import { TableResizeDialog } from './TableResizeDialog'
@@ -196,32 +196,11 @@ const panels = { row: 'sheetRow', col: 'sheetCol', more: 'sheetMore' } as const
 
 function CellSheet({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()
-  const { editor } = useRichTextEditor()
   const { actions } = useCellText(menu.cellText)
   const [panel, setPanel] = useState<keyof typeof groups | null>(null)
-  const sheet = useRef<HTMLDivElement>(null)
 
-  // The line being written stays above the sheet.
-  useEffect(() => {
-    const keepClear = (bottom: number) => {
-      const margin = { top: 5, right: 0, bottom, left: 0 }
-      editor.view.setProps({ scrollMargin: margin, scrollThreshold: margin })
-    }
-    keepClear((sheet.current?.offsetHeight ?? 0) + 12)
-    return () => {
-      if (!editor.isDestroyed) editor.view.setProps({ scrollMargin: 5, scrollThreshold: 0 })
-    }
-  }, [editor])
-
-  return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: a press keeps the caret in its cell
-    <div
-      ref={sheet}
-      data-editor-bar
-      onMouseDown={keepSelection}
-      style={{ bottom: 'var(--keyboard-height, 0px)' }}
-      className="fixed inset-x-0 z-50 border-t bg-elevated-solid px-2 pt-1 pb-[calc(4px+var(--safe-area-bottom,0px))] shadow-floating"
-    >
+  return (
+    <BottomSheet>
       {panel && (
         <div className="ui-panel ui-menu absolute right-2 bottom-full left-2 mb-2 max-w-none! animate-rise-in">
           {groups[panel].map((action) => (
@@ -255,8 +234,7 @@ function CellSheet({ menu, onRun }: CellToolsProps) {
           </SheetButton>
         ))}
       </div>
-    </div>,
-    document.body,
+    </BottomSheet>
   )
 }
 

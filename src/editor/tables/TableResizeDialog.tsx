@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -23,6 +23,7 @@ export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfir
   const { t } = useTranslation()
   const opened: TableSize = { rows: initialRows, cols: initialCols }
   const [texts, setTexts] = useState({ rows: String(initialRows), cols: String(initialCols) })
+  const first = useRef<HTMLInputElement>(null)
   const read = (name: keyof TableSize) => clampTableCount(texts[name], MOST[name], opened[name])
 
   return (
@@ -31,6 +32,7 @@ export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfir
       onOpenChange={onCancel}
       title={t('tiptap.resizeTableTitle')}
       size="sm"
+      initialFocus={first}
       footer={
         <>
           <Button variant="outline" onClick={onCancel}>
@@ -55,6 +57,7 @@ export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfir
           <label key={name} className="ui-caption flex flex-col gap-1.5">
             {t(`tiptap.${name}`)}
             <input
+              ref={name === 'rows' ? first : undefined}
               type="number"
               inputMode="numeric"
               min={1}

@@ -18,6 +18,7 @@ export function FloatingBar({ place: { top, left }, room, children, ...rest }: F
     >
       <ToolbarRow
         {...rest}
+        data-floating
         className="ui-panel pointer-events-auto flex max-w-full animate-fade-in items-center gap-px overflow-x-auto p-1 [scrollbar-width:none]"
       >
         {children}

@@ -1,16 +1,16 @@
 import { Scaling, X } from 'lucide-react'
-import { Popover } from 'radix-ui'
-import { useState } from 'react'
-import { createPortal } from 'react-dom'
+import { Fragment } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { selectedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
+import { BottomSheet } from './BottomSheet'
 import type { Place } from './bubblePlaces'
 import { useCaret } from './caret'
 import { FloatingBar } from './FloatingBar'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
-import { keepSelection, ToolbarButton, ToolbarDivider } from './ToolbarButton'
+import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
+import { ToolbarPopover } from './ToolbarPopover'
 
 function useIsPressed(action: ImageAction): boolean | undefined {
   const { session } = useRichTextEditor()
@@ -44,47 +44,27 @@ function BubbleAction({ action }: { action: ImageAction }) {
 
 function SizeList() {
   const { t } = useTranslation()
-  const { editor, session } = useRichTextEditor()
-  const [isOpen, setOpen] = useState(false)
+  const { session } = useRichTextEditor()
   return (
-    <Popover.Root open={isOpen} onOpenChange={setOpen}>
-      <Popover.Trigger asChild>
-        <ToolbarButton title={t('tiptap.imageMoreSizes')} isActive={isOpen}>
-          <Scaling />
-        </ToolbarButton>
-      </Popover.Trigger>
-      <Popover.Portal>
-        <Popover.Content
-          data-popover
-          aria-label={t('tiptap.imageMoreSizes')}
-          align="end"
-          sideOffset={6}
-          collisionPadding={8}
-          onMouseDown={keepSelection}
-          onCloseAutoFocus={(event) => {
-            event.preventDefault()
-            if (!editor.isDestroyed) editor.view.focus()
-          }}
-          className="ui-panel ui-menu z-popover min-w-28! animate-menu-in"
-        >
-          {imageSizes.map(({ label, run }, index) => (
-            <div key={label}>
-              {index === imageSizes.length - 1 && <hr className="ui-separator" />}
-              <button
-                type="button"
-                className="ui-menu-item"
-                onClick={() => {
-                  setOpen(false)
-                  run(session)
-                }}
-              >
-                {t(label)}
-              </button>
-            </div>
-          ))}
-        </Popover.Content>
-      </Popover.Portal>
-    </Popover.Root>
+    <ToolbarPopover title={t('tiptap.imageMoreSizes')} icon={<Scaling />} align="end" className="min-w-28 p-1.5!">
+      {(close) =>
+        imageSizes.map(({ label, run }, index) => (
+          <Fragment key={label}>
+            {index === imageSizes.length - 1 && <hr className="ui-separator" />}
+            <button
+              type="button"
+              className="ui-menu-item"
+              onClick={() => {
+                close()
+                run(session)
+              }}
+            >
+              {t(label)}
+            </button>
+          </Fragment>
+        ))
+      }
+    </ToolbarPopover>
   )
 }
 
@@ -92,14 +72,8 @@ function SizeList() {
 export function ImageSheet({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()
-  return createPortal(
-    // biome-ignore lint/a11y/noStaticElementInteractions: a press keeps the picture selected
-    <div
-      data-editor-bar
-      onMouseDown={keepSelection}
-      style={{ bottom: 'var(--keyboard-height, 0px)' }}
-      className="ui-panel fixed right-0 bottom-0 left-0 z-50 animate-rise-in rounded-b-none rounded-t-2xl border-x-0 border-b-0 px-3 pt-2 pb-[calc(12px+var(--safe-area-bottom,0px))]"
-    >
+  return (
+    <BottomSheet className="px-3 pb-[calc(12px+var(--safe-area-bottom,0px))]">
       <header className="flex items-center justify-between pl-1.5">
         <h2 className="font-semibold text-md">{t('tiptap.imageActions')}</h2>
         <IconButton label={t('common.close')} title="" size="lg" onClick={onClose}>
@@ -124,8 +98,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
           </button>
         ))}
       </div>
-    </div>,
-    document.body,
+    </BottomSheet>
   )
 }
 

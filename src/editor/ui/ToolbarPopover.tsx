@@ -9,12 +9,13 @@ export interface ToolbarPopoverProps {
   title: string
   icon: ReactNode
   isActive?: boolean
+  align?: 'start' | 'end'
   className?: string
   children(close: () => void): ReactNode
 }
 
 /** A panel under a toolbar button. Opened by mouse or finger it leaves the focus in the text, opened by key it takes it. */
-export function ToolbarPopover({ title, icon, isActive, className, children }: ToolbarPopoverProps) {
+export function ToolbarPopover({ title, icon, isActive, align = 'start', className, children }: ToolbarPopoverProps) {
   const { editor } = useRichTextEditor()
   const [isOpen, setOpen] = useState(false)
   const isKeyboard = useRef(false)
@@ -38,7 +39,7 @@ export function ToolbarPopover({ title, icon, isActive, className, children }: T
         <Popover.Content
           data-popover
           aria-label={title}
-          align="start"
+          align={align}
           sideOffset={4}
           collisionPadding={8}
           onMouseDown={keepSelection}

@@ -91,7 +91,11 @@ export function FullToolbar() {
           <>
             <ToolbarDivider />
             {tableEntries.map((entry) => (
-              <EntryButton key={entry.name} entry={entry} className="w-auto! min-w-[26px] px-1" />
+              <EntryButton
+                key={entry.name}
+                entry={entry}
+                className={clsx('w-auto! min-w-[26px] px-1', entry.danger && 'text-danger')}
+              />
             ))}
           </>
         )}

@@ -165,9 +165,18 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   }
 }
 
+const sheetOf = (editor: Editor) => editor.view.dom.closest('.note-sheet')?.getBoundingClientRect()
+
+/** Over its own note rather than over what stands beside it, where the note is wide enough. */
+function keepOverSheet(editor: Editor, place: Place, width: number): Place {
+  const sheet = sheetOf(editor)
+  if (!sheet || sheet.width < width + 16) return place
+  return { top: place.top, left: Math.max(sheet.left + 8, Math.min(place.left, sheet.right - width - 8)) }
+}
+
 /** What can be seen of the selection: its menu stays with that, and goes when nothing is left. */
 function visiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
-  const sheet = editor.view.dom.closest('.note-sheet')?.getBoundingClientRect()
+  const sheet = sheetOf(editor)
   if (!sheet?.height) return rect
   const top = Math.max(rect.top, sheet.top)
   const bottom = Math.min(rect.bottom, sheet.bottom)
@@ -189,7 +198,10 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
     if (kind === 'text') {
       const rect = visiblePart(editor, posToDOMRect(editor.view, from, to))
       const target = detectPhoneOrUrl(text)
-      return { menu: rect && { kind, target, ...placeFloatingMenu(rect, 40, 600) }, link: null }
+      return {
+        menu: rect && { kind, target, ...keepOverSheet(editor, placeFloatingMenu(rect, 40, 600), 600) },
+        link: null,
+      }
     }
     if (kind === 'image') {
       const rect = visiblePart(editor, pictureRect(editor, from, to))
@@ -201,7 +213,10 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
       const whole = selection.empty ? cell.getBoundingClientRect() : posToDOMRect(editor.view, from, to)
       const rect = visiblePart(editor, whole)
       const cellText = cell.textContent?.trim() ?? ''
-      return { menu: rect && { kind, cellText, ...placeFloatingMenu(rect, 40, 360) }, link: null }
+      return {
+        menu: rect && { kind, cellText, ...keepOverSheet(editor, placeFloatingMenu(rect, 40, 360), 360) },
+        link: null,
+      }
     }
     if (kind === 'link') return { menu: null, link: linkAtCaret(editor) }
   } catch {

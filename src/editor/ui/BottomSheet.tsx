@@ -1,0 +1,26 @@
+import clsx from 'clsx'
+import { type ComponentProps, useEffect } from 'react'
+import { useRichTextEditor } from '../editorContext'
+import { keepSelection } from './ToolbarButton'
+
+/**
+ * A phone's tools for the selection, at the lower edge. The text ends above it, so that what is selected stays in view.
+ */
+export function BottomSheet({ className, ...rest }: ComponentProps<'div'>) {
+  const { editor } = useRichTextEditor()
+  useEffect(() => void editor.commands.scrollIntoView(), [editor])
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: a press keeps the selection
+    <div
+      {...rest}
+      data-editor-bar
+      onMouseDown={keepSelection}
+      style={{ marginBottom: 'var(--keyboard-height, 0px)' }}
+      className={clsx(
+        'relative z-10 flex-none border-t bg-elevated-solid px-2 pt-1 pb-[calc(4px+var(--safe-area-bottom,0px))]',
+        'shadow-[0_-8px_24px_-16px_var(--color-backdrop)]',
+        className,
+      )}
+    />
+  )
+}

@@ -1,0 +1,21 @@
+import { useEffect } from 'react'
+import { useRichTextEditor } from '../editorContext'
+
+/** Tab indents, so another key leads from the text to its tools: Alt+F10, to the menu beside the selection first. */
+export function useToolbarKey(): void {
+  const { editor } = useRichTextEditor()
+  useEffect(() => {
+    const surface = editor.view.dom
+    const listen = (event: KeyboardEvent) => {
+      if (event.key !== 'F10' || !event.altKey) return
+      const bar =
+        document.querySelector<HTMLElement>('[data-editor-bar][data-floating]') ??
+        surface.closest('[data-mobile-editing-compact]')?.querySelector<HTMLElement>('[data-editor-bar]')
+      if (!bar) return
+      event.preventDefault()
+      bar.focus()
+    }
+    surface.addEventListener('keydown', listen)
+    return () => surface.removeEventListener('keydown', listen)
+  }, [editor])
+}
