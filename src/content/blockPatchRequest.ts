@@ -73,15 +73,17 @@ export function postMarkdownBlockPatch(
 
 /** No answer came, or too late: the same request may be sent once more. */
 export function isRetryableBlockPatchError(error: unknown): boolean {
-  return isBlockPatchTimeout(error) || isServerUnreachable(error)
+  return isBlockPatchTimeout(error) || error instanceof TypeError
 }
 
 export function isBlockPatchTimeout(error: unknown): boolean {
   return error instanceof BlockPatchError && error.code === TIMEOUT_CODE
 }
 
+/** Nobody answered, or only a proxy before the server did. */
 export function isServerUnreachable(error: unknown): boolean {
-  return error instanceof TypeError
+  const status = error instanceof BlockPatchError && !error.code ? error.status : undefined
+  return error instanceof TypeError || status === 502 || status === 503 || status === 504
 }
 
 export function isBlockPatchFallbackError(error: unknown): boolean {

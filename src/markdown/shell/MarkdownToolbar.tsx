@@ -16,6 +16,8 @@ export interface ToolbarProps {
   viewMode: MarkdownViewMode
   onViewModeChange(mode: MarkdownViewMode): void
   onPickFile(kind: FilePickerKind): void
+  /** On a phone: whether the rest is unfolded below the first row. */
+  isMoreOpen: boolean
 }
 
 const modeIcons: Record<MarkdownViewMode, LucideIcon> = { source: PenLine, preview: Eye, split: Columns2 }
@@ -31,7 +33,7 @@ export function CompactToolbar({
   isMoreOpen,
   onMoreChange,
   ...props
-}: ToolbarProps & { isMoreOpen: boolean; onMoreChange(open: boolean): void }) {
+}: ToolbarProps & { onMoreChange(open: boolean): void }) {
   const { t } = useTranslation()
   return (
     <div
@@ -59,7 +61,7 @@ export function CompactToolbar({
   )
 }
 
-export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps & { isMoreOpen: boolean }) {
+export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps) {
   const { t } = useTranslation()
   return (
     <div
@@ -112,7 +114,7 @@ export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps & { isMor
   )
 }
 
-function HistoryButtons({ getView, source, size }: ToolbarProps & { size?: 'lg' }) {
+function HistoryButtons({ getView, source, size }: Pick<ToolbarProps, 'getView' | 'source'> & { size?: 'lg' }) {
   const { t } = useTranslation()
   const run = (command: MarkdownCommand) => () => {
     const view = getView()
@@ -142,7 +144,11 @@ function HistoryButtons({ getView, source, size }: ToolbarProps & { size?: 'lg' 
   )
 }
 
-function ModePair({ viewMode, onViewModeChange, size }: ToolbarProps & { size?: 'lg' }) {
+function ModePair({
+  viewMode,
+  onViewModeChange,
+  size,
+}: Pick<ToolbarProps, 'viewMode' | 'onViewModeChange'> & { size?: 'lg' }) {
   const { t } = useTranslation()
   return (['source', 'preview'] as const).map((mode) => {
     const Icon = modeIcons[mode]

@@ -4,6 +4,7 @@ import { Copy, ExternalLink, Phone, TextSelect } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { detectPhoneOrUrl } from '@/editor/links'
+import { getLastTouchTime } from '@/editor/viewState/lastTouch'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
@@ -17,16 +18,6 @@ export interface BubblePosition {
 }
 
 const TOUCH_MEMORY = 800
-let lastTouch = Number.NEGATIVE_INFINITY
-
-if (typeof window !== 'undefined') {
-  const remember = ({ pointerType, timeStamp }: PointerEvent) => {
-    if (pointerType === 'touch') lastTouch = timeStamp
-  }
-  window.addEventListener('pointerdown', remember, { capture: true, passive: true })
-  window.addEventListener('pointerup', remember, { capture: true, passive: true })
-}
-
 /** Above the selection; below it after a touch, where the finger's own menu leaves room. */
 function placeBubble(view: EditorView): BubblePosition | null {
   const { from, to, empty } = view.state.selection.main
@@ -34,7 +25,7 @@ function placeBubble(view: EditorView): BubblePosition | null {
   const end = start && view.coordsAtPos(to, -1)
   if (!start || !end) return null
   const left = Math.max(8, Math.min((start.left + end.right) / 2 - 110, window.innerWidth - 230))
-  if (performance.now() - lastTouch >= TOUCH_MEMORY) return { top: Math.max(8, start.top - 44), left }
+  if (Date.now() - getLastTouchTime() >= TOUCH_MEMORY) return { top: Math.max(8, start.top - 44), left }
   const below = end.bottom + 8
   return { top: below + 40 > window.innerHeight - 16 ? Math.max(8, start.top - 48) : below, left }
 }

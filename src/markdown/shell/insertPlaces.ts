@@ -31,7 +31,7 @@ export class InsertPlaces {
 
   /** Further text follows behind the last. The caret goes along only if the writer has not moved on. */
   insert(view: EditorView, place: InsertPlace, textFor: (view: EditorView, place: InsertPlace) => string): boolean {
-    if (!view.dom.isConnected || !this.places.has(place)) return false
+    if (!view.dom.isConnected || view.state.readOnly || !this.places.has(place)) return false
     const { from, to } = place
     const insert = textFor(view, place)
     const { main } = view.state.selection

@@ -1,4 +1,6 @@
 import type { EditorView } from '@codemirror/view'
+import { useEffect } from 'react'
+import { isEditorAddressed, joinEditors, markEditorFocused } from '@/editor/focusedEditor'
 import type { FormatAction } from '@/shell/shortcuts'
 import {
   focusLater,
@@ -21,9 +23,28 @@ const marks: Record<NonNullable<FormatAction['mark']>, MarkdownCommand> = {
 }
 
 /** What "sorna:format" asks for, done to the source. */
-export function applyFormat(view: EditorView, { mark, node, level }: FormatAction): void {
+function applyFormat(view: EditorView, { mark, node, level }: FormatAction): void {
   if (mark) marks[mark]?.(view)
   else if (node === 'heading' && level) setHeadingPrefix(level)(view)
   else if (node === 'paragraph') removeHeadingPrefix(view)
   focusLater(view)
+}
+
+/** Of two editors on the page, the one focused last answers. */
+export function useFormatEvents(view: EditorView | null): void {
+  useEffect(() => {
+    if (!view) return
+    const leaveEditors = joinEditors(view)
+    const focused = () => markEditorFocused(view)
+    const format = ({ detail }: CustomEventInit<FormatAction | null>) => {
+      if (detail && !view.state.readOnly && isEditorAddressed(view)) applyFormat(view, detail)
+    }
+    view.dom.addEventListener('focusin', focused)
+    window.addEventListener('sorna:format', format)
+    return () => {
+      leaveEditors()
+      view.dom.removeEventListener('focusin', focused)
+      window.removeEventListener('sorna:format', format)
+    }
+  }, [view])
 }

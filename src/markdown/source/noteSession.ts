@@ -186,7 +186,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   }
 
   appendMarkdown(markdown: string): boolean {
-    if (!this.isOpen) return false
+    if (!this.isOpen || this.view.state.readOnly) return false
     try {
       this.view.dispatch({ changes: { from: this.view.state.doc.length, insert: markdown } })
       return true

@@ -13,6 +13,7 @@ import {
 import { useTranslation } from 'react-i18next'
 import type { EditorHandle } from '@/editor/saveContract'
 import { toast } from '@/shell/feedback'
+import type { TitleField } from '../shell/NoteTitle'
 import type { TextCounts } from './countText'
 import { createMarkdownView, localTextSource, setDarkTheme, setEditable, type TextSource } from './createView'
 import type { SourceEditorInputs } from './MarkdownSourceEditor'
@@ -26,10 +27,9 @@ export interface NoteView {
 
 interface Around {
   host: RefObject<HTMLDivElement | null>
-  titleField: RefObject<HTMLInputElement | null>
-  isTitleComposing: RefObject<boolean>
-  /** Listeners of the screen around the text. Read once. */
-  extensions: Extension
+  title: TitleField
+  /** Of the screen around the text. Read once. */
+  listeners: Extension
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
 }
@@ -59,18 +59,20 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
         EditorView.updateListener.of((update) => {
           if (update.docChanged) session?.textChanged(update)
         }),
-        keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => !!session && saveAndTell(session, t) }]),
-        around.extensions,
+        keymap.of([
+          { key: 'Mod-s', preventDefault: true, run: (view) => !!session && saveAndTell({ view, session }, t) },
+        ]),
+        around.listeners,
       ],
     })
     session = new NoteSession(view, {
       getNote: () => now().inputs.note,
       getTitleField: () => ({
-        value: now().around.titleField.current?.value ?? now().inputs.note.title,
-        isComposing: now().around.isTitleComposing.current,
+        value: now().around.title.input.current?.value ?? now().inputs.note.title,
+        isComposing: now().around.title.isComposing.current,
       }),
       setTitleField: (title) => {
-        const field = now().around.titleField.current
+        const field = now().around.title.input.current
         if (field) field.value = title
       },
       onUpdate: (update) => now().inputs.onUpdate(update),
@@ -122,7 +124,8 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
 }
 
 /** "Saved" is said once the text is safe, not when it leaves. */
-export function saveAndTell(session: NoteSession, t: (key: string) => string): true {
+export function saveAndTell({ view, session }: Pick<NoteView, 'view' | 'session'>, t: (key: string) => string): true {
+  if (view.state.readOnly) return true
   void session.saveNow().then((isSafe) => {
     if (isSafe) toast.success(t('tiptap.saved'))
   })

@@ -1,0 +1,56 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { createWorld, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+it('writes a Markdown note: a link to another note, dropped files, a box ticked in the preview', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const create = (title: string, content: string) =>
+    world.request<Note>('/notes', {
+      method: 'POST',
+      body: { notebookId: notebook?.id, title, content, contentText: content, contentFormat: 'markdown' },
+    })
+  const read = async (id: string) => (await world.request<Note>(`/notes/${id}`)).content
+  await create('Zebra', 'stripes')
+  const note = await create('Savanna', 'start\n\nmiddle\n\n- [ ] drink\n\nlast')
+  const page = await world.open()
+  await page.getByText('Savanna').first().click()
+  const line = (text: string) => page.locator('.cm-line', { hasText: text })
+
+  await line('start').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' [[Zeb')
+  await page.locator('.ui-panel').getByText('Zebra', { exact: true }).waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByText('Link the whole note').waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => read(note.id)).toMatch(/^start \[\[note:[0-9a-f-]{36}\]\]\n/)
+
+  const middle = await line('middle').boundingBox()
+  await page.evaluate(
+    ([x, y]) => {
+      const dataTransfer = new DataTransfer()
+      for (const name of ['one.txt', 'two.txt', 'three.txt']) {
+        dataTransfer.items.add(new File([name.repeat(999)], name, { type: 'text/plain' }))
+      }
+      const drop = new DragEvent('drop', { dataTransfer, clientX: x, clientY: y, bubbles: true, cancelable: true })
+      document.querySelector('.cm-content')?.dispatchEvent(drop)
+    },
+    [(middle?.x ?? 0) + 300, (middle?.y ?? 0) + 10],
+  )
+  await line('last').click()
+  await page.keyboard.press('End')
+  await page.keyboard.type(' words')
+  await expect.poll(() => read(note.id)).toMatch(/middle\[📎 one.*\[📎 two.*\[📎 three.*\n[\s\S]*last words$/)
+
+  await page.getByTitle('Preview').click()
+  await page.locator('.sorna-md-preview input[type="checkbox"]').click()
+  await expect.poll(() => read(note.id)).toContain('- [x] drink')
+  await page.locator('.sorna-md-preview').getByText('Zebra').click()
+  await line('stripes').waitFor()
+})
