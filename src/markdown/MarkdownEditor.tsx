@@ -1,7 +1,7 @@
 import { type Ref, useEffect, useState } from 'react'
-import type { Note } from '@/api/records'
 import { useEditorReadyWatchdog } from '@/content/runtime'
 import type { EditorHandle, EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
+import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { openNoteSaver, type SaverHost } from './blockSaver'
 import { LargeRichTextText } from './LargeRichTextText'
@@ -45,8 +45,4 @@ function SavingEditor(inputs: MarkdownEditorInputs) {
   useEffect(() => saver.attach(host), [saver, host])
   useEffect(() => saver.noteShown(note), [saver, note])
   return <MarkdownSourceEditor {...inputs} onUpdate={(update) => saver.save(update)} onFlush={() => saver.flush()} />
-}
-
-function isLargeRichTextSafeMode(note: Note): boolean {
-  return (note as Note & { __sornaLargeRichTextSafeMode?: boolean }).__sornaLargeRichTextSafeMode === true
 }
