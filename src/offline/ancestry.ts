@@ -107,6 +107,11 @@ export function adoptAncestry(noteId: string, version: number, ancestry: Ancestr
   setAncestry(noteId, version, ancestry)
 }
 
+/** The note is opened anew: what was typed on it before is no ancestor of what comes now. */
+export function forgetOwnTexts(noteId: string): void {
+  for (const [version, { base }] of versionsOf(noteId)) setAncestry(noteId, version, { base, passed: [] })
+}
+
 export function ancestryOf(noteId: string, version: number | undefined): Ancestry | undefined {
   return version === undefined ? undefined : known.get(noteId)?.get(version)
 }

@@ -1,7 +1,7 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
-import { openPage, signIn, TestServer } from './testBench'
+import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
 let server: TestServer
 let note: Note
@@ -16,6 +16,7 @@ beforeEach(() => {
 })
 
 afterEach(() => {
+  closeAllPages()
   vi.restoreAllMocks()
   vi.unstubAllGlobals()
 })

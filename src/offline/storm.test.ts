@@ -2,7 +2,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { ConflictResolvedDetail } from './index'
-import { openPage, signIn, TestServer } from './testBench'
+import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
 /*
  * Several windows write into one note while the line, the server and other devices do what they like. Whatever happened:
@@ -25,6 +25,7 @@ class Editor {
   private text = ''
   private saving: Promise<unknown> = Promise.resolve()
   private confirmed = true
+  private readonly sent = new Set<string>()
   private readonly listen: (event: Event) => void
 
   constructor(readonly page: Page) {
@@ -52,6 +53,7 @@ class Editor {
     this.text += word
     this.confirmed = false
     const sent = this.text
+    this.sent.add(sent)
     this.saving = this.page.type(this.shown, sent).then((saved) => {
       if (typeof saved === 'string') return
       this.shown = { ...this.shown, version: saved.version }
@@ -79,6 +81,8 @@ class Editor {
   }
 
   private settled(detail: ConflictResolvedDetail): void {
+    // All pages of a test share one window: the event is for the one that wrote the text.
+    if (!this.sent.has(detail.resolvedLocal.content)) return
     const { title, version } = this.shown
     if (this.page.hasUnresolvedLocalEdits({ content: this.text }, title, detail)) {
       const payload = { title, content: this.text, contentText: this.text, version }
@@ -165,6 +169,7 @@ async function storm(seed: number, steps: number): Promise<{ missing: string[]; 
 }
 
 afterEach(() => {
+  closeAllPages()
   vi.restoreAllMocks()
   vi.unstubAllGlobals()
 })

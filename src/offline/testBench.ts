@@ -106,9 +106,27 @@ export function signIn(userId: string): void {
   localStorage.setItem('sorna-token', `h.${payload}.s`)
 }
 
+const channels: BroadcastChannel[] = []
+
+class TestChannel extends BroadcastChannel {
+  constructor(name: string) {
+    super(name)
+    channels.push(this)
+  }
+
+  override postMessage(message: unknown): void {
+    if (channels.includes(this)) super.postMessage(message)
+  }
+}
+
+export function closeAllPages(): void {
+  for (const channel of channels.splice(0)) channel.close()
+}
+
 /** Loads the client as a page of its own. Opening another one leaves this one alive. */
 export async function openPage(userId = 'u1') {
   vi.resetModules()
+  vi.stubGlobal('BroadcastChannel', TestChannel)
   const page = window as unknown as Record<string, unknown>
   for (const flag of ['SYNC_SAFETY', 'UPDATE_RESPONSE_GUARD', 'UPDATE_SERIAL_QUEUE']) {
     delete page[`__SORNA_NOTE_${flag}_V1__`]

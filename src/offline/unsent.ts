@@ -1,9 +1,9 @@
-import { adoptAncestry, type NotePayload, withPassed } from './ancestry'
+import { adoptAncestry, forgetOwnTexts, hasContentFields, type NotePayload, withPassed } from './ancestry'
 import { removeConflictRecord } from './conflicts/records'
 import { forceClearDraft, loadDraft, readDraft, takeOverDraft } from './drafts'
 import { pageId } from './page'
-import { DISOWNED } from './queue/coalesce'
-import { changeQueue, isVersionConflictItem, loadOfflineQueue, patchQueueItem, queuedPayloadOf } from './queue/items'
+import { DISOWNED, disown } from './queue/coalesce'
+import { changeQueue, isVersionConflictItem, loadOfflineQueue, queuedPayloadOf } from './queue/items'
 
 /** Text of a note that the server has not confirmed. */
 export interface QueuedText extends Omit<NotePayload, 'version'> {
@@ -17,17 +17,26 @@ export interface QueuedText extends Omit<NotePayload, 'version'> {
  */
 export function takeOverQueuedText(noteId: string): QueuedText | null {
   leaveConflicts(noteId)
-  const waiting = loadOfflineQueue().filter((item) => {
-    const { title, content } = queuedPayloadOf(item)
-    return item.noteId === noteId && !isVersionConflictItem(item) && (title !== undefined || content !== undefined)
-  })
-  const item = waiting.sort((a, b) => a.writtenAt - b.writtenAt).at(-1)
+  forgetOwnTexts(noteId)
+  const waiting = loadOfflineQueue()
+    .filter((item) => item.noteId === noteId && !isVersionConflictItem(item) && hasContentFields(item.body))
+    .sort((a, b) => a.writtenAt - b.writtenAt)
+  const own = waiting.findLast((item) => item.page === pageId)
   const draft = loadDraft(noteId)
+  const isOwnDraft = draft?.page === pageId
+  const item = own ?? (isOwnDraft ? undefined : waiting.at(-1))
   // Typed after the last write was queued, or on its way while the note was left and opened again.
-  const isNewerDraft =
-    !!draft && (draft.page === pageId || draft.page === item?.page) && draft.savedAt > (item?.writtenAt ?? 0)
+  const isNewerDraft = !!draft && (isOwnDraft || draft.page === item?.page) && draft.savedAt > (item?.writtenAt ?? 0)
 
-  if (item && item.page !== pageId) patchQueueItem(item.id, { page: pageId })
+  // What this page shows is its own; its other texts of the note wait on their own account.
+  changeQueue((items) => {
+    const owned = items.map((other) => {
+      if (other.noteId !== noteId || isVersionConflictItem(other)) return other
+      if (other.id === item?.id) return other.page === pageId ? other : { ...other, page: pageId }
+      return other.page === pageId ? disown(other) : other
+    })
+    return owned.some((other, index) => other !== items[index]) ? owned : null
+  })
   if (isNewerDraft) {
     takeOverDraft(draft)
     const { title, content, contentText, baseVersion } = draft

@@ -23,7 +23,7 @@ import {
 
 type Body = Record<string, unknown>
 
-/** The `page` of conflicted text whose page went on from the server's copy. */
+/** The `page` of a text whose page has gone on from another one. */
 export const DISOWNED = 'none'
 
 const versionOf = (body: Body | null) => (typeof body?.version === 'number' ? body.version : undefined)
@@ -73,7 +73,13 @@ export function addWrite(queue: OfflineQueueItem[], item: OfflineQueueItem): Off
     }
     return put(host, { ...mergeInto(host, item, body), url: item.url, method: item.method })
   }
-  return [...queue, create ? { ...item, unverified: true } : item]
+  // A text that this one does not go on from is nobody's now: no later save may count for it.
+  const others = hasText ? queue.map((other) => (own.includes(other) ? disown(other) : other)) : queue
+  return [...others, create ? { ...item, unverified: true } : item]
+}
+
+export function disown(item: OfflineQueueItem): OfflineQueueItem {
+  return hasContentFields(item.body) ? { ...item, page: DISOWNED } : item
 }
 
 function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): OfflineQueueItem {

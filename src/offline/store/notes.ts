@@ -7,8 +7,16 @@ export function isNoteDetailCached(note: LocalNote | null | undefined): boolean 
   return note?.__detailCached ?? !!note?.content
 }
 
-export const getNote = (noteId: string) =>
-  softly<LocalNote | undefined>('getNote', undefined, (db) => db.get('notes', noteId))
+// Answers on their way into the database: whoever opens the note again at once must find them.
+const arriving = new Map<string, Note>()
+
+export function getNote(noteId: string): Promise<LocalNote | undefined> {
+  return softly<LocalNote | undefined>('getNote', undefined, async (db) => {
+    const newer = arriving.get(noteId)
+    const stored = await db.get('notes', noteId)
+    return newer && !(stored && stored.version > newer.version) ? { ...newer, __detailCached: true } : stored
+  })
+}
 
 export const getAllNotes = () => softly<LocalNote[]>('getAllNotes', [], (db) => db.getAll('notes'))
 
@@ -23,10 +31,17 @@ export function putNote(note: LocalNote): Promise<void> {
 
 /** Stores a complete note, unless a newer version has landed here meanwhile. */
 export async function putCompleteNoteUnlessOlder(note: Note): Promise<void> {
-  const store = (await requireLocalDb()).transaction('notes', 'readwrite').store
-  const stored = await store.get(note.id)
-  if (!stored || !isNoteDetailCached(stored) || stored.version <= note.version) {
-    await store.put({ ...note, __detailCached: true })
+  const earlier = arriving.get(note.id)
+  if (!earlier || earlier.version <= note.version) arriving.set(note.id, note)
+  try {
+    const { store, done } = (await requireLocalDb()).transaction('notes', 'readwrite')
+    const stored = await store.get(note.id)
+    if (!stored || !isNoteDetailCached(stored) || stored.version <= note.version) {
+      await store.put({ ...note, __detailCached: true })
+    }
+    await done
+  } finally {
+    if (arriving.get(note.id) === note) arriving.delete(note.id)
   }
 }
 
