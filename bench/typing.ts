@@ -1,12 +1,5 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
-import { extname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { type Browser, chromium } from 'playwright-core'
-import { build } from 'vite'
-import { findChromium } from '../scripts/chromium.mjs'
+import type { Browser } from 'playwright-core'
+import { withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 
 const KEYS = 40
@@ -22,29 +15,8 @@ export interface TypingBench {
 }
 
 /** What a key costs, in an editor and in its bare twin: everything the page does for it, down to the pixels. */
-export async function measureTyping({ name, page, line, goal }: TypingBench): Promise<BenchRow> {
-  const folder = await mkdtemp(join(tmpdir(), 'sorna-bench-'))
-  await build({
-    configFile: fileURLToPath(new URL('../vite.config.ts', import.meta.url)),
-    root: fileURLToPath(new URL('..', import.meta.url)),
-    logLevel: 'warn',
-    build: {
-      outDir: folder,
-      emptyOutDir: true,
-      chunkSizeWarningLimit: 5000,
-      rollupOptions: { input: fileURLToPath(new URL(page, import.meta.url)) },
-    },
-  })
-  const server = createServer(async ({ url = '/' }, response) => {
-    const path = new URL(url, 'http://localhost').pathname
-    const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
-    const file = await readFile(join(folder, path)).catch(() => null)
-    response.writeHead(file ? 200 : 404, { 'Content-Type': types[extname(path)] ?? 'application/octet-stream' })
-    response.end(file)
-  }).listen(0)
-  const browser = await chromium.launch({ executablePath: findChromium() })
-  try {
-    const address = `http://localhost:${(server.address() as AddressInfo).port}/bench/${page}`
+export function measureTyping({ name, page, line, goal }: TypingBench): Promise<BenchRow> {
+  return withBenchPage(page, async (browser, address) => {
     const ours: number[] = []
     const bare: number[] = []
     // In turns, so that a busy machine slows both.
@@ -53,11 +25,7 @@ export async function measureTyping({ name, page, line, goal }: TypingBench): Pr
       bare.push(await timePerKey(browser, `${address}?bare`, line))
     }
     return { name, ours: middle(ours), bare: middle(bare), goal, unit: 'ms' }
-  } finally {
-    await browser.close()
-    server.close()
-    await rm(folder, { recursive: true })
-  }
+  })
 }
 
 const middle = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] as number

@@ -1,0 +1,43 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { extname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { type Browser, chromium } from 'playwright-core'
+import { build } from 'vite'
+import { findChromium } from '../scripts/chromium.mjs'
+
+/** Builds a page of this folder as the client is built, and hands `measure` a browser and the page's address. */
+export async function withBenchPage<T>(
+  page: string,
+  measure: (browser: Browser, address: string) => Promise<T>,
+): Promise<T> {
+  const folder = await mkdtemp(join(tmpdir(), 'sorna-bench-'))
+  await build({
+    configFile: fileURLToPath(new URL('../vite.config.ts', import.meta.url)),
+    root: fileURLToPath(new URL('..', import.meta.url)),
+    logLevel: 'warn',
+    build: {
+      outDir: folder,
+      emptyOutDir: true,
+      chunkSizeWarningLimit: 5000,
+      rollupOptions: { input: fileURLToPath(new URL(page, import.meta.url)) },
+    },
+  })
+  const server = createServer(async ({ url = '/' }, response) => {
+    const path = new URL(url, 'http://localhost').pathname
+    const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }
+    const file = await readFile(join(folder, path)).catch(() => null)
+    response.writeHead(file ? 200 : 404, { 'Content-Type': types[extname(path)] ?? 'application/octet-stream' })
+    response.end(file)
+  }).listen(0)
+  const browser = await chromium.launch({ executablePath: findChromium() })
+  try {
+    return await measure(browser, `http://localhost:${(server.address() as AddressInfo).port}/bench/${page}`)
+  } finally {
+    await browser.close()
+    server.close()
+    await rm(folder, { recursive: true })
+  }
+}

@@ -1,0 +1,60 @@
+import { join } from 'node:path'
+import SqliteDatabase from 'better-sqlite3'
+import { matchExpression, queryTerms } from '../server/notes/searchText'
+import { startTestServer } from '../server/testServer'
+import type { BenchRow } from './run'
+
+const NOTES = 20_000
+const ROUNDS = 30
+
+const words = 'river stone garden winter letter window music harbour lantern meadow copper silver'.split(' ')
+const chinese = ['会议', '议程', '路线', '设计', '旅行', '家庭', '笔记', '服务器']
+
+/** Searches through the server, from request to JSON, beside the database finding the same notes. */
+export async function rows(): Promise<BenchRow[]> {
+  const server = await startTestServer()
+  try {
+    const user = await server.signIn()
+    for (let start = 0; start < NOTES; start += 1000) {
+      const notes = Array.from({ length: 1000 }, (_, index) => noteAt(start + index))
+      await user.ask('/export/import', { method: 'POST', body: { notes } })
+    }
+    const db = new SqliteDatabase(join(server.dataFolder, 'sorna-note.db'), { readonly: true })
+    const plain = db.prepare(
+      `SELECT notes.* FROM note_search
+       JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid JOIN notes ON notes.id = note_search_ids.noteId
+       WHERE note_search MATCH ? ORDER BY bm25(note_search, 8, 1) LIMIT 200`,
+    )
+    const result: BenchRow[] = []
+    for (const query of ['harbour lantern', '会议']) {
+      const expression = matchExpression(queryTerms(query))
+      const ours: number[] = []
+      const bare: number[] = []
+      for (let round = 0; round < ROUNDS; round += 1) {
+        ours.push(await timeOf(() => user.ask(`/search?q=${encodeURIComponent(query)}`)))
+        bare.push(await timeOf(() => plain.all(expression)))
+      }
+      const name = `Searching ${NOTES.toLocaleString('en')} notes for "${query}"`
+      result.push({ name, ours: middle(ours), bare: middle(bare), goal: 3, unit: 'ms' })
+    }
+    db.close()
+    return result
+  } finally {
+    await server.close()
+  }
+}
+
+function noteAt(index: number) {
+  const word = (step: number) => words[(index * step + step) % words.length]
+  const text = Array.from({ length: 60 }, (_, at) => word(at + 1)).join(' ')
+  const contentText = `${text} ${chinese[index % chinese.length]}${chinese[(index >> 3) % chinese.length]} ${text}`
+  return { title: `${word(5)} ${index}`, content: contentText, contentText, contentFormat: 'markdown' }
+}
+
+async function timeOf(work: () => unknown): Promise<number> {
+  const start = performance.now()
+  await work()
+  return performance.now() - start
+}
+
+const middle = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] as number
