@@ -1,6 +1,7 @@
 import { act, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import { createRef, StrictMode } from 'react'
 import { describe, expect, it, vi } from 'vitest'
+import { AppProvider } from '@/shell/store'
 import { getEditableState } from './editableState'
 import { handleLinkClick } from './linkClicks'
 import { RichTextNoteEditor } from './RichTextNoteEditor'
@@ -29,7 +30,7 @@ function mount(content = doc(p('text'))) {
       />
     </StrictMode>
   )
-  const { rerender, unmount } = render(draw())
+  const { rerender, unmount } = render(draw(), { wrapper: AppProvider })
   return { updates, ref, note, unmount, redraw: (changes: object) => rerender(draw(changes)) }
 }
 

@@ -8,6 +8,7 @@ import {
   Bold,
   Brain,
   Code,
+  Film,
   Image,
   ImagePlus,
   IndentDecrease,
@@ -19,6 +20,7 @@ import {
   ListTodo,
   Minus,
   MonitorPlay,
+  Paperclip,
   Quote,
   Redo2,
   Sigma,
@@ -46,6 +48,7 @@ import { moveBlocks } from '../commands/moveBlocks'
 import type { EditorSession, ListKind } from '../editorSession'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'
+import { insertFileAttachment, insertVideoFromFile } from '../media/insertFiles'
 import { TableSizePicker } from '../tables/TableSizePicker'
 import { ColorMenu } from './ColorMenu'
 import { isBlockActive } from './caret'
@@ -231,6 +234,8 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     { name: 'insertImage', icon: Image, run: insertImageFromFile, isEssential: true },
     { name: 'insertImageUrl', icon: ImagePlus, run: insertImageFromUrl },
     { name: 'insertVideoLink', icon: MonitorPlay, run: insertVideoLink },
+    { name: 'uploadLocalVideo', icon: Film, run: insertVideoFromFile },
+    { name: 'uploadAndInsertAttachment', icon: Paperclip, run: insertFileAttachment },
     { name: 'insertTable', Menu: TableSizePicker, isEssential: true },
     { name: 'insertMermaid', icon: Workflow, run: insertMermaidFlowchart },
     { name: 'insertMindMap', icon: Brain, run: insertMermaidMindmap },

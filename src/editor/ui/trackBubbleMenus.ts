@@ -98,6 +98,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     frame = requestAnimationFrame(update)
   }
   const blurred = () => {
+    if (editor.isDestroyed || editor.view.hasFocus()) return
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {
       if (editor.isDestroyed || editor.view.hasFocus() || isFocusInPanel()) return
@@ -140,6 +141,8 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   editor.on('selectionUpdate', update)
   editor.on('focus', updateSoon)
   editor.on('blur', blurred)
+  // From a panel of ours the focus may go elsewhere without passing the text.
+  document.addEventListener('focusin', blurred)
   surface.addEventListener('pointerdown', pressed)
   surface.addEventListener('mouseover', entered)
   surface.addEventListener('mouseout', left)
@@ -155,6 +158,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     editor.off('selectionUpdate', update)
     editor.off('focus', updateSoon)
     editor.off('blur', blurred)
+    document.removeEventListener('focusin', blurred)
     surface.removeEventListener('pointerdown', pressed)
     surface.removeEventListener('mouseover', entered)
     surface.removeEventListener('mouseout', left)

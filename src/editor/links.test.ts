@@ -1,0 +1,52 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { showPromptDialog } from '@/shell/feedback'
+import { detectPhoneOrUrl, editLink, parseLinkAnswer } from './links'
+import { doc, openEditor, p, select } from './testEditor'
+
+vi.mock('@/shell/feedback', { spy: true })
+afterEach(() => vi.restoreAllMocks())
+
+it.each([
+  ['电话13800138000。', true, 'tel:13800138000'],
+  ['电话13800138000。', false, undefined],
+  ['138001380001', true, undefined],
+  ['a13800138000', true, 'tel:13800138000'],
+  ['见https://a.b/c（完）', false, 'https://a.b/c'],
+  ['(see www.a.b/c).', false, 'https://www.a.b/c)'],
+  ['13800138000 https://a.b.', false, 'https://a.b'],
+])('finds what can be called or opened in %j', (text, touch, href) => {
+  expect(detectPhoneOrUrl(text, touch)?.href).toBe(href)
+})
+
+it.each([
+  ['a.b/c "A title"', 'https://a.b/c', 'A title'],
+  ['two words', 'https://two words', null],
+  ['note:1#blk:2', 'note:1#blk:2', null],
+  ['SMS:123', 'SMS:123', null],
+  ['/here ""', '/here', null],
+  ['javascript:alert(1)', 'https://javascript:alert(1)', null],
+])('reads the answer %j', (answer, href, title) => {
+  expect(parseLinkAnswer(answer)).toMatchObject({ href, title })
+})
+
+it('sets, changes and removes the link of the place where it was asked', async () => {
+  const { editor, session } = openEditor(doc(p('one two')))
+  const answer = (text: string) => vi.mocked(showPromptDialog).mockResolvedValueOnce(text)
+  select(editor, 'two', true)
+  answer('a.b "T"')
+  const asked = editLink(session)
+  editor.view.dispatch(editor.state.tr.insertText('new ', 1))
+  select(editor, 'new')
+  await asked
+  expect(editor.getHTML()).toMatch(/new one <a [^>]*href="https:\/\/a\.b" title="T">two<\/a>/)
+
+  select(editor, 'tw')
+  answer('note:1')
+  await editLink(session)
+  expect(showPromptDialog).toHaveBeenLastCalledWith(expect.objectContaining({ defaultValue: 'https://a.b "T"' }))
+  expect(editor.getHTML()).toMatch(/<a [^>]*href="note:1">two<\/a>/)
+
+  answer(' ')
+  await editLink(session)
+  expect(editor.getHTML()).not.toContain('<a')
+})

@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { doc, openEditor, p, select } from '../testEditor'
+import { findPhoneInCell } from './phoneInCell'
+import { clampTableCount } from './TableResizeDialog'
+import { readTableSize, resizeTable } from './tableSize'
+
+const cell = (type: string) => (text: string) => ({ type, content: [p(text)] })
+const row = (type: string, texts: string) => ({ type: 'tableRow', content: [...texts].map(cell(type)) })
+const table = { type: 'table', content: [row('tableHeader', 'abc'), row('tableCell', 'def'), row('tableCell', 'ghi')] }
+
+it.each([
+  ['grows behind the selected cell', 'e', 4, 5, ['ab  c', 'de  f', '', 'gh  i']],
+  ['loses rows from the selected one on, and then those above', 'h', 1, 3, ['abc']],
+  ['loses columns in the same way', 'f', 3, 1, ['a', 'd', 'g']],
+  ['changes both at once', 'd', 2, 4, ['a bc', 'g hi']],
+])('a table %s', (_name, at, rows, cols, texts) => {
+  const { editor } = openEditor(doc(table, p('xyz')))
+  select(editor, at)
+  const change = resizeTable(editor.state, { rows, cols })
+  if (change) editor.view.dispatch(change)
+  expect(readTableSize(editor.state)).toEqual({ rows, cols })
+  const drawn = editor.state.doc.firstChild?.children.map((line) =>
+    line.children.map(({ textContent }) => textContent || ' ').join(''),
+  )
+  expect(drawn?.map((line) => line.trimEnd())).toEqual(texts)
+  editor.commands.undo()
+  expect(editor.state.doc.firstChild?.textContent).toBe('abcdefghi')
+})
+
+it.each([
+  ['0', 3, 1],
+  ['80', 3, 50],
+  ['', 3, 1],
+  ['60', 60, 60],
+  ['61', 60, 60],
+])('a typed count of %j, opened with %i, means %i', (text, opened, count) => {
+  expect(clampTableCount(text, 50, opened)).toBe(count)
+})
+
+it.each([
+  ['Tel. +86-13800138000', '13800138000'],
+  ['138001380001234', '13800138000'],
+  ['138-0013-8000', null],
+])('%j holds the number %s', (text, phone) => {
+  expect(findPhoneInCell(text)).toBe(phone)
+})

@@ -1,0 +1,119 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { NoteTag, Tag } from '@/api/records'
+import { changeLanguage } from '@/i18n'
+import { subscribeToasts, type Toast } from '@/shell/feedback'
+import { AppProvider } from '@/shell/store'
+import { NoteTagBar } from '../NoteTagBar'
+import { RichTextNoteEditor } from '../RichTextNoteEditor'
+import { block, doc, type openEditor, outline, p, select, testNote, type } from '../testEditor'
+
+beforeEach(() => changeLanguage('en'))
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+})
+
+function open(content = doc(p('text'))) {
+  render(<RichTextNoteEditor note={testNote(content)} editable onUpdate={() => {}} />, { wrapper: AppProvider })
+  const surface = document.querySelector('.ProseMirror') as HTMLElement & {
+    editor: ReturnType<typeof openEditor>['editor']
+  }
+  act(() => void surface.editor.commands.focus('end'))
+  return surface.editor
+}
+
+describe('the toolbar', () => {
+  it('shows what the caret stands in, at every moment', () => {
+    const editor = open(doc(block('heading', { type: 'text', text: 'head' }), p('text')))
+    const isPressed = (name: string) => screen.getByRole('button', { name }).getAttribute('aria-pressed') === 'true'
+    expect([isPressed('Heading 1'), isPressed('Bold')]).toEqual([false, false])
+    act(() => select(editor, 'head'))
+    expect(isPressed('Heading 1')).toBe(true)
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Undo' }).disabled).toBe(true)
+    fireEvent.click(screen.getByRole('button', { name: 'Bold' }))
+    expect(isPressed('Bold')).toBe(true)
+    act(() => type(editor, '!'))
+    expect(screen.getByRole<HTMLButtonElement>('button', { name: 'Undo' }).disabled).toBe(false)
+  })
+})
+
+describe('the command menu', () => {
+  const options = () => screen.queryAllByRole('option').map((option) => option.textContent)
+  const enter = () => fireEvent.keyDown(document.activeElement ?? document.body, { key: 'Enter' })
+
+  it('puts the chosen block in place of what was typed, wherever that is by now', () => {
+    const editor = open(doc(p('first'), p('text')))
+    act(() => type(editor, ' /tab'))
+    expect(options()).toEqual([expect.stringContaining('Table')])
+    // Somebody else writes above.
+    act(() => editor.view.dispatch(editor.state.tr.insertText('the ', 1)))
+    act(() => void enter())
+    expect(outline(editor)).toMatch(/^paragraph\("the first"\), paragraph\("text "\), table\(/)
+    expect(options()).toEqual([])
+  })
+
+  it.each([
+    ['after a letter', 'a/', p('')],
+    ['after its first blank', '/h ', p('')],
+    ['for a second slash', '//', p('')],
+    ['in code', '/', block('codeBlock')],
+    ['in code within a line', '/', { ...p(), content: [{ type: 'text', text: 'x ', marks: [{ type: 'code' }] }] }],
+  ])('stays away %s', (_name, text, content) => {
+    const editor = open(doc(content))
+    act(() => type(editor, text))
+    expect(options()).toEqual([])
+    expect(editor.getText()).toContain(text)
+  })
+})
+
+describe('the tag bar', () => {
+  const work: Tag = { id: 't1', name: 'work', color: '#58a6ff' }
+  let toasts: Toast[] = []
+
+  function draw(noteTags: NoteTag[] = []) {
+    const onTagsChange = vi.fn()
+    vi.spyOn(api, 'getTags').mockResolvedValue([work])
+    const view = render(<NoteTagBar noteId="n1" noteTags={noteTags} onTagsChange={onTagsChange} />, {
+      wrapper: AppProvider,
+    })
+    const add = (name: string) => {
+      fireEvent.change(screen.getByRole('combobox'), { target: { value: name } })
+      fireEvent.keyDown(screen.getByRole('combobox'), { key: 'Enter' })
+    }
+    return { ...view, onTagsChange, add }
+  }
+
+  it('creates a tag, adds it, and leaves one alone that the note has', async () => {
+    const create = vi.spyOn(api, 'createTag').mockResolvedValue(work)
+    const put = vi.spyOn(api, 'addTagToNote').mockResolvedValue({ success: true })
+    const { add, onTagsChange, rerender } = draw()
+    add(' work ')
+    await waitFor(() => expect(onTagsChange).toHaveBeenCalledWith([work]))
+    expect(create).toHaveBeenCalledWith({ name: 'work' })
+    rerender(<NoteTagBar noteId="n1" noteTags={[work]} />)
+    await waitFor(() => expect(screen.getByRole<HTMLInputElement>('combobox').disabled).toBe(false))
+    add('WORK')
+    expect(put).toHaveBeenCalledOnce()
+  })
+
+  it('tells of a failure and keeps the chips; an answer for another note changes nothing', async () => {
+    const stop = subscribeToasts((next) => {
+      toasts = next
+    })
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    const remove = vi.spyOn(api, 'removeTagFromNote').mockRejectedValueOnce(new Error('away'))
+    const { onTagsChange, rerender } = draw([work])
+    const press = () => fireEvent.keyDown(screen.getByRole('combobox'), { key: 'Backspace' })
+    press()
+    await waitFor(() => expect(toasts.at(-1)).toMatchObject({ type: 'error', message: 'Failed to remove the tag' }))
+
+    remove.mockResolvedValueOnce({ success: true })
+    press()
+    rerender(<NoteTagBar noteId="n2" noteTags={[]} onTagsChange={onTagsChange} />)
+    await waitFor(() => expect(api.getTags).toHaveBeenCalled())
+    expect(onTagsChange).not.toHaveBeenCalled()
+    stop()
+  })
+})
