@@ -4,10 +4,8 @@ import { useCallback, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { RichTextNoteEditor } from '@/editor/RichTextNoteEditor'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
-import { MarkdownEditorInitializationRuntime } from '@/markdown/MarkdownEditor'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { getShortcutLabel } from '@/shell/shortcuts'
 import { useAppActions, useAppValue } from '@/shell/store'
@@ -15,6 +13,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { type NoteController, useNoteController } from './controller'
 import { EditorErrorBoundary } from './EditorErrorBoundary'
+import { MarkdownEditor, RichTextEditor } from './editors'
 import { MobileHeader } from './MobileHeader'
 import { NoteLoadingView } from './NoteLoadingView'
 import { useDeleteKey, useNoteActions } from './noteActions'
@@ -76,9 +75,9 @@ function NoteScreen({ note, controller }: { note: Note; controller: NoteControll
         <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
           <EditorErrorBoundary resetKey={note.id}>
             {note.contentFormat === 'markdown' ? (
-              <MarkdownEditorInitializationRuntime {...inputs} />
+              <MarkdownEditor {...inputs} />
             ) : (
-              <RichTextNoteEditor {...inputs} onOpenNote={openNote} />
+              <RichTextEditor {...inputs} onOpenNote={openNote} />
             )}
           </EditorErrorBoundary>
           {controller.isConverting && (

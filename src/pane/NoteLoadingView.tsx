@@ -5,7 +5,7 @@ import type { NoteLoadingState } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
-import { Skeleton } from '@/ui/Skeleton'
+import { NoteSkeleton } from './NoteSkeleton'
 
 interface NoteLoadingViewProps {
   state: NoteLoadingState
@@ -21,11 +21,6 @@ interface NoteLoadingViewProps {
   errorDescription: string
   retryLabel: string
 }
-
-const paragraphs = [
-  ['w-full', 'w-[92%]', 'w-[78%]', 'w-[96%]', 'w-[68%]', 'w-[84%]'],
-  ['w-[88%]', 'w-[73%]', 'w-[58%]'],
-]
 
 /** How far the note being opened has come. */
 export function NoteLoadingView({
@@ -81,17 +76,7 @@ export function NoteLoadingView({
           }
         />
       ) : (
-        <div aria-hidden className="mx-auto w-full max-w-[768px] px-9 pt-8 max-md:px-[18px] max-md:pt-5">
-          <Skeleton className="h-8 w-3/5" />
-          <Skeleton className="mt-3 h-3 w-32" />
-          {paragraphs.map((widths) => (
-            <div key={widths.length} className="mt-9 space-y-3.5">
-              {widths.map((width) => (
-                <Skeleton key={width} className={clsx('h-3.5', width)} />
-              ))}
-            </div>
-          ))}
-        </div>
+        <NoteSkeleton />
       )}
     </div>
   )

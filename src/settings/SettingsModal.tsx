@@ -1,28 +1,9 @@
-import { Palette, Settings, ToggleRight, X } from 'lucide-react'
-import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { version } from '@/../package.json'
-import { useSiteConfig } from '@/shell/site'
 import { Dialog } from '@/ui/Dialog'
-import { IconButton } from '@/ui/IconButton'
-import { TabPanel, Tabs } from '@/ui/Tabs'
-import { AppearancePanel } from './AppearancePanel'
-import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
-import { SwitchesPanel } from './SwitchesPanel'
-import { useCurrentUser } from './useCurrentUser'
+import { onFirstUse } from '@/ui/onFirstUse'
 
-interface SettingsTab {
-  id: string
-  labelKey: string
-  icon: ReactNode
-  Panel: ComponentType<{ isAdmin: boolean }>
-}
-
-/** In the order of the list. A panel stands here when it works, not before. */
-const settingsTabs: readonly SettingsTab[] = [
-  { id: 'appearance', labelKey: 'settings.appearance', icon: <Palette />, Panel: AppearancePanel },
-  { id: 'switches', labelKey: 'settings.switches', icon: <ToggleRight />, Panel: SwitchesPanel },
-]
+/** The window opens at once, its panels follow. */
+export const SettingsContent = onFirstUse(async () => (await import('./SettingsContent')).SettingsContent)
 
 export interface SettingsModalProps {
   open: boolean
@@ -44,48 +25,5 @@ export function SettingsModal({ open, onClose, defaultTab = 'appearance' }: Sett
     >
       {open && <SettingsContent onClose={onClose} defaultTab={defaultTab} />}
     </Dialog>
-  )
-}
-
-function SettingsContent({ onClose, defaultTab }: { onClose(): void; defaultTab: string }) {
-  const { t } = useTranslation()
-  const { siteConfig } = useSiteConfig()
-  const [tab, setTab] = useState(defaultTab)
-  const isAdmin = useCurrentUser()?.role === 'admin'
-
-  useEffect(() => {
-    window.addEventListener('sorna:close-settings', onClose)
-    return () => window.removeEventListener('sorna:close-settings', onClose)
-  }, [onClose])
-
-  return (
-    <div className="flex min-h-0 flex-1 flex-col">
-      <header className="flex h-12 shrink-0 items-center gap-2 border-line border-b pr-3 pl-4 text-md">
-        <Settings aria-hidden className="size-4 text-tertiary" />
-        <span className="font-semibold">{t('settings.title')}</span>
-        <span className="ml-auto truncate text-quaternary text-xs">
-          {siteConfig.title} v{version}
-        </span>
-        <IconButton label={t('common.close')} onClick={onClose}>
-          <X />
-        </IconButton>
-      </header>
-      <Tabs
-        value={tab}
-        onValueChange={setTab}
-        orientation="vertical"
-        label={t('settings.title')}
-        tabs={settingsTabs.map(({ id, labelKey, icon }) => ({ value: id, label: t(labelKey), icon }))}
-        className="flex-1"
-      >
-        {settingsTabs.map(({ id, Panel }) => (
-          <TabPanel key={id} value={id} className="overflow-y-auto overscroll-contain px-5 py-5 md:px-7">
-            <SettingsPanelErrorBoundary>
-              <Panel isAdmin={isAdmin} />
-            </SettingsPanelErrorBoundary>
-          </TabPanel>
-        ))}
-      </Tabs>
-    </div>
   )
 }

@@ -1,7 +1,6 @@
 import { useMemo } from 'react'
 import { api } from '@/api'
 import type { ContentFormat, Flag, Note } from '@/api/records'
-import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { t } from '@/i18n'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
@@ -61,6 +60,7 @@ export function useNoteMenuActions() {
         window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail }))
         return
       }
+      const { buildConvertedNoteContent } = await import('@/content/noteConversion')
       const converted = buildConvertedNoteContent(note.content, note.contentText, targetFormat)
       const saved = await api.updateNoteConfirmed(note.id, {
         ...converted,

@@ -6,7 +6,6 @@ import { NamedSection } from '@/ui/NamedSection'
 import { NavRail } from '../rail/NavRail'
 import { NoteListResizer, SidebarResizer } from './ColumnResizer'
 import { MobileViewHeader } from './MobileViewHeader'
-import { PageOnFirstUse } from './PageOnFirstUse'
 import { PhoneDrawer } from './PhoneDrawer'
 import { needsNoteList, resolvePanelVisibility } from './panels'
 import { columns, companions, getPage, loadedAhead } from './screens'
@@ -36,7 +35,7 @@ export function AppLayout() {
   useLoadingAhead()
 
   const { Sidebar } = columns
-  const page = getPage(view.viewMode)
+  const Page = getPage(view.viewMode)
   return (
     <div className="flex h-dvh w-full overflow-hidden bg-bg">
       {isPhone && <DrawerWithSwipe />}
@@ -56,10 +55,10 @@ export function AppLayout() {
         </>
       )}
       <MainArea>
-        {page ? (
+        {Page ? (
           <div className="flex min-w-0 flex-1 flex-col">
             <MobileViewHeader />
-            <PageOnFirstUse load={page} />
+            <Page />
           </div>
         ) : (
           <ListAndEditor showNoteList={panels.showNoteList} isSearching={view.viewMode === 'search'} />

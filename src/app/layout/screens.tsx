@@ -1,13 +1,15 @@
 import type { ComponentType } from 'react'
+import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { NoteList } from '@/notes/NoteList'
-import { SearchCenter } from '@/notes/SearchCenter'
 import { useNoteLoader } from '@/notes/useNoteLoader'
+import { MarkdownEditor, RichTextEditor } from '@/pane/editors'
 import { NoteEditorHost } from '@/pane/NoteEditorHost'
-import { SettingsModal } from '@/settings/SettingsModal'
+import { SettingsContent, SettingsModal } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { Sidebar } from '@/tree/Sidebar'
+import { onFirstUse } from '@/ui/onFirstUse'
 import { OfflineIndicator } from './offline/OfflineIndicator'
-import type { PageLoader } from './PageOnFirstUse'
 import { useNewNote } from './useNewNote'
 
 /*
@@ -25,10 +27,12 @@ interface Columns {
   SearchCenter: ComponentType
 }
 
+const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter')).SearchCenter)
+
 export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: NoteEditorHost, SearchCenter }
 
-/** The views that fill the main area, loaded on first use: `tasks: async () => (await import('…')).TaskCenterPage`. */
-export const pages: Partial<Record<PageViewMode, PageLoader>> = {}
+/** The views that fill the main area: `tasks: onFirstUse(async () => (await import('…')).TaskCenterPage)`. */
+export const pages: Partial<Record<PageViewMode, ComponentType>> = {}
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
 export const companions: readonly ComponentType[] = [OfflineIndicator, NewNotes]
@@ -47,8 +51,19 @@ interface RailPlaces {
 /** What the rail opens or holds besides the views. */
 export const railPlaces: Partial<RailPlaces> = { SettingsDialog: SettingsModal }
 
-/** Modules fetched once the workspace stands and the browser is idle, so that they are there when the server is not. */
-export const loadedAhead: readonly (() => Promise<unknown>)[] = []
+/**
+ * Fetched in this order once the workspace stands and the browser is idle, so that any note opens while the server is
+ * away. Formulas and diagrams bring their libraries themselves, and show their source without them.
+ */
+export const loadedAhead: readonly (() => Promise<unknown>)[] = [
+  RichTextEditor.load,
+  MarkdownEditor.load,
+  loadCodeHighlighter,
+  PreviewOnFirstUse.load,
+  () => import('@/content/noteConversion'),
+  SearchCenter.load,
+  SettingsContent.load,
+]
 
 export function isOnOffer(viewMode: ViewMode): boolean {
   if (viewMode in pages) return true
@@ -56,7 +71,7 @@ export function isOnOffer(viewMode: ViewMode): boolean {
   return !isPageViewMode(viewMode) && columns.NoteList !== undefined
 }
 
-export function getPage(viewMode: ViewMode): PageLoader | undefined {
+export function getPage(viewMode: ViewMode): ComponentType | undefined {
   return isPageViewMode(viewMode) ? pages[viewMode] : undefined
 }
 

@@ -1,5 +1,4 @@
 import { api } from '@/api'
-import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { t } from '@/i18n'
 import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import { clearDraft, confirmNoteSave, readNoteFromServer } from '@/offline'
@@ -31,6 +30,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     if (!(await saveAgain(session, { evenQueued: true })) || typedBeyondNote(session)) {
       throw new Error('The text has not reached the server')
     }
+    const { buildConvertedNoteContent } = await import('@/content/noteConversion')
     const server = await readNoteFromServer(session.noteId)
     const converted = buildConvertedNoteContent(server.content, server.contentText, target)
     if (!session.isShown) return

@@ -1,0 +1,24 @@
+import clsx from 'clsx'
+import { Skeleton } from '@/ui/Skeleton'
+
+const paragraphs = [
+  ['w-full', 'w-[92%]', 'w-[78%]', 'w-[96%]', 'w-[68%]', 'w-[84%]'],
+  ['w-[88%]', 'w-[73%]', 'w-[58%]'],
+]
+
+/** A title and two paragraphs, where a note's own will stand. */
+export function NoteSkeleton() {
+  return (
+    <div aria-hidden className="mx-auto w-full max-w-[768px] px-9 pt-8 max-md:px-[18px] max-md:pt-5">
+      <Skeleton className="h-8 w-3/5" />
+      <Skeleton className="mt-3 h-3 w-32" />
+      {paragraphs.map((widths) => (
+        <div key={widths.length} className="mt-9 space-y-3.5">
+          {widths.map((width) => (
+            <Skeleton key={width} className={clsx('h-3.5', width)} />
+          ))}
+        </div>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,12 @@
+import { onFirstUse } from '@/ui/onFirstUse'
+import { NoteSkeleton } from './NoteSkeleton'
+
+export const RichTextEditor = onFirstUse(
+  async () => (await import('@/editor/RichTextNoteEditor')).RichTextNoteEditor,
+  NoteSkeleton,
+)
+
+export const MarkdownEditor = onFirstUse(
+  async () => (await import('@/markdown/MarkdownEditor')).MarkdownEditorInitializationRuntime,
+  NoteSkeleton,
+)

@@ -1,0 +1,71 @@
+import { CloudOff } from 'lucide-react'
+import { type ComponentType, type ReactNode, useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from './Button'
+import { EmptyState } from './EmptyState'
+import { Spinner } from './Spinner'
+
+export interface OnFirstUse<Props> {
+  (props: Props): ReactNode
+  /** Fetches the code ahead, so that the first use needs no server. */
+  load(): Promise<void>
+}
+
+/**
+ * A component whose code arrives when it is first drawn; `Waiting` stands in its place until then. A load that failed is
+ * no fault of what it should show: it says so, and is made anew at the next try.
+ */
+export function onFirstUse<Props extends object>(
+  fetchCode: () => Promise<ComponentType<Props>>,
+  Waiting: ComponentType = WaitingScreen,
+): OnFirstUse<Props> {
+  let Loaded: ComponentType<Props> | undefined
+  const load = async () => {
+    Loaded ??= await fetchCode()
+  }
+
+  function LoadedOnFirstUse(props: Props) {
+    const [state, setState] = useState<'loading' | 'failed' | 'ready'>(Loaded ? 'ready' : 'loading')
+    const ask = useCallback(async () => {
+      setState('loading')
+      try {
+        await load()
+        setState('ready')
+      } catch (error) {
+        console.error('[App] screen not loaded:', error)
+        setState('failed')
+      }
+    }, [])
+    useEffect(() => {
+      if (!Loaded) void ask()
+    }, [ask])
+
+    if (Loaded) return <Loaded {...props} />
+    return state === 'failed' ? <NotLoaded onRetry={ask} /> : <Waiting />
+  }
+  return Object.assign(LoadedOnFirstUse, { load })
+}
+
+function WaitingScreen() {
+  const { t } = useTranslation()
+  return (
+    <div className="grid flex-1 place-items-center p-6 text-tertiary">
+      <Spinner label={t('common.loading')} className="size-5" />
+    </div>
+  )
+}
+
+function NotLoaded({ onRetry }: { onRetry(): void }) {
+  const { t } = useTranslation()
+  return (
+    <div className="grid flex-1 place-items-center text-tertiary">
+      <EmptyState
+        failed
+        icon={<CloudOff />}
+        title={t('fixed.app.screenNotLoaded.title')}
+        description={t('fixed.app.screenNotLoaded.text')}
+        action={<Button onClick={onRetry}>{t('fixed.app.screenNotLoaded.retry')}</Button>}
+      />
+    </div>
+  )
+}
