@@ -111,7 +111,7 @@ export async function signIn(page: Page, account = admin) {
   await page.locator('input[autocomplete="username"]').fill(account.username)
   await page.locator('input[autocomplete="current-password"]').fill(account.password)
   await page.keyboard.press('Enter')
-  await page.locator('.nav-rail, [data-mobile-header]').first().waitFor()
+  await page.locator('input[autocomplete="current-password"]').waitFor({ state: 'detached' })
 }
 
 function freePort(): Promise<number> {

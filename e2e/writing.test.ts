@@ -1,0 +1,146 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { createWorld, signIn, type World } from './world'
+
+let world: World
+
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const text = (page: Page) => page.locator('.note-text')
+const card = (page: Page, title: string) => page.locator('[data-note-id]', { hasText: title })
+
+async function makeNote(title: string, content = '', contentFormat = 'tiptap-json') {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const body = { notebookId: notebook?.id, title, content, contentText: content, contentFormat }
+  return world.request<Note>('/notes', { method: 'POST', body })
+}
+
+const paragraph = (words: string) => ({
+  type: 'doc',
+  content: [{ type: 'paragraph', content: [{ type: 'text', text: words }] }],
+})
+
+const stored = (id: string) => world.request<Note>(`/notes/${id}`)
+
+describe('writing', () => {
+  it('takes a newcomer from the sign-in page to a first note that stays', async () => {
+    const page = await world.open()
+    await page.getByRole('button', { name: 'New Note' }).first().click()
+    await page.getByRole('menuitem').first().click()
+    await text(page).click()
+    await page.keyboard.type('The very first words.')
+    await expect.poll(async () => (await world.request<Note[]>('/notes'))[0]?.contentText).toBe('The very first words.')
+    await page.reload()
+    await page.locator('[data-note-id]').first().click()
+    await expect.poll(() => text(page).innerText()).toContain('The very first words.')
+    await page.context().close()
+  })
+
+  it('keeps the last word when another note is opened without a pause', async () => {
+    const [first, second] = [await makeNote('One before'), await makeNote('One after')]
+    const page = await world.open()
+    await card(page, first.title).click()
+    await text(page).click()
+    await page.keyboard.type('last word of the one before')
+    await card(page, second.title).click()
+    await text(page).click()
+    await page.keyboard.type('only in the one after')
+    await expect.poll(async () => (await stored(second.id)).contentText).toBe('only in the one after')
+    expect((await stored(first.id)).contentText).toBe('last word of the one before')
+    await page.context().close()
+  })
+
+  it('shows a change from another window while nobody types here', async () => {
+    const note = await makeNote('Shared between windows')
+    const [here, there] = [await world.open(), await world.open()]
+    for (const page of [here, there]) await card(page, note.title).click()
+    await text(here).click()
+    await here.keyboard.type('seen on the other side')
+    await expect.poll(() => text(there).innerText(), { timeout: 5000 }).toContain('seen on the other side')
+    await Promise.all([here.context().close(), there.context().close()])
+  })
+
+  it('saves Markdown as it was typed', async () => {
+    const note = await makeNote('Plain text', '# Plain text\n', 'markdown')
+    const page = await world.open()
+    await card(page, note.title).click()
+    await page.locator('.cm-content').click()
+    await page.keyboard.press('Control+End')
+    await page.keyboard.type('- one\ntwo **bold**')
+    await expect.poll(async () => (await stored(note.id)).content).toContain('- two **bold**')
+    await page.context().close()
+  })
+})
+
+describe('without the server', () => {
+  it('keeps what is written in two notes until the server is back', async () => {
+    const [first, second] = [await makeNote('Away one'), await makeNote('Away two')]
+    const page = await world.open()
+    for (const note of [first, second]) {
+      await card(page, note.title).click()
+      await text(page).waitFor()
+    }
+    await world.stopServer()
+    await text(page).click()
+    await page.keyboard.type('written in the dark')
+    await card(page, first.title).click()
+    await text(page).click()
+    await page.keyboard.type('this one too')
+    await page.waitForTimeout(1500)
+    await page.close({ runBeforeUnload: false })
+
+    await world.startServer()
+    const later = await page.context().newPage()
+    await later.goto(world.url)
+    await expect
+      .poll(async () => (await stored(second.id)).contentText, { timeout: 20_000 })
+      .toBe('written in the dark')
+    await expect.poll(async () => (await stored(first.id)).contentText, { timeout: 20_000 }).toBe('this one too')
+    await later.context().close()
+  })
+
+  it('loses neither of two sentences written in two windows', async () => {
+    const note = await makeNote('Two hands', JSON.stringify(paragraph('common ground')))
+    const page = await world.open()
+    const beside = await world.openBeside(page)
+    for (const window of [page, beside]) {
+      await card(window, note.title).click()
+      await text(window).waitFor()
+    }
+    await world.stopServer()
+    for (const [window, sentence] of [
+      [page, ' left hand'],
+      [beside, ' right hand'],
+    ] as const) {
+      await text(window).click()
+      await window.keyboard.press('Control+End')
+      await window.keyboard.type(sentence)
+      await window.waitForTimeout(1500)
+    }
+    await Promise.all([page.close(), beside.close()])
+    await world.startServer()
+    const later = await page.context().newPage()
+    await later.goto(world.url)
+    const everything = async () =>
+      (await world.request<Note[]>('/notes')).map(({ contentText }) => contentText).join(' | ')
+    await expect.poll(everything, { timeout: 20_000 }).toContain('left hand')
+    await expect.poll(everything, { timeout: 20_000 }).toContain('right hand')
+    await later.context().close()
+  })
+})
+
+describe('signing out', () => {
+  it('shows the sign-in page in the other window, too', async () => {
+    const page = await world.open()
+    const beside = await world.openBeside(page)
+    await beside.locator('.nav-rail').waitFor()
+    await page.getByRole('button', { name: 'Logout' }).click()
+    await beside.locator('input[autocomplete="current-password"]').waitFor({ timeout: 5000 })
+    await signIn(page)
+    await page.context().close()
+  })
+})
