@@ -33,10 +33,6 @@ describe('finding notes', () => {
     await page.locator('[data-note-id]').first().waitFor()
     const before = await order()
     await page.getByRole('button', { name: 'Open menu' }).tap()
-    await page
-      .getByRole('treeitem', { name: /Minutes/ })
-      .getByRole('button', { name: 'Expand' })
-      .tap()
     await page.getByRole('treeitem', { name: /Shopping/ }).tap()
     await expect.poll(() => page.locator('.note-sheet input').first().inputValue()).toBe('Shopping')
     await page.getByRole('button', { name: 'Back to note list' }).tap()
