@@ -29,13 +29,14 @@ describe('finding notes', () => {
 
   it('works on a phone: open from the drawer, go back, find the order unchanged', async () => {
     const page = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
-    const order = () => page.locator('[data-note-id]').evaluateAll((cards) => cards.map((card) => card.textContent))
+    const order = () =>
+      page.locator('[data-note-id]').evaluateAll((cards) => cards.map((card) => card.getAttribute('data-note-id')))
     await page.locator('[data-note-id]').first().waitFor()
     const before = await order()
     await page.getByRole('button', { name: 'Open menu' }).tap()
     await page.getByRole('treeitem', { name: /Shopping/ }).tap()
     await expect.poll(() => page.locator('.note-sheet input').first().inputValue()).toBe('Shopping')
-    await page.getByRole('button', { name: 'Back to note list' }).tap()
+    await page.getByRole('button', { name: 'Back', exact: true }).tap()
     await expect.poll(order).toEqual(before)
     expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(390)
     await page.context().close()
