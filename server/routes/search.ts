@@ -17,14 +17,20 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
     if (!expression) return []
     const found = db
       .prepare(
+        // The best are picked first: sorting every match together with its text takes longer.
         `SELECT notes.id, notes.userId, notes.workspaceId, notes.notebookId, notebooks.name AS notebookName,
            notes.title, notes.contentText, notes.contentFormat, notes.isPinned, notes.isFavorite, notes.updatedAt
-         FROM note_search
-         JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid
-         JOIN notes ON notes.id = note_search_ids.noteId
+         FROM (
+           SELECT notes.id, bm25(note_search, 8, 1) AS rank
+           FROM note_search
+           JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid
+           JOIN notes ON notes.id = note_search_ids.noteId
+           WHERE note_search MATCH ? AND notes.isTrashed = 0 AND ${spaceFilter(space, 'notes.')}
+           ORDER BY rank, notes.updatedAt DESC LIMIT ${mostHits}
+         ) AS best
+         JOIN notes ON notes.id = best.id
          JOIN notebooks ON notebooks.id = notes.notebookId
-         WHERE note_search MATCH ? AND notes.isTrashed = 0 AND ${spaceFilter(space, 'notes.')}
-         ORDER BY bm25(note_search, 8, 1), notes.updatedAt DESC LIMIT ${mostHits}`,
+         ORDER BY best.rank, notes.updatedAt DESC`,
       )
       .all(expression, spaceValue(space)) as FoundNote[]
     return found.map((note) => hitOf(note, terms))
