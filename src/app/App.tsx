@@ -1,5 +1,4 @@
 import { MonitorOff } from 'lucide-react'
-import { MotionConfig } from 'motion/react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getBaseUrl } from '@/api'
@@ -15,14 +14,12 @@ export function App() {
   if (isWebOff) return <WebUiDisabledPage />
   return (
     <ThemeProvider>
-      <MotionConfig reducedMotion="user">
-        <DialogHost>
-          <UserPreferencesProvider>
-            <AuthGate />
-          </UserPreferencesProvider>
-          <ToastStack />
-        </DialogHost>
-      </MotionConfig>
+      <DialogHost>
+        <UserPreferencesProvider>
+          <AuthGate />
+        </UserPreferencesProvider>
+        <ToastStack />
+      </DialogHost>
     </ThemeProvider>
   )
 }

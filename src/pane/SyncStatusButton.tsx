@@ -1,6 +1,5 @@
 import clsx from 'clsx'
 import { Check, CloudOff, RefreshCw, TriangleAlert } from 'lucide-react'
-import { AnimatePresence, motion } from 'motion/react'
 import { useTranslation } from 'react-i18next'
 import { currentLanguage, t as translate } from '@/i18n'
 import type { SyncStatus } from '@/shell/store'
@@ -49,20 +48,16 @@ export function SyncStatusButton({ syncStatus, lastSyncedAt, onManualSync, compa
         )}
         onClick={onManualSync}
       >
-        <AnimatePresence mode="wait" initial={false}>
-          <motion.span
-            key={syncStatus}
-            className={clsx('grid place-items-center', color)}
-            initial={{ opacity: 0, scale: syncStatus === 'saved' ? 1.3 : 1 }}
-            animate={{ opacity: 1, scale: 1 }}
-            exit={{ opacity: 0 }}
-            transition={{ duration: 0.15, scale: { duration: 0.25 } }}
-          >
-            <Icon
-              className={clsx(compact ? 'size-[18px]' : 'size-[13px]', syncStatus === 'saving' && 'animate-spin')}
-            />
-          </motion.span>
-        </AnimatePresence>
+        <span
+          key={syncStatus}
+          className={clsx(
+            'grid place-items-center',
+            syncStatus === 'saved' ? 'animate-settle-in' : 'animate-fade-in',
+            color,
+          )}
+        >
+          <Icon className={clsx(compact ? 'size-[18px]' : 'size-[13px]', syncStatus === 'saving' && 'animate-spin')} />
+        </span>
         {!compact && <span className="text-tertiary max-lg:hidden">{label}</span>}
       </button>
     </Tooltip>

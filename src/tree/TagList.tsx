@@ -1,6 +1,5 @@
 import clsx from 'clsx'
 import { ChevronRight, Tag as TagIcon, X } from 'lucide-react'
-import { AnimatePresence, motion } from 'motion/react'
 import { type TouchEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -51,72 +50,69 @@ export function TagList({ variant }: { variant: TreeVariant }) {
         <span className="flex-1">{t('sidebar.tags')}</span>
         <small className="px-1 font-normal text-quaternary text-xs tabular-nums">{tags.length}</small>
       </button>
-      <AnimatePresence initial={false}>
-        {isExpanded && (
-          <motion.div
-            initial={{ height: 0, opacity: 0 }}
-            animate={{ height: 'auto', opacity: 1 }}
-            exit={{ height: 0, opacity: 0 }}
-            transition={{ duration: 0.16 }}
-            className="max-h-[min(35vh,260px)] overflow-y-auto overscroll-contain"
-          >
-            {tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
-            {tags.map((tag) => (
-              <div key={tag.id} className="group relative">
-                <button
-                  type="button"
-                  title={tag.name}
-                  aria-pressed={selectedTagIds.includes(tag.id)}
-                  aria-current={selectedTagIds.includes(tag.id)}
-                  onClick={() => choose(tag.id)}
-                  onContextMenu={(event) => {
-                    event.preventDefault()
-                    cancelPress()
-                    setColoring({ tag, x: event.clientX, y: event.clientY })
-                  }}
-                  onTouchStart={(event: TouchEvent) => {
-                    cancelPress()
-                    const touch = event.touches[0]
-                    if (!touch) return
-                    const { clientX: x, clientY: y } = touch
-                    press.current = window.setTimeout(() => setColoring({ tag, x, y }), longPress)
-                  }}
-                  onTouchMove={cancelPress}
-                  onTouchEnd={cancelPress}
-                  onTouchCancel={cancelPress}
-                  className="ui-row select-none gap-2 pr-9 [-webkit-touch-callout:none]"
-                >
-                  <span
-                    aria-hidden
-                    className="mx-1 size-2 shrink-0 rounded-full ring-1 ring-line"
-                    style={{ backgroundColor: tag.color }}
-                  />
-                  <span className="min-w-0 flex-1 truncate">{tag.name}</span>
-                </button>
-                {(tag.noteCount ?? 0) > 0 && (
-                  <small
-                    className={clsx(
-                      'pointer-events-none absolute inset-y-0 right-2 flex items-center text-quaternary text-xs tabular-nums',
-                      'group-focus-within:invisible group-hover:invisible pointer-coarse:visible!',
-                    )}
-                  >
-                    {tag.noteCount}
-                  </small>
-                )}
-                <button
-                  type="button"
-                  title={t('common.delete')}
-                  aria-label={`${t('common.delete')} ${tag.name}`}
-                  onClick={() => void remove(tag)}
-                  className="ui-icon-button absolute top-[3px] right-1 size-[22px] opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:hidden"
-                >
-                  <X className="size-3.5" />
-                </button>
-              </div>
-            ))}
-          </motion.div>
+      <div
+        className={clsx(
+          'grid transition-[grid-template-rows,opacity,visibility] duration-150',
+          isExpanded ? 'grid-rows-[1fr]' : 'invisible grid-rows-[0fr] opacity-0',
         )}
-      </AnimatePresence>
+      >
+        <div className="max-h-[min(35vh,260px)] min-h-0 overflow-y-auto overscroll-contain">
+          {tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
+          {tags.map((tag) => (
+            <div key={tag.id} className="group relative">
+              <button
+                type="button"
+                title={tag.name}
+                aria-pressed={selectedTagIds.includes(tag.id)}
+                aria-current={selectedTagIds.includes(tag.id)}
+                onClick={() => choose(tag.id)}
+                onContextMenu={(event) => {
+                  event.preventDefault()
+                  cancelPress()
+                  setColoring({ tag, x: event.clientX, y: event.clientY })
+                }}
+                onTouchStart={(event: TouchEvent) => {
+                  cancelPress()
+                  const touch = event.touches[0]
+                  if (!touch) return
+                  const { clientX: x, clientY: y } = touch
+                  press.current = window.setTimeout(() => setColoring({ tag, x, y }), longPress)
+                }}
+                onTouchMove={cancelPress}
+                onTouchEnd={cancelPress}
+                onTouchCancel={cancelPress}
+                className="ui-row select-none gap-2 pr-9 [-webkit-touch-callout:none]"
+              >
+                <span
+                  aria-hidden
+                  className="mx-1 size-2 shrink-0 rounded-full ring-1 ring-line"
+                  style={{ backgroundColor: tag.color }}
+                />
+                <span className="min-w-0 flex-1 truncate">{tag.name}</span>
+              </button>
+              {(tag.noteCount ?? 0) > 0 && (
+                <small
+                  className={clsx(
+                    'pointer-events-none absolute inset-y-0 right-2 flex items-center text-quaternary text-xs tabular-nums',
+                    'group-focus-within:invisible group-hover:invisible pointer-coarse:visible!',
+                  )}
+                >
+                  {tag.noteCount}
+                </small>
+              )}
+              <button
+                type="button"
+                title={t('common.delete')}
+                aria-label={`${t('common.delete')} ${tag.name}`}
+                onClick={() => void remove(tag)}
+                className="ui-icon-button absolute top-[3px] right-1 size-[22px] opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:hidden"
+              >
+                <X className="size-3.5" />
+              </button>
+            </div>
+          ))}
+        </div>
+      </div>
       {coloring && (
         <TagColorPicker
           x={coloring.x}

@@ -1,20 +1,20 @@
-import { AnimatePresence, motion } from 'motion/react'
-import { type PointerEvent, useEffect, useRef } from 'react'
+import clsx from 'clsx'
+import { type PointerEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { NavRail } from '../rail/NavRail'
 import { columns } from './screens'
 
-const slide = { type: 'spring', bounce: 0, duration: 0.35 } as const
-
 /** On phones, rail and sidebar come in from the left. */
 export function PhoneDrawer() {
   const isOpen = useAppValue((state) => state.mobileSidebarOpen)
-  return <AnimatePresence>{isOpen && <OpenDrawer />}</AnimatePresence>
+  const [isDrawn, setDrawn] = useState(isOpen)
+  if (isOpen && !isDrawn) setDrawn(true)
+  return isDrawn && <Drawer isLeaving={!isOpen} onGone={() => setDrawn(false)} />
 }
 
-function OpenDrawer() {
+function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
   const { t } = useTranslation()
   const { setMobileSidebar } = useAppActions()
   const panel = useRef<HTMLDivElement>(null)
@@ -29,31 +29,31 @@ function OpenDrawer() {
   const { Sidebar } = columns
   return (
     <>
-      <motion.div
-        className="fixed inset-0 z-40 bg-backdrop backdrop-blur-sm"
-        initial={{ opacity: 0 }}
-        animate={{ opacity: 1 }}
-        exit={{ opacity: 0 }}
+      <div
+        className={clsx(
+          'fixed inset-0 z-40 bg-backdrop backdrop-blur-sm',
+          isLeaving ? 'animate-fade-out' : 'animate-fade-in',
+        )}
         {...press}
       />
-      <motion.div
+      <div
         ref={panel}
         role="dialog"
         aria-modal="true"
         aria-label={t('sidebar.navigation')}
         tabIndex={-1}
-        className="fixed inset-y-0 left-0 z-drawer flex w-[88%] max-w-[380px] bg-sidebar-solid pb-(--safe-area-bottom) outline-none"
-        initial={{ x: '-100%' }}
-        animate={{ x: 0 }}
-        exit={{ x: '-100%' }}
-        transition={slide}
+        className={clsx(
+          'fixed inset-y-0 left-0 z-drawer flex w-[88%] max-w-[380px] bg-sidebar-solid pb-(--safe-area-bottom) outline-none',
+          isLeaving ? 'animate-slide-out-left' : 'animate-slide-in-left',
+        )}
+        onAnimationEnd={(event) => isLeaving && event.target === event.currentTarget && onGone()}
         onKeyDown={(event) => {
           if (event.key === 'Escape' && !event.defaultPrevented) setMobileSidebar(false)
         }}
       >
         <NavRail variant="mobile" />
         <div className="flex min-w-0 flex-1 flex-col">{Sidebar && <Sidebar />}</div>
-      </motion.div>
+      </div>
     </>
   )
 }

@@ -1,5 +1,4 @@
 import { X } from 'lucide-react'
-import { motion } from 'motion/react'
 import { Dialog as Radix } from 'radix-ui'
 import { useTranslation } from 'react-i18next'
 import type { DocumentHeading } from '@/editor/saveContract'
@@ -30,12 +29,7 @@ export function PhoneOutline({ open, headings, onSelect, onClose }: PhoneOutline
           // The focus would scroll the note back to where the caret was.
           onCloseAutoFocus={(event) => event.preventDefault()}
         >
-          <motion.div
-            initial={{ x: '100%' }}
-            animate={{ x: 0 }}
-            transition={{ type: 'spring', bounce: 0, duration: 0.3 }}
-            className="fixed inset-0 z-dialog flex flex-col bg-bg pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px)"
-          >
+          <div className="animate-slide-in-right fixed inset-0 z-dialog flex flex-col bg-bg pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px)">
             <header className="flex h-[52px] shrink-0 items-center border-line border-b pr-2 pl-4">
               <Radix.Title className="flex-1 font-semibold text-lg">{t('editor.outline')}</Radix.Title>
               <Radix.Close asChild>
@@ -47,7 +41,7 @@ export function PhoneOutline({ open, headings, onSelect, onClose }: PhoneOutline
             <ScrollArea className="flex-1 px-1 py-2">
               <OutlineEntries headings={headings} indent={16} onSelect={select} />
             </ScrollArea>
-          </motion.div>
+          </div>
         </Radix.Content>
       </Radix.Portal>
     </Radix.Root>
