@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sanitizeDisplayHtml, sanitizeEditorHtml, sanitizeHighlightHtml, sanitizeSvg, stripHtmlTags } from './sanitize'
+import { sanitizeDisplayHtml, sanitizeEditorHtml, sanitizeSvg } from './sanitize'
 
 const kept = [
   '<a href="note:x" target="_blank" rel="noopener sorna-title-auto">x</a>',
@@ -20,13 +20,6 @@ test.each([
 ])('%s becomes %s', (html, clean) => {
   expect(sanitizeEditorHtml(html)).toBe(clean)
   expect(sanitizeDisplayHtml(html)).toBe(clean)
-})
-
-test('search marks lose their attributes, plain text its tags', () => {
-  const html = '<mark class="x" data-a="1" aria-label="y">a</mark> <b>&amp;</b> &lt;c&gt;'
-  expect(sanitizeHighlightHtml(html)).toBe('<mark>a</mark> &amp; &lt;c&gt;')
-  expect(stripHtmlTags(html)).toBe('a & <c>')
-  expect(sanitizeHighlightHtml(undefined) + stripHtmlTags(null)).toBe('')
 })
 
 test('drawings keep their shapes and lose their scripts', () => {

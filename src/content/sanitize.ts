@@ -43,16 +43,3 @@ export function sanitizeDisplayHtml(html: string): string {
 export function sanitizeSvg(svg: string): string {
   return sanitize(svg, { USE_PROFILES: { svg: true, svgFilters: true } })
 }
-
-const bareTags: Config = { ALLOWED_ATTR: [], ALLOW_DATA_ATTR: false, ALLOW_ARIA_ATTR: false }
-
-/** Titles and excerpts in which the server marks what was found. */
-export function sanitizeHighlightHtml(html: string | null | undefined): string {
-  return sanitize(html ?? '', { ...bareTags, ALLOWED_TAGS: ['mark'] })
-}
-
-/** The text of a piece of HTML: to be shown as text, never as HTML. */
-export function stripHtmlTags(html: string | null | undefined): string {
-  const fragment = DOMPurify.sanitize(html ?? '', { ...bareTags, ALLOWED_TAGS: [], RETURN_DOM_FRAGMENT: true })
-  return fragment?.textContent ?? ''
-}

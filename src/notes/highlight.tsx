@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import type { ReactNode } from 'react'
-import { sanitizeHighlightHtml } from '@/content/sanitize'
+import { readMarkedText } from './markedText'
 
 const marks = 'search-result-html [&_mark]:rounded-[3px] [&_mark]:bg-star/30 [&_mark]:text-inherit'
 
@@ -34,7 +34,12 @@ interface HighlightedProps {
 
 export function Highlighted({ html, text = '', query = '', className }: HighlightedProps) {
   if (!html) return <span className={clsx(marks, className)}>{highlightSearchTerms(text, query)}</span>
-  const clean = { __html: sanitizeHighlightHtml(html) }
-  // biome-ignore lint/security/noDangerouslySetInnerHtml: nothing but `mark` elements is left in it
-  return <span className={clsx(marks, className)} dangerouslySetInnerHTML={clean} />
+  return (
+    <span className={clsx(marks, className)}>
+      {readMarkedText(html).map(({ text, isMarked }, index) =>
+        // biome-ignore lint/suspicious/noArrayIndexKey: pieces have no other name, and never move
+        isMarked ? <mark key={index}>{text}</mark> : text,
+      )}
+    </span>
+  )
 }
