@@ -8,11 +8,8 @@ import { type Browser, chromium } from 'playwright-core'
 import { build } from 'vite'
 import { findChromium } from '../scripts/chromium.mjs'
 
-/** Builds a page of this folder as the client is built, and hands `measure` a browser and the page's address. */
-export async function withBenchPage<T>(
-  page: string,
-  measure: (browser: Browser, address: string) => Promise<T>,
-): Promise<T> {
+/** Builds the client, or a page of this folder as the client is built, into a folder that whoever asked removes. */
+export async function buildPages(page = '../index.html'): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'sorna-bench-'))
   await build({
     configFile: fileURLToPath(new URL('../vite.config.ts', import.meta.url)),
@@ -25,6 +22,15 @@ export async function withBenchPage<T>(
       rollupOptions: { input: fileURLToPath(new URL(page, import.meta.url)) },
     },
   })
+  return folder
+}
+
+/** Hands `measure` a browser and the address of a page of this folder. */
+export async function withBenchPage<T>(
+  page: string,
+  measure: (browser: Browser, address: string) => Promise<T>,
+): Promise<T> {
+  const folder = await buildPages(page)
   const server = createServer(async ({ url = '/' }, response) => {
     const path = new URL(url, 'http://localhost').pathname
     const types: Record<string, string> = { '.html': 'text/html', '.js': 'text/javascript', '.css': 'text/css' }

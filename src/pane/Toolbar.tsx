@@ -1,14 +1,15 @@
 import clsx from 'clsx'
-import { ChevronDown, Lock, Maximize, Minimize, PanelLeftOpen, Pin, Star } from 'lucide-react'
+import { ChevronDown, Lock, Maximize, Minimize, Pin, Star } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
-import { isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
+import { useAppActions, useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
+import { ExpandListButton } from './ExpandListButton'
 import { NotebookChoices, NotebookPath } from './NotebookPicker'
 import { PaneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
@@ -78,21 +79,6 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       </IconButton>
       <PaneMenu note={note} view={view} onMove={() => setPickerOpen(true)} />
     </header>
-  )
-}
-
-/** Brings back the note list after it was folded away. */
-export function ExpandListButton({ className }: { className?: string }) {
-  const { t } = useTranslation()
-  const { toggleNoteListCollapsed } = useAppActions()
-  const isFolded = useAppValue(
-    (state) => state.noteListCollapsed && !state.editorFullscreen && !isListOnlyViewMode(state.viewMode),
-  )
-  if (!isFolded) return null
-  return (
-    <IconButton label={t('common.expandList')} className={className} onClick={toggleNoteListCollapsed}>
-      <PanelLeftOpen />
-    </IconButton>
   )
 }
 

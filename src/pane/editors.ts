@@ -1,12 +1,11 @@
 import { onFirstUse } from '@/ui/onFirstUse'
 import { NoteSkeleton } from './NoteSkeleton'
 
-export const RichTextEditor = onFirstUse(
-  async () => (await import('@/editor/RichTextNoteEditor')).RichTextNoteEditor,
-  NoteSkeleton,
-)
+export const RichTextEditor = onFirstUse(async () => (await import('@/editor/RichTextNoteEditor')).RichTextNoteEditor, {
+  Waiting: NoteSkeleton,
+})
 
 export const MarkdownEditor = onFirstUse(
   async () => (await import('@/markdown/MarkdownEditor')).MarkdownEditorInitializationRuntime,
-  NoteSkeleton,
+  { Waiting: NoteSkeleton },
 )

@@ -11,19 +11,27 @@ export interface OnFirstUse<Props> {
   load(): Promise<void>
 }
 
+interface StandIns {
+  /** Shown until the code is there. */
+  Waiting?: ComponentType
+  /** Above the news that it isn't, for a screen that covers every other way out on phones. */
+  WayOut?: ComponentType
+}
+
 /**
- * A component whose code arrives when it is first drawn; `Waiting` stands in its place until then. A load that failed is
- * no fault of what it should show: it says so, and is made anew at the next try.
+ * A component whose code arrives when it is first drawn. A load that failed is no fault of what it should show: it says
+ * so, and is made anew at the next try.
  */
 export function onFirstUse<Props extends object>(
   fetchCode: () => Promise<ComponentType<Props>>,
-  Waiting: ComponentType = WaitingScreen,
+  { Waiting = WaitingScreen, WayOut }: StandIns = {},
 ): OnFirstUse<Props> {
   let Loaded: ComponentType<Props> | undefined
   const load = async () => {
     Loaded ??= await fetchCode()
   }
 
+  // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
   function LoadedOnFirstUse(props: Props) {
     const [state, setState] = useState<'loading' | 'failed' | 'ready'>(Loaded ? 'ready' : 'loading')
     const ask = useCallback(async () => {
@@ -41,7 +49,13 @@ export function onFirstUse<Props extends object>(
     }, [ask])
 
     if (Loaded) return <Loaded {...props} />
-    return state === 'failed' ? <NotLoaded onRetry={ask} /> : <Waiting />
+    if (state !== 'failed') return <Waiting />
+    return (
+      <div className="flex min-h-0 flex-1 flex-col">
+        {WayOut && <WayOut />}
+        <NotLoaded onRetry={ask} />
+      </div>
+    )
   }
   return Object.assign(LoadedOnFirstUse, { load })
 }

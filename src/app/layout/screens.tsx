@@ -3,12 +3,14 @@ import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { NoteList } from '@/notes/NoteList'
 import { useNoteLoader } from '@/notes/useNoteLoader'
+import { NoteScreen } from '@/pane/EditorPane'
 import { MarkdownEditor, RichTextEditor } from '@/pane/editors'
 import { NoteEditorHost } from '@/pane/NoteEditorHost'
 import { SettingsContent, SettingsModal } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { MobileViewHeader } from './MobileViewHeader'
 import { OfflineIndicator } from './offline/OfflineIndicator'
 import { useNewNote } from './useNewNote'
 
@@ -27,7 +29,9 @@ interface Columns {
   SearchCenter: ComponentType
 }
 
-const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter')).SearchCenter)
+const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter')).SearchCenter, {
+  WayOut: MobileViewHeader,
+})
 
 export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: NoteEditorHost, SearchCenter }
 
@@ -56,6 +60,7 @@ export const railPlaces: Partial<RailPlaces> = { SettingsDialog: SettingsModal }
  * away. Formulas and diagrams bring their libraries themselves, and show their source without them.
  */
 export const loadedAhead: readonly (() => Promise<unknown>)[] = [
+  NoteScreen.load,
   RichTextEditor.load,
   MarkdownEditor.load,
   loadCodeHighlighter,

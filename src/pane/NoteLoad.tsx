@@ -1,0 +1,23 @@
+import { useTranslation } from 'react-i18next'
+import { useNoteLoader } from '@/notes/useNoteLoader'
+import { useAppActions, useAppValue } from '@/shell/store'
+import { NoteLoadingView } from './NoteLoadingView'
+
+/** The note being opened, in place of a note or over the one still shown. */
+export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
+  const { t } = useTranslation()
+  const state = useAppValue((state) => state.noteLoadingState)
+  const { retryNoteLoad } = useNoteLoader()
+  const { setMobileView } = useAppActions()
+  return (
+    <NoteLoadingView
+      {...{ state, mode }}
+      onRetry={() => void retryNoteLoad()}
+      onBack={() => setMobileView('list')}
+      loadingLabel={t('editor.noteLoading')}
+      errorTitle={t('noteList.loadErrorTitle')}
+      errorDescription={t('noteList.loadErrorDesc')}
+      retryLabel={t('noteList.retryLoad')}
+    />
+  )
+}

@@ -1,0 +1,108 @@
+import { useCallback, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Note } from '@/api/records'
+import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import type { DocumentHeading } from '@/editor/saveContract'
+import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
+import { useAppValue } from '@/shell/store'
+import { Spinner } from '@/ui/Spinner'
+import type { NoteController } from './controller'
+import { EditorErrorBoundary } from './EditorErrorBoundary'
+import { MarkdownEditor, RichTextEditor } from './editors'
+import { MobileHeader } from './MobileHeader'
+import { NoteLoad } from './NoteLoad'
+import { useDeleteKey, useNoteActions } from './noteActions'
+import { NoteOutlinePanel } from './outline/NoteOutlinePanel'
+import { PhoneOutline } from './outline/PhoneOutline'
+import { useOutlineWidth } from './outline/useOutlineWidth'
+import { Toolbar } from './Toolbar'
+import { NoteTabsBar } from './tabs/NoteTabsBar'
+
+/** An open note with everything around it. */
+export function NoteScreen({ note, controller }: { note: Note; controller: NoteController }) {
+  const { t } = useTranslation()
+  const { prefs } = useUserPreferences()
+  const actions = useNoteActions(controller)
+  const { isPhone, isCompact } = usePhoneLayout(note.id, controller.isEditable)
+  const isFullscreen = useAppValue((state) => state.editorFullscreen)
+  const hasSplit = useAppValue((state) => state.editorSplit !== null)
+
+  const [headings, setHeadings] = useState<DocumentHeading[]>([])
+  const scrollTo = useRef<((pos: number) => void) | null>(null)
+  const takeScrollTo = useCallback((scroll: (pos: number) => void) => {
+    scrollTo.current = scroll
+  }, [])
+  const goTo = (pos: number) => scrollTo.current?.(pos)
+
+  const outline = useOutlineWidth()
+  const [isOutlineOpen, setOutlineOpen] = useState(prefs.outlineDefaultOpen)
+  const [isPhoneOutlineOpen, setPhoneOutlineOpen] = useState(false)
+  const isOutlineShown = !isPhone && isOutlineOpen && !isFullscreen
+  useDeleteKey(!note.isLocked && !note.isTrashed && !controller.isOpenLocked, actions.askToTrash)
+
+  const view = {
+    ...{ controller, actions, isOutlineShown },
+    toggleOutline: () => (isPhone ? setPhoneOutlineOpen(true) : setOutlineOpen(!isOutlineOpen)),
+  }
+  const { editorRef, handleUpdate, onTagsChange, openNote } = controller
+  const inputs = {
+    ...{ ref: editorRef, note, onTagsChange, editable: controller.isEditable },
+    ...{ onUpdate: handleUpdate, onHeadingsChange: setHeadings, onEditorReady: takeScrollTo },
+  }
+
+  return (
+    <div className="relative flex min-h-0 min-w-0 flex-1 animate-fade-in flex-col bg-bg">
+      {isPhone ? <MobileHeader {...{ note, view, isCompact }} /> : <Toolbar note={note} view={view} />}
+      {prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
+      {controller.isTextUnkept && (
+        <p role="alert" className="shrink-0 bg-danger-muted px-5 py-2 text-danger max-md:px-4">
+          {t('fixed.pane.textNotKept')}
+        </p>
+      )}
+      <div className="@container relative flex min-h-0 flex-1">
+        <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+          <EditorErrorBoundary resetKey={note.id}>
+            {note.contentFormat === 'markdown' ? (
+              <MarkdownEditor {...inputs} />
+            ) : (
+              <RichTextEditor {...inputs} onOpenNote={openNote} />
+            )}
+          </EditorErrorBoundary>
+          {controller.isConverting && (
+            <div role="status" className="absolute inset-0 z-20 flex items-center justify-center gap-2 bg-bg/80">
+              <Spinner />
+              {t('editor.modeSwitch.switchingLabel')}
+            </div>
+          )}
+        </div>
+        {isOutlineShown && (
+          <NoteOutlinePanel
+            {...{ headings, width: outline.width, onSelect: goTo }}
+            onClose={() => setOutlineOpen(false)}
+            onResizeStart={outline.startResize}
+            onResetWidth={outline.resetWidth}
+          />
+        )}
+      </div>
+      {isPhone && (
+        <PhoneOutline
+          {...{ headings, onSelect: goTo }}
+          open={isPhoneOutlineOpen}
+          onClose={() => setPhoneOutlineOpen(false)}
+        />
+      )}
+      <LoadOverNote />
+    </div>
+  )
+}
+
+/** While another note is on its way, it covers the one still shown. */
+function LoadOverNote() {
+  const requestId = useAppValue((state) => (state.noteLoading ? state.noteLoadingState.requestId : null))
+  if (requestId === null) return null
+  return (
+    <div key={requestId} className="absolute inset-0 z-30 flex animate-fade-in flex-col">
+      <NoteLoad mode="overlay" />
+    </div>
+  )
+}
