@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client'
 import type { Note } from '@/api/records'
 import { RichTextNoteEditor } from '@/editor/RichTextNoteEditor'
 import { startI18n } from '@/i18n'
+import { AppProvider } from '@/shell/store'
 import '@/ui/styles.css'
 
 /** The page that `richText.bench.ts` types into: the whole editor, or the framework's own with the same document. */
@@ -29,5 +30,9 @@ if (location.search === '?bare') {
 } else {
   startI18n()
   const note = { id: 'bench', title: 'Long', version: 1, updatedAt: '2026-01-01 00:00:00', content } as Note
-  createRoot(root).render(<RichTextNoteEditor note={note} editable onUpdate={() => {}} />)
+  createRoot(root).render(
+    <AppProvider>
+      <RichTextNoteEditor note={note} editable onUpdate={() => {}} />
+    </AppProvider>,
+  )
 }

@@ -145,7 +145,7 @@ function useCellText(text: string): { phone: string | null; actions: CellTextAct
   }
 }
 
-const useIsEnabled = ({ isEnabled }: CellAction) => useCaret((editor) => isEnabled?.(editor) ?? true)
+const useIsEnabled = ({ isEnabled }: CellAction) => useCaret(isEnabled) ?? true
 
 function CellStrip({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()

@@ -12,9 +12,9 @@ import { type ImageAction, imageActions, imageSizes } from './imageActions'
 import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import { ToolbarPopover } from './ToolbarPopover'
 
-function useIsPressed(action: ImageAction): boolean | undefined {
+function useIsPressed({ isPressed }: ImageAction): boolean | undefined {
   const { session } = useRichTextEditor()
-  return useCaret(() => action.isPressed?.({ ...selectedImage(session) }))
+  return useCaret(isPressed && (() => isPressed({ ...selectedImage(session) })))
 }
 
 /** Over the selected picture. */

@@ -44,8 +44,8 @@ export function EntryButton({
 }: { entry: ToolbarButtonEntry } & Partial<ToolbarButtonProps>) {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()
-  const active = useCaret((editor) => isActive?.(editor))
-  const enabled = useCaret((editor) => isEnabled?.(editor) ?? true)
+  const active = useCaret(isActive)
+  const enabled = useCaret(isEnabled) ?? true
   return (
     <ToolbarButton
       {...rest}

@@ -1,13 +1,29 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import type { Selection } from '@tiptap/pm/state'
-import { useEditorState } from '@tiptap/react'
+import { useCallback, useSyncExternalStore } from 'react'
 import { useRichTextEditor } from '../editorContext'
 
-/** What something on screen needs to know about the caret; it is drawn again only when that changes. */
-export function useCaret<Type>(select: (editor: Editor) => Type): Type {
+const nothing = () => {}
+
+/**
+ * What something on screen needs to know about the caret: one plain value, asked for after every change. The component
+ * is drawn again only when it differs; without a question it doesn't listen at all.
+ */
+export function useCaret<Type extends string | number | boolean | null>(ask: (editor: Editor) => Type): Type
+export function useCaret<Type extends boolean>(ask: ((editor: Editor) => Type) | undefined): Type | undefined
+export function useCaret<Type>(ask: ((editor: Editor) => Type) | undefined): Type | undefined {
   const { editor } = useRichTextEditor()
-  return useEditorState({ editor, selector: ({ editor }) => select(editor) })
+  const isAsked = ask !== undefined
+  const subscribe = useCallback(
+    (listener: () => void) => {
+      if (!isAsked) return nothing
+      editor.on('transaction', listener)
+      return () => void editor.off('transaction', listener)
+    },
+    [editor, isAsked],
+  )
+  return useSyncExternalStore(subscribe, () => ask?.(editor))
 }
 
 /**
