@@ -55,7 +55,7 @@ export function VirtualNoteList({
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query is what begins at the top
   useLayoutEffect(() => {
-    scroller.current?.scrollTo({ top: 0 })
+    if (scroller.current) scroller.current.scrollTop = 0
   }, [query, scroller])
 
   const cards = { draggable, canReorder, dragHint, searchQuery, showNoteTime }
@@ -64,7 +64,7 @@ export function VirtualNoteList({
       {...rest}
       ref={scroller}
       data-note-list-scroll-viewport={isVirtual ? 'virtual' : undefined}
-      className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden overscroll-contain px-2 pb-2 outline-none max-md:pb-20"
+      className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden overscroll-contain px-2 pb-2 outline-none max-md:pb-32"
     >
       <div style={isVirtual ? { height: notes.length * rowHeight } : undefined}>
         <div

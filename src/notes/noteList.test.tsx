@@ -1,0 +1,142 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import { realtimeClient } from '@/api/realtime'
+import type { Note, Notebook, NoteListItem, SearchHit } from '@/api/records'
+import { startI18n } from '@/i18n'
+import { subscribeToasts, type Toast } from '@/shell/feedback'
+import { type AppActions, AppProvider, type AppState, useApp, useAppActions } from '@/shell/store'
+import { NoteList } from './NoteList'
+import { SearchCenter } from './SearchCenter'
+
+let app: { state: AppState; actions: AppActions }
+let toasts: Toast[] = []
+const notebook = (id: string, more: Partial<Notebook> = {}) => ({ id, name: id, parentId: null, ...more }) as Notebook
+const row = (id: string, more: Partial<NoteListItem> = {}) =>
+  ({ id, title: id, notebookId: 'open', contentText: '', updatedAt: '2026-01-01 00:00:00', ...more }) as NoteListItem
+const titles = () => [...document.querySelectorAll('.note-card-title')].map((title) => title.textContent)
+
+function Probe() {
+  app = { state: useApp().state, actions: useAppActions() }
+  return null
+}
+
+function show(screenPart: React.ReactNode) {
+  render(
+    <AppProvider>
+      <Probe />
+      {screenPart}
+    </AppProvider>,
+  )
+}
+
+beforeEach(() => {
+  localStorage.setItem('i18nextLng', 'en')
+  startI18n()
+  vi.spyOn(realtimeClient, 'connect').mockImplementation(() => {})
+  vi.spyOn(api, 'getTags').mockResolvedValue([])
+  vi.spyOn(api, 'getNotebooks').mockResolvedValue([notebook('open'), notebook('closed', { isPasswordProtected: 1 })])
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  return subscribeToasts((list) => {
+    toasts = list
+  })
+})
+afterEach(() => {
+  cleanup()
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
+
+it('shows the newest view only, without the notes of locked folders', async () => {
+  const answers: ((rows: NoteListItem[]) => void)[] = []
+  vi.spyOn(api, 'getNotes').mockImplementation(() => new Promise((resolve) => answers.push(resolve)))
+  show(<NoteList />)
+  await act(async () => answers[0]?.([row('first')]))
+  await waitFor(() => expect(titles()).toEqual(['first']))
+
+  act(() => app.actions.setViewMode('favorites'))
+  expect(titles()).toEqual([])
+  act(() => app.actions.setViewMode('trash'))
+  await act(async () => {
+    answers[2]?.([row('trashed'), row('secret', { notebookId: 'closed' })])
+    answers[1]?.([row('late')])
+  })
+  expect(titles()).toEqual(['trashed'])
+})
+
+it('follows the server: a shown note changes in place, unknown ones load the list once', async () => {
+  const getNotes = vi.spyOn(api, 'getNotes').mockResolvedValue([row('a')])
+  show(<NoteList />)
+  await waitFor(() => expect(titles()).toEqual(['a']))
+  vi.useFakeTimers()
+  act(() => realtimeClient.emit('note:list-updated', { note: { id: 'a', title: 'renamed' } }))
+  expect(titles()).toEqual(['renamed'])
+  act(() => {
+    for (const id of ['b', 'c', 'd']) realtimeClient.emit('note:list-updated', { note: { id, notebookId: 'open' } })
+  })
+  await act(() => vi.advanceTimersByTimeAsync(2000))
+  expect(getNotes).toHaveBeenCalledTimes(2)
+})
+
+it.each([
+  ['a failure is told, and the list loads again', new Error('No room'), 'error', 'No room', true],
+  [
+    'what waits for the server is no failure',
+    Object.assign(new Error('Waits'), { code: 'OFFLINE_WRITE_QUEUED' }),
+    'info',
+    'Waits',
+    false,
+  ],
+])('trashing: %s', async (_, failure, type, message, reloads) => {
+  const getNotes = vi.spyOn(api, 'getNotes').mockResolvedValue([row('a'), row('b')])
+  vi.spyOn(api, 'updateNote').mockRejectedValue(failure)
+  show(<NoteList />)
+  await waitFor(() => expect(titles()).toEqual(['a', 'b']))
+  fireEvent.contextMenu(screen.getByText('a'))
+  fireEvent.mouseDown(await screen.findByText('Move to Trash'))
+  await waitFor(() => expect(toasts.at(-1)).toMatchObject({ type, message }))
+  await waitFor(() => expect(titles()).toEqual(reloads ? ['a', 'b'] : ['b']))
+  expect(getNotes).toHaveBeenCalledTimes(reloads ? 2 : 1)
+})
+
+it('searches once the typing pauses, and opens a hit after its predecessor has handed over its text', async () => {
+  const search = vi
+    .spyOn(api, 'search')
+    .mockResolvedValue([
+      { id: 'hit', title: 'Found', notebookId: 'open', updatedAt: '' } as SearchHit,
+      { id: 'hidden', title: 'Secret', notebookId: 'closed', updatedAt: '' } as SearchHit,
+    ])
+  const getNote = vi.spyOn(api, 'getNote').mockResolvedValue({ id: 'hit', title: 'Found', notebookId: 'open' } as Note)
+  const leave = vi.fn()
+  window.addEventListener('sorna:before-note-switch', leave)
+  show(<SearchCenter />)
+  await act(async () => app.actions.setNotebooks(await api.getNotebooks()))
+  const field = screen.getByRole('textbox')
+  for (const value of ['f', 'fo', 'fou']) fireEvent.change(field, { target: { value } })
+  await screen.findByText('nd', { exact: false })
+  expect(search.mock.calls).toEqual([['fou']])
+  expect(screen.queryByText('Secret')).toBeNull()
+
+  fireEvent.keyDown(field, { key: 'Enter' })
+  await waitFor(() => expect(app.state.activeNote?.id).toBe('hit'))
+  expect(app.state).toMatchObject({ viewMode: 'notebook', selectedNotebookId: 'open', searchQuery: '' })
+
+  // It is open now: nothing may be loaded over what is typed into it.
+  fireEvent.change(field, { target: { value: 'fou' } })
+  await screen.findByText('nd', { exact: false })
+  fireEvent.keyDown(field, { key: 'Enter' })
+  expect([leave.mock.calls.length, getNote.mock.calls.length]).toEqual([1, 1])
+  window.removeEventListener('sorna:before-note-switch', leave)
+})
+
+it('takes the notice of a failed load away when the open note is chosen again', async () => {
+  vi.spyOn(api, 'getNotes').mockResolvedValue([row('open'), row('broken')])
+  vi.spyOn(api, 'getNote').mockRejectedValue(new Error('Gone'))
+  show(<NoteList />)
+  act(() => app.actions.setActiveNote({ ...row('open'), content: 'typed' } as Note))
+  fireEvent.click(await screen.findByText('broken'))
+  await waitFor(() => expect(app.state.noteLoadingState.error).toBe('Gone'))
+  fireEvent.click(screen.getByText('open'))
+  expect(app.state).toMatchObject({ activeNote: { content: 'typed' }, noteLoadingState: { error: null } })
+})

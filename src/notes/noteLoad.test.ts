@@ -1,0 +1,132 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
+import { applyLargeRichTextPolicy, getOriginalContentFormat, isNoteInSafeMode } from './largeNotePolicy'
+import { NoteLoadController, type NoteLoadOptions } from './noteLoadController'
+import { loadNoteCachedFirst, shouldApplyRevalidatedNote } from './noteLoadSource'
+
+const local = vi.hoisted(() => ({ row: undefined as object | undefined, cached: [] as unknown[] }))
+vi.mock('@/offline', () => ({
+  getNote: async () => local.row,
+  isNoteDetailCached: (row: { __detailCached?: boolean }) => row.__detailCached === true,
+  cacheNoteContent: async (note: unknown) => void local.cached.push(note),
+}))
+
+const noteAt = (version: number, more: Partial<Note> = {}) =>
+  ({ id: 'n', title: 'T', content: 'c', contentText: 'c', updatedAt: 'u', version, ...more }) as Note
+
+describe('overlapping loads', () => {
+  beforeEach(() => void vi.useFakeTimers())
+  afterEach(() => void vi.useRealTimers())
+
+  function setUp() {
+    const told: string[] = []
+    const start = Date.now()
+    const tell = (what: string) => told.push(`${what} ${Date.now() - start}`)
+    const sink = {
+      begin: ({ requestId }: { requestId: number }) => tell(`begin ${requestId} at`),
+      show: (id: number) => tell(`show ${id} at`),
+      markSlow: (id: number) => tell(`slow ${id} at`),
+      finish: (id: number) => tell(`finish ${id} at`),
+      fail: (id: number, message: string) => tell(`fail ${id} ${message} at`),
+    }
+    const controller = new NoteLoadController()
+    const options = (after: number, more: Partial<NoteLoadOptions> = {}): NoteLoadOptions => ({
+      noteId: 'n',
+      summary: { title: '', notebookId: '' },
+      sink,
+      request: () => new Promise((resolve) => setTimeout(() => resolve(noteAt(1)), after)),
+      onSuccess: () => {},
+      ...more,
+    })
+    return { told, controller, options }
+  }
+
+  it.each([
+    ['a quick one shows no placeholder', 100, ['begin 1 at 0', 'finish 1 at 100']],
+    ['a shown placeholder does not flash', 200, ['begin 1 at 0', 'show 1 at 150', 'finish 1 at 330']],
+  ])('%s', async (_, after, expected) => {
+    const { told, controller, options } = setUp()
+    void controller.run(options(after))
+    await vi.advanceTimersByTimeAsync(1000)
+    expect(told).toEqual(expected)
+  })
+
+  it('only the newest counts, and the older one can no longer fail', async () => {
+    const { told, controller, options } = setUp()
+    const onSuccess = vi.fn()
+    const first = controller.run(options(50_000, { onSuccess }))
+    const second = controller.run(options(20))
+    await vi.advanceTimersByTimeAsync(60_000)
+    expect(await first).toEqual({ status: 'cancelled' })
+    expect((await second).status).toBe('success')
+    expect(onSuccess).not.toHaveBeenCalled()
+    expect(told).toEqual(['begin 1 at 0', 'begin 2 at 0', 'finish 2 at 20'])
+  })
+
+  it('gives up after ten seconds, and tries again when asked', async () => {
+    const { told, controller, options } = setUp()
+    expect(controller.retry()).toBeNull()
+    void controller.run(options(0, { request: () => new Promise(() => {}) }))
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(told.at(-1)).toMatch(/^fail 1 .+ at 10000$/)
+    void controller.retry()
+    expect(told.at(-1)).toBe('begin 2 at 10000')
+    controller.cancel()
+    expect(told.at(-1)).toBe('finish 2 at 10000')
+    expect(controller.retry()).toBeNull()
+  })
+})
+
+describe('the copy on this device', () => {
+  beforeEach(() => {
+    local.cached = []
+  })
+
+  it('opens at once when it is complete, and the server is asked behind it', async () => {
+    local.row = { ...noteAt(5), __detailCached: true }
+    const onRevalidated = vi.fn()
+    const fetchRemote = () => new Promise<Note>((resolve) => setTimeout(() => resolve(noteAt(6)), 20))
+    expect(await loadNoteCachedFirst({ noteId: 'n', fetchRemote, onRevalidated })).toEqual(noteAt(5))
+    await vi.waitFor(() => expect(onRevalidated).toHaveBeenCalledWith(noteAt(6), noteAt(5)))
+    expect(local.cached).toEqual([noteAt(6)])
+  })
+
+  it('yields to a note already in hand, and does not count while it is incomplete', async () => {
+    local.row = { ...noteAt(5), __detailCached: true }
+    expect(await loadNoteCachedFirst({ noteId: 'n', fetchRemote: async () => noteAt(7) })).toEqual(noteAt(7))
+    local.row = { ...noteAt(5), __detailCached: false }
+    const late = () => new Promise<Note>((resolve) => setTimeout(() => resolve(noteAt(6)), 20))
+    expect(await loadNoteCachedFirst({ noteId: 'n', fetchRemote: late })).toEqual(noteAt(6))
+  })
+
+  const untouched = { current: noteAt(5), cached: noteAt(5), remote: noteAt(6), hasDraft: false, pendingNoteId: null }
+  it.each([
+    ['a newer copy replaces an untouched note', {}, true],
+    ['not the same version', { remote: noteAt(5) }, false],
+    ['not over a draft', { hasDraft: true }, false],
+    ['not while another note opens', { pendingNoteId: 'other' }, false],
+    ['not over changed text', { current: noteAt(5, { content: 'typed' }) }, false],
+    ['not over another note', { current: noteAt(5, { id: 'other' }) }, false],
+  ])('%s', (_, change, expected) => {
+    expect(shouldApplyRevalidatedNote({ ...untouched, ...change })).toBe(expected)
+  })
+})
+
+it('opens a huge rich-text note as Markdown to read, and gives its format back once it is small again', () => {
+  const text = (length: number) =>
+    JSON.stringify({
+      type: 'doc',
+      content: [{ type: 'paragraph', content: [{ type: 'text', text: 'x'.repeat(length) }] }],
+    })
+  const huge = noteAt(1, { content: text(1_100_000), contentFormat: 'tiptap-json' })
+  const opened = applyLargeRichTextPolicy(huge)
+  expect(opened).toMatchObject({ contentFormat: 'markdown', content: huge.content })
+  expect([getOriginalContentFormat(opened), isNoteInSafeMode('n')]).toEqual(['tiptap-json', true])
+  expect(getOriginalContentFormat(applyLargeRichTextPolicy(opened))).toBe('tiptap-json')
+
+  const small = applyLargeRichTextPolicy({ ...opened, version: 2, content: text(10) })
+  expect([small.contentFormat, isNoteInSafeMode('n')]).toEqual(['tiptap-json', false])
+
+  const markdown = noteAt(1, { id: 'md', content: 'x'.repeat(3_000_000), contentFormat: 'markdown' })
+  expect(isNoteInSafeMode(applyLargeRichTextPolicy(markdown).id)).toBe(false)
+})

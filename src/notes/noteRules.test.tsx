@@ -1,0 +1,159 @@
+import type { TFunction } from 'i18next'
+import { renderToStaticMarkup } from 'react-dom/server'
+import { describe, expect, it } from 'vitest'
+import type { Notebook, NoteListItem, SearchHit } from '@/api/records'
+import { calendarDays } from './calendarDays'
+import { highlightSearchTerms } from './highlight'
+import { searchHitToListItem } from './listQuery'
+import { findLockedNotebookIds } from './lockedNotebooks'
+import { buildNotebookTree, getNotebookPathLabel } from './notebookPaths'
+import { chooseNoteSort, loadNoteListSort, type NoteListSort, orderNoteListRows } from './noteSort'
+import { formatRelativeTime } from './RelativeTime'
+import { planManualReorder } from './reorder'
+import { arrangeHits } from './searchResults'
+import { selectByClick } from './useNoteSelection'
+import { rowsInSight, windowOf } from './VirtualNoteList'
+
+const row = (id: string, more: Partial<NoteListItem> = {}) => ({ id, notebookId: 'b', ...more }) as NoteListItem
+const rows = ['A', 'B', 'C', 'D'].map((id, sortOrder) => row(id, { sortOrder: sortOrder * 2 }))
+const ids = (list: readonly { id: string }[] = []) => list.map(({ id }) => id).join('')
+
+describe('manual order', () => {
+  it.each([
+    ['A', 'C', 'BACD'],
+    ['D', 'B', 'ADBC'],
+    ['A', 'A', undefined],
+    ['A', 'gone', undefined],
+  ])('%s onto %s gives %s', (dragged, target, expected) => {
+    const plan = planManualReorder(rows, dragged, target)
+    expect(plan && ids(plan.notes)).toBe(expected ?? null)
+    if (plan) expect(plan.items.map((item) => item.sortOrder)).toEqual([0, 1, 2, 3])
+  })
+
+  it.each([
+    ['locked notes stay', { isLocked: 1 }],
+    ['pinned notes stay among themselves', { isPinned: 1 }],
+    ['notes stay in their notebook', { notebookId: 'other' }],
+  ] as const)('%s', (_, more) => {
+    expect(planManualReorder([...rows, row('E', more)], 'A', 'E')).toBeNull()
+  })
+
+  it('among some notes of a notebook, deals out the places they hold', () => {
+    const some = [row('A', { sortOrder: 3 }), row('B', { sortOrder: 3 }), row('C', { sortOrder: 9 })]
+    expect(planManualReorder(some, 'C', 'A', true)?.items).toEqual([
+      { id: 'C', sortOrder: 3 },
+      { id: 'A', sortOrder: 4 },
+      { id: 'B', sortOrder: 9 },
+    ])
+  })
+})
+
+describe('order of the rows', () => {
+  const notes = [
+    row('1', { title: 'beta', updatedAt: '2026-01-02', sortOrder: 2 }),
+    row('2', { title: 'Alpha', updatedAt: '2026-01-03', sortOrder: 1 }),
+    row('3', { title: 'alpha', updatedAt: '2026-01-01', sortOrder: 0, isPinned: 1 }),
+    row('4', { title: 'álpha', updatedAt: '2026-01-03' }),
+  ]
+  it.each([
+    ['manual', 'asc', 'all', '3421'],
+    ['title', 'asc', 'all', '3241'],
+    ['title', 'desc', 'all', '3124'],
+    ['updatedAt', 'desc', 'all', '3241'],
+    ['title', 'asc', 'search', '3124'],
+  ] as const)('%s %s in %s', (by, dir, view, expected) => {
+    expect(ids(orderNoteListRows(notes, { by, dir }, view))).toBe(expected)
+  })
+
+  it('turns round when chosen again, and survives what storage holds', () => {
+    const chosen = (by: NoteListSort['by'], dir: NoteListSort['dir'], next: NoteListSort['by']) =>
+      chooseNoteSort({ by, dir }, next)
+    expect(chosen('updatedAt', 'desc', 'title')).toEqual({ by: 'title', dir: 'asc' })
+    expect(chosen('title', 'asc', 'title')).toEqual({ by: 'title', dir: 'desc' })
+    expect(chosen('manual', 'asc', 'manual')).toEqual({ by: 'manual', dir: 'desc' })
+    for (const [stored, expected] of [
+      ['{', 'manual desc'],
+      ['{"by":"size","dir":"up"}', 'manual desc'],
+      ['{"by":"title","dir":"up"}', 'title desc'],
+    ] as const) {
+      localStorage.setItem('sorna.noteList.sort', stored)
+      expect(Object.values(loadNoteListSort()).join(' ')).toBe(expected)
+    }
+  })
+})
+
+it('selects by Ctrl and Shift, and leaves plain clicks to the editor', () => {
+  const key = (held: object) => ({ ctrlKey: false, metaKey: false, shiftKey: false, ...held })
+  const chosen = selectByClick(rows, { ids: new Set(), anchor: null }, 'D', key({ metaKey: true }))
+  const range = selectByClick(rows, { ids: chosen?.ids ?? new Set(), anchor: 'C' }, 'A', key({ shiftKey: true }))
+  expect([...(range?.ids ?? [])].sort().join('')).toBe('ABCD')
+  expect(selectByClick(rows, { ids: new Set(), anchor: null }, 'B', key({ shiftKey: true }))).toBeNull()
+  expect(selectByClick(rows, { ids: new Set(), anchor: 'gone' }, 'B', key({ shiftKey: true }))).toBeNull()
+})
+
+it.each([
+  [0, 90, 600, 150, [0, 15]],
+  [9000, 90, 600, 150, [92, 115]],
+  // The list has become shorter than where it stood.
+  [9000, 90, 600, 101, [92, 101]],
+])('at %i px, rows of %i px', (top, rowHeight, height, count, [first, end]) => {
+  expect(windowOf(rowsInSight(top, height, rowHeight), count)).toEqual({ first, end })
+})
+
+it('says how long ago a time was, with and without a zone', () => {
+  const now = Date.parse('2026-05-08T12:00:00Z')
+  const translate = ((key: string, options?: { count: number }) => `${key} ${options?.count ?? ''}`) as TFunction
+  const shown = (time: string) => formatRelativeTime(time, translate, now).replace('common.', '').trim()
+  expect(shown('2026-05-08 11:58:30')).toBe('minutesAgo 1')
+  expect(shown('2026-05-08T13:58:30+02:00')).toBe('minutesAgo 1')
+  expect(shown('2026-05-08 12:00:30')).toBe('justNow')
+  expect(shown('2026-05-07 12:01:00')).toBe('hoursAgo 23')
+  expect(shown('2026-05-01 12:00:01')).toBe('daysAgo 6')
+  expect(shown('2026-05-01 12:00:00')).toContain('2026')
+})
+
+it('fills a month to whole weeks, over the end of a year too', () => {
+  expect(calendarDays({ year: 2026, month: 1 })).toHaveLength(28)
+  const december = calendarDays({ year: 2026, month: 11 })
+  expect([december[0]?.key, december.at(-1)?.key]).toEqual(['2026-11-29', '2027-01-02'])
+})
+
+describe('search', () => {
+  it('marks words in any case, and Chinese ones without blanks around them', () => {
+    const html = (text: string, query: string) => renderToStaticMarkup(highlightSearchTerms(text, query))
+    const mark = (text: string) => `<mark class="search-result-highlight">${text}</mark>`
+    expect(html('周会议程 Markdown', '会议mark')).toBe(`周${mark('会议')}程 ${mark('Mark')}down`)
+    expect(html('a.b <i>', 'a.b')).toBe(`${mark('a.b')} &lt;i&gt;`)
+  })
+
+  it('takes snippets for HTML and plain text for text', () => {
+    const hit = { id: 'n', title: '', snippet: 'a <b> & c', updatedAt: '' } as SearchHit
+    expect(searchHitToListItem(hit).contentText).toBe('a <b> & c')
+    const marked = { ...hit, snippetHtml: 'a &lt;b&gt; <mark>&amp;</mark> c' }
+    expect(searchHitToListItem(marked).contentText).toBe('a <b> & c')
+  })
+
+  it('narrows and orders hits, reading every time in its zone', () => {
+    const hit = (id: string, matchedField: SearchHit['matchedField'], updatedAt: string) =>
+      ({ id, matchedField, updatedAt }) as SearchHit
+    const hits = [
+      hit('1', 'title', '2026-05-01T23:00:00+08:00'),
+      hit('2', 'title+content', '2026-05-02 08:00:00'),
+      hit('3', 'content', '2026-05-01 14:00:00'),
+    ]
+    expect(ids(arrangeHits(hits, 'title', 'relevance'))).toBe('12')
+    expect(ids(arrangeHits(hits, 'all', 'recent'))).toBe('213')
+  })
+})
+
+it('hides what lies below a locked notebook, and labels notebooks by their path', () => {
+  const notebook = (id: string, parentId: string | null, isPasswordProtected: 0 | 1 = 0) =>
+    ({ id, name: id.toUpperCase(), parentId, isPasswordProtected }) as Notebook
+  const list = [notebook('a', null, 1), notebook('b', 'a'), notebook('c', 'b'), notebook('d', 'gone')]
+  expect([...findLockedNotebookIds(list, new Set())].join('')).toBe('abc')
+  expect(findLockedNotebookIds(list, new Set(['notebook:a'])).size).toBe(0)
+  expect(getNotebookPathLabel(list, 'c')).toBe('A / B / C')
+  expect(getNotebookPathLabel(list, 'x')).toBeNull()
+  expect(getNotebookPathLabel([notebook('a', 'b'), notebook('b', 'a')], 'a')).toBe('B / A')
+  expect(ids(buildNotebookTree(list))).toBe('ad')
+})
