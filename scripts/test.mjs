@@ -10,6 +10,8 @@ import { findChromium } from './chromium.mjs'
 
 const root = join(fileURLToPath(import.meta.url), '../..')
 const reports = mkdtempSync(join(tmpdir(), 'sorna-test-'))
+/** The journeys' own client: `dist` belongs to the application that may be running, or being built, beside them. */
+const client = join(reports, 'client')
 const total = { passed: 0, failed: 0 }
 
 process.exitCode = 1
@@ -19,12 +21,13 @@ try {
   await Promise.all([
     check('types', 'typescript/bin/tsc', ['--noEmit']),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
-    check('build', 'vite/bin/vite.js', ['build', '--logLevel', 'warn']),
+    check('build', 'vite/bin/vite.js', ['build', '--logLevel', 'error', '--bypass-lock', '--outDir', client]),
     tests('unit tests', []),
     browser,
   ])
   const chromium = findChromium()
-  if (chromium) await tests('journeys', ['--config', 'vitest.journeys.config.ts'], { SORNA_CHROMIUM: chromium })
+  const settings = { SORNA_CHROMIUM: chromium, SORNA_CLIENT: client }
+  if (chromium) await tests('journeys', ['--config', 'vitest.journeys.config.ts'], settings)
   else fail('The journeys need Chromium: install it, or name its program in SORNA_CHROMIUM.')
   if (total.failed === 0) process.exitCode = 0
 } finally {

@@ -7,13 +7,15 @@ const port = Number(process.env.SORNA_PORT || 3001)
 const host = process.env.SORNA_HOST || '127.0.0.1'
 const dataFolder = resolve(process.env.SORNA_DATA || 'data')
 const isEveryAddress = host === '0.0.0.0' || host === '::'
+/** Tests bring a client of their own. */
+const clientFolder = process.env.SORNA_CLIENT
 const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
 
 if (!Number.isInteger(port) || port < 1 || port > 65_535)
   stop(`SORNA_PORT is no port number: ${process.env.SORNA_PORT}`)
 
 try {
-  const app = await buildApp({ dataFolder, adminPassword })
+  const app = await buildApp({ dataFolder, adminPassword, ...(clientFolder && { clientFolder }) })
   await app.listen({ port, host })
   const { hasUsers } = (await app.inject('/api/auth/register/config')).json<{ hasUsers: boolean }>()
   greet(hasUsers)
