@@ -100,7 +100,16 @@ export function SearchCenter() {
       </header>
       <div className="mx-auto w-full max-w-[1040px] shrink-0 px-5 max-md:px-3">
         <div className="flex h-11 items-center gap-2 rounded-card border border-line-strong bg-input pr-2 pl-2 focus-within:border-accent focus-within:outline focus-within:outline-accent">
-          <SearchScopeSwitch scope="content" onChange={(scope) => scope === 'tree' && switchToTree()} />
+          {/* A phone's field needs the room for what is typed. */}
+          {[true, false].map((compact) => (
+            <div key={String(compact)} className={compact ? 'md:hidden' : 'max-md:hidden'}>
+              <SearchScopeSwitch
+                compact={compact}
+                scope="content"
+                onChange={(scope) => scope === 'tree' && switchToTree()}
+              />
+            </div>
+          ))}
           <span aria-hidden className="h-5 w-px bg-line max-md:hidden" />
           <Search aria-hidden className="size-4 shrink-0 text-faint max-md:hidden" />
           <input
@@ -133,7 +142,7 @@ export function SearchCenter() {
           )}
         </div>
         <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5 py-2.5">
-          <span role="status" className="min-w-0 flex-1 whitespace-nowrap text-sm text-tertiary">
+          <span role="status" className="min-w-0 flex-1 whitespace-nowrap text-sm text-tertiary max-md:basis-full">
             {count}
           </span>
           <Choice options={fieldOptions} value={field} onChange={setField} />

@@ -137,6 +137,6 @@ it('takes the notice of a failed load away when the open note is chosen again', 
   act(() => app.actions.setActiveNote({ ...row('open'), content: 'typed' } as Note))
   fireEvent.click(await screen.findByText('broken'))
   await waitFor(() => expect(app.state.noteLoadingState.error).toBe('Gone'))
-  fireEvent.click(screen.getByText('open'))
+  fireEvent.click(document.querySelector('[data-note-id="open"]') as Element)
   expect(app.state).toMatchObject({ activeNote: { content: 'typed' }, noteLoadingState: { error: null } })
 })
