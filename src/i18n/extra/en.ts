@@ -86,7 +86,6 @@ export const fixed = {
     fewerTools: 'Fewer tools',
     toolbar: 'Formatting',
     selectionTools: 'Selection tools',
-    imageTools: 'Image tools',
     linkTools: 'Link tools',
     tableTools: 'Table tools',
     customColor: 'Custom color',

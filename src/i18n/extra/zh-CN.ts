@@ -86,7 +86,6 @@ export const fixed = {
     fewerTools: '收起工具',
     toolbar: '格式工具',
     selectionTools: '选区工具',
-    imageTools: '图片工具',
     linkTools: '链接工具',
     tableTools: '表格工具',
     customColor: '自定义颜色',
