@@ -31,9 +31,13 @@ export async function insertFiles(
     const caret = Selection.near(state.doc.resolve(clampPosition(state.doc, position)))
     view.dispatch(state.tr.setSelection(caret))
   }
+  const isPicture = source === 'paste' && files.length === 1 && files[0]?.type.startsWith('image/')
+  const [uploading, uploaded, refused] = isPicture
+    ? ['imageUploading', 'imageUploadSuccess', 'imageUploadFailed']
+    : ['attachmentUploading', 'attachmentUploaded', 'attachmentUploadFailed']
   const anchor = anchors.take()
   const failed: string[] = []
-  notices.show('converting', t('tiptap.attachmentUploading'))
+  notices.show('converting', t(`tiptap.${uploading}`))
   try {
     for (const file of files) {
       try {
@@ -52,8 +56,8 @@ export async function insertFiles(
   } finally {
     anchors.release(anchor)
   }
-  if (failed.length === 0) notices.show('success', t('tiptap.attachmentUploaded'))
-  else notices.show('error', `${t('tiptap.attachmentUploadFailed')}: ${failed.join(', ')}`, LONG_ENOUGH_TO_READ_NAMES)
+  if (failed.length === 0) notices.show('success', t(`tiptap.${uploaded}`))
+  else notices.show('error', `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`, LONG_ENOUGH_TO_READ_NAMES)
 }
 
 /** Files from outside. Whatever else is dropped, and text that moves within the note, is the framework's. */

@@ -51,13 +51,24 @@ function splitAtLineBreaks(element: Element): void {
   element.replaceWith(...parts)
 }
 
+/** What a page's own look may mean in a note, and the values that mean nothing. */
+const MEANT_STYLES: [name: string, unmarked: RegExp][] = [
+  ['font-weight', /^(?:400|normal)$/],
+  ['font-style', /^normal$/],
+  ['text-align', /^start$/],
+]
+
 /**
  * A browser writes onto the outermost copied elements how the page around them looked. A word from a web page would
  * bring along the page's size and colour; what its writer has marked stands further in and stays.
  */
 function dropBrowserAdditions(root: Element): void {
   for (const element of root.querySelectorAll<HTMLElement>('[style*="-webkit-text-stroke-width"]')) {
-    for (const name of ['color', 'font-size']) element.style.removeProperty(name)
+    const meant = MEANT_STYLES.map(
+      ([name, unmarked]) => [name, element.style.getPropertyValue(name), unmarked] as const,
+    )
+    element.removeAttribute('style')
+    for (const [name, value, unmarked] of meant) if (!unmarked.test(value)) element.style.setProperty(name, value)
   }
   for (const lineBreak of root.querySelectorAll('br.Apple-interchange-newline')) lineBreak.remove()
   for (const space of root.querySelectorAll('span.Apple-converted-space, span:not([class]):not([style])')) {

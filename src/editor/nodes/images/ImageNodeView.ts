@@ -101,10 +101,19 @@ class ImageNodeView implements NodeView {
     this.loading += 1
     this.showNote(null)
     this.dropObjectUrl()
-    const { source } = this
-    if (!source) this.picture.removeAttribute('src')
-    else if (getServerUrl() && isOwnAttachment(resolveAttachmentUrl(source))) void this.loadWithToken()
-    else this.picture.src = resolveAttachmentUrl(source)
+    this.stopWaiting()
+    const resolved = resolveAttachmentUrl(this.source)
+    const isPlain = /^(?:blob|data):/i.test(resolved) || (!getServerUrl() && /[?&]sig=/.test(resolved))
+    if (isPlain || !isOwnAttachment(resolved)) {
+      if (resolved) this.picture.src = resolved
+      else this.picture.removeAttribute('src')
+      return
+    }
+    this.picture.removeAttribute('src')
+    this.stopWaiting = whenNear(this.dom, () => {
+      this.stopWaiting()
+      void this.loadWithToken()
+    })
   }
 
   /** Works without a signed address too, which may have expired or not have come yet. */
