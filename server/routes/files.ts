@@ -6,7 +6,7 @@ import { forbidden, invalid, isUuid, notFound, Refusal } from '../refusal'
 import { equal } from '../secrets'
 import type { RouteFamily } from '../services'
 
-const largestFile = 4 * 2 ** 30
+const largestFile = 2 ** 30
 const day = 86_400
 
 /** For files that come without a type of their own. */
@@ -94,7 +94,11 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
         const filename = part.filename.replace(/%22/g, '"') || 'file'
         if (part.file.truncated) {
           await incoming.drop()
-          throw new Refusal(413, 'TOO_LARGE', { en: 'Files may have up to 4 GB.', zh: '文件不能超过 4 GB' })
+          throw new Refusal(413, 'TOO_LARGE', {
+            // Clients know this refusal by the words in brackets.
+            en: 'This file is too large (max 1024 MB).',
+            zh: '文件过大 (max 1024 MB)',
+          })
         }
         arrived = { id: randomUUID(), filename, mimeType: trueType(part.mimetype, filename), size: incoming.size }
         await incoming.keep(arrived.id)
