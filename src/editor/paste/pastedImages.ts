@@ -14,7 +14,8 @@ const LATE_SOURCES = [
   ...['data-url', 'data-href'],
 ]
 
-const isWhole = (address: string) => /^(?:https?|data|blob):/i.test(address)
+/** Our own files need no origin. */
+const isWhole = (address: string) => /^(?:(?:https?|data|blob):|\/api\/attachments\/)/i.test(address)
 
 export function rescueLazyImages(root: ParentNode): PastedImageStats {
   const stats = { total: 0, rescued: 0, failed: 0 }

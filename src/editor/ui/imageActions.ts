@@ -1,8 +1,8 @@
 import {
+  CaretsToAxisDashedVertical,
   Copy,
   Download,
   Expand,
-  FlipHorizontal2,
   type LucideIcon,
   RotateCcwSquare,
   RotateCwSquare,
@@ -54,7 +54,7 @@ export const imageActions: readonly ImageAction[] = [
   },
   {
     name: 'flip',
-    icon: FlipHorizontal2,
+    icon: CaretsToAxisDashedVertical,
     label: 'fixed.image.flip',
     caption: 'fixed.image.flipShort',
     isPressed: ({ flipX }) => parseBooleanAttr(flipX),

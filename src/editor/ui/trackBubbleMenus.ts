@@ -97,6 +97,10 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(update)
   }
+  /** A picture that was resized or turned takes its menu along. */
+  const changed = () => {
+    if (menus.selection.get()?.kind === 'image') updateSoon()
+  }
   const blurred = () => {
     if (editor.isDestroyed || editor.view.hasFocus()) return
     cancelAnimationFrame(frame)
@@ -139,6 +143,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   }
 
   editor.on('selectionUpdate', update)
+  editor.on('update', changed)
   editor.on('focus', updateSoon)
   editor.on('blur', blurred)
   // From a panel of ours the focus may go elsewhere without passing the text.
@@ -156,6 +161,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     menus.selection.set(null)
     menus.link.set(null)
     editor.off('selectionUpdate', update)
+    editor.off('update', changed)
     editor.off('focus', updateSoon)
     editor.off('blur', blurred)
     document.removeEventListener('focusin', blurred)

@@ -1,0 +1,65 @@
+import { expect, it, vi } from 'vitest'
+import { doc, openEditor } from '../../testEditor'
+import { isOwnAttachment } from './imageSource'
+import { computeDragWidth } from './resizeImage'
+import { flipSelectedImage, rotateSelectedImage } from './turnImage'
+
+const picture = (attrs = {}) =>
+  openEditor(
+    doc({ type: 'paragraph', content: [{ type: 'image', attrs: { src: 'data:image/png;base64,AA', ...attrs } }] }),
+  )
+
+it('each turn is one step to undo, and the picture stays selected', () => {
+  const { editor, session } = picture()
+  editor.commands.setNodeSelection(1)
+  rotateSelectedImage(session, -90)
+  rotateSelectedImage(session, -90)
+  flipSelectedImage(session)
+  const attrs = () => editor.state.doc.nodeAt(1)?.attrs
+  expect(attrs()).toMatchObject({ rotation: 180, flipX: true })
+  editor.commands.undo()
+  expect(attrs()).toMatchObject({ rotation: 180, flipX: false })
+  editor.commands.undo()
+  expect(attrs()).toMatchObject({ rotation: 270 })
+})
+
+it.each([
+  ['se', 100, false, 400],
+  ['se', 100, true, 500],
+  ['nw', 100, false, 200],
+  ['ne', 9000, false, 4000],
+  ['sw', 9000, false, 40],
+] as const)('a corner %s moved by %i gives the width', (corner, way, isSymmetric, width) => {
+  expect(computeDragWidth({ startX: 10, startWidth: 300, corner }, 10 + way, isSymmetric)).toBe(width)
+})
+
+it('a drag writes the width once, and none in a note that has become read-only', () => {
+  const { editor } = picture({ width: 300, height: 90 })
+  editor.commands.setNodeSelection(1)
+  const drag = () => {
+    const corner = editor.view.dom.querySelector('[data-corner="se"]')
+    const at = (type: string, clientX: number) =>
+      new PointerEvent(type, { clientX, isPrimary: true, bubbles: true, pointerId: 1 })
+    corner?.dispatchEvent(at('pointerdown', 0))
+    window.dispatchEvent(at('pointermove', 50.4))
+    return () => window.dispatchEvent(at('pointerup', 50.4))
+  }
+  const changed = vi.fn()
+  editor.on('update', changed)
+  drag()()
+  expect(editor.state.doc.nodeAt(1)?.attrs).toMatchObject({ width: 350, height: null })
+  expect(changed).toHaveBeenCalledTimes(1)
+  const release = drag()
+  editor.setEditable(false, false)
+  release()
+  expect(changed).toHaveBeenCalledTimes(1)
+})
+
+it('only files of the own server are fetched with the session', () => {
+  const path = '/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d'
+  expect([path, `https://other.test${path}`, 'https://other.test/a.png'].map(isOwnAttachment)).toEqual([
+    true,
+    false,
+    false,
+  ])
+})

@@ -1,0 +1,193 @@
+import { Slice } from '@tiptap/pm/model'
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { Attachment } from '@/api/records'
+import { subscribeToasts, type Toast } from '@/shell/feedback'
+import { doc, openEditor, outline, p, select, type } from '../testEditor'
+import { analyzePasteColorRisk, fontColorToSpan, parseCssColor, stripTextColors } from './colors'
+import { handlePaste } from './handlePaste'
+import { normalizePastedHtmlForBlocks } from './normalizeHtml'
+import { fillEmptyImageSources } from './pastedImages'
+import { looksLikeCode, looksLikeMarkdown } from './textKinds'
+
+const ask = vi.hoisted(() => ({ answer: null as string | null }))
+vi.mock('@/shell/feedback', async (original) => ({
+  ...(await original<object>()),
+  showChoiceDialog: async () => ask.answer,
+}))
+
+beforeEach(() => {
+  vi.restoreAllMocks()
+  vi.spyOn(console, 'debug').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+})
+
+function pasteInto(start: ReturnType<typeof doc>, flavours: { text?: string; html?: string; files?: File[] }, at = '') {
+  const { editor, session } = openEditor(start)
+  if (at) select(editor, at)
+  const texts: Record<string, string | undefined> = { 'text/plain': flavours.text, 'text/html': flavours.html }
+  const clipboardData = { files: flavours.files ?? [], getData: (type: string) => texts[type] ?? '' }
+  const event = { clipboardData, preventDefault() {} } as unknown as ClipboardEvent
+  handlePaste(session, editor.view, event, Slice.empty)
+  return { editor, session }
+}
+
+const png = new File(['picture'], 'a.png', { type: 'image/png' })
+const pageStyle = 'color: rgb(0, 0, 0); font-size: 16px; -webkit-text-stroke-width: 0px'
+
+describe('what the clipboard becomes', () => {
+  it.each([
+    ['a word of a sentence', { text: 'big', html: `<span style="${pageStyle}">big</span>` }, 'paragraph("a bigcat")'],
+    [
+      'an article, though its text looks like Markdown',
+      { text: '# A\n* b\n* c', html: '<h2>A</h2><ul><li>b</li><li><b>c</b></li></ul>' },
+      'paragraph("a A"), bulletList(listItem(paragraph("b")), listItem(paragraph(bold("c"), "cat")))',
+    ],
+    ['prose of several lines', { text: 'One line.\nAnother.' }, 'paragraph("a One line."), paragraph("Another.cat")'],
+    ['code', { text: 'if x:\n  run(x)' }, 'paragraph("a "), codeBlock("if x:\\n  run(x)"), paragraph("cat")'],
+    [
+      'note links, line by line',
+      { text: 'see [[note:0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d|A\\]B]]\nnow' },
+      'paragraph("a see ", link("A]B")), paragraph("nowcat")',
+    ],
+    [
+      'a script in disguise',
+      {
+        text: 'x',
+        html: '<p>x<img src="javascript:alert(1)" onerror="alert(1)"><a href="javascript:alert(1)">y</a></p>',
+      },
+      'paragraph("a xycat")',
+    ],
+  ])('%s', (_, flavours, expected) => {
+    expect(outline(pasteInto(doc(p('a cat')), flavours, 'a ').editor)).toBe(expected)
+  })
+
+  it('a range of a spreadsheet, which also brings a picture', () => {
+    const html = '<table><tr><td>Fruit</td><td>3</td></tr><tr><td></td><td>x</td></tr></table>'
+    const { editor } = pasteInto(doc(p()), { text: 'Fruit\t3\n\tx', html, files: [png] })
+    expect(outline(editor)).toBe(
+      'table(tableRow(tableCell(paragraph("Fruit")), tableCell(paragraph("3"))), tableRow(tableCell(paragraph), tableCell(paragraph("x"))))',
+    )
+  })
+
+  it('the text as it stands, in a code block', () => {
+    const code = { type: 'codeBlock', content: [{ type: 'text', text: 'a' }] }
+    const { editor } = pasteInto(doc(code), { text: '# b\r\n<i>', html: '<i>b</i>' }, 'a')
+    expect(outline(editor)).toBe('codeBlock("a# b\\n<i>")')
+  })
+
+  it.each([
+    [null, 'paragraph("a")'],
+    ['keep', 'paragraph("a", textStyle("b"))'],
+    ['strip', 'paragraph("ab")'],
+  ])('text in a fixed colour, after the answer %s', async (answer, expected) => {
+    ask.answer = answer
+    const { editor } = pasteInto(doc(p('a')), { text: 'b', html: '<span style="color: #000000">b</span>' }, 'a')
+    await Promise.resolve()
+    await vi.waitFor(() => expect(outline(editor)).toBe(expected))
+  })
+})
+
+it('Markdown is converted on request, with what was changed in it and without what was typed behind it', () => {
+  const { editor, session } = pasteInto(doc(p()), { text: '# A\n- **b**\n- c\n' })
+  type(editor, 'mine')
+  select(editor, '- c')
+  type(editor, '!')
+  const notice = session.notices.current.get()
+  session.notices.clear()
+  if (notice?.type === 'confirm') notice.onAction()
+  expect(outline(editor)).toBe(
+    'heading("A"), bulletList(listItem(paragraph(bold("b"))), listItem(paragraph("c!"))), paragraph("mine")',
+  )
+})
+
+it('files arrive in order, and the writer is told of the one that was refused', async () => {
+  vi.spyOn(api.attachments, 'upload').mockImplementation(async (_, { name }) => {
+    if (name === 'b.pdf') throw new Error('max 1024 MB')
+    const id = name === 'a.png' ? '1' : '2'
+    return { id, url: `/api/attachments/${id}`, filename: name, size: 1536, category: 'file' } as Attachment
+  })
+  let toasts: Toast[] = []
+  const stop = subscribeToasts((next) => {
+    toasts = next
+  })
+  const files = [png, new File(['b'], 'b.pdf'), new File(['c'], 'c<i>.pdf')]
+  const { editor, session } = pasteInto(doc(p('first'), p('second')), { files }, 'first')
+  select(editor, 'second')
+  type(editor, '!')
+  await vi.waitFor(() => expect(session.notices.current.get()?.type).toBe('error'))
+  stop()
+  expect(outline(editor)).toBe(
+    'paragraph("first", image, link("📎 c<i>.pdf (1.5 KB)"), "\u00a0"), paragraph("second!")',
+  )
+  expect(session.notices.current.get()?.message).toMatch(/b\.pdf$/)
+  expect(toasts.map(({ type }) => type)).toEqual(['error'])
+})
+
+it.each([
+  ['plain prose, nothing else\nand (really) no more', false, false],
+  ['const a = 1;\nrun(a)', true, false],
+  ['第一行文字\n第二行文字()', false, false],
+  ['# One heading', false, false],
+  ['# Heading\n- item', false, true],
+  ['- [ ] task\n- plain', false, true],
+  ['see [the page](https://a.test)', false, true],
+  ['| a | b |\n|---|---|', false, true],
+])('tells code and Markdown apart: %j', (text, isCode, isMarkdown) => {
+  expect([looksLikeCode(text), looksLikeMarkdown(text)]).toEqual([isCode, isMarkdown])
+})
+
+describe('colours', () => {
+  it.each([
+    ['#abc', [170, 187, 204, 1]],
+    ['#0008', [0, 0, 0, 136 / 255]],
+    ['#12345', null],
+    ['rgb(100% 0% 0% / 50%)', [255, 0, 0, 0.5]],
+    ['rgba(0,0,0,0.04)', [0, 0, 0, 0.04]],
+    ['hsl(120, 100%, 25%)', [0, 128, 0, 1]],
+    ['hsl(120, 100, 25)', null],
+    ['var(--x)', null],
+    ['CurrentColor', null],
+    [' Orange ', [255, 165, 0, 1]],
+  ])('reads %s', (text, expected) => {
+    const color = parseCssColor(text)
+    expect(color && [color.red, color.green, color.blue, color.alpha]).toEqual(expected)
+  })
+
+  it('counts and removes those that one theme swallows', () => {
+    const html = fontColorToSpan(
+      '<font color="#111">a</font><b style="color: white; width: 1px">b</b><i style="color: rgb(60, 60, 60)">c</i>',
+    )
+    expect(analyzePasteColorRisk(html)).toEqual({ total: 2, dark: 1, light: 1 })
+    expect(stripTextColors(html)).toBe('<span>a</span><b style="width: 1px;">b</b><i>c</i>')
+  })
+})
+
+describe('HTML of other programs', () => {
+  it.each([
+    ['<p>a<br>b</p>', '<p>a</p><p>b</p>'],
+    ['<h2 title="t">a<br><br>b<br></h2>', '<h2 title="t">a</h2><h2 title="t"></h2><h2 title="t">b</h2>'],
+    ['<div>a</div><div><div>b</div></div>', '<p>a</p><div><div>b</div></div>'],
+    [
+      '<a href="https://a.test/x">l</a><img src="/spacer.gif" data-src="/b.png">',
+      '<a href="https://a.test/x">l</a><img src="https://a.test/b.png" data-src="/b.png">',
+    ],
+    ['<img srcset="https://a.test/a.jpg 800w, https://a.test/b.jpg 2x">', '<img src="https://a.test/b.jpg">'],
+    ['a<img src="data:image/gif;base64,R0lG">', 'a'],
+    [
+      `<img src="${location.origin}/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d?exp=1&amp;sig=2">`,
+      '<img src="/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d">',
+    ],
+  ])('%s', (html, expected) => {
+    expect(normalizePastedHtmlForBlocks(html).html).toBe(expected)
+  })
+
+  it('is known to come from Word, and takes pictures where it has none', () => {
+    expect(normalizePastedHtmlForBlocks('<p class=MsoNormal>a<img src="file:///c:/a.png"></p>')).toMatchObject({
+      isWordSource: true,
+      imageStats: { total: 1, failed: 1 },
+    })
+    const filled = fillEmptyImageSources('<img src="http://a/"><img><img src="file://b">', ['data:1'])
+    expect(filled).toBe('<img src="http://a/"><img src="data:1"><img src="file://b">')
+  })
+})
