@@ -4,7 +4,7 @@ import { escapeHtmlText } from '@/content/escapeHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { videoAttrsFromUpload } from '@/content/schema/video'
 import { parseOpenSlice } from '../plainText'
-import { isVideoFile, uploadEditorImage, uploadEditorVideo } from './uploads'
+import { formatAttachmentLinkSize, isVideoFile, uploadEditorImage, uploadEditorVideo } from './uploads'
 
 /** An uploaded file as it stands in a note. */
 export type FileContent = (schema: Schema) => Node | Slice | undefined
@@ -49,14 +49,4 @@ export function buildAttachmentLinkHtml(filename: string, url: string, size: num
     `<a href="${escapeHtmlText(url)}" download="${name}" data-attachment="1" data-size="${size}" target="_blank" ` +
     `rel="noopener noreferrer">📎 ${name} (${formatAttachmentLinkSize(size)})</a>&nbsp;`
   )
-}
-
-export function formatAttachmentLinkSize(bytes: number): string {
-  if (!Number.isFinite(bytes) || bytes < 0) return ''
-  if (bytes < 1024) return `${bytes} B`
-  const units = ['KB', 'MB', 'GB']
-  let size = bytes / 1024
-  let unit = 0
-  for (; size >= 1024 && unit < 2; unit++) size /= 1024
-  return `${size.toFixed((size < 10 ? 1 : 0) + (unit === 2 ? 1 : 0))} ${units[unit]}`
 }

@@ -147,3 +147,15 @@ export function toInlineAttachmentUrl(url: string): string {
   if (/[?&]inline=1(?:&|$)/.test(address)) return url
   return `${address}${address.includes('?') ? '&' : '?'}inline=1${url.slice(end)}`
 }
+
+/** For the text of a file's link; empty when the size isn't known. */
+export function formatAttachmentLinkSize(bytes: unknown): string {
+  if (typeof bytes !== 'number' || !Number.isFinite(bytes) || bytes < 0) return ''
+  if (bytes < 1024) return `${bytes} B`
+  const units = ['KB', 'MB', 'GB']
+  let size = bytes / 1024
+  let unit = 0
+  for (; size >= 1024 && unit < 2; unit++) size /= 1024
+  const digits = (size < 10 ? 1 : 0) + (unit === 2 ? 1 : 0)
+  return `${size.toFixed(digits)} ${units[unit]}`
+}

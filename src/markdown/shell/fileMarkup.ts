@@ -1,4 +1,5 @@
 import type { EditorView } from '@codemirror/view'
+import { formatAttachmentLinkSize } from '@/editor/media/uploads'
 import type { InsertPlace } from './insertPlaces'
 
 /** The Markdown that stands for an uploaded file. */
@@ -24,17 +25,6 @@ export function videoBlock(url: string, name: string): string {
 
 export function fileLink(url: string, filename: string, size: unknown): string {
   const name = (filename || 'attachment').replace(/[\\[\]|]/g, '\\$&')
-  const formatted = formatLinkFileSize(size)
+  const formatted = formatAttachmentLinkSize(size)
   return `[📎 ${name}${formatted && ` (${formatted})`}](${encodeAddress(url)})`
-}
-
-export function formatLinkFileSize(bytes: unknown): string {
-  if (typeof bytes !== 'number' || !Number.isFinite(bytes) || bytes < 0) return ''
-  if (bytes < 1024) return `${bytes} B`
-  const units = ['KB', 'MB', 'GB']
-  let size = bytes / 1024
-  let unit = 0
-  for (; size >= 1024 && unit < 2; unit++) size /= 1024
-  const digits = (size < 10 ? 1 : 0) + (unit === 2 ? 1 : 0)
-  return `${size.toFixed(digits)} ${units[unit]}`
 }
