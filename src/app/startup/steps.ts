@@ -1,5 +1,6 @@
 import { provideApiServices } from '@/api/services'
 import { startApi } from '@/api/start'
+import { startEditorRuntime } from '@/content/runtime'
 import { startI18n } from '@/i18n'
 import { offlineServices, startOffline } from '@/offline'
 import { getNativePlatform, isHarmonyOS } from '@/platform/nativeApp'
@@ -14,6 +15,7 @@ export const startupSteps: readonly (() => void)[] = [
   startApi,
   startI18n,
   markNativePlatform,
+  startEditorRuntime,
 ]
 
 /** The one place where the rooms above lend something to the line to the server. */

@@ -16,6 +16,7 @@ export {
   getEditorRuntimeState,
   isEditorCapabilityEnabled,
   setEditorRuntimeDecision,
+  startEditorRuntime,
   subscribeEditorRuntime,
 } from './runtimeState'
 export { EDITOR_READY_TIMEOUT_MS, useEditorReadyWatchdog } from './useEditorReadyWatchdog'

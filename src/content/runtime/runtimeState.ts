@@ -112,8 +112,10 @@ export function noteLongTasks(durations: readonly number[], now: number): void {
   escalateEditorRuntime(next, 'runtime-long-task')
 }
 
-function startLongTaskMonitor(): void {
-  if (typeof window === 'undefined' || typeof PerformanceObserver === 'undefined') return
+/** Once at start-up: marks the page and listens for long tasks. */
+export function startEditorRuntime(): void {
+  markPage()
+  if (typeof PerformanceObserver === 'undefined') return
   try {
     new PerformanceObserver((list) =>
       noteLongTasks(
@@ -125,6 +127,3 @@ function startLongTaskMonitor(): void {
     // The browser doesn't report long tasks; notes then keep the mode that their size gave them.
   }
 }
-
-markPage()
-startLongTaskMonitor()
