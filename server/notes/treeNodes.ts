@@ -1,9 +1,22 @@
 import type { Database } from 'better-sqlite3'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import type { Space } from '../access'
-import { spaceFilter, spaceValue } from './tree'
+import { type NodeKey, spaceFilter, spaceValue, splitNodeKey } from './tree'
 
-type TreeRow = Omit<KnowledgeTreeNode, 'access' | 'childCount'>
+type TreeRow = Omit<KnowledgeTreeNode, 'access' | 'childCount' | 'isDeleted'> & { gone: 0 | 1 }
+
+const folderRows = `
+  SELECT 'notebook:' || id AS id, treeParent AS parentId, name AS title, 'folder' AS nodeType,
+    'notebook' AS resourceType, id AS resourceId, sortOrder, isExpanded, 0 AS isPinned, 0 AS isFavorite,
+    isDeleted AS gone, passwordHash IS NOT NULL AS isPasswordProtected, icon, createdAt, updatedAt
+  FROM notebooks`
+
+const documentRows = `
+  SELECT 'note:' || id AS id, treeParent AS parentId, title,
+    CASE contentFormat WHEN 'markdown' THEN 'markdown' ELSE 'note' END AS nodeType,
+    'note' AS resourceType, id AS resourceId, sortOrder, 0 AS isExpanded, isPinned, isFavorite,
+    isTrashed AS gone, 0 AS isPasswordProtected, '' AS icon, createdAt, updatedAt
+  FROM notes`
 
 /** Every node of a space in one list. What lies below locked folders is in it: the client hides and counts it. */
 export function readTree(
@@ -13,26 +26,43 @@ export function readTree(
   includeDeleted = false,
 ): KnowledgeTreeNode[] {
   const owner = spaceValue(space)
-  const living = includeDeleted ? '' : 'AND gone = 0'
+  const living = includeDeleted ? '' : 'WHERE gone = 0'
   const rows = db
     .prepare(
       `SELECT * FROM (
-         SELECT 'notebook:' || id AS id, treeParent AS parentId, name AS title, 'folder' AS nodeType,
-           'notebook' AS resourceType, id AS resourceId, sortOrder, isExpanded, 0 AS isPinned, 0 AS isFavorite,
-           isDeleted AS gone, passwordHash IS NOT NULL AS isPasswordProtected, icon, createdAt, updatedAt
-         FROM notebooks WHERE ${spaceFilter(space)}
-         UNION ALL
-         SELECT 'note:' || id, treeParent, title, CASE contentFormat WHEN 'markdown' THEN 'markdown' ELSE 'note' END,
-           'note', id, sortOrder, 0, isPinned, isFavorite, isTrashed, 0, '', createdAt, updatedAt
-         FROM notes WHERE ${spaceFilter(space)}
-       ) WHERE 1 ${living} ORDER BY sortOrder, title`,
+         ${folderRows} WHERE ${spaceFilter(space)} UNION ALL ${documentRows} WHERE ${spaceFilter(space)}
+       ) ${living} ORDER BY sortOrder, title`,
     )
-    .all(owner, owner) as (TreeRow & { gone: 0 | 1 })[]
+    .all(owner, owner) as TreeRow[]
 
   const children = new Map<string, number>()
   for (const { parentId } of rows) if (parentId) children.set(parentId, (children.get(parentId) ?? 0) + 1)
-  const allowed = mayWrite()
-  const access = {
+  const access = accessOf(mayWrite())
+  return rows.map((row) => nodeOf(row, children.get(row.id) ?? 0, access))
+}
+
+/** A living node by itself; nothing hangs on it yet. */
+export function readNewNode(db: Database, key: NodeKey, mayWrite: boolean): KnowledgeTreeNode | undefined {
+  const node = splitNodeKey(key)
+  if (!node) return undefined
+  const rows = node.table === 'notebooks' ? folderRows : documentRows
+  const row = db.prepare(`${rows} WHERE id = ?`).get(node.id) as TreeRow | undefined
+  return row && nodeOf(row, 0, accessOf(mayWrite))
+}
+
+function nodeOf({ gone, ...row }: TreeRow, childCount: number, access: KnowledgeTreeNode['access']): KnowledgeTreeNode {
+  return {
+    ...row,
+    isDeleted: gone,
+    childCount,
+    createdAt: isoTime(row.createdAt),
+    updatedAt: isoTime(row.updatedAt),
+    access,
+  }
+}
+
+function accessOf(allowed: boolean): KnowledgeTreeNode['access'] {
+  return {
     source: 'owner',
     capabilities: {
       canCreate: allowed,
@@ -44,14 +74,6 @@ export function readTree(
       canDownload: true,
     },
   }
-  return rows.map(({ gone, ...row }) => ({
-    ...row,
-    isDeleted: gone,
-    childCount: children.get(row.id) ?? 0,
-    createdAt: isoTime(row.createdAt),
-    updatedAt: isoTime(row.updatedAt),
-    access,
-  }))
 }
 
 function isoTime(time: string): string {

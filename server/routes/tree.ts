@@ -1,4 +1,3 @@
-import type { KnowledgeTreeNode } from '@/tree/model'
 import type { Space } from '../access'
 import type { SignedInUser } from '../auth'
 import {
@@ -13,7 +12,7 @@ import { inputOf, requiredText, textOf } from '../notes/input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { isInSubtree, type NodeKey, notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
-import { readTree } from '../notes/treeNodes'
+import { readNewNode, readTree } from '../notes/treeNodes'
 import { hashPassword, isPassword } from '../passwords'
 import { invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
@@ -55,14 +54,6 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return parent.key
   }
 
-  function oneNode(space: Space, key: NodeKey): KnowledgeTreeNode {
-    const node = readTree(db, space, () => access.may({ id: space.userId }, 'write', space)).find(
-      ({ id }) => id === key,
-    )
-    if (!node) throw notFound()
-    return node
-  }
-
   /** Tells what a list row shows of the note; folders make lists and trees load again. */
   function tell(user: SignedInUser, key: NodeKey, space: Space) {
     const node = splitNodeKey(key)
@@ -102,7 +93,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
       return noteKey(note.id)
     })
     tell(user, key, space)
-    return oneNode(space, key)
+    return readNewNode(db, key, true)
   })
 
   app.patch<OneNode>('/knowledge-tree/nodes/:id', (request) => {
