@@ -1,7 +1,10 @@
+import { render } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
 import { Editor } from '@tiptap/core'
 import { StarterKit } from '@tiptap/starter-kit'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { footnoteDefinition, footnoteReference } from '.'
+import { ChoiceList } from './code/ChoiceList'
 import { getFootnoteNumber } from './footnotes/footnoteNumbers'
 
 it('numbers footnotes by their first reference, and again when one moves', () => {
@@ -19,4 +22,15 @@ it('numbers footnotes by their first reference, and again when one moves', () =>
   expect(numbers()).toEqual([1, 2, 0])
   editor.commands.setContent({ type: 'doc', content: [paragraph(reference('c'))] })
   expect(numbers()).toEqual([0, 0, 1])
+})
+
+it('chooses a language without the mouse', async () => {
+  const choices = ['auto', 'css', 'java', 'javascript', 'scss'].map((id) => ({ id, label: id }))
+  const onChoose = vi.fn()
+  const filter = { placeholder: 'Search', nothingFound: 'No match' }
+  render(<ChoiceList label="Languages" choices={choices} current="java" onChoose={onChoose} filter={filter} />)
+  await userEvent.keyboard('{ArrowDown}{Enter}')
+  await userEvent.keyboard('CSS{ArrowUp}{Enter}')
+  await userEvent.keyboard('x{Enter}')
+  expect(onChoose.mock.calls).toEqual([['javascript'], ['scss']])
 })

@@ -2,6 +2,7 @@ import { Check, Copy } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
+import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { copyTextToClipboard } from '@/platform/clipboard'
 
 const labels: Record<string, string> = {
@@ -24,15 +25,6 @@ const labels: Record<string, string> = {
 }
 
 const plainLanguages = new Set(['text', 'plaintext', 'plain', 'txt'])
-
-/** The grammars come with the first piece of code that needs them. */
-let highlighter: Promise<CodeHighlighter> | undefined
-const loadHighlighter = () => {
-  highlighter ??= import('@/content/runtime/codeHighlighter').then(
-    ({ createCodeHighlighter, gateHighlighterByRuntime }) => gateHighlighterByRuntime(createCodeHighlighter()),
-  )
-  return highlighter
-}
 
 export function CodeView({ code, language }: { code: string; language: string }) {
   const { t } = useTranslation()
@@ -77,7 +69,7 @@ function useHighlighted(code: string, language: string): ReactNode {
   useEffect(() => {
     if (plainLanguages.has(language)) return
     let isCurrent = true
-    loadHighlighter().then(
+    loadCodeHighlighter().then(
       (highlight) => {
         if (isCurrent && highlight.registered(language)) setDrawn({ code, tree: highlight.highlight(language, code) })
       },

@@ -17,10 +17,10 @@ import { normalizeCodeLanguage } from '@/content/runtime/codeLanguageLabel'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { clampIndent } from '@/editor/keyboard/indent'
 import { copyTextToClipboard } from '@/platform/clipboard'
-import { Input } from '@/ui/Input'
 import { Popover } from '@/ui/Popover'
 import { getEditableState, subscribeEditableState } from '../../editableState'
 import type { NodeViewProps } from '../componentNodeView'
+import { ChoiceList } from './ChoiceList'
 import { isMermaidLanguage, listCodeLanguages } from './codeLanguages'
 import { CODE_BLOCK_THEMES, setCodeBlockTheme, useCodeBlockTheme } from './codeThemes'
 import { DeferredMermaidView } from './DeferredMermaidView'
@@ -34,8 +34,8 @@ export function CodeBlockView(view: NodeViewProps) {
   const code = node.textContent
   const [isFolded, setIsFolded] = useState(false)
   const [showsDiagram, setShowsDiagram] = useState(code.trim() !== '')
-  /** The tools appear with the pointer: a long note has hundreds of blocks, and one of them is being used. */
-  const [isNear, setIsNear] = useState(false)
+  /** The tools appear with the pointer or the focus: a long note has hundreds of blocks, and one is being used. */
+  const [tools, setTools] = useState<'none' | 'shown' | 'focused'>('none')
   const pre = useRef<HTMLElement>(null)
 
   useEffect(() => {
@@ -49,18 +49,21 @@ export function CodeBlockView(view: NodeViewProps) {
 
   const hidesSource = isDiagram && showsDiagram
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only brings up the tools, which are buttons
     <div
-      className="code-block-wrapper"
+      className={clsx('code-block-wrapper', hidesSource && 'shows-diagram')}
       data-indent={clampIndent(node.attrs.indent) || undefined}
-      onPointerEnter={() => setIsNear(true)}
-      onFocus={() => setIsNear(true)}
+      onPointerEnter={() => tools === 'none' && setTools('shown')}
     >
       <div className="code-block-toolbar" contentEditable={false} data-node-control="">
-        {isNear ? (
+        {tools === 'none' ? (
+          <button type="button" className="code-block-tool-btn keeps-label" onFocus={() => setTools('focused')}>
+            {normalizeCodeLanguage(language)}
+          </button>
+        ) : (
           <CodeBlockTools
             view={view}
             language={language}
+            takesFocus={tools === 'focused'}
             toggle={
               isDiagram
                 ? {
@@ -77,8 +80,6 @@ export function CodeBlockView(view: NodeViewProps) {
                   }
             }
           />
-        ) : (
-          <span className="code-block-language">{normalizeCodeLanguage(language)}</span>
         )}
       </div>
       {hidesSource && (
@@ -111,7 +112,14 @@ interface Toggle {
   run(): void
 }
 
-function CodeBlockTools({ view, language, toggle }: { view: NodeViewProps; language: string; toggle: Toggle }) {
+interface CodeBlockToolsProps {
+  view: NodeViewProps
+  language: string
+  takesFocus: boolean
+  toggle: Toggle
+}
+
+function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsProps) {
   const { t } = useTranslation()
   const { editor, node, getPos } = view
   const [isCopied, setIsCopied] = useState(false)
@@ -129,7 +137,7 @@ function CodeBlockTools({ view, language, toggle }: { view: NodeViewProps; langu
 
   return (
     <>
-      <LanguagePicker view={view} language={language} disabled={!isEditable} />
+      <LanguagePicker view={view} language={language} disabled={!isEditable} takesFocus={takesFocus} />
       <span className="flex-1" />
       <Tool icon={toggle.icon} title={toggle.title} onClick={toggle.run}>
         {toggle.label}
@@ -182,16 +190,17 @@ interface LanguagePickerProps {
   view: NodeViewProps
   language: string
   disabled: boolean
+  takesFocus: boolean
 }
 
-function LanguagePicker({ view, language, disabled }: LanguagePickerProps) {
+function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePickerProps) {
   const { t } = useTranslation()
   const [isOpen, setIsOpen] = useState(false)
-  const [filter, setFilter] = useState('')
   const [registered, setRegistered] = useState<readonly string[]>([])
-  const languages = useMemo(() => listCodeLanguages(registered), [registered])
-  const wanted = filter.trim().toLowerCase()
-  const found = languages.filter((id) => id.toLowerCase().includes(wanted))
+  const choices = useMemo(
+    () => listCodeLanguages(registered).map((id) => ({ id, label: normalizeCodeLanguage(id === 'auto' ? '' : id) })),
+    [registered],
+  )
 
   useEffect(() => {
     if (!isOpen) return
@@ -209,7 +218,6 @@ function LanguagePicker({ view, language, disabled }: LanguagePickerProps) {
   const choose = (id: string) => {
     if (canRunCodeBlockAction('language', view.editor)) view.updateAttributes({ language: id === 'auto' ? null : id })
     setIsOpen(false)
-    setFilter('')
   }
 
   return (
@@ -217,14 +225,13 @@ function LanguagePicker({ view, language, disabled }: LanguagePickerProps) {
       <Popover
         label={t('fixed.code.switchLanguage')}
         open={isOpen && !disabled}
-        onOpenChange={(open) => {
-          setIsOpen(open)
-          setFilter('')
-        }}
-        className="code-block-popup w-48"
+        onOpenChange={setIsOpen}
+        className="code-block-popup w-48 p-1.5!"
         trigger={
           <button
             type="button"
+            // biome-ignore lint/a11y/noAutofocus: it stands where the focused label of the language was
+            autoFocus={takesFocus}
             disabled={disabled}
             title={t(disabled ? 'fixed.code.languageLocked' : 'fixed.code.switchLanguage')}
             className="code-block-tool-btn keeps-label"
@@ -235,30 +242,13 @@ function LanguagePicker({ view, language, disabled }: LanguagePickerProps) {
         }
       >
         <div data-codeblock-langpicker="">
-          <Input
-            autoFocus
-            value={filter}
-            placeholder={t('fixed.code.searchLanguage')}
-            className="code-block-popup-input w-full"
-            onChange={(event) => setFilter(event.target.value)}
-            onKeyDown={(event) => {
-              if (event.key === 'Enter' && !event.nativeEvent.isComposing && found[0]) choose(found[0])
-            }}
+          <ChoiceList
+            label={t('fixed.code.switchLanguage')}
+            choices={choices}
+            current={language}
+            onChoose={choose}
+            filter={{ placeholder: t('fixed.code.searchLanguage'), nothingFound: t('fixed.code.noMatch') }}
           />
-          <div className="mt-1 max-h-56 overflow-y-auto">
-            {found.map((id) => (
-              <button
-                key={id}
-                type="button"
-                aria-pressed={id === language}
-                className={clsx('ui-menu-item code-block-popup-item w-full', id === language && 'is-active')}
-                onClick={() => choose(id)}
-              >
-                {normalizeCodeLanguage(id === 'auto' ? '' : id)}
-              </button>
-            ))}
-            {found.length === 0 && <p className="code-block-popup-empty">{t('fixed.code.noMatch')}</p>}
-          </div>
         </div>
       </Popover>
     </span>
@@ -276,7 +266,7 @@ function ThemePicker() {
         open={isOpen}
         onOpenChange={setIsOpen}
         align="end"
-        className="code-block-popup w-52"
+        className="code-block-popup w-52 p-1.5!"
         trigger={
           <button type="button" title={t('fixed.code.themeTitle')} className="code-block-tool-btn">
             <Palette aria-hidden />
@@ -284,26 +274,28 @@ function ThemePicker() {
           </button>
         }
       >
-        <div data-codeblock-themepicker="" className="max-h-64 overflow-y-auto">
+        <div data-codeblock-themepicker="">
           <p className="ui-caption code-block-popup-title">{t('fixed.code.themeHeading')}</p>
-          {CODE_BLOCK_THEMES.map(({ id, label, background, accent }) => (
-            <button
-              key={id}
-              type="button"
-              aria-pressed={id === current}
-              className={clsx('ui-menu-item code-block-popup-item w-full', id === current && 'is-active')}
-              onClick={() => {
-                setCodeBlockTheme(id)
-                setIsOpen(false)
-              }}
-            >
-              <span className="code-theme-swatch" style={{ background }}>
-                <i style={{ background: accent }} />
-              </span>
-              <span className="flex-1 text-left">{label}</span>
-              {id === current && <Check aria-hidden className="size-3.5" />}
-            </button>
-          ))}
+          <ChoiceList
+            label={t('fixed.code.themeHeading')}
+            choices={CODE_BLOCK_THEMES.map(({ id, label, background, accent }) => ({
+              id,
+              label: (
+                <>
+                  <span className="code-theme-swatch" style={{ background }}>
+                    <i style={{ background: accent }} />
+                  </span>
+                  <span className="flex-1">{label}</span>
+                  {id === current && <Check aria-hidden className="size-3.5" />}
+                </>
+              ),
+            }))}
+            current={current}
+            onChoose={(id) => {
+              setCodeBlockTheme(id)
+              setIsOpen(false)
+            }}
+          />
         </div>
       </Popover>
     </span>

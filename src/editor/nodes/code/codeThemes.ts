@@ -37,10 +37,6 @@ export function setCodeBlockTheme(id: CodeBlockTheme): void {
   window.dispatchEvent(new CustomEvent(changeEvent, { detail: id }))
 }
 
-export function applyStoredCodeBlockTheme(): void {
-  document.documentElement.dataset.codeTheme = getStoredCodeBlockTheme()
-}
-
 export function useCodeBlockTheme(): CodeBlockTheme {
   return useSyncExternalStore((listener) => {
     window.addEventListener(changeEvent, listener)

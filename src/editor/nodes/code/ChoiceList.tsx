@@ -1,0 +1,103 @@
+import clsx from 'clsx'
+import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
+import { Input } from '@/ui/Input'
+
+export interface Choice<Id extends string> {
+  id: Id
+  label: ReactNode
+}
+
+interface ChoiceListProps<Id extends string> {
+  label: string
+  choices: readonly Choice<Id>[]
+  current: Id
+  onChoose(id: Id): void
+  /** With it, a field above the list narrows it, and keeps the focus. */
+  filter?: { placeholder: string; nothingFound: string }
+}
+
+/** A list in a code block's popup. The arrows move in it, Enter chooses. */
+export function ChoiceList<Id extends string>({ label, choices, current, onChoose, filter }: ChoiceListProps<Id>) {
+  const listId = useId()
+  const list = useRef<HTMLDivElement>(null)
+  const [text, setText] = useState('')
+  const wanted = text.trim().toLowerCase()
+  const found = choices.filter(({ id }) => id.toLowerCase().includes(wanted))
+  const [moved, setMoved] = useState<number | null>(null)
+  const active = Math.min(moved ?? (wanted ? 0 : found.findIndex(({ id }) => id === current)), found.length - 1)
+
+  useEffect(() => {
+    list.current?.children[active]?.scrollIntoView?.({ block: 'nearest' })
+  }, [active])
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing || event.keyCode === 229 || found.length === 0) return
+    const last = found.length - 1
+    const targets: Record<string, number> = {
+      ArrowDown: active >= last ? 0 : active + 1,
+      ArrowUp: active <= 0 ? last : active - 1,
+      ...(!filter && { Home: 0, End: last }),
+    }
+    const target = targets[event.key]
+    const chosen = found[active]
+    if (target !== undefined) setMoved(target)
+    else if ((event.key === 'Enter' || (event.key === ' ' && !filter)) && chosen) onChoose(chosen.id)
+    else return
+    event.preventDefault()
+  }
+
+  const keyboard = {
+    onKeyDown,
+    'aria-activedescendant': found[active] ? `${listId}-${active}` : undefined,
+    'aria-label': label,
+  }
+  return (
+    <>
+      {filter && (
+        <Input
+          {...keyboard}
+          autoFocus
+          role="combobox"
+          aria-expanded
+          aria-controls={listId}
+          value={text}
+          placeholder={filter.placeholder}
+          className="code-block-popup-input"
+          onChange={(event) => {
+            setText(event.target.value)
+            setMoved(null)
+          }}
+        />
+      )}
+      <div
+        {...(!filter && keyboard)}
+        ref={list}
+        id={listId}
+        role="listbox"
+        aria-label={label}
+        tabIndex={filter ? -1 : 0}
+        className="code-block-popup-list"
+      >
+        {found.map(({ id, label: text }, index) => (
+          // biome-ignore lint/a11y/useKeyWithClickEvents: the list has the keys
+          <div
+            key={id}
+            id={`${listId}-${index}`}
+            role="option"
+            tabIndex={-1}
+            aria-selected={id === current}
+            data-highlighted={index === active || undefined}
+            className={clsx('ui-menu-item code-block-popup-item', id === current && 'is-active')}
+            onMouseMove={() => index !== active && setMoved(index)}
+            // The focus stays where the keys are.
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => onChoose(id)}
+          >
+            {text}
+          </div>
+        ))}
+      </div>
+      {found.length === 0 && <p className="code-block-popup-empty">{filter?.nothingFound}</p>}
+    </>
+  )
+}
