@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { NodeSelection } from '@tiptap/pm/state'
 import { type Editor as MountedEditor, ReactRenderer } from '@tiptap/react'
 import type { ComponentType, RefCallback } from 'react'
+import { isEditorWritable } from '../isEditorWritable'
 
 export interface NodeViewProps {
   node: Node
@@ -42,6 +43,13 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
   let node = props.node
   const contentDOM = options.contentAs ? document.createElement(options.contentAs) : undefined
 
+  /** Where the node may be changed. A view that is on its way out can point at a neighbour. */
+  function placeOf({ type }: Node): number | undefined {
+    const position = getPos()
+    if (position === undefined || !isEditorWritable(editor)) return undefined
+    return editor.state.doc.nodeAt(position)?.type === type ? position : undefined
+  }
+
   const renderer = new ReactRenderer<unknown, NodeViewProps>(Component, {
     editor: editor as MountedEditor,
     as: options.as ?? (node.isInline ? 'span' : 'div'),
@@ -52,15 +60,15 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
       selected: false,
       getPos,
       updateAttributes(attributes: Record<string, unknown>) {
-        const position = getPos()
-        if (position === undefined || !editor.isEditable) return
+        const position = placeOf(node)
+        if (position === undefined) return
         const { tr } = editor.state
         for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(position, name, value)
         editor.view.dispatch(tr)
       },
       deleteNode() {
-        const position = getPos()
-        if (position === undefined || !editor.isEditable) return
+        const position = placeOf(node)
+        if (position === undefined) return
         editor.view.dispatch(editor.state.tr.delete(position, position + node.nodeSize))
       },
       contentRef(element: HTMLElement | null) {

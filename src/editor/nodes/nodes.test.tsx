@@ -20,6 +20,8 @@ it('numbers footnotes by their first reference, and again when one moves', () =>
   expect(numbers()).toEqual([2, 1, 0])
   editor.commands.insertContentAt(1, reference('a'))
   expect(numbers()).toEqual([1, 2, 0])
+  editor.view.dispatch(editor.state.tr.setNodeAttribute(1, 'identifier', 'c'))
+  expect(numbers()).toEqual([3, 2, 1])
   editor.commands.setContent({ type: 'doc', content: [paragraph(reference('c'))] })
   expect(numbers()).toEqual([0, 0, 1])
 })

@@ -6,26 +6,32 @@ import { type NodeViewProps, selectNode } from './componentNodeView'
 export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, save: (draft: Draft) => void) {
   const [draft, setDraft] = useState<Draft | null>(null)
   const box = useRef<HTMLElement>(null)
+  const isOpen = useRef(false)
   const isEditing = draft !== null
 
   useEffect(() => {
     if (!isEditing) return
     const field = box.current?.querySelector<HTMLInputElement | HTMLTextAreaElement>('[data-first-field]')
     field?.focus()
-    field?.select()
+    if (field?.dataset.firstField === 'end') field.setSelectionRange(field.value.length, field.value.length)
+    else field?.select()
   }, [isEditing])
 
   const leave = () => {
+    isOpen.current = false
     setDraft(null)
     window.setTimeout(() => {
-      if (!view.editor.isDestroyed) view.editor.view.focus()
+      // Whoever went on to another field stays there.
+      const isFree = !document.activeElement || document.activeElement === document.body
+      if (isFree && !view.editor.isDestroyed) view.editor.view.focus()
     })
   }
 
+  /** Saving takes the box out of the page, and so blurs it: the second call has nothing to do. */
   const commit = () => {
-    if (draft === null) return
-    if (isEditorWritable(view.editor)) save(draft)
+    if (draft === null || !isOpen.current) return
     leave()
+    if (isEditorWritable(view.editor)) save(draft)
   }
 
   return {
@@ -34,6 +40,7 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
     start() {
       if (!isEditorWritable(view.editor)) return
       selectNode(view)
+      isOpen.current = true
       setDraft(read())
     },
     /** For the box around the fields. `entersWith` says which Enter saves. */

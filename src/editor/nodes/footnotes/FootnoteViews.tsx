@@ -84,7 +84,7 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
           ]:<span>{t('fixed.footnote.keys')}</span>
         </header>
         <textarea
-          data-first-field
+          data-first-field="end"
           value={draft.content}
           rows={Math.max(2, draft.content.split('\n').length)}
           placeholder={t('fixed.footnote.placeholder')}

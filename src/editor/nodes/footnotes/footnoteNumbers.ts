@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { AttrStep } from '@tiptap/pm/transform'
 import { useSyncExternalStore } from 'react'
 
 type Numbers = ReadonlyMap<string, number>
@@ -43,7 +44,9 @@ function countReferences(document: Node): Numbers {
 }
 
 function touchesReference(transaction: Transaction): boolean {
-  return transaction.steps.some((_step, index) => {
+  return transaction.steps.some((step, index) => {
+    // A new identifier moves nothing, so the map of its step says nothing.
+    if (step instanceof AttrStep) return step.attr === 'identifier'
     const before = transaction.docs[index]
     const after = transaction.docs[index + 1] ?? transaction.doc
     let found = false
