@@ -18,6 +18,7 @@ import { NoteSync } from './noteSync'
 import { parseOpenSlice } from './plainText'
 import type { RichTextEditorInputs } from './RichTextNoteEditor'
 import { TitleBlock } from './TitleBlock'
+import { useWritingStart } from './useWritingStart'
 import { useTouchTracking } from './viewState/lastTouch'
 import { followNoteLinkTrigger } from './viewState/noteLinkTrigger'
 import { createPositionScroll } from './viewState/scrollToPosition'
@@ -131,6 +132,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   useBlockNavigation(session, sheet, note.id)
   useFormatEvents(editor)
   useTouchTracking()
+  useWritingStart(inputs.startAt, editor !== null && editable, titleInput, () => editor?.view.focus())
 
   useImperativeHandle(
     ref,

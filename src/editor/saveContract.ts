@@ -61,6 +61,8 @@ export interface NoteEditorInputs {
   /** Hands over the function that brings the heading at a position into view. */
   onEditorReady?(scrollTo: (pos: number) => void): void
   editable: boolean
+  /** A note just made takes the caret. */
+  startAt?: 'title' | 'text'
 }
 
 /** What the store should hold after a save, and whether the editor must keep what it shows. */

@@ -6,6 +6,7 @@ import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
 import { type NoteLoader, useNoteLoader } from './useNoteLoader'
+import { setWritingStart } from './writingStart'
 
 /** A rich-text note, or a Markdown one. */
 export type NoteCreateKind = 'normal' | 'markdown'
@@ -43,6 +44,7 @@ export async function createNoteInNotebook(
     actions.addNoteToList(rowOf(note))
     window.dispatchEvent(new Event('sorna:before-note-switch'))
     actions.setMobileView('editor')
+    setWritingStart(note.id, 'title')
     await loader.loadNote({
       noteId: note.id,
       summary: { title: note.title, notebookId, contentFormat: note.contentFormat },

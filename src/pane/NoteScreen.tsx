@@ -1,9 +1,11 @@
-import { useCallback, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
+import { clearWritingStart, getWritingStart } from '@/notes/writingStart'
+import { isTouchDevice } from '@/platform/isTouchDevice'
 import { useAppValue } from '@/shell/store'
 import { Spinner } from '@/ui/Spinner'
 import type { NoteController } from './controller'
@@ -44,9 +46,12 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
     ...{ controller, actions, isOutlineShown },
     toggleOutline: () => (isPhone ? setPhoneOutlineOpen(true) : setOutlineOpen(!isOutlineOpen)),
   }
+  // Under a finger the keyboard would cover what is just sliding in.
+  const [startAt] = useState(() => (isTouchDevice() ? undefined : getWritingStart(note.id)))
+  useEffect(() => clearWritingStart(note.id), [note.id])
   const { editorRef, handleUpdate, onTagsChange, openNote } = controller
   const inputs = {
-    ...{ ref: editorRef, note, onTagsChange, editable: controller.isEditable },
+    ...{ ref: editorRef, note, onTagsChange, editable: controller.isEditable, startAt },
     ...{ onUpdate: handleUpdate, onHeadingsChange: setHeadings, onEditorReady: takeScrollTo },
   }
 

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
 import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
+import { setWritingStart } from '@/notes/writingStart'
 import { showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -131,7 +132,10 @@ export function useTreeActions(variant: TreeVariant) {
           return
         }
         if (kind === 'folder') toast.success(t('fixed.tree.create.folderCreated'))
-        else openNote(node, 'fixed.tree.create.openFailed')
+        else {
+          setWritingStart(node.resourceId, 'text')
+          openNote(node, 'fixed.tree.create.openFailed')
+        }
         await finish('node-created-inline')
         // Until the new list stands, the field holds the new node's place.
         setNewNode((current) => (current?.saving && current.parentId === parentId ? null : current))

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { setWritingStart } from '@/notes/writingStart'
 import { toast } from '@/shell/feedback'
 import {
   detectShortcutPlatform,
@@ -67,6 +68,7 @@ async function createNote(state: AppState, actions: AppActions, loadNote: LoadNo
         : { title: t('common.untitledNote') }),
     })
     window.dispatchEvent(new Event('sorna:before-note-switch'))
+    if (!file) setWritingStart(note.id, 'title')
     await loadNote({
       noteId: note.id,
       summary: { title: note.title, notebookId, contentFormat: note.contentFormat },

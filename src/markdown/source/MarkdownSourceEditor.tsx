@@ -6,6 +6,7 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { formatNoteLink } from '@/content/noteLink'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import { NoteLinkPicker, type NoteLinkPickerProps } from '@/editor/nodes/links/NoteLinkPicker'
+import { useWritingStart } from '@/editor/useWritingStart'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { focusLater } from '../commands/formatting'
@@ -76,6 +77,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     },
   })
   const view = current?.view ?? null
+  useWritingStart(inputs.startAt, view !== null && editable, title.input, () => view?.focus())
 
   // The preview never starts with older text than the editor shows.
   useEffect(() => setPreviewText(viewMode === 'source' || !current ? null : current.session.text), [viewMode, current])
