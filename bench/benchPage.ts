@@ -7,9 +7,10 @@ import { fileURLToPath } from 'node:url'
 import { type Browser, chromium } from 'playwright-core'
 import { build } from 'vite'
 import { findChromium } from '../scripts/chromium.mjs'
+import { startTestServer } from '../server/testServer'
 
 /** Builds the client, or a page of this folder as the client is built, into a folder that whoever asked removes. */
-export async function buildPages(page = '../index.html'): Promise<string> {
+async function buildPages(page = '../index.html'): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'sorna-bench-'))
   await build({
     configFile: fileURLToPath(new URL('../vite.config.ts', import.meta.url)),
@@ -45,5 +46,22 @@ export async function withBenchPage<T>(
     await browser.close()
     server.close()
     await rm(folder, { recursive: true })
+  }
+}
+
+/** Hands `measure` a browser and our own server, with an empty data folder, which serves the client or a page of this folder. */
+export async function withServer<T>(
+  page: string | undefined,
+  measure: (browser: Browser, server: Awaited<ReturnType<typeof startTestServer>>) => Promise<T>,
+): Promise<T> {
+  const clientFolder = await buildPages(page)
+  const server = await startTestServer({ clientFolder })
+  const browser = await chromium.launch({ executablePath: findChromium() })
+  try {
+    return await measure(browser, server)
+  } finally {
+    await browser.close()
+    await server.close()
+    await rm(clientFolder, { recursive: true })
   }
 }

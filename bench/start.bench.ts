@@ -1,16 +1,9 @@
-import { rm } from 'node:fs/promises'
-import { chromium } from 'playwright-core'
-import { findChromium } from '../scripts/chromium.mjs'
-import { startTestServer } from '../server/testServer'
-import { buildPages } from './benchPage'
+import { withServer } from './benchPage'
 import type { BenchRow } from './run'
 
 /** The scripts that a signed-in user waits for, as they came over the line. */
-export async function rows(): Promise<BenchRow[]> {
-  const clientFolder = await buildPages()
-  const server = await startTestServer({ clientFolder })
-  const browser = await chromium.launch({ executablePath: findChromium() })
-  try {
+export function rows(): Promise<BenchRow[]> {
+  return withServer(undefined, async (browser, server) => {
     const user = await server.signIn()
     await user.ask('/export/import', { method: 'POST', body: { notes: [{ title: 'First', content: 'Words' }] } })
     const page = await browser.newPage()
@@ -27,9 +20,5 @@ export async function rows(): Promise<BenchRow[]> {
       return files.filter(({ name }) => name.endsWith('.js')).reduce((sum, file) => sum + file.encodedBodySize, 0)
     })
     return [{ name: 'Scripts of the signed-in start page', ours: bytes / 1000, bare: 1, goal: 350, unit: 'kB' }]
-  } finally {
-    await browser.close()
-    await server.close()
-    await rm(clientFolder, { recursive: true })
-  }
+  })
 }
