@@ -5,11 +5,11 @@ import type { EditorSession } from './editorSession'
 
 const ATTACHMENT = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
 
-const contactLabels: Record<string, string> = {
+const contactLabels = {
   mailto: 'fixed.editor.linkTargets.mail',
   tel: 'fixed.editor.linkTargets.phone',
   sms: 'fixed.editor.linkTargets.number',
-}
+} as const
 
 /** A click on a link in the text. Web links stay closed: the link bubble opens them. */
 export function handleLinkClick(session: EditorSession, event: MouseEvent): boolean {
@@ -23,10 +23,10 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
     return true
   }
 
-  const contact = /^(mailto|tel|sms):([^?]*)/i.exec(href)
-  if (contact) {
+  const [, scheme = '', address = ''] = /^(mailto|tel|sms):([^?]*)/i.exec(href) ?? []
+  if (scheme) {
     event.preventDefault()
-    void copyContact(t(contactLabels[contact[1]?.toLowerCase() ?? ''] ?? ''), contact[2] ?? '')
+    void copyContact(t(contactLabels[scheme.toLowerCase() as keyof typeof contactLabels]), address)
     return true
   }
 
@@ -52,10 +52,10 @@ async function copyContact(label: string, value: string): Promise<void> {
   try {
     if (!window.isSecureContext || !navigator.clipboard) throw new Error('no clipboard')
     await navigator.clipboard.writeText(value)
-    toast.success(`${t('fixed.editor.linkTargetCopied', { label })}：${value}`)
+    toast.success(t('fixed.app.labelled', { label: t('fixed.editor.linkTargetCopied', { label }), value }))
   } catch {
     // Nothing was copied; the message shows what the reader would have got.
-    toast.info(`${label}：${value}`)
+    toast.info(t('fixed.app.labelled', { label, value }))
   }
 }
 

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { changeLanguage, currentLanguage, resolvedLanguage, startI18n, t } from '@/i18n'
+import { changeLanguage, currentLanguage, resolvedLanguage, startI18n, type TextKey, t } from '@/i18n'
 
 function startWith(stored: string | undefined, browser: string[] = []) {
   if (stored !== undefined) localStorage.setItem('i18nextLng', stored)
@@ -57,6 +57,6 @@ describe('looking a text up', () => {
     ['a group is no text', 'diary.media', {}, 'diary.media'],
     ['a group gives way to the default', 'diary.media', { defaultValue: '{{n}} files', n: 2 }, '2 files'],
   ])('%s', (_name, key, options, text) => {
-    expect(t(key, options)).toBe(text)
+    expect(t(key as TextKey, options)).toBe(text)
   })
 })

@@ -1,7 +1,10 @@
 import { createInstance, type i18n, type TOptions } from 'i18next'
 import LanguageDetector from 'i18next-browser-languagedetector'
 import { initReactI18next } from 'react-i18next'
+import type { TextKey } from './keys'
 import { resources } from './resources'
+
+export type { DescribedIn, TextIn, TextKey } from './keys'
 
 /** The languages on offer; anything the browser reports beyond them reads Chinese. */
 export const languages = ['zh-CN', 'en'] as const
@@ -17,9 +20,9 @@ export function startI18n(): void {
 }
 
 /** Looks a text up outside components. A plain string in place of the options is the default text. */
-export function t(key: string, options?: TOptions | string): string {
-  const { t } = instance()
-  return typeof options === 'string' ? t(key, options) : t(key, options ?? {})
+export function t(key: TextKey, options?: TOptions | string): string {
+  const t = instance().t as (key: string, options: TOptions | string) => string
+  return t(key, options ?? {})
 }
 
 /** The code in force, as stored or as the browser reported it: "en-US" and "fr" are possible. */

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { calendarDays, dayKey, monthOf, moveMonth } from './calendarDays'
 
-const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFri', 'weekSat']
+const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFri', 'weekSat'] as const
 
 export interface NoteCalendarProps {
   /** YYYY-MM-DD */

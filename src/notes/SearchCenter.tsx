@@ -3,6 +3,7 @@ import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState }
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { SearchHit } from '@/api/records'
+import type { TextKey } from '@/i18n'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
@@ -15,12 +16,12 @@ import { arrangeHits, type SearchField, type SearchOrder } from './searchResults
 import { useNoteLoader } from './useNoteLoader'
 import { useSearch } from './useSearch'
 
-const fieldOptions: readonly [SearchField, string][] = [
+const fieldOptions: readonly [SearchField, TextKey][] = [
   ['all', 'fixed.search.scopeAll'],
   ['title', 'fixed.search.scopeTitle'],
   ['content', 'fixed.search.scopeContent'],
 ]
-const orderOptions: readonly [SearchOrder, string][] = [
+const orderOptions: readonly [SearchOrder, TextKey][] = [
   ['relevance', 'fixed.search.sortRelevance'],
   ['recent', 'fixed.search.sortRecent'],
 ]
@@ -195,7 +196,7 @@ export function SearchCenter() {
 }
 
 interface ChoiceProps<T> {
-  options: readonly (readonly [T, string])[]
+  options: readonly (readonly [T, TextKey])[]
   value: NoInfer<T>
   onChange(value: NoInfer<T>): void
 }

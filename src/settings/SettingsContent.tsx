@@ -2,6 +2,7 @@ import { Palette, Settings, ToggleRight, X } from 'lucide-react'
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { version } from '@/../package.json'
+import type { TextKey } from '@/i18n'
 import { useSiteConfig } from '@/shell/site'
 import { IconButton } from '@/ui/IconButton'
 import { TabPanel, Tabs } from '@/ui/Tabs'
@@ -12,7 +13,7 @@ import { useCurrentUser } from './useCurrentUser'
 
 interface SettingsTab {
   id: string
-  labelKey: string
+  labelKey: TextKey
   icon: ReactNode
   Panel: ComponentType<{ isAdmin: boolean }>
 }

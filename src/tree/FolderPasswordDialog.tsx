@@ -1,6 +1,7 @@
 import { Eye, EyeOff, TriangleAlert } from 'lucide-react'
 import { type FormEvent, type RefObject, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -23,7 +24,7 @@ interface FolderPasswordDialogProps {
 
 export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChanged }: FolderPasswordDialogProps) {
   const { t } = useTranslation()
-  const text = (key: string, values = {}) => t(`fixed.tree.password.${key}`, values)
+  const text = (key: TextIn<'fixed.tree.password'>, values = {}) => t(`fixed.tree.password.${key}`, values)
   const isProtected = node.isPasswordProtected === 1
   const isUnlocking = mode === 'unlock'
   const asksCurrent = isUnlocking || isProtected
@@ -40,7 +41,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
 
   const isReady = isUnlocking ? current !== '' : isUnderstood && next && again && (!isProtected || current)
 
-  const run = async (work: () => Promise<void>, failureKey: string) => {
+  const run = async (work: () => Promise<void>, failureKey: TextIn<'fixed.tree.password'>) => {
     setBusy(true)
     setError('')
     try {

@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
 import type { KnowledgeTreeNode } from './model'
 
@@ -8,13 +8,13 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
   const { canCreate, canEdit, canManageMembers, canMove, canDelete } = node.access.capabilities
   const isNote = node.resourceType === 'note'
   const isOwn = !node.sharedRootId
-  const item = (id: string, more: Partial<ContextMenuItem> = {}): ContextMenuItem => ({
+  const item = (id: TextIn<'fixed.tree.menu'>, more: Partial<ContextMenuItem> = {}): ContextMenuItem => ({
     id,
     label: t(`fixed.tree.menu.${id}`),
     ...more,
   })
   /** An entry whose label says what it will change. */
-  const change = (id: string, label: string, disabled = !note) => ({
+  const change = (id: string, label: TextIn<'fixed.tree.menu'>, disabled = !note) => ({
     id,
     label: t(`fixed.tree.menu.${label}`),
     disabled,

@@ -1,6 +1,6 @@
 import { getServerUrl } from '@/api'
 import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
-import { t } from '@/i18n'
+import { type TextKey, t } from '@/i18n'
 import { joinLoads } from './joinLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
@@ -107,6 +107,6 @@ export type TreeStore = ReturnType<typeof createTreeStore>
 
 export const treeStore = createTreeStore()
 
-export function messageOf(error: unknown, fallbackKey: string): string {
+export function messageOf(error: unknown, fallbackKey: TextKey): string {
   return (error instanceof Error && error.message) || t(fallbackKey)
 }

@@ -1,6 +1,7 @@
 import { useCallback } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import type { TextKey } from '@/i18n'
 
 import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
 import { useNoteLoader } from '@/notes/useNoteLoader'
@@ -18,7 +19,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
   const loader = useNoteLoader()
 
   return useCallback(
-    (node: KnowledgeTreeNode, failureKey = 'fixed.tree.openFailed') => {
+    (node: KnowledgeTreeNode, failureKey: TextKey = 'fixed.tree.openFailed') => {
       const { resourceId: noteId, title, nodeType } = node
       writeRecentNodes(recordRecentNode(readRecentNodes(), node.id, Date.now()))
       actions.setMobileView('editor')

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
-import { t } from '@/i18n'
+import { type TextKey, t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import { setWritingStart } from '@/notes/writingStart'
 import { showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
@@ -75,7 +75,7 @@ export function useTreeActions(variant: TreeVariant) {
       app.refreshNotes()
     }
 
-    async function attempt(work: () => Promise<void>, failureKey: string): Promise<boolean> {
+    async function attempt(work: () => Promise<void>, failureKey: TextKey): Promise<boolean> {
       try {
         await work()
         return true

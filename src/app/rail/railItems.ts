@@ -10,11 +10,12 @@ import {
   Trash2,
 } from 'lucide-react'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
+import type { TextKey } from '@/i18n'
 import type { ViewMode } from '@/shell/store'
 
 export interface RailItem {
   icon: LucideIcon
-  labelKey: string
+  labelKey: TextKey
   mode: ViewMode
   /** The switch of a shared workspace that can hide the item. */
   feature?: keyof WorkspaceFeatures

@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Selection } from '@tiptap/pm/state'
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import type { EditorSession } from '../editorSession'
 
 export function insertTableOfSize({ editor }: EditorSession, rows: number, cols: number): void {
@@ -16,7 +16,7 @@ function insertDiagram({ editor }: EditorSession, lines: readonly string[]): voi
     .run()
 }
 
-const sample = (name: string) => t(`fixed.editor.sample.${name}`)
+const sample = (name: TextIn<'fixed.editor.sample'>) => t(`fixed.editor.sample.${name}`)
 
 export function insertMermaidFlowchart(session: EditorSession): void {
   insertDiagram(session, ['graph TD', `  A[${sample('start')}] --> B[${sample('end')}]`])

@@ -1,6 +1,6 @@
 import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { atThisPlace, insertAt } from '../commands/insertMedia'
 import { pickFile } from '../commands/pickFile'
@@ -33,8 +33,8 @@ export async function insertFiles(
   }
   const isPicture = source === 'paste' && files.length === 1 && files[0]?.type.startsWith('image/')
   const [uploading, uploaded, refused] = isPicture
-    ? ['imageUploading', 'imageUploadSuccess', 'imageUploadFailed']
-    : ['attachmentUploading', 'attachmentUploaded', 'attachmentUploadFailed']
+    ? (['imageUploading', 'imageUploadSuccess', 'imageUploadFailed'] as const)
+    : (['attachmentUploading', 'attachmentUploaded', 'attachmentUploadFailed'] as const)
   const anchor = anchors.take()
   const failed: string[] = []
   notices.show('converting', t(`tiptap.${uploading}`))
@@ -99,7 +99,7 @@ function insertChosenFile(session: EditorSession, kind: 'video' | 'attachment'):
   })
 }
 
-function failureText(error: unknown, otherwise: string): string {
+function failureText(error: unknown, otherwise: TextIn<'tiptap'>): string {
   const isTooLarge = /最大|max\s*\d+\s*MB/i.test(error instanceof Error ? error.message : '')
   return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
 }

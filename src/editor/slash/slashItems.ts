@@ -26,6 +26,7 @@ import {
   Table2,
   Workflow,
 } from 'lucide-react'
+import type { DescribedIn, TextKey } from '@/i18n'
 import { insertEmptyMathBlock, insertMermaidDecision, insertTableOfSize } from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
 import { insertImageFromFile, insertVideoLink } from '../commands/insertMedia'
@@ -45,7 +46,8 @@ export interface SlashCommandItem {
   action(session: EditorSession): void
 }
 
-type Entry = [id: string, icon: LucideIcon, keywords: string, action: SlashCommandItem['action']]
+type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert'
+type Entry = [id: DescribedIn<'slash'>, icon: LucideIcon, keywords: string, action: SlashCommandItem['action']]
 
 const apply =
   (commands: (chain: ChainedCommands) => ChainedCommands) =>
@@ -61,7 +63,7 @@ const heading = (level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: strin
 ]
 
 /** Each entry's texts are those of `slash.<id>` and `slash.<id>Desc`. */
-const entries: Record<string, readonly Entry[]> = {
+const entries: Record<Category, readonly Entry[]> = {
   catHeadings: [
     heading(1, Heading1, 'title 标题 一级'),
     heading(2, Heading2, 'subtitle 标题 二级'),
@@ -104,9 +106,9 @@ const entries: Record<string, readonly Entry[]> = {
 }
 
 /** The whole menu in the interface language. */
-export function buildSlashCommandItems(translate: (key: string) => string): SlashCommandItem[] {
-  return Object.entries(entries).flatMap(([category, group]) =>
-    group.map(([id, icon, keywords, action]) => ({
+export function buildSlashCommandItems(translate: (key: TextKey) => string): SlashCommandItem[] {
+  return (Object.keys(entries) as Category[]).flatMap((category) =>
+    entries[category].map(([id, icon, keywords, action]) => ({
       id,
       icon,
       action,

@@ -17,6 +17,7 @@ import {
 } from 'lucide-react'
 import { Fragment, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { useRichTextEditor } from '../editorContext'
@@ -33,7 +34,7 @@ type CellMenu = Extract<SelectionMenu, { kind: 'table' }>
 
 interface CellAction {
   /** Its text is that of `tiptap.<name>`. */
-  name: string
+  name: TextIn<'tiptap'>
   icon: LucideIcon
   run: ((chain: ChainedCommands) => ChainedCommands) | 'resize'
   isEnabled?(editor: Editor): boolean
@@ -118,7 +119,7 @@ interface CellToolsProps {
 }
 
 interface CellTextAction {
-  name: string
+  name: TextIn<'tiptap'>
   icon: LucideIcon
   run(): void
 }

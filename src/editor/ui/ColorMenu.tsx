@@ -3,6 +3,7 @@ import { Baseline, Pipette } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { HIGHLIGHT_COLOR_PALETTE, TEXT_COLOR_PALETTE } from '@/content/schema/textStyle'
+import type { TextIn } from '@/i18n'
 import { Button } from '@/ui/Button'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
@@ -20,7 +21,7 @@ export function ColorMenu() {
   const bg = useCaret((editor): string => editor.getAttributes('highlight').color ?? '')
   const [tabId, setTabId] = useState<'fg' | 'bg'>('fg')
   const chooser = useRef<HTMLInputElement>(null)
-  const style = (key: string, values = {}) => t(`fixed.editor.style.${key}`, values)
+  const style = (key: TextIn<'fixed.editor.style'>, values = {}) => t(`fixed.editor.style.${key}`, values)
   const tab = tabs.find(({ id }) => id === tabId) ?? tabs[0]
   const current = (tabId === 'fg' ? fg : bg).toLowerCase()
 

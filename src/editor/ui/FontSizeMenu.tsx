@@ -2,6 +2,7 @@ import { ALargeSmall, Check } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { FONT_SIZE_PRESETS } from '@/content/schema/textStyle'
+import type { TextIn } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
@@ -20,7 +21,7 @@ export function FontSizeMenu() {
   const { editor } = useRichTextEditor()
   const current = useCaret((editor): string | null => editor.getAttributes('textStyle').fontSize || null)
   const [custom, setCustom] = useState('')
-  const style = (key: string, values = {}) => t(`fixed.editor.style.${key}`, values)
+  const style = (key: TextIn<'fixed.editor.style'>, values = {}) => t(`fixed.editor.style.${key}`, values)
 
   return (
     <ToolbarPopover

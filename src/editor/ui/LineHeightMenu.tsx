@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { UnfoldVertical } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
 import { useRichTextEditor } from '../editorContext'
 import { LINE_HEIGHT_PRESETS } from '../keyboard/lineHeight'
 import { findBlockAround, useCaret } from './caret'
@@ -28,7 +29,7 @@ export function LineHeightMenu() {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
   const current = useCaret(getCurrentLineHeight)
-  const style = (key: string, values = {}) => t(`fixed.editor.style.${key}`, values)
+  const style = (key: TextIn<'fixed.editor.style'>, values = {}) => t(`fixed.editor.style.${key}`, values)
   const preset = LINE_HEIGHT_PRESETS.find(({ value }) => value === current)
 
   return (

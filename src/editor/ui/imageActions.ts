@@ -9,6 +9,7 @@ import {
   Trash2,
 } from 'lucide-react'
 import { parseBooleanAttr } from '@/content/schema/image'
+import type { TextKey } from '@/i18n'
 import {
   copyImageAddress,
   deleteSelectedImage,
@@ -24,9 +25,9 @@ export interface ImageAction {
   name: string
   icon: LucideIcon
   /** The key of its label, which is the bubble's tooltip and the sheet's caption. */
-  label: string
+  label: TextKey
   /** The key of a shorter caption for the sheet. */
-  caption?: string
+  caption?: TextKey
   danger?: boolean
   /** For actions that stay pressed: read from the picture's attributes. */
   isPressed?(attributes: Record<string, unknown>): boolean
@@ -63,16 +64,16 @@ export const imageActions: readonly ImageAction[] = [
 ]
 
 export interface ImageSize {
-  label: string
+  label: TextKey
   run(session: EditorSession): void
 }
 
-const share = (percent: number): ImageSize => ({
+const share = (percent: 25 | 50 | 75 | 100): ImageSize => ({
   label: `tiptap.imageSize${percent}`,
   run: (session) => resizeSelectedImage(session, percent / 100),
 })
 
 export const imageSizes: readonly ImageSize[] = [
-  ...[25, 50, 75, 100].map(share),
+  ...([25, 50, 75, 100] as const).map(share),
   { label: 'tiptap.imageSizeOriginal', run: (session) => resizeSelectedImage(session) },
 ]

@@ -34,6 +34,7 @@ import {
 } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
 import { getActiveListKind } from '../activeList'
 import { toggleHeadingSmart } from '../blockIds'
 import {
@@ -58,7 +59,7 @@ import { LineHeightMenu } from './LineHeightMenu'
 /** One button. To add one, add its entry to a group below. */
 export interface ToolbarButtonEntry {
   /** Its title is the text of `tiptap.<name>`. */
-  name: string
+  name: TextIn<'tiptap'>
   icon: ComponentType
   run(session: EditorSession): void
   /** For buttons that show what the caret stands in. Asked after every change, so it must be quick. */
@@ -93,7 +94,7 @@ function Letters({ children }: { children: string }) {
   return <span className="font-semibold text-sm in-data-[size=lg]:text-md">{children}</span>
 }
 
-function TableLetters({ name }: { name: string }) {
+function TableLetters({ name }: { name: TextIn<'fixed.editor'> }) {
   const { t } = useTranslation()
   return <span className="whitespace-nowrap font-bold text-2xs">{t(`fixed.editor.${name}`)}</span>
 }
@@ -106,7 +107,7 @@ const heading = (level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarButtonEntry => ({
   isEssential: level <= 3,
 })
 
-const align = (name: string, icon: ComponentType, side: string): ToolbarButtonEntry => ({
+const align = (name: TextIn<'tiptap'>, icon: ComponentType, side: string): ToolbarButtonEntry => ({
   name,
   icon,
   run: apply((chain) => chain.setTextAlign(side)),

@@ -12,6 +12,7 @@ export const fixed = {
       text: 'This server only offers its API. Please connect with the Sorna Note desktop client.',
     },
     backToWorkspace: 'Back to workspace',
+    labelled: '{{label}}: {{value}}',
     requestFailed: 'Request failed ({{status}})',
     screenNotLoaded: {
       title: 'This screen has not loaded',

@@ -1,9 +1,8 @@
-import type { TextTree } from '../resources'
-
 // Texts that screens ask for and a dictionary lacks, so that no language shows another one's text or a bare key.
 // A dictionary's own text always wins over one given here.
-export const zhCNGaps: TextTree = {
+export const zhCNGaps = {
   common: {
+    back: '返回',
     clear: '清空',
     copy: '复制',
     copied: '已复制',
@@ -156,8 +155,9 @@ export const zhCNGaps: TextTree = {
   },
 }
 
-export const enGaps: TextTree = {
+export const enGaps = {
   common: {
+    back: 'Back',
     clear: 'Clear',
     copy: 'Copy',
     copied: 'Copied',

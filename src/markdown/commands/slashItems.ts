@@ -17,6 +17,7 @@ import {
   Quote,
   Table,
 } from 'lucide-react'
+import type { DescribedIn, TextKey } from '@/i18n'
 import {
   type MarkdownCommand,
   setHeadingPrefix,
@@ -44,12 +45,12 @@ type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catIns
 
 /** The entries of the slash menu, in the interface language. */
 export function buildMarkdownSlashItems(
-  translate: (key: string) => string,
+  translate: (key: TextKey) => string,
   { onImageUpload }: { onImageUpload(): void },
 ): MarkdownSlashItem[] {
   const item = (
     id: string,
-    text: string,
+    text: DescribedIn<'slash'>,
     category: Category,
     icon: LucideIcon,
     keywords: string,

@@ -16,6 +16,7 @@ import {
   Strikethrough,
   Table,
 } from 'lucide-react'
+import type { TextIn } from '@/i18n'
 import {
   type MarkdownCommand,
   setHeadingPrefix,
@@ -35,12 +36,12 @@ export type FilePickerKind = 'image' | 'video' | 'file'
 
 /** A button: an icon, or a short text; a command, or a file to choose. Its name is the text of `tiptap.<name>`. */
 export interface ToolbarEntry {
-  name: string
+  name: TextIn<'tiptap'>
   icon: LucideIcon | string
   action: MarkdownCommand | FilePickerKind
 }
 
-const heading = (level: number): ToolbarEntry => ({
+const heading = (level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarEntry => ({
   name: `heading${level}`,
   icon: `H${level}`,
   action: setHeadingPrefix(level),
@@ -58,7 +59,7 @@ export const inlineEntries: readonly ToolbarEntry[] = [
 
 /** The toolbar's buttons, group by group. */
 export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
-  [1, 2, 3, 4, 5, 6].map(heading),
+  ([1, 2, 3, 4, 5, 6] as const).map(heading),
   inlineEntries,
   [
     bulletList,

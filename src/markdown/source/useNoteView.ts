@@ -12,6 +12,7 @@ import {
 } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EditorHandle } from '@/editor/saveContract'
+import type { TextKey } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { TitleField } from '../shell/NoteTitle'
 import type { TextCounts } from './countText'
@@ -124,7 +125,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
 }
 
 /** "Saved" is said once the text is safe, not when it leaves. */
-export function saveAndTell({ view, session }: Pick<NoteView, 'view' | 'session'>, t: (key: string) => string): true {
+export function saveAndTell({ view, session }: Pick<NoteView, 'view' | 'session'>, t: (key: TextKey) => string): true {
   if (view.state.readOnly) return true
   void session.saveNow().then((isSafe) => {
     if (isSafe) toast.success(t('tiptap.saved'))

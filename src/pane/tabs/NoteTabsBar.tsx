@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Pin, X } from 'lucide-react'
 import { type DragEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
 import { detectShortcutSurface, formatKeyCombo } from '@/shell/shortcuts'
 import { type NoteTab, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
@@ -123,11 +124,11 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
 
   // A browser keeps these keys for its own tabs.
   const closeKeys = detectShortcutSurface() === 'desktop' ? formatKeyCombo(['Mod', 'W']) : undefined
-  const entry = (id: string): ContextMenuItem => ({ id, label: t(`editorTabs.${id}`) })
+  const entry = (id: TextIn<'editorTabs'>): ContextMenuItem => ({ id, label: t(`editorTabs.${id}`) })
   const line = (id: string): ContextMenuItem => ({ id, label: '', separator: true })
   const items = [
     { ...entry('close'), ...(closeKeys && { shortcut: closeKeys }) },
-    ...['closeOtherTabs', 'closeTabsToRight', 'closeTabsToLeft', 'closeAllTabs'].map(entry),
+    ...(['closeOtherTabs', 'closeTabsToRight', 'closeTabsToLeft', 'closeAllTabs'] as const).map(entry),
     line('copy'),
     ...copies.map(entry),
     line('pin'),

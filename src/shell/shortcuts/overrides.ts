@@ -1,4 +1,4 @@
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import { type Chord, mainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
 
 /** The user's own keys, kept by this browser. An empty list: the command has no keys. */
@@ -128,7 +128,7 @@ function readImported(
     const chord = normalizeShortcutChord(value)
     if (!chord) throw refusal('badChord', { command: id })
     const reason = rules.validate(chord, platform, id)
-    if (reason) throw new Error(`${id}：${reason}`)
+    if (reason) throw new Error(t('fixed.app.labelled', { label: id, value: reason }))
     return chord
   })
 }
@@ -138,7 +138,7 @@ export function validateShortcutChord(chord: Chord): string | undefined {
   const main = mainKey(chord)
   const has = (key: string) => chord.includes(key)
   const isOneOf = (...keys: string[]) => main !== undefined && keys.includes(main)
-  const reasons: [boolean, string][] = [
+  const reasons: [boolean, TextIn<'fixed.shortcuts.refused'>][] = [
     [!main, 'noMainKey'],
     [!has('Mod') && !has('Alt'), 'noModifier'],
     [isOneOf('F5', 'F12'), 'browserKey'],
@@ -159,7 +159,7 @@ function parse(text: string): unknown {
   }
 }
 
-function refusal(reason: string, values?: Record<string, string>): Error {
+function refusal(reason: TextIn<'fixed.shortcuts.import'>, values?: Record<string, string>): Error {
   return new Error(t(`fixed.shortcuts.import.${reason}`, values))
 }
 

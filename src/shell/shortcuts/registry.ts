@@ -1,4 +1,4 @@
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import { type Chord, type ShortcutPlatform, type ShortcutSurface, shortcutPlatforms } from './keyboard'
 
 export const shortcutCategories = ['global', 'navigation', 'rich-text', 'markdown', 'desktop'] as const
@@ -6,6 +6,10 @@ export type ShortcutCategory = (typeof shortcutCategories)[number]
 
 /** `noneditable`: not while typing; `input-safe`: also while typing; `editor`: only in an editor; `global`: everywhere */
 export type ShortcutScope = 'noneditable' | 'input-safe' | 'editor' | 'global'
+
+/** Commands whose two texts stand under their id. */
+type NamedId =
+  TextIn<'fixed.shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
 
 type PlatformChords = Partial<Record<ShortcutPlatform, readonly Chord[]>>
 
@@ -80,7 +84,7 @@ export function getShortcutCategoryLabel(category: ShortcutCategory): string {
 }
 
 function command(
-  id: string,
+  id: NamedId,
   category: ShortcutCategory,
   scope: ShortcutScope,
   keys?: string,
@@ -103,7 +107,7 @@ function command(
 }
 
 function inBothEditors(
-  id: string,
+  id: NamedId,
   keys: string | undefined,
   tooltipAliases: readonly string[],
   customizable = false,

@@ -1,9 +1,9 @@
 import { api } from '@/api'
-import { t } from '@/i18n'
+import { type TextKey, t } from '@/i18n'
 
 interface BuiltInFont {
   id: string
-  nameKey: string
+  nameKey: TextKey
   family: string
 }
 

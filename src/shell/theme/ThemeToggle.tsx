@@ -8,7 +8,7 @@ const choices = [
   { theme: 'light', Icon: Sun },
   { theme: 'dark', Icon: Moon },
   { theme: 'system', Icon: Monitor },
-]
+] as const
 
 export function ThemeToggle() {
   const { t } = useTranslation()

@@ -1,11 +1,12 @@
 import { useCallback, useEffect, useState } from 'react'
+import type { TextKey } from '@/i18n'
 
 export type Skin = 'default' | 'macos'
 
 export interface SkinCard {
   key: Skin
-  titleKey: string
-  descriptionKey: string
+  titleKey: TextKey
+  descriptionKey: TextKey
   /** What the little window in the picker is painted with, whatever skin is in force. */
   preview: { background: string; sidebar: string; accent: string; text: string }
 }

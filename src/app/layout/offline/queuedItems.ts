@@ -1,4 +1,4 @@
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import { exportQueueDiagnostics, isVersionConflictItem, type OfflineQueueItem } from '@/offline'
 
 /** The queue as people read it. */
@@ -26,7 +26,7 @@ const longestPreview = 120
 
 /** `knownTitle`: for an item that brings none. */
 export function describeItem(item: OfflineQueueItem, knownTitle = '') {
-  const say = (key: string) => t(`fixed.offline.panel.${key}`)
+  const say = (key: TextIn<'fixed.offline.panel'>) => t(`fixed.offline.panel.${key}`)
   const { title, contentText, content } = item.body ?? {}
   const text = [contentText, content].find((value) => typeof value === 'string') ?? ''
   const preview = String(text).replace(/\s+/g, ' ').trim()

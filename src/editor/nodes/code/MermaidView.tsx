@@ -4,6 +4,7 @@ import { useTheme } from 'next-themes'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { sanitizeSvg } from '@/content/sanitize'
+import type { TextKey } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
@@ -55,7 +56,7 @@ export function MermaidView({ source, debounceMs = 250, showSourceOnError = true
     )
   }
 
-  const tools: [LucideIcon, string, () => void][] = [
+  const tools: [LucideIcon, TextKey, () => void][] = [
     [Code, 'fixed.diagram.copySource', () => void copy(source, 'fixed.diagram.sourceCopied')],
     [Copy, 'fixed.diagram.copySvg', () => void copy(result.svg, 'fixed.diagram.svgCopied')],
     [Download, 'fixed.diagram.downloadSvg', () => downloadSvg(result.svg)],
@@ -87,7 +88,7 @@ export function MermaidView({ source, debounceMs = 250, showSourceOnError = true
     </div>
   )
 
-  async function copy(text: string, doneKey: string) {
+  async function copy(text: string, doneKey: TextKey) {
     if (await copyTextToClipboard(text)) toast.success(t(doneKey))
     else toast.error(t('fixed.diagram.copyFailed'))
   }

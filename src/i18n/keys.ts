@@ -1,0 +1,25 @@
+import type { ParseKeys } from 'i18next'
+import type { en } from './en'
+import type { fixed } from './extra/en'
+import type { enGaps } from './extra/gaps'
+
+declare module 'i18next' {
+  interface CustomTypeOptions {
+    resources: { translation: typeof en & typeof enGaps & { fixed: typeof fixed } }
+    nsSeparator: false
+  }
+}
+
+/** The path of a text. The compiler knows them all: a key that has no text doesn't build. */
+export type TextKey = ParseKeys<'translation'>
+
+/** What follows the name of a group, for keys that are put together: "undo" is a `TextIn<'tiptap'>`. */
+export type TextIn<Group extends string> = TextKey extends infer Key
+  ? Key extends `${Group}.${infer Name}`
+    ? Name
+    : never
+  : never
+
+/** The same, for names with a description beside them: "bold" when there is "boldDesc", too. */
+export type DescribedIn<Group extends string> =
+  TextIn<Group> extends infer Name ? (Name extends `${infer Described}Desc` ? Described : never) : never
