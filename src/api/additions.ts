@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { registerSignedAttachmentUrls } from './attachmentAccess'
@@ -37,7 +38,7 @@ const uploadLimit = (file: Blob) => 20_000 + Math.ceil(file.size / 128_000) * 10
 export async function uploadAttachment(noteId: string, file: File): Promise<Attachment> {
   const isLocal = isDesktopLocalServer(getServerUrl(), getDesktopBridge()?.isDesktop === true)
   if (shouldRefuseOfflineUpload(navigator.onLine, isLocal)) {
-    const message = '当前处于离线状态，图片尚未上传；请恢复网络后重试'
+    const message = t('fixed.editor.uploadOffline')
     throw new UploadRequestError(message, { code: 'OFFLINE', retryable: true })
   }
   const body = new FormData()
@@ -49,8 +50,8 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
     { method: 'POST', headers: bearerHeaders(), body },
     {
       timeoutMs: uploadLimit(file),
-      timeoutMessage: '附件上传超时，请检查本地服务或网络后重试',
-      httpErrorMessage: '附件上传失败',
+      timeoutMessage: t('fixed.api.uploadTimeout'),
+      httpErrorMessage: t('fixed.api.attachmentFailed'),
     },
   )
   registerSignedAttachmentUrls(attachment?.accessUrls, url)

@@ -61,5 +61,5 @@ it('fails with the reason of the server', async () => {
   server.mockResolvedValueOnce(new Response('{"error":"no model"}', { status: 400 }))
   await expect(aiChat('polish', 'text')).rejects.toThrow('no model')
   server.mockResolvedValueOnce(new Response('<html>', { status: 502 }))
-  await expect(aiChat('polish', 'text')).rejects.toThrow('AI 请求失败: 502')
+  await expect(aiChat('polish', 'text')).rejects.toThrow('AI request failed: 502')
 })

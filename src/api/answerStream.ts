@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { bearerHeaders, failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
@@ -113,7 +114,7 @@ async function streamAnswer(
     headers: { 'Content-Type': 'application/json', ...bearerHeaders() },
     body: JSON.stringify(question),
   })
-  if (!response.ok) throw await failedAnswer(response, (status) => `AI 请求失败: ${status}`)
+  if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.api.failed.ai', { status }))
 
   let answer = ''
   /** Tells whether the answer is complete. */

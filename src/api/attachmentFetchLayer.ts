@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import {
   attachmentIdFromUrl,
   learnAttachmentOrigin,
@@ -111,5 +112,5 @@ async function warnOfRefusal(response: Response): Promise<void> {
     .json()
     .catch(() => null)
   const message = typeof body?.error === 'string' && body.error
-  apiServices().showError?.(message || '附件访问权限已失效，请刷新笔记后重试')
+  apiServices().showError?.(message || t('fixed.api.attachmentExpired'))
 }

@@ -35,7 +35,7 @@ it('gives a silent server five seconds', async () => {
   )
   const result = testServerConnection('http://home.example')
   await vi.advanceTimersByTimeAsync(5000)
-  await expect(result).resolves.toEqual({ ok: false, error: '连接超时：http://home.example/api/health' })
+  await expect(result).resolves.toEqual({ ok: false, error: 'Connection timed out: http://home.example/api/health' })
 })
 
 it('names the proxy that answers every path with a web page, and goes on after a failed step', async () => {
@@ -46,9 +46,13 @@ it('names the proxy that answers every path with a web page, and goes on after a
     .mockResolvedValueOnce(new Response('{}'))
   expect(await diagnoseConnection('home.example/api/')).toEqual([
     { step: 'url_format', ok: true, detail: 'http://home.example' },
-    { step: 'api_health', ok: false, detail: '返回了 HTML（HTTP 404），反代可能没有转发 /api 路径' },
-    { step: 'api_version', ok: false, detail: '网络错误：Failed to fetch（可能为 CORS / Mixed Content / 证书问题）' },
-    { step: 'api_auth', ok: true, detail: 'HTTP 200，JSON 正常' },
+    { step: 'api_health', ok: false, detail: 'Got a web page (HTTP 404): the reverse proxy may not forward /api' },
+    {
+      step: 'api_version',
+      ok: false,
+      detail: 'Network error: Failed to fetch (possibly CORS, mixed content or the certificate)',
+    },
+    { step: 'api_auth', ok: true, detail: 'HTTP 200, valid JSON' },
   ])
   expect(await diagnoseConnection(' ')).toHaveLength(1)
 })

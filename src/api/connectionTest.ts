@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { normalizeServerUrl } from './serverAddress'
 
 export interface ConnectionTest {
@@ -44,17 +45,17 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
     const body: { status?: unknown } | null = await response.json()
     return body?.status === 'ok' ? { ok: true } : { ok: false, error: 'Invalid response' }
   } catch (error) {
-    const message = (error instanceof Error ? error.message : String(error ?? '')) || '连接失败'
+    const message = (error instanceof Error ? error.message : String(error ?? '')) || t('fixed.api.noConnection')
     console.error('[api] testServerConnection failed', { url, error: message })
-    if (error instanceof HeadTimeout) return { ok: false, error: `连接超时：${url}` }
-    return { ok: false, error: `${message}（请求：${url}；请检查服务器地址、CORS/CSP、证书或 /api 反代）` }
+    if (error instanceof HeadTimeout) return { ok: false, error: t('fixed.login.timeout', { url }) }
+    return { ok: false, error: message + t('fixed.login.requestHint', { url }) }
   }
 }
 
 /** Finds out, step by step, what is wrong with an address as somebody typed it. Never fails. */
 export async function diagnoseConnection(text: string): Promise<ConnectionCheckStep[]> {
   const base = normalizeServerUrl(text)
-  if (!base) return [{ step: 'url_format', ok: false, detail: '服务器地址格式无效或为空' }]
+  if (!base) return [{ step: 'url_format', ok: false, detail: t('fixed.api.check.badAddress') }]
   const steps: ConnectionCheckStep[] = [{ step: 'url_format', ok: true, detail: base }]
   for (const [step, path] of PROBES) steps.push({ step, ...(await probe(`${base}/api${path}`)) })
   return steps
@@ -66,22 +67,22 @@ async function probe(url: string): Promise<Omit<ConnectionCheckStep, 'step'>> {
     const status = `HTTP ${response.status}`
     // A page in place of an answer, whatever its status, comes from the proxy.
     if (response.headers.get('content-type')?.includes('text/html')) {
-      return { ok: false, detail: `返回了 HTML（${status}），反代可能没有转发 /api 路径` }
+      return { ok: false, detail: t('fixed.api.check.webPage', { status }) }
     }
     if (!response.ok) return { ok: false, detail: status }
     const isJson = await response.json().then(
       () => true,
       () => false,
     )
-    return { ok: isJson, detail: isJson ? `${status}，JSON 正常` : `${status}，但返回内容不是有效 JSON` }
+    return { ok: isJson, detail: t(isJson ? 'fixed.api.check.json' : 'fixed.api.check.notJson', { status }) }
   } catch (error) {
     return { ok: false, detail: describeProbeFailure(error) }
   }
 }
 
 function describeProbeFailure(error: unknown): string {
-  if (error instanceof HeadTimeout) return `请求超时（${PROBE_LIMIT / 1000}s）`
+  if (error instanceof HeadTimeout) return t('fixed.api.check.timeout', { seconds: PROBE_LIMIT / 1000 })
   const message = error instanceof Error ? error.message : ''
-  if (error instanceof TypeError) return `网络错误：${message}（可能为 CORS / Mixed Content / 证书问题）`
-  return message || '未知错误'
+  if (error instanceof TypeError) return t('fixed.api.check.network', { message })
+  return message || t('fixed.api.check.unknown')
 }

@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { apiErrorFrom, INTERNAL_NOTE_TYPE } from './request'
 import { getBaseUrl } from './serverAddress'
 import { getAuthToken } from './session'
@@ -48,7 +49,7 @@ export async function confirmedRequest<T>(path: string, init: PlainRequestInit =
   try {
     return await requestJson<T>(path, { ...init, signal: controller.signal })
   } catch (error) {
-    throw isAbort(error) ? new Error('服务器确认超时，请检查网络后重试。') : error
+    throw isAbort(error) ? new Error(t('fixed.api.notConfirmed')) : error
   } finally {
     clearTimeout(timer)
   }

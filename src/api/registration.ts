@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import type { User } from './records'
 import { failedAnswer } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
@@ -28,7 +29,7 @@ export async function registerAccount(
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(request),
   })
-  if (!response.ok) throw await failedAnswer(response, (status) => `注册失败: ${status}`)
+  if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.login.registerFailed', { error: status }))
   return response.json()
 }
 

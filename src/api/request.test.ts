@@ -102,7 +102,7 @@ describe('the end of a session', () => {
       signIn('new')
       return json({}, 401)
     })
-    await expect(apiRequest('/notes')).rejects.toMatchObject({ message: '未授权', status: 401 })
+    await expect(apiRequest('/notes')).rejects.toMatchObject({ message: 'Not signed in', status: 401 })
     expect(token()).toBe('new')
   })
 })

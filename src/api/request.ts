@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { broadcastLogout } from './logout'
 import { nativeHttpRequest, shouldTryNativeHttpFallback } from './nativeHttp'
 import { optimisticOfflineWrite, pruneQueueAfterWrite } from './offlineWrites'
@@ -176,7 +177,7 @@ const isSharePage = () => /^\/(notebook-)?share\//.test(window.location.pathname
 /** Signs out when the server says that the session is over, and fails for every 401. */
 async function endSessionWhenRefused(response: Response, sentToken: string | null): Promise<void> {
   const unauthorized = response.status === 401
-  const error = apiErrorFrom(response.status, await readJson(response.clone()), '未授权')
+  const error = apiErrorFrom(response.status, await readJson(response.clone()), t('fixed.api.unauthorized'))
   const over = unauthorized || SESSION_OVER_CODES.includes(error.code ?? '')
   // A late answer about a former token must leave the new session alone.
   if (over && sentToken && sentToken === getAuthToken() && !isSharePage()) {

@@ -38,7 +38,7 @@ it('stops quietly without a password', async () => {
 it('registers at the server that was typed', async () => {
   server.mockResolvedValueOnce(new Response('{}', { status: 403 }))
   const request = { username: 'ada', password: 'secret' }
-  await expect(registerAccount(request, 'http://home.example/')).rejects.toThrow('注册失败: 403')
+  await expect(registerAccount(request, 'http://home.example/')).rejects.toThrow('Registration failed: 403')
   expect(server.mock.calls[0]?.[0]).toBe('http://home.example/api/auth/register')
   server.mockRejectedValueOnce(new TypeError('refused')).mockResolvedValueOnce(new Response('<html>'))
   await expect(fetchRegisterConfig()).resolves.toEqual({ allowRegistration: true })

@@ -46,7 +46,7 @@ it('tells a slow upload from a cancelled one and from a broken line', async () =
   controller.abort()
   await cancelled
   server.mockClear()
-  await expect(upload({ signal: controller.signal })).rejects.toMatchObject({ message: '上传已取消' })
+  await expect(upload({ signal: controller.signal })).rejects.toMatchObject({ message: 'Upload cancelled' })
   expect(server).not.toHaveBeenCalled()
 
   server.mockRejectedValue(new TypeError('Failed to fetch'))
@@ -87,7 +87,7 @@ it('gives plain answers as they are, and the details of a conflict', async () =>
 it('reports a write that nobody confirmed', async () => {
   vi.useFakeTimers()
   server.mockImplementation(never)
-  const write = expect(confirmedRequest('/notes')).rejects.toThrow('服务器确认超时')
+  const write = expect(confirmedRequest('/notes')).rejects.toThrow('The server did not confirm in time')
   await vi.advanceTimersByTimeAsync(30_000)
   await write
 })

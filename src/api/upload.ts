@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { isAbort, parseBody } from './plainRequest'
 
 export type UploadErrorCode = 'HTTP_ERROR' | 'UPLOAD_TIMEOUT' | 'UPLOAD_ABORTED' | 'NETWORK_ERROR' | 'OFFLINE'
@@ -52,7 +53,8 @@ export async function uploadWithTimeout<T>(url: string, init: RequestInit, optio
     return body as T
   } catch (cause) {
     if (timedOut) throw new UploadRequestError(options.timeoutMessage, { code: 'UPLOAD_TIMEOUT', cause })
-    if (signal?.aborted || isAbort(cause)) throw new UploadRequestError('上传已取消', { code: 'UPLOAD_ABORTED', cause })
+    if (signal?.aborted || isAbort(cause))
+      throw new UploadRequestError(t('fixed.api.uploadCancelled'), { code: 'UPLOAD_ABORTED', cause })
     if (cause instanceof UploadRequestError) throw cause
     throw new UploadRequestError(networkMessage(cause), { code: 'NETWORK_ERROR', cause })
   } finally {
@@ -73,7 +75,7 @@ function refusedUpload(status: number, body: unknown, prefix: string): UploadReq
   })
 }
 
-const networkMessage = (error: unknown) => (error instanceof Error && error.message) || '网络连接失败'
+const networkMessage = (error: unknown) => (error instanceof Error && error.message) || t('fixed.api.noNetwork')
 
 export function describeUploadError(error: unknown): Pick<UploadRequestError, 'code' | 'retryable' | 'message'> {
   if (error instanceof UploadRequestError) {

@@ -2,6 +2,7 @@ import { isAbort } from '@/api/plainRequest'
 import type { ContentFormat } from '@/api/records'
 import { getBaseUrl } from '@/api/serverAddress'
 import { getAuthToken } from '@/api/session'
+import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
 import type { MarkdownBlockPatchOperation } from './markdownBlocks'
 
@@ -39,7 +40,6 @@ export class BlockPatchError extends Error {
 
 const TIME_LIMIT = 30_000
 const TIMEOUT_CODE = 'BLOCK_PATCH_TIMEOUT'
-const TIMEOUT_MESSAGE = '块级保存超时，请检查网络后使用同一 operationId 重试'
 
 /** With these answers the patch can't be applied, but the whole note can still be saved. */
 const fallbackCodes = new Set([
@@ -108,7 +108,7 @@ async function postBlockPatch<Operation>(
     if (!response.ok) throw errorFrom(response.status, body)
     return body as unknown as BlockPatchResult
   } catch (error) {
-    throw isAbort(error) ? new BlockPatchError(TIMEOUT_MESSAGE, TIMEOUT_CODE) : error
+    throw isAbort(error) ? new BlockPatchError(t('fixed.markdown.blockSaveTimeout'), TIMEOUT_CODE) : error
   } finally {
     clearTimeout(timer)
   }

@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { followDownloadLink } from '../downloadLink'
 import type { Done } from '../records'
 import { always, bearerHeaders, getJson, route, sendForm, sendJson, whenGiven, withQuery } from '../routeHelpers'
@@ -167,7 +168,7 @@ export interface AttachmentHealthReport {
   orphans: { reclaimableBytes: number }
 }
 
-const importFailed = (status: number) => `导入失败: ${status}`
+const importFailed = (status: number) => t('fixed.api.failed.import', { status })
 
 function databaseFilename(disposition: string | null): string {
   const name = /filename="?([^";]+)/i.exec(disposition ?? '')?.[1]
@@ -181,7 +182,10 @@ export const adminRoutes = {
     /** Saves the whole database file. */
     downloadExport: async (): Promise<{ filename: string; size: number }> => {
       const response = await fetch(`${getBaseUrl()}/data-file/export`, { headers: bearerHeaders() })
-      if (!response.ok) throw new Error(`导出失败: ${response.status} ${await response.text().catch(() => '')}`)
+      if (!response.ok) {
+        const status = `${response.status} ${await response.text().catch(() => '')}`
+        throw new Error(t('fixed.api.failed.export', { status }))
+      }
       const filename = databaseFilename(response.headers.get('content-disposition'))
       const file = await response.blob()
       const address = URL.createObjectURL(file)
@@ -283,7 +287,7 @@ export const adminRoutes = {
           ['file', file],
           ['force', options.force === true ? '1' : undefined],
         ],
-        { sudoToken, failure: (status) => `修复失败: ${status}` },
+        { sudoToken, failure: (status) => t('fixed.api.failed.repair', { status }) },
       ),
     removeDanglingReferences: (request: { attachmentIds?: string[]; noteIds?: string[] }, sudoToken: string) =>
       sendJson<{ referencesRemoved: number; notesUpdated: number; health: AttachmentHealthReport }>(

@@ -1,3 +1,4 @@
+import { type TextKey, t } from '@/i18n'
 import { type AiReference, aiAsk, aiChat } from '../answerStream'
 import type { Done } from '../records'
 import { ApiError } from '../request'
@@ -84,15 +85,15 @@ export interface BatchCounts {
 }
 
 /** These members speak for themselves, whatever the server's error says. */
-async function withOwnMessage<T>(message: string, path: string, options?: Omit<DirectJsonOptions, 'failure'>) {
+async function withOwnMessage<T>(key: TextKey, path: string, options?: Omit<DirectJsonOptions, 'failure'>) {
   try {
-    return await directJson<T>(path, { ...options, failure: () => message })
+    return await directJson<T>(path, { ...options, failure: () => t(key) })
   } catch (error) {
-    throw error instanceof ApiError ? new ApiError(message, error) : error
+    throw error instanceof ApiError ? new ApiError(t(key), error) : error
   }
 }
 
-const requestFailed = (status: number) => `请求失败: ${status}`
+const requestFailed = (status: number) => t('fixed.api.failed.request', { status })
 
 export const aiRoutes = {
   aiChat,
@@ -103,7 +104,10 @@ export const aiRoutes = {
   testAIConnection: () => sendJson<Done & { message?: string; error?: string }>('POST', '/ai/test'),
   getAIModels: () => getJson<{ models: AiModel[] }>('/ai/models'),
   getKnowledgeStats: () =>
-    withOwnMessage<KnowledgeStats>('获取知识库统计失败', withQuery('/ai/knowledge-stats', workspaceQuery())),
+    withOwnMessage<KnowledgeStats>(
+      'fixed.api.failed.knowledgeStats',
+      withQuery('/ai/knowledge-stats', workspaceQuery()),
+    ),
 
   notebookSummary: (notebookId: string, includeChildren = true) =>
     directJson<{ summary: string }>(withQuery('/ai/notebook-summary', workspaceQuery()), {
@@ -120,14 +124,16 @@ export const aiRoutes = {
 
   getAiChatHistory: (limit = 100, conversationId?: string) =>
     withOwnMessage<{ messages: StoredChatMessage[] }>(
-      '加载聊天记录失败',
+      'fixed.api.failed.loadChat',
       withQuery('/ai/chat-history', { limit: always(limit), conversationId }),
     ),
   appendAiChatHistory: (message: StoredChatMessage) =>
-    withOwnMessage<Done>('保存聊天记录失败', '/ai/chat-history', { method: 'POST', body: message }),
+    withOwnMessage<Done>('fixed.api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
   /** Without a conversation: the chat that belongs to none. */
   clearAiChatHistory: (conversationId?: string) =>
-    withOwnMessage<Done>('清空聊天记录失败', withQuery('/ai/chat-history', { conversationId }), { method: 'DELETE' }),
+    withOwnMessage<Done>('fixed.api.failed.clearChat', withQuery('/ai/chat-history', { conversationId }), {
+      method: 'DELETE',
+    }),
 
   aiConversations: {
     list: () => getJson<{ conversations: AiConversation[] }>('/ai/conversations'),
@@ -161,13 +167,13 @@ export const aiRoutes = {
         ['notebookId', notebookId],
         ['formatMode', formatMode],
       ],
-      { failure: (status) => `解析失败: ${status}` },
+      { failure: (status) => t('fixed.api.failed.parse', { status }) },
     ),
   batchFormatNotes: (noteIds: string[]) => sendJson<BatchCounts>('POST', '/ai/batch-format', { noteIds }),
   importToKnowledge: (files: Iterable<File>, notebookId?: string) =>
     sendForm<BatchCounts>(
       withQuery('/ai/import-to-knowledge', workspaceQuery()),
       [...Array.from(files, (file): [string, File] => ['files', file]), ['notebookId', notebookId]],
-      { failure: (status) => `导入失败: ${status}` },
+      { failure: (status) => t('fixed.api.failed.import', { status }) },
     ),
 }

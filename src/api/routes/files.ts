@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
 import type { Attachment, Done, Flag } from '../records'
 import { getJson, route, sendForm, sendJson, whenGiven, withQuery, workspaceQuery } from '../routeHelpers'
@@ -95,7 +96,7 @@ export const fileRoutes = {
             ['file', file],
             ['noteId', noteId],
           ],
-          { failure: (status) => `附件上传失败: ${status}` },
+          { failure: (status) => t('fixed.api.failed.attachment', { status }) },
         ),
       ),
     urlFor: (id: string) => getBaseUrl() + route`/attachments/${id}`,
@@ -144,7 +145,7 @@ export const fileRoutes = {
             ['notebookId', options.notebookId],
             ['folderId', options.folderId],
           ],
-          { failure: (status) => `文件上传失败: ${status}` },
+          { failure: (status) => t('fixed.api.failed.file', { status }) },
         ),
       ),
   },

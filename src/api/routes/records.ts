@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import type { Done } from '../records'
 import { alwaysWorkspaceQuery, getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -141,7 +142,7 @@ export const recordRoutes = {
   diaryImages: {
     upload: (file: File) =>
       sendForm<MomentMedia>(withQuery('/diary/attachments', workspaceQuery()), [['file', file]], {
-        failure: (status) => `图片上传失败: ${status}`,
+        failure: (status) => t('fixed.api.failed.picture', { status }),
       }),
     remove: (id: string) => sendJson<Done>('DELETE', route`/diary/attachments/${id}`),
     urlFor: (id: string) => getBaseUrl() + route`/diary/attachments/${id}`,

@@ -118,7 +118,10 @@ it("never sends the user's own token on behalf of a guest", async () => {
 
 it('speaks for itself when the statistics fail', async () => {
   answer({ error: 'internal words' }, 403)
-  await expect(aiRoutes.getKnowledgeStats()).rejects.toMatchObject({ message: '获取知识库统计失败', status: 403 })
+  await expect(aiRoutes.getKnowledgeStats()).rejects.toMatchObject({
+    message: 'Failed to load the knowledge base statistics',
+    status: 403,
+  })
 })
 
 it('tells the knowledge tree about journals, except those that only others write', async () => {

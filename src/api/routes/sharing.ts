@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import type { ContentFormat, Done, Flag, Note, Notebook } from '../records'
 import { ApiError } from '../request'
 import { always, cacheNoteAnswer, getJson, guestRequest, route, sendJson, withQuery } from '../routeHelpers'
@@ -172,7 +173,7 @@ export interface SharedNoteSaveResult {
   contentFormat?: ContentFormat
 }
 
-const failure = (status: number) => `请求失败: ${status}`
+const failure = (status: number) => t('fixed.api.failed.request', { status })
 
 export const sharingRoutes = {
   getSharedNotebooks: () => getJson<Notebook[]>('/notebooks/shared-with-me'),

@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import type { Done, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
 import { fetchPublic, getJson, route, sendForm, sendJson } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -73,7 +74,7 @@ export const siteRoutes = {
   },
   getVersion: async (): Promise<ServerVersionInfo> => {
     const response = await fetchPublic('/version')
-    if (!response.ok) throw new Error(`版本信息获取失败: ${response.status}`)
+    if (!response.ok) throw new Error(t('fixed.api.failed.version', { status: response.status }))
     return response.json()
   },
   /** Never fails: a missing answer is an answer too. */
@@ -97,7 +98,7 @@ export const siteRoutes = {
     sendForm<{ uploaded: EditorFont[]; errors: string[] }>(
       '/fonts/upload',
       Array.from(files, (file) => ['files', file]),
-      { failure: () => '上传失败' },
+      { failure: () => t('fixed.settings.uploadFailed') },
     ),
   deleteFont: (id: string) => sendJson<Done>('DELETE', route`/fonts/${id}`),
   getFontFileUrl: (id: string) => getBaseUrl() + route`/fonts/file/${id}`,

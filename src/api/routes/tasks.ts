@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import type { Done, Flag } from '../records'
 import { always, getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -214,7 +215,7 @@ export const taskRoutes = {
           ['file', file],
           ['taskId', taskId],
         ],
-        { failure: (status) => `任务附件上传失败: ${status}` },
+        { failure: (status) => t('fixed.api.failed.taskFile', { status }) },
       ),
     bind: (id: string, taskId: string) => sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, { taskId }),
     remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`),

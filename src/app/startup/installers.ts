@@ -1,9 +1,10 @@
 import { installAttachmentAccessBridge } from '@/api/attachmentFetchLayer'
+import { installInterfaceLanguage } from '@/api/interfaceLanguage'
 import { installSaveChain } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 
 /** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
-const fetchLayers: readonly (() => void)[] = [installAttachmentAccessBridge]
+const fetchLayers: readonly (() => void)[] = [installInterfaceLanguage, installAttachmentAccessBridge]
 
 /** What reaches across the whole client, in this order, each once and before the first render. */
 export const installers: readonly (() => void)[] = [

@@ -1,5 +1,6 @@
 import { resolveAttachmentUrl } from '@/api'
 import { followDownloadLink } from '@/api/downloadLink'
+import { t } from '@/i18n'
 import { isNativeApp } from '@/platform/nativeApp'
 
 const OBJECT_ADDRESS_LIFETIME = 1000
@@ -12,7 +13,7 @@ function saveBlob(blob: Blob, filename: string): void {
 
 /** Saves an attachment under its own name. */
 export async function downloadAttachment(url: string, filename: string): Promise<void> {
-  if (!url) throw new Error('缺少下载链接')
+  if (!url) throw new Error(t('fixed.editor.noDownloadLink'))
   const address = new URL(resolveAttachmentUrl(url), window.location.href)
   if (address.pathname.startsWith('/api/attachments/')) address.searchParams.set('download', '1')
   if (address.origin === window.location.origin && !isNativeApp()) {

@@ -1,6 +1,42 @@
 // Texts of single screens, looked up as `fixed.<area>.<key>`.
 // Add yours to your area here and in ./zh-CN.ts, under the same key; areas stay in alphabetical order.
 export const fixed = {
+  api: {
+    attachmentExpired: 'Access to this attachment has expired. Refresh the note and try again.',
+    attachmentFailed: 'Attachment upload failed',
+    noConnection: 'Connection failed',
+    noNetwork: 'Network connection failed',
+    notConfirmed: 'The server did not confirm in time. Check the network and try again.',
+    unauthorized: 'Not signed in',
+    uploadCancelled: 'Upload cancelled',
+    uploadTimeout: 'The upload took too long. Check the server or the network and try again.',
+    check: {
+      badAddress: 'The server address is empty or invalid',
+      json: '{{status}}, valid JSON',
+      network: 'Network error: {{message}} (possibly CORS, mixed content or the certificate)',
+      notJson: '{{status}}, but the answer is not valid JSON',
+      timeout: 'No answer within {{seconds}} s',
+      unknown: 'Unknown error',
+      webPage: 'Got a web page ({{status}}): the reverse proxy may not forward /api',
+    },
+    failed: {
+      ai: 'AI request failed: {{status}}',
+      attachment: 'Attachment upload failed: {{status}}',
+      clearChat: 'Failed to clear the chat history',
+      export: 'Export failed: {{status}}',
+      file: 'File upload failed: {{status}}',
+      import: 'Import failed: {{status}}',
+      knowledgeStats: 'Failed to load the knowledge base statistics',
+      loadChat: 'Failed to load the chat history',
+      parse: 'Failed to read the document: {{status}}',
+      picture: 'Image upload failed: {{status}}',
+      repair: 'Repair failed: {{status}}',
+      request: 'Request failed: {{status}}',
+      saveChat: 'Failed to save the chat history',
+      taskFile: 'Failed to upload the task attachment: {{status}}',
+      version: 'Failed to load the version: {{status}}',
+    },
+  },
   app: {
     layout: {
       openMenu: 'Open menu',
@@ -82,6 +118,7 @@ export const fixed = {
     },
     linkTargetCopied: 'Copied {{label}}',
     linkPlaceholder: 'https://example.com or https://example.com "Title"',
+    noDownloadLink: 'No download link',
     downloadFailed: 'Download failed',
     moreTools: 'More tools',
     fewerTools: 'Fewer tools',

@@ -1,6 +1,42 @@
 // Texts of single screens, looked up as `fixed.<area>.<key>`.
 // Add yours to your area here and in ./en.ts, under the same key; areas stay in alphabetical order.
 export const fixed = {
+  api: {
+    attachmentExpired: '附件访问权限已失效，请刷新笔记后重试',
+    attachmentFailed: '附件上传失败',
+    noConnection: '连接失败',
+    noNetwork: '网络连接失败',
+    notConfirmed: '服务器确认超时，请检查网络后重试。',
+    unauthorized: '未授权',
+    uploadCancelled: '上传已取消',
+    uploadTimeout: '附件上传超时，请检查本地服务或网络后重试',
+    check: {
+      badAddress: '服务器地址格式无效或为空',
+      json: '{{status}}，JSON 正常',
+      network: '网络错误：{{message}}（可能为 CORS / Mixed Content / 证书问题）',
+      notJson: '{{status}}，但返回内容不是有效 JSON',
+      timeout: '请求超时（{{seconds}}s）',
+      unknown: '未知错误',
+      webPage: '返回了 HTML（{{status}}），反代可能没有转发 /api 路径',
+    },
+    failed: {
+      ai: 'AI 请求失败: {{status}}',
+      attachment: '附件上传失败: {{status}}',
+      clearChat: '清空聊天记录失败',
+      export: '导出失败: {{status}}',
+      file: '文件上传失败: {{status}}',
+      import: '导入失败: {{status}}',
+      knowledgeStats: '获取知识库统计失败',
+      loadChat: '加载聊天记录失败',
+      parse: '解析失败: {{status}}',
+      picture: '图片上传失败: {{status}}',
+      repair: '修复失败: {{status}}',
+      request: '请求失败: {{status}}',
+      saveChat: '保存聊天记录失败',
+      taskFile: '任务附件上传失败: {{status}}',
+      version: '版本信息获取失败: {{status}}',
+    },
+  },
   app: {
     layout: {
       openMenu: '打开菜单',
@@ -82,6 +118,7 @@ export const fixed = {
     },
     linkTargetCopied: '已复制{{label}}',
     linkPlaceholder: 'https://example.com 或 https://example.com "标题"',
+    noDownloadLink: '缺少下载链接',
     downloadFailed: '下载失败',
     moreTools: '更多工具',
     fewerTools: '收起工具',
