@@ -37,7 +37,7 @@ export function SyncStatusButton({ syncStatus, lastSyncedAt, onManualSync, compa
     <Tooltip content={tooltip}>
       <button
         type="button"
-        aria-label={compact ? `${label}，${tooltip}` : undefined}
+        aria-label={compact ? joined(label, tooltip) : undefined}
         disabled={syncStatus === 'saving' || syncStatus === 'offline'}
         data-size={compact ? 'lg' : undefined}
         className={clsx(
@@ -88,10 +88,10 @@ export function explainStatus({ syncStatus, lastSyncedAt }: SyncState, now = Dat
     case 'saving':
       return translate('editor.saving')
     case 'saved':
-      return translate('editor.allSaved') + (lastSyncedAt ? `：${formatMoment(lastSyncedAt)}` : '')
+      return withMoment(translate('editor.allSaved'), lastSyncedAt)
     case 'error': {
-      const last = lastSyncedAt ? `，${translate('editor.lastSaved')}：${formatMoment(lastSyncedAt)}` : ''
-      return translate('editor.saveFailed') + last
+      const failed = translate('editor.saveFailed')
+      return lastSyncedAt ? joined(failed, withMoment(translate('editor.lastSaved'), lastSyncedAt)) : failed
     }
     case 'queued':
       return translate('editor.queued')
@@ -101,6 +101,11 @@ export function explainStatus({ syncStatus, lastSyncedAt }: SyncState, now = Dat
       return lastSyncedAt ? describeAge(lastSyncedAt, now) : translate('editor.clickToSync')
   }
 }
+
+const joined = (first: string, second: string) => translate('fixed.app.joined', { first, second })
+
+const withMoment = (label: string, since: SyncState['lastSyncedAt']) =>
+  since ? translate('fixed.app.labelled', { label, value: formatMoment(since) }) : label
 
 function describeAge(since: string, now: number): string {
   const time = Date.parse(since)

@@ -48,6 +48,7 @@ export const fixed = {
       text: 'This server only offers its API. Please connect with the Sorna Note desktop client.',
     },
     backToWorkspace: 'Back to workspace',
+    joined: '{{first}}, {{second}}',
     labelled: '{{label}}: {{value}}',
     requestFailed: 'Request failed ({{status}})',
     screenNotLoaded: {

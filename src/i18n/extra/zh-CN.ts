@@ -48,6 +48,7 @@ export const fixed = {
       text: '当前服务器仅提供 API 服务。请使用 Sorna Note 桌面客户端连接该服务器。',
     },
     backToWorkspace: '返回工作台',
+    joined: '{{first}}，{{second}}',
     labelled: '{{label}}：{{value}}',
     requestFailed: '请求失败 ({{status}})',
     screenNotLoaded: {
