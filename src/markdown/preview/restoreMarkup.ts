@@ -1,5 +1,6 @@
 import type { Element, ElementContent, Root, RootContent, Text } from 'hast'
-import { NOTE_LINK_LABEL, titleModeFor } from '@/content/noteLink'
+import { titleModeFor } from '@/content/noteLink'
+import { t } from '@/i18n'
 import { FILLERS, type Markup, markupOf, type PreparedMarkdown, STAND_IN } from './prepareMarkdown'
 
 type Parent = Root | Element
@@ -61,7 +62,7 @@ function elementFor(markup: Markup): Element {
     }
     case 'link': {
       const { href, alias } = markup
-      const label: Text = { type: 'text', value: alias || NOTE_LINK_LABEL }
+      const label: Text = { type: 'text', value: alias || t('fixed.links.defaultLabel') }
       return element('a', { href, dataSornaTitleMode: titleModeFor(alias) }, [label])
     }
     case 'embed':
