@@ -2,6 +2,7 @@ import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import { apiRequest } from '@/api/request'
 import { withQuery, workspaceQuery } from '@/api/routeHelpers'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { t } from '@/i18n'
 import { bearerRequest } from './bearerRequest'
 import { autoResolveVersionConflicts } from './conflicts/resolve'
 import {
@@ -197,17 +198,19 @@ async function pullServerLists(): Promise<void> {
   }
 
   const failures = [
-    ['笔记本：', 'notebooks', notebooks],
-    ['笔记列表：', 'notes list', notes],
-    ['标签：', 'tags', tags],
+    ['fixed.offline.sync.notebooks', 'notebooks', notebooks],
+    ['fixed.offline.sync.notes', 'notes list', notes],
+    ['fixed.offline.sync.tags', 'tags', tags],
   ] as const
-  const parts = failures.flatMap(([label, name, { status, ...outcome }]) => {
+  const parts = failures.flatMap(([key, name, { status, ...outcome }]) => {
     if (status === 'fulfilled') return []
     const { reason } = outcome as { reason: unknown }
     console.warn(`[syncEngine] pull ${name} failed:`, reason)
-    return [label + (reason instanceof Error ? reason.message : String(reason))]
+    return [t(key, { error: reason instanceof Error ? reason.message : String(reason) })]
   })
-  if (parts.length > 0) throw new Error(`同步补拉未完整完成（${parts.join('；')}）`)
+  if (parts.length > 0) {
+    throw new Error(t('fixed.offline.sync.incomplete', { parts: parts.join(t('fixed.offline.sync.between')) }))
+  }
 
   lastSyncAt = Date.now()
   await setMeta('lastSyncAt', lastSyncAt)
@@ -221,8 +224,8 @@ function describePendingWrites(pending: number): string {
   const paused = flagged.filter((item) => item.blocked && !item.conflict).length
   const left = Math.max(0, pending - countVersionConflicts(flagged))
   return paused > 0
-    ? `仍有 ${left} 条待同步操作，其中 ${paused} 条已暂停自动重试；请查看失败原因后重试或导出诊断。`
-    : `仍有 ${left} 条待同步操作，服务器尚未确认完成，请稍后重试。`
+    ? t('fixed.offline.sync.paused', { count: left, paused })
+    : t('fixed.offline.sync.pending', { count: left })
 }
 
 /** Ends a run by what is left. Gives the message when writes other than conflicts still wait. */

@@ -398,6 +398,7 @@ export const fixed = {
       queued: 'Your changes are queued and not yet confirmed by the server. The open note stays as it is.',
     },
     sync: {
+      between: '; ',
       notebooks: 'Notebooks: {{error}}',
       notes: 'Notes: {{error}}',
       tags: 'Tags: {{error}}',

@@ -395,6 +395,7 @@ export const fixed = {
       queued: '修改已进入离线队列，但尚未得到服务端完整确认。当前笔记不会被不完整响应替换。',
     },
     sync: {
+      between: '；',
       notebooks: '笔记本：{{error}}',
       notes: '笔记列表：{{error}}',
       tags: '标签：{{error}}',

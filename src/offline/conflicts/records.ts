@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { t } from '@/i18n'
 import type { NotePayload } from '../ancestry'
 import { saveDraftFromPayload } from '../drafts'
 import { CONFLICTS_KEY, readJson, removeKey, storeText } from '../localSpace'
@@ -107,11 +108,9 @@ export function hasOpenConflict(noteId: string, version?: number): boolean {
   return !!conflict && !isPastConflict(version, conflict)
 }
 
-const HELD_MESSAGE = '版本冲突：本地内容已保留，等待用户选择最终版本。'
-
 /** `false`: storage refused it. */
 function recordConflictQueueItem(noteId: string, payload: NotePayload, serverVersion?: number): boolean {
-  const conflict = { noteId, serverVersion, message: HELD_MESSAGE }
+  const conflict = { noteId, serverVersion, message: t('fixed.offline.conflict.kept') }
   return changeQueue(
     (queue) => fileConflict(queue, findPredecessor(queue, noteId, payload), conflict, payload),
     getWriterScope(noteId),

@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { t } from '@/i18n'
 import { makeCodedError } from './codedError'
 import type { UpdateNote } from './install'
 
@@ -28,9 +29,5 @@ export const responseGuard =
     const answer = await next(noteId, payload)
     if (isCompleteNoteResponse(answer, noteId)) return answer
     announcePendingSave({ noteId, responseIncomplete: true })
-    throw makeCodedError(
-      'OFFLINE_WRITE_QUEUED',
-      '修改已进入离线队列，但尚未得到服务端完整确认。当前笔记不会被不完整响应替换。',
-      { queued: true, noteId },
-    )
+    throw makeCodedError('OFFLINE_WRITE_QUEUED', t('fixed.offline.save.queued'), { queued: true, noteId })
   }

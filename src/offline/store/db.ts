@@ -1,6 +1,7 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { Notebook, Tag } from '@/api/records'
 import type { LocalNote } from '@/api/services'
+import { t } from '@/i18n'
 import { getServerScope } from '../scope'
 
 export interface OfflineAttachment {
@@ -139,6 +140,6 @@ export function softly<T>(name: string, fallback: T, operation: (db: LocalDb) =>
 
 export async function requireLocalDb(): Promise<LocalDb> {
   const db = await getLocalDb()
-  if (!db) throw new Error('离线数据库尚未初始化')
+  if (!db) throw new Error(t('fixed.offline.store.notReady'))
   return db
 }
