@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { t } from '@/i18n'
+import { currentLanguage, t } from '@/i18n'
 import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import {
   forceClearDraft,
@@ -22,6 +22,8 @@ import type { NoteSession, NoteText, UnsavedText } from './state'
  */
 
 const SERVER_PATIENCE = 4000
+/** The end of a draft is what the last visit was about. */
+const EXCERPT = 120
 
 /** Before the note is painted for the first time. */
 export function showWaitingText(session: NoteSession): void {
@@ -90,11 +92,12 @@ async function readServerCopy(noteId: string): Promise<Note | null> {
 }
 
 function askToDiscard({ savedAt, contentText }: NoteDraft): Promise<boolean> {
-  const excerpt = contentText.trim().slice(-120)
-  const written = t('fixed.pane.draftWritten', { time: new Date(savedAt).toLocaleString() })
+  const text = contentText.trim()
+  const excerpt = text.length > EXCERPT ? `…${text.slice(-EXCERPT)}` : text
+  const written = t('fixed.pane.draftWritten', { time: new Date(savedAt).toLocaleString(currentLanguage()) })
   return showConfirmDialog({
     title: t('editor.draftFound'),
-    description: excerpt ? `${written}\n\n…${excerpt}` : written,
+    description: excerpt ? `${written}\n\n${excerpt}` : written,
     confirmText: t('editor.draftDiscard'),
     cancelText: t('editor.draftRestore'),
     danger: true,
