@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CloudAlert, FolderPlus, SearchX } from 'lucide-react'
-import { type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isNodeUnlocked } from '@/api/folderUnlock'
 import { getDesktopBridge } from '@/platform/desktopBridge'
@@ -91,6 +91,7 @@ export function DesktopKnowledgeTree(props: DesktopKnowledgeTreeProps) {
   const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions })
   const pointer = useTreePointer({ visible, unlocked, actions, openMenuAt: handlers.openMenuAt })
   useReveal(variant === 'desktop' && isActive && !isFiltering, tree.nodes, activeNoteId, keys.scrollTo)
+  useFilterScroll(scroller, filter.trim())
   useFocusRequests(isActive, filterRef, actions.setFilter)
 
   const canDrag = !pointer.isCoarse
@@ -302,6 +303,20 @@ function useReveal(
     if (above.some((id) => !expanded.has(id))) treeStore.setExpanded(new Set([...expanded, ...above]))
     requestAnimationFrame(() => requestAnimationFrame(() => scrollTo(node.id)))
   }, [isWanted, nodes, activeNoteId, scrollTo])
+}
+
+/** What the filter finds is read from the top; without it, the tree stands where it stood. */
+function useFilterScroll(scroller: React.RefObject<HTMLDivElement | null>, query: string): void {
+  const before = useRef({ query: '', top: 0 })
+  useLayoutEffect(() => {
+    const box = scroller.current
+    const last = before.current
+    if (!box || last.query === query) return
+    // Its height follows the rows, which are there by now.
+    const top = last.query ? last.top : box.scrollTop
+    before.current = { query, top }
+    box.scrollTop = query ? 0 : top
+  }, [scroller, query])
 }
 
 function useFocusRequests(
