@@ -207,7 +207,12 @@ export function loadDraft(noteId: string): NoteDraft | null {
       removeSlot(slot)
       return false
     }
-    if (isConfirmedSlot(slot, draft) || conflicts.has(draft.page)) return false
+    if (isConfirmedSlot(slot, draft)) {
+      // Its page would have cleared it, had it stayed open.
+      if (draft.page !== pageId && !isOtherPageOpen(draft.page)) removeSlot(slot)
+      return false
+    }
+    if (conflicts.has(draft.page)) return false
     return draft.page === pageId || !isOtherPageOpen(draft.page)
   })
   const rank = ({ draft }: Stored) => (draft.page === pageId ? Number.POSITIVE_INFINITY : draft.savedAt)
@@ -238,8 +243,12 @@ export function shouldOfferRestore(
 /** This page goes on with a draft that another one left behind. */
 export function takeOverDraft(draft: NoteDraft): void {
   adoptAncestry(draft.noteId, draft.baseVersion, withPassed(draft.ancestry, draft))
-  const stored = storedDrafts(draft.noteId).find((other) => other.draft.page === draft.page)
-  if (stored && stored.draft.page !== pageId) writeSlot(stored.slot, { ...stored.draft, page: pageId })
+  if (draft.page === pageId) return
+  const stored = storedDrafts(draft.noteId)
+  const taken = stored.find((other) => other.draft.page === draft.page)
+  if (!taken || !writeSlot(taken.slot, { ...taken.draft, page: pageId })) return
+  // A page has one draft of a note. This one's own was confirmed, or it would have come first.
+  for (const { slot, draft: own } of stored) if (own.page === pageId) removeSlot(slot)
 }
 
 // ---- confirmation and clearing ----
@@ -261,12 +270,18 @@ function confirmSlot({ slot, draft }: Stored): void {
   }
 }
 
-/** The server holds this text: no page's draft of it is needed any more. */
-export function confirmEqualDrafts(noteId: string, text: NotePayload): void {
+/** The server holds this text: no page's draft of it is needed any more, nor of a text that it grew from. */
+export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ancestry): void {
   for (const stored of storedDrafts(noteId)) {
     const { content, title } = stored.draft
-    if (content === text.content && (text.title === undefined || title === text.title)) confirmSlot(stored)
+    const isEqual = content === text.content && (text.title === undefined || title === text.title)
+    if (isEqual || (text.content !== undefined && descendsFrom(ancestry, 'content', content))) confirmSlot(stored)
   }
+}
+
+/** Was the draft typed after the other text was written? A draft comes first when both hold the same. */
+export function isNewerText(draft: DraftText, other: { writtenAt: number; content?: string }): boolean {
+  return draft.savedAt > other.writtenAt || (draft.savedAt === other.writtenAt && draft.content !== other.content)
 }
 
 /** Settles this page's draft after a confirmed save that left at `sentAt`. Text typed since stays unconfirmed. */
@@ -274,14 +289,15 @@ export function settleDraft(
   confirmed: { id: string; version: number; title: string; content: string },
   sent: NotePayload,
   sentAt: number,
+  ancestry?: Ancestry,
 ): void {
   if (sent.content === undefined) return
   cancelDraftClear(confirmed.id)
   acknowledged.add(confirmed.id)
-  confirmEqualDrafts(confirmed.id, sent)
+  confirmDrafts(confirmed.id, sent, ancestry)
   const own = ownDraft(confirmed.id)
   if (!own || own.draft.conflicted || isConfirmedSlot(own.slot, own.draft)) return
-  if (own.draft.savedAt <= sentAt) confirmSlot(own)
+  if (own.draft.savedAt < sentAt) confirmSlot(own)
   else if (!descendsFrom(own.draft.ancestry, 'content', sent.content)) {
     const ancestry = { base: markOf(confirmed), passed: withPassed(own.draft.ancestry, sent).passed }
     writeSlot(own.slot, { ...own.draft, baseVersion: confirmed.version, ancestry })

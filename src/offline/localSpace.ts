@@ -87,6 +87,7 @@ export function storeText(
   for (const { slot, draft } of drafts) {
     if (!isConfirmedSlot(slot, draft)) continue
     removeKey(DRAFT_PREFIX + slot)
+    removeKey(CONFIRMED_PREFIX + slot)
     if (attempt()) return
   }
   // A draft of the very text that is being stored goes only if that succeeds.

@@ -2,6 +2,8 @@ import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { OfflineReadHooks } from '@/api/services'
 import { learnServerText } from './ancestry'
+import { confirmDrafts } from './drafts'
+import { loadOfflineQueue } from './queue/items'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
 import { isReady } from './store/db'
 import { getNote, isNoteDetailCached } from './store/notes'
@@ -55,11 +57,21 @@ async function readLocalNote(noteId: string): Promise<Note> {
   return note as Note
 }
 
+const isCreationWaiting = (noteId: string) =>
+  loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
+
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
-  const note = await readWithOfflineFallback<Note>(network, () => readLocalNote(noteId), {
+  const ask = () =>
+    network().catch((error: { status?: number }) => {
+      // The server can't know a note whose creation still waits here.
+      if (error.status === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')
+      throw error
+    })
+  const note = await readWithOfflineFallback<Note>(ask, () => readLocalNote(noteId), {
     onOnline: (answer) => {
       clearOfflineSnapshot(noteId)
       learnServerText(answer)
+      confirmDrafts(noteId, answer)
     },
     onFallback: recordOfflineNoteSnapshot,
   })

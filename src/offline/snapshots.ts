@@ -12,14 +12,20 @@ export interface OfflineNoteSnapshot {
 
 const snapshots = new Map<string, OfflineNoteSnapshot>()
 
+// One save asks several times for the same long text.
+let lastLong: { text?: string; fingerprint?: string } = {}
+
 /** Length and FNV-1a hash of a text: small enough to keep with every queued edit. */
 export function contentFingerprint(text: string): string
 export function contentFingerprint(text: unknown): string | undefined
 export function contentFingerprint(text: unknown): string | undefined {
   if (typeof text !== 'string') return undefined
+  if (text === lastLong.text) return lastLong.fingerprint
   let hash = 2166136261
   for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
-  return `${text.length}:${(hash >>> 0).toString(16).padStart(8, '0')}`
+  const fingerprint = `${text.length}:${(hash >>> 0).toString(16).padStart(8, '0')}`
+  if (text.length > 10_000) lastLong = { text, fingerprint }
+  return fingerprint
 }
 
 export function recordOfflineNoteSnapshot(note: {

@@ -17,6 +17,13 @@ export class TestServer {
     () => undefined
   /** The next write is done, but its answer gets lost. */
   losesNextAnswer = false
+  private browser = 0
+
+  /** All pages die: what is under way may still reach the server, but nobody hears of it. */
+  crashBrowser(): void {
+    this.browser++
+    closeAllPages()
+  }
 
   constructor() {
     vi.stubGlobal('fetch', (url: string, init: RequestInit = {}) => this.fetch(url, init))
@@ -51,6 +58,14 @@ export class TestServer {
   }
 
   private async fetch(url: string, init: RequestInit): Promise<Response> {
+    const browser = this.browser
+    const settled = this.respond(url, init).catch((error) => () => Promise.reject(error))
+    const answer = await settled
+    if (browser !== this.browser) return new Promise(() => {})
+    return typeof answer === 'function' ? answer() : answer
+  }
+
+  private async respond(url: string, init: RequestInit): Promise<Response> {
     const method = init.method ?? 'GET'
     const path = url.replace(/^.*\/api|\?.*$/g, '')
     const body = init.body ? JSON.parse(String(init.body)) : {}
@@ -144,6 +159,13 @@ export async function openPage(userId = 'u1') {
   const { pageId } = await import('./page')
   provideApiServices(offline.offlineServices)
   offline.startOffline()
+  const channel = channels.at(-1)!
+  const leave = () => {
+    if (!channels.includes(channel)) return
+    channel.postMessage({ kind: 'closed', page: pageId })
+    channels.splice(channels.indexOf(channel), 1)
+    channel.close()
+  }
   offline.installSaveChain()
   setCurrentUser(userId)
 
@@ -160,5 +182,5 @@ export async function openPage(userId = 'u1') {
       return (error as { code?: string }).code ?? String(error)
     }
   }
-  return { ...offline, api, type, pageId }
+  return { ...offline, api, type, pageId, leave }
 }

@@ -1,8 +1,9 @@
+import type { ContentFormat } from '@/api/records'
 import { adoptAncestry, forgetOwnTexts, hasContentFields, type NotePayload, withPassed } from './ancestry'
 import { removeConflictRecord } from './conflicts/records'
-import { forceClearDraft, loadDraft, readDraft, takeOverDraft } from './drafts'
+import { forceClearDraft, isNewerText, loadDraft, readDraft, takeOverDraft } from './drafts'
 import { pageId } from './page'
-import { DISOWNED, disown } from './queue/coalesce'
+import { DISOWNED, disown, enqueueOfflineWrite } from './queue/coalesce'
 import { changeQueue, isVersionConflictItem, loadOfflineQueue, queuedPayloadOf } from './queue/items'
 
 /** Text of a note that the server has not confirmed. */
@@ -26,7 +27,10 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const isOwnDraft = draft?.page === pageId
   const item = own ?? (isOwnDraft ? undefined : waiting.at(-1))
   // Typed after the last write was queued, or on its way while the note was left and opened again.
-  const isNewerDraft = !!draft && (isOwnDraft || draft.page === item?.page) && draft.savedAt > (item?.writtenAt ?? 0)
+  const isNewerDraft =
+    !!draft &&
+    (isOwnDraft || draft.page === item?.page) &&
+    (!item || isNewerText(draft, { ...item, ...queuedPayloadOf(item) }))
 
   // What this page shows is its own; its other texts of the note wait on their own account.
   changeQueue((items) => {
@@ -40,7 +44,16 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   if (isNewerDraft) {
     takeOverDraft(draft)
     const { title, content, contentText, baseVersion } = draft
-    return { title, content, contentText, ...(draft.editorMode === 'md' && { contentFormat: 'markdown' }), baseVersion }
+    const text = {
+      title,
+      content,
+      contentText,
+      ...(draft.editorMode === 'md' && { contentFormat: 'markdown' as const }),
+    }
+    // It is sent even if nobody types on.
+    const body = { ...text, version: baseVersion }
+    enqueueOfflineWrite({ type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body })
+    return { ...text, baseVersion }
   }
   if (!item) return null
   const text = queuedPayloadOf(item)

@@ -1,6 +1,6 @@
 import { api } from '@/api/client'
 import type { ContentFormat, Note } from '@/api/records'
-import { forceClearDraft, readDraft } from '../drafts'
+import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
 import { dispatchToPage, pageId } from '../page'
 import { DISOWNED } from '../queue/coalesce'
 import {
@@ -88,7 +88,7 @@ const isSameNote = (local: LocalSide, server: Note) =>
   local.title === server.title &&
   local.content === server.content &&
   local.contentText === server.contentText &&
-  (local.contentFormat ?? server.contentFormat) === server.contentFormat
+  (local.contentFormat ?? server.contentFormat ?? 'tiptap-json') === (server.contentFormat ?? 'tiptap-json')
 
 export async function resolveConflictItem(
   item: OfflineQueueItem,
@@ -109,7 +109,8 @@ export async function resolveConflictItem(
     throw new Error('处理期间本地内容已更新，等待下一次后台同步。')
   }
   const draft = readDraft(item.noteId, item.page)
-  if (draft?.conflicted || draft?.content === resolvedLocal.content) forceClearDraft(item.noteId, item.page)
+  if (draft?.conflicted) forceClearDraft(item.noteId, item.page)
+  confirmDrafts(item.noteId, resolvedLocal, item.ancestry)
   removeConflictRecord(item.noteId, item.page)
   if (item.page === pageId) clearOfflineSnapshot(item.noteId)
   return { note, conflictCopy, resolvedLocal }

@@ -75,7 +75,7 @@ export function addWrite(queue: OfflineQueueItem[], item: OfflineQueueItem): Off
   }
   // A text that this one does not go on from is nobody's now: no later save may count for it.
   const others = hasText ? queue.map((other) => (own.includes(other) ? disown(other) : other)) : queue
-  return [...others, create ? { ...item, unverified: true } : item]
+  return [...others, item]
 }
 
 export function disown(item: OfflineQueueItem): OfflineQueueItem {
@@ -219,7 +219,7 @@ export function settleQueuedText(
     if (item.noteId !== confirmed.id || item.page !== page || item.type !== 'updateNote') return [item]
     if (isVersionConflictItem(item) || !hasContentFields(item.body)) return [item]
 
-    const isNewer = (name: string) => item.writtenAt > sentAt && item.body?.[name] !== sent[name as keyof NotePayload]
+    const isNewer = (name: string) => item.writtenAt >= sentAt && item.body?.[name] !== sent[name as keyof NotePayload]
     const newer = isNewer('title') || isNewer('content')
     const wasSent = (name: string) => (name === 'title' ? sent.title : sent.content) !== undefined
     const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || newer)

@@ -28,10 +28,8 @@ export interface OfflineQueueItem extends Omit<OfflineWrite, 'body'>, QueueFailu
   /** The page that wrote the text. */
   page?: string
   ancestry?: Ancestry
-  /** A create that took in later writes: its first request may have arrived without them. */
+  /** A create that took in later writes. */
   merged?: boolean
-  /** The base version says nothing about the server's text: compare before sending. */
-  unverified?: boolean
 }
 
 const QUEUE_KEY = 'sorna-offline-queue'

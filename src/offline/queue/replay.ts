@@ -9,7 +9,7 @@ import {
   rebase,
   withPassed,
 } from '../ancestry'
-import { confirmEqualDrafts } from '../drafts'
+import { confirmDrafts } from '../drafts'
 import { getOfflineScope } from '../scope'
 import { fileConflict } from './coalesce'
 import { isLocalNoteId, recordOfflineIdMapping } from './idMap'
@@ -53,7 +53,7 @@ type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
 type AnswerFields = { code?: unknown; error?: unknown; message?: unknown; currentVersion?: unknown; id?: unknown }
 
 const SESSION_OVER = ['ACCOUNT_DISABLED', 'TOKEN_REVOKED', 'USER_NOT_FOUND', 'TOKEN_INVALID', 'UNAUTHENTICATED']
-const ROUNDS = 4
+const ROUNDS = 6
 
 const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields
 
@@ -128,7 +128,7 @@ class Delivery {
         const message = `已重试 ${item.retryCount} 次，已暂停自动重试并保留本地副本。`
         return this.fail(item, 'MAX_RETRY_REACHED', message, true)
       }
-      const outcome = item.unverified ? await this.compare(item) : await this.send(item)
+      const outcome = await this.send(item)
       if (outcome !== 'again') return outcome
     }
     return 'later'
@@ -176,14 +176,13 @@ class Delivery {
   }
 
   private async send(item: OfflineQueueItem): Promise<Outcome | 'again'> {
-    const namesItself = item.type !== 'createNote' || item.body?.id || isLocalNoteId(item.noteId)
-    const answer = await this.request(
-      item,
-      item.method,
-      item.url,
-      namesItself ? item.body : { ...item.body, id: item.noteId },
-    )
+    const answer = await this.request(item, item.method, item.url, bodyToSend(item))
     if (typeof answer === 'string') return answer
+    if (answer.ok && item.type === 'createNote' && item.merged && !isLocalNoteId(item.noteId)) {
+      const note = answer.data as Note
+      this.rewrite((stored) => ({ ...asUpdate(stored, note), ancestry: withPassed(stored.ancestry, note) }))
+      return 'again'
+    }
     if (answer.ok) return this.settle(item, answer.data as Note | undefined)
 
     const code = fieldsOf(answer).code
@@ -217,7 +216,7 @@ class Delivery {
       return 'delivered'
     }
     if (typeof note?.version === 'number' && typeof note.content === 'string') learnServerText(note)
-    if (hasContentFields(item.body)) confirmEqualDrafts(item.noteId, item.body as NotePayload)
+    if (hasContentFields(item.body)) confirmDrafts(item.noteId, item.body as NotePayload, item.ancestry)
     if (this.unchanged(item)) removeQueueItem(item.id, this.scope)
     else this.moveOn(item, note)
     return 'delivered'
@@ -248,10 +247,11 @@ class Delivery {
     if (!this.unchanged(item)) return 'again'
 
     const update = asUpdate(item, server)
-    const result = rebase(update.body ?? {}, item.ancestry, server, { unattended: true })
+    const ancestry = item.type === 'createNote' ? withPassed(item.ancestry, BLANK) : item.ancestry
+    const result = rebase(update.body ?? {}, ancestry, server, { unattended: true })
     if (result.kind === 'delivered') return this.settle(item, server)
     if (result.kind === 'send') {
-      this.rewrite(() => ({ ...update, unverified: undefined, body: { ...result.payload, version: server.version } }))
+      this.rewrite(() => ({ ...update, body: { ...result.payload, version: server.version } }))
       return 'again'
     }
     console.warn('[offlineQueue] VERSION_CONFLICT stopped auto overwrite:', {
@@ -267,6 +267,17 @@ class Delivery {
     }, this.scope)
     return 'failed'
   }
+}
+
+const BLANK = { content: '', contentText: '' }
+
+/**
+ * A note that was written on here is created blank, and its text follows as an update. Its first version is then the
+ * same for every page, and texts that several pages wrote on it meet as any others do.
+ */
+function bodyToSend(item: OfflineQueueItem): Record<string, unknown> | null {
+  if (item.type !== 'createNote' || isLocalNoteId(item.noteId)) return item.body
+  return { ...item.body, id: item.body?.id ?? item.noteId, ...(item.merged && BLANK) }
 }
 
 /** A note that the server already has takes its queued create as an update: its text, and what differs otherwise. */

@@ -96,8 +96,12 @@ class Save {
   }
 
   private async send(): Promise<Note> {
-    // The request may arrive though its answer does not.
-    if (navigator.onLine !== false) learnOwnText(this.noteId, this.version, this.payload)
+    // The request may arrive though its answer does not. The editor goes on from this text, on the version it knows.
+    if (navigator.onLine !== false) {
+      for (const version of new Set([this.version, Number(this.asked.version)])) {
+        learnOwnText(this.noteId, version, this.payload)
+      }
+    }
     const answer = await this.next(this.noteId, { ...this.payload, version: this.version })
     if (isCompleteNoteResponse(answer, this.noteId)) {
       return isConfirmedSave(answer, this.payload, this.version) ? this.confirm(answer) : answer

@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { learnServerText, type NotePayload } from '../ancestry'
+import { ancestryOf, learnServerText, type NotePayload } from '../ancestry'
 import { settleDraft } from '../drafts'
 import { pageId } from '../page'
 import { settleQueuedText } from '../queue/coalesce'
@@ -8,12 +8,13 @@ import { clearOfflineSnapshot } from '../snapshots'
 
 /** The server holds `sent`, a save that left at `sentAt`: nothing here needs to send or restore it any more. */
 export function settleSave(confirmed: Note, sent: NotePayload, sentAt: number): void {
+  const ancestry = ancestryOf(confirmed.id, sent.version)
   learnServerText(confirmed)
   clearOfflineSnapshot(confirmed.id)
   if (loadOfflineQueue().some((item) => item.noteId === confirmed.id && item.page === pageId)) {
     changeQueue((queue) => settleQueuedText(queue, confirmed, sent, sentAt, pageId))
   }
-  settleDraft(confirmed, sent, sentAt)
+  settleDraft(confirmed, sent, sentAt, ancestry)
 }
 
 /**

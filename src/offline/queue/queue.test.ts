@@ -1,0 +1,275 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { OfflineWrite } from '@/api/services'
+import { deriveConflictCopyId } from '../conflicts/copyId'
+import { pageId } from '../page'
+import { getServerScope } from '../scope'
+import { contentFingerprint } from '../snapshots'
+import { signIn } from '../testBench'
+import { addWrite, enqueueOfflineWrite } from './coalesce'
+import { recordOfflineIdMapping } from './idMap'
+import { loadOfflineQueue, type OfflineQueueItem, persistQueue, queueKey, shouldQueueOffline } from './items'
+import { replayOfflineQueue, type TransportAnswer } from './replay'
+import { retryAllQueueItems, retryQueueItem } from './retry'
+
+type Write = [type: 'create' | 'update' | 'delete', body?: Record<string, unknown>, page?: string]
+
+const VERBS = { create: 'POST', update: 'PUT', delete: 'DELETE' } as const
+
+function write([type, body]: Write, noteId = 'n1'): OfflineWrite {
+  const url = type === 'create' ? '/notes' : `/notes/${noteId}`
+  return { type: `${type}Note`, noteId, url, method: VERBS[type], body }
+}
+
+function itemOf(entry: Write, fields: Partial<OfflineQueueItem> = {}): OfflineQueueItem {
+  const [now, { body = null, ...request }] = [Date.now(), write(entry)]
+  const id = `oq_${Math.random()}`
+  return { ...request, body, id, enqueuedAt: now, writtenAt: now, retryCount: 0, page: entry[2] ?? 'A', ...fields }
+}
+
+beforeEach(() => {
+  signIn('u1')
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+})
+
+describe('coalescing', () => {
+  const text = (content: string, version = 1) => ({ content, version })
+  it.each<[string, Write[], Write[]]>([
+    [
+      'updates merge field by field',
+      [
+        ['update', text('T1')],
+        ['update', { isPinned: 1 }],
+      ],
+      [['update', { ...text('T1'), isPinned: 1 }]],
+    ],
+    [
+      'a trashed note keeps its text',
+      [
+        ['update', text('T1')],
+        ['update', { isTrashed: 1 }],
+      ],
+      [['update', { ...text('T1'), isTrashed: 1 }]],
+    ],
+    [
+      'a create takes updates in',
+      [
+        ['create', { title: 'New' }],
+        ['update', text('T1')],
+      ],
+      [['create', { title: 'New', content: 'T1' }]],
+    ],
+    [
+      'a delete ends updates, not the create',
+      [['create', {}], ['update', text('T1'), 'B'], ['delete']],
+      [['create', {}], ['delete']],
+    ],
+    [
+      'two pages keep their texts apart',
+      [
+        ['update', text('A1')],
+        ['update', text('B1'), 'B'],
+        ['update', text('A2')],
+      ],
+      [
+        ['update', text('A2')],
+        ['update', text('B1')],
+      ],
+    ],
+    [
+      'text on a fresh copy stands beside older text',
+      [
+        ['update', text('T1')],
+        ['update', text('X1', 5)],
+      ],
+      [
+        ['update', text('T1')],
+        ['update', text('X1', 5)],
+      ],
+    ],
+    [
+      'the highest version counts',
+      [
+        ['update', text('T1', 3)],
+        ['update', text('T2', 2)],
+      ],
+      [['update', text('T2', 3)]],
+    ],
+    [
+      'a version reached by the title alone does not',
+      [
+        ['update', { title: 'New', version: 3 }],
+        ['update', text('T2', 2)],
+      ],
+      [['update', { title: 'New', ...text('T2', 2) }]],
+    ],
+  ])('%s', (_case, writes, expected) => {
+    const queue = writes.map((entry) => itemOf(entry)).reduce(addWrite, [])
+    expect(queue.map(({ type, body }) => [type, body])).toEqual(
+      expected.map(([type, body]) => [`${type}Note`, body ?? null]),
+    )
+  })
+})
+
+describe('a replay', () => {
+  const answers = async (item: OfflineQueueItem | undefined, ...row: (TransportAnswer | Error)[]) => {
+    if (item) persistQueue([item, itemOf(['delete'], { noteId: 'n2', url: '/notes/n2' })])
+    const transport = vi.fn(async () => {
+      const answer = row.shift() ?? { ok: true, status: 200, data: {} }
+      if (answer instanceof Error) throw answer
+      return answer
+    })
+    const result = await replayOfflineQueue(transport)
+    return { result, sent: transport.mock.calls.length, first: loadOfflineQueue()[0] }
+  }
+  const refusal = (status: number, data = {}) => ({ ok: false, status, data })
+  const update = (fields?: Partial<OfflineQueueItem>) => itemOf(['update', { content: 'T1', version: 1 }], fields)
+  const WEEK = 7 * 24 * 3600 * 1000
+
+  it.each<[string, OfflineQueueItem, (TransportAnswer | Error)[], { sent: number; result: object; first?: object }]>([
+    [
+      'stops at a broken server',
+      update(),
+      [refusal(503)],
+      {
+        sent: 1,
+        result: { success: 0, failed: 1, remaining: 2 },
+        first: { errorCode: 'HTTP_503', retryCount: 1, blocked: false },
+      },
+    ],
+    [
+      'stops without a server, and never for good',
+      update({ retryCount: 9 }),
+      [new TypeError('Failed to fetch')],
+      { sent: 1, result: { remaining: 2 }, first: { errorCode: 'NETWORK_ERROR', blocked: false } },
+    ],
+    [
+      'gives up after ten broken answers',
+      update({ retryCount: 9 }),
+      [refusal(500)],
+      { sent: 1, result: { remaining: 2 }, first: { errorCode: 'MAX_RETRY_REACHED', blocked: true } },
+    ],
+    [
+      'leaves everything waiting when the session is over',
+      update(),
+      [refusal(401)],
+      { sent: 1, result: { success: 0, failed: 0, remaining: 2 }, first: { retryCount: 0 } },
+    ],
+    [
+      'does so for a disabled account',
+      update(),
+      [refusal(403, { code: 'ACCOUNT_DISABLED' })],
+      { sent: 1, result: { failed: 0, remaining: 2 }, first: { retryCount: 0 } },
+    ],
+    [
+      'stops a refused item and goes on',
+      update(),
+      [refusal(413, { error: 'too large' })],
+      {
+        sent: 2,
+        result: { success: 1, failed: 1, remaining: 1 },
+        first: { errorCode: 'HTTP_413', message: 'HTTP 413: too large', retryable: false },
+      },
+    ],
+    [
+      'keeps text for a note that is gone',
+      update(),
+      [refusal(404)],
+      { sent: 2, result: { remaining: 1 }, first: { errorCode: 'NOTE_NOT_FOUND', body: { content: 'T1' } } },
+    ],
+    [
+      'counts a delete of a note that is gone',
+      itemOf(['delete']),
+      [refusal(404)],
+      { sent: 2, result: { success: 2, remaining: 0 } },
+    ],
+    [
+      'counts a create that had arrived',
+      itemOf(['create', { title: 'New' }]),
+      [refusal(409, { code: 'NOTE_ID_CONFLICT' })],
+      { sent: 2, result: { success: 2, remaining: 0 } },
+    ],
+    [
+      'does not send what waited a week',
+      update({ enqueuedAt: Date.now() - WEEK, writtenAt: Date.now() - WEEK }),
+      [],
+      { sent: 1, result: { failed: 1, remaining: 1 }, first: { errorCode: 'QUEUE_ITEM_EXPIRED', retryable: true } },
+    ],
+    [
+      'passes over a conflict',
+      update({ conflict: true, blocked: true }),
+      [],
+      { sent: 1, result: { success: 1, failed: 0, remaining: 1 } },
+    ],
+  ])('%s', async (_case, item, row, { sent, result, first }) => {
+    const outcome = await answers(item, ...row)
+    expect(outcome.sent).toBe(sent)
+    expect(outcome.result).toMatchObject(result)
+    if (first) expect(outcome.first).toMatchObject(first)
+    else if (outcome.first) expect(outcome.first.conflict).toBe(true)
+  })
+
+  it('sends what was merged in on the way with the next run, on the version just confirmed', async () => {
+    enqueueOfflineWrite(write(['update', { content: 'T1', version: 1 }]))
+    const transport = vi.fn(async () => {
+      enqueueOfflineWrite(write(['update', { content: 'T2', version: 1 }]))
+      return { ok: true, status: 200, data: { id: 'n1', title: '', content: 'T1', version: 2 } }
+    })
+    const [one, two] = [replayOfflineQueue(transport), replayOfflineQueue(transport)]
+    expect(one).toBe(two)
+    await one
+    expect(transport).toHaveBeenCalledTimes(1)
+    expect(loadOfflineQueue()).toMatchObject([{ body: { content: 'T2', version: 2 }, page: pageId }])
+  })
+
+  it('never sends one user’s words in another’s name', async () => {
+    persistQueue([update(), update()])
+    const transport = vi.fn(async () => {
+      signIn('u2')
+      return { ok: true, status: 200, data: {} }
+    })
+    await replayOfflineQueue(transport)
+    expect(transport).toHaveBeenCalledTimes(1)
+    signIn('u1')
+    expect(loadOfflineQueue()).toHaveLength(1)
+  })
+})
+
+it('retries by hand whatever is no conflict', () => {
+  const [failed, conflict] = [
+    itemOf(['update'], { blocked: true, retryCount: 10 }),
+    itemOf(['update'], { conflict: true }),
+  ]
+  persistQueue([failed, conflict])
+  expect([retryQueueItem(conflict.id), retryQueueItem('none'), retryQueueItem(failed.id)]).toEqual([false, false, true])
+  expect(loadOfflineQueue()[0]).toMatchObject({ retryCount: 0 })
+  expect(loadOfflineQueue()[0]!.blocked).toBeUndefined()
+  expect(retryAllQueueItems()).toBe(0)
+})
+
+it('gives notes of earlier clients their server id', () => {
+  persistQueue([itemOf(['update'], { noteId: 'local-1', url: '/notes/local-1' })])
+  recordOfflineIdMapping('local-1', 's1')
+  expect(loadOfflineQueue()).toMatchObject([{ noteId: 's1', url: '/notes/s1' }])
+})
+
+it.each([
+  ['/notes', 'POST', new TypeError('offline'), true],
+  ['/notes/n1', 'PUT', { status: 503 }, true],
+  ['/notes/n1', 'PUT', { status: 429 }, false],
+  ['/notes/n1/headings', 'PUT', new TypeError('x'), false],
+  ['/notes/n1', 'GET', new TypeError('x'), false],
+  ['/notes/n1', 'DELETE', new DOMException('stop', 'AbortError'), false],
+])('queues %s %s after %o: %s', (path, method, error, queued) => {
+  expect(shouldQueueOffline(path, method, error)).toBe(queued)
+})
+
+it('keeps its stored forms', () => {
+  expect([contentFingerprint('abc'), contentFingerprint('')]).toEqual(['3:1a47e90b', '0:811c9dc5'])
+  expect(deriveConflictCopyId('abc')).toBe('440edf40-be20-475c-b3cc-a02be83790f2')
+  localStorage.setItem('sorna-server-url', 'https://Notes.example.org/')
+  expect(queueKey()).toBe('sorna-offline-queue:v2:https%3A%2F%2Fnotes.example.org:u1')
+  vi.stubGlobal('sornaDesktop', { isDesktop: true })
+  localStorage.setItem('sorna-server-url', 'http://127.0.0.1:4000')
+  expect(getServerScope()).toBe('local-desktop')
+  vi.unstubAllGlobals()
+})

@@ -1,0 +1,86 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { Note, NoteListItem } from '@/api/records'
+import type { LocalNote } from '@/api/services'
+import { putOfflineAttachment } from './attachments'
+import { getLocalDb, setCurrentUser } from './db'
+import { getAllNotebooks, putNotebooks } from './lists'
+import { getAllNotes, getNote, putCompleteNoteUnlessOlder, putNote, putNoteListItems } from './notes'
+import { evictOfflineAttachmentsToFit, reconcileOfflineScope } from './prune'
+import { getOfflineStorageStats } from './stats'
+
+const note = (id: string, fields: Partial<Note> = {}) =>
+  ({ id, version: 1, title: id, content: 'text', contentText: 'text', workspaceId: null, ...fields }) as Note
+const row = (id: string, fields: Partial<Note> = {}) => {
+  const { content: _content, ...listed } = note(id, { contentText: 'excerpt', ...fields })
+  return listed as NoteListItem
+}
+
+beforeEach(() => {
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  setCurrentUser(null)
+  setCurrentUser('me@home')
+})
+
+it('has one database for each server and user, and none while nobody is signed in', async () => {
+  expect((await getLocalDb())!.name).toBe('sorna-cache-v2-http___localhost_3000-me_home')
+  await putNote(note('n1'))
+  setCurrentUser('other')
+  expect(await getAllNotes()).toEqual([])
+  setCurrentUser(null)
+  expect(await getLocalDb()).toBeNull()
+  await putNoteListItems([row('n2')])
+  expect(await getOfflineStorageStats()).toMatchObject({ cachedNotes: 0, totalBytes: 0 })
+})
+
+it.each<[string, number, Partial<LocalNote>]>([
+  ['the same version keeps its text', 3, { title: 'listed', content: 'text', __detailCached: true }],
+  ['a newer one waits for its text', 4, { title: 'listed', content: '', __detailCached: false, sortOrder: 7 }],
+  ['a list read before the last save changes nothing', 2, { title: 'n1', content: 'text', __detailCached: true }],
+])('merges a list: %s', async (_case, version, expected) => {
+  await putNote(note('n1', { version: 3, sortOrder: 7 }))
+  await putNoteListItems([row('n1', { version, title: 'listed', sortOrder: 1 })])
+  expect(await getNote('n1')).toMatchObject(expected)
+})
+
+it('never puts an older text over a newer one, and shows the newest at once', async () => {
+  await putCompleteNoteUnlessOlder(note('n1', { version: 2, content: 'newer' }))
+  const older = putCompleteNoteUnlessOlder(note('n1', { version: 1, content: 'older' }))
+  expect((await getNote('n1'))!.content).toBe('newer')
+  await older
+  expect((await getNote('n1'))!.content).toBe('newer')
+  const newest = putCompleteNoteUnlessOlder(note('n1', { version: 3, content: 'newest' }))
+  expect((await getNote('n1'))!.content).toBe('newest')
+  await newest
+})
+
+it('prunes one workspace, and never a note whose writes still wait', async () => {
+  for (const id of ['listed', 'gone', 'waiting']) await putNote(note(id))
+  await putNote(note('elsewhere', { workspaceId: 'w1' }))
+  await putNotebooks([{ id: 'nb', workspaceId: null } as never])
+  await reconcileOfflineScope(null, { noteIds: new Set(['listed']), preserveNoteIds: new Set(['waiting']) })
+  expect((await getAllNotes()).map(({ id }) => id).sort()).toEqual(['elsewhere', 'listed', 'waiting'])
+  expect(await getAllNotebooks()).toHaveLength(1)
+})
+
+it('frees room with the files that were shown longest ago', async () => {
+  const removed: string[][] = []
+  const listen = (event: Event) => removed.push((event as CustomEvent).detail.ids)
+  window.addEventListener('sorna:offline-attachments-removed', listen)
+  for (const [index, id] of ['kept', 'oldest', 'newer'].entries()) {
+    const file = {
+      id,
+      noteId: 'n1',
+      filename: id,
+      mimeType: 'image/png',
+      size: 10,
+      blob: new Blob(['x']),
+      cachedAt: index,
+    }
+    await putOfflineAttachment(file)
+  }
+  expect(await evictOfflineAttachmentsToFit(1, new Set(['kept']))).toEqual({ freedBytes: 10, evictedIds: ['oldest'] })
+  expect(await evictOfflineAttachmentsToFit(0)).toEqual({ freedBytes: 0, evictedIds: [] })
+  expect(removed).toEqual([['oldest']])
+  window.removeEventListener('sorna:offline-attachments-removed', listen)
+})
