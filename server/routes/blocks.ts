@@ -8,7 +8,7 @@ import { findNotebook } from '../notes/folders'
 import { inputOf, listOf, numberOf, textOf } from '../notes/input'
 import { createLibrary } from '../notes/library'
 import { type StoredNote, saveText } from '../notes/notes'
-import { invalid, notFound, Refusal } from '../refusal'
+import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type OneNote = { Params: { noteId: string } }
@@ -52,7 +52,9 @@ export const blockRoutes: RouteFamily = (app, services) => {
 
   app.post<OneNote>('/blocks/:noteId/patch', (request) => {
     const user = auth.requireUser(request)
-    const { note, answer, isNew } = transaction(() => patchNote(user, request.params.noteId, inputOf(request.body)))
+    const { note, answer, isNew } = transaction(() =>
+      patchNote(user, request.params.noteId, inputOf(request.body), speaksChinese(request) ? undefined : 'Linked note'),
+    )
     if (isNew) {
       realtime.publishNoteUpdated(note, user)
       library.tellListed(user, note)
@@ -61,7 +63,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
   })
 
   /** The same operation sent again gets the same answer, and changes nothing a second time. */
-  function patchNote(user: SignedInUser, noteId: string, input: Record<string, unknown>) {
+  function patchNote(user: SignedInUser, noteId: string, input: Record<string, unknown>, linkLabel?: string) {
     const note = library.note(user, noteId, 'write')
     const operationId = textOf(input, 'operationId')
     if (!operationId || operationId.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
@@ -76,7 +78,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
       throw patchRefusal('VERSION_CONFLICT', 409, { currentVersion: note.version })
     }
     const content = patched(note.content, listOf(input, 'operations') as unknown as MarkdownBlockPatchOperation[])
-    saveText(db, note, { content, contentText: markdownToPlainText(content) }, note.version)
+    saveText(db, note, { content, contentText: markdownToPlainText(content, linkLabel) }, note.version)
     library.recordFiles(user, note)
     const { title, contentText, contentFormat, notebookId, version, updatedAt } = note
     const answer = { title, content, contentText, contentFormat, notebookId, version, updatedAt }

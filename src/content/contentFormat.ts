@@ -1,3 +1,4 @@
+import type { Schema } from '@tiptap/pm/model'
 import { detectFormat, EMPTY_RICH_TEXT_DOC, type RichTextDocument } from './formats'
 import { getTiptapExtensions } from './headlessExtensions'
 import { htmlToMarkdown } from './htmlToMarkdown'
@@ -12,9 +13,9 @@ import { htmlToRichText, richTextToHtml } from './richTextHtml'
 
 export { detectFormat, getTiptapExtensions, markdownToHtml, markdownToPlainText }
 
-export function markdownToTiptapJSON(markdown: string): RichTextDocument {
+export function markdownToTiptapJSON(markdown: string, schema?: Schema): RichTextDocument {
   try {
-    return htmlToRichText(markdownToHtml(markdown, 'document'))
+    return htmlToRichText(markdownToHtml(markdown, 'document'), schema)
   } catch (error) {
     console.warn('[contentFormat] markdownToTiptapJSON failed:', error)
     return EMPTY_RICH_TEXT_DOC
@@ -26,7 +27,8 @@ export function tiptapJsonToMarkdown(value: unknown): string {
   try {
     const document: unknown = typeof value === 'string' ? JSON.parse(value) : value
     if (typeof document !== 'object' || document === null) return ''
-    return htmlToMarkdown(richTextToHtml(document as RichTextDocument))
+    // Pages end code with a line break that shows nothing; a document's own last line must not pass for it.
+    return htmlToMarkdown(richTextToHtml(document as RichTextDocument).replaceAll('</code></pre>', '\n</code></pre>'))
   } catch (error) {
     console.warn('[contentFormat] tiptapJsonToMarkdown failed:', error)
     return ''

@@ -149,13 +149,21 @@ function rawHtml(element: HTMLElement, inner = false): string {
   const copy = element.cloneNode(true) as HTMLElement
   for (const columns of copy.querySelectorAll('colgroup')) columns.remove()
   if (copy.nodeName === 'TABLE') copy.removeAttribute('style')
+  for (const { lastChild } of copy.querySelectorAll('pre > code')) {
+    if (lastChild?.nodeType === 3) lastChild.textContent = withoutLastBreak(lastChild)
+  }
   return (inner ? copy.innerHTML : copy.outerHTML).trim().replaceAll('\n', '&#10;')
+}
+
+/** The line break that ends code shows nothing. */
+function withoutLastBreak({ textContent }: Node): string {
+  return (textContent ?? '').replace(/\n$/, '')
 }
 
 function writeCode(element: HTMLElement): string {
   const code = element.querySelector('code') ?? element
   const language = /(?:^|\s)language-(\S+)/.exec(code.getAttribute('class') ?? '')?.[1] ?? ''
-  const text = (code.textContent ?? '').replace(/\n$/, '')
+  const text = withoutLastBreak(code)
   const longest = Math.max(2, ...(text.match(/`+/g) ?? []).map((run) => run.length))
   const fence = '`'.repeat(longest + 1)
   return `${fence}${language}\n${text}\n${fence}`

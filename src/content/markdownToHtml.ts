@@ -172,8 +172,11 @@ class MarkdownRenderer {
       case 'HorizontalRule':
         return bare('<hr>')
       case 'HTMLBlock': {
-        const html = this.withLinks(this.withoutQuoteMarks(node))
-        return { html: html.replace(ENDING_MARKER, ''), blockId: ENDING_MARKER.exec(html)?.[1] ?? null }
+        const source = this.withLinks(this.withoutQuoteMarks(node))
+        const html = source.replace(ENDING_MARKER, '')
+        // A picture with a line of its own has a paragraph of its own, however it is written.
+        const isPicture = this.use === 'document' && /^\s*(?:<img\b[^>]*>\s*)+$/i.test(html)
+        return { html: isPicture ? `<p>${html.trim()}</p>` : html, blockId: ENDING_MARKER.exec(source)?.[1] ?? null }
       }
       case 'Table':
         return this.table(node)
@@ -248,10 +251,12 @@ class MarkdownRenderer {
   private code(node: SyntaxNode): string {
     const info = node.getChild('CodeInfo')
     const language = info ? escapeHtmlText(this.textOf(info).trim()) : ''
-    const text = node
+    const lines = node
       .getChildren('CodeText')
       .map((part) => this.textOf(part))
       .join('')
+    // The parser gives a single blank line like two of them.
+    const text = lines === '\n' && this.textOf(node).split('\n').length === 3 ? '' : lines
     const start = language ? `<code class="language-${language}">` : '<code>'
     return `<pre>${start}${escapeHtmlText(this.asWritten(text))}</code></pre>`
   }

@@ -30,14 +30,17 @@ const replacements: readonly [RegExp, string][] = [
   [/[ \t]*\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/gm, ''],
 ]
 
-/** The bare text of a Markdown body: for previews, counts and search. Fenced code is left out. */
-export function markdownToPlainText(markdown: string): string {
+/**
+ * The bare text of a Markdown body: for previews, counts and search. Fenced code is left out.
+ * `linkLabel` stands for note links without a text of their own.
+ */
+export function markdownToPlainText(markdown: string, linkLabel = NOTE_LINK_LABEL): string {
   if (!markdown) return ''
   // Text that is no markup any more waits behind NUL characters until all patterns have run.
   const kept: string[] = []
   const keep = (text: string) => `\0${kept.push(text) - 1}\0`
   let text = stripBlockMarkers(markdown.replaceAll('\r\n', '\n').replaceAll('\0', ''))
-  text = replaceRanges(text, findNoteLinkMarkup(text), (link) => keep(link.alias || NOTE_LINK_LABEL))
+  text = replaceRanges(text, findNoteLinkMarkup(text), (link) => keep(link.alias || linkLabel))
   text = replaceRanges(text, findCodeRanges(text), (code, source) => {
     return code.kind === 'block' ? '' : keep(source.replace(/^(`+)([\s\S]*)\1$/, '$2'))
   })

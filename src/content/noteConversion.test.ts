@@ -1,5 +1,15 @@
 import { describe, expect, it, vi } from 'vitest'
-import { buildConvertedNoteContent, cleanConvertedMarkdown, stripExportFrontMatter } from './noteConversion'
+import { api } from '@/api'
+import { startI18n } from '@/i18n'
+import type { RichTextNode } from './formats'
+import {
+  buildConvertedNoteContent,
+  cleanConvertedMarkdown,
+  convertStoredNote,
+  stripExportFrontMatter,
+} from './noteConversion'
+
+startI18n()
 
 const marker = '^blk_0a1b2c3d-0000-4000-8000-0123456789ab'
 
@@ -37,5 +47,24 @@ describe('converting a note', () => {
   it('fails rather than emptying a note that has text', () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {})
     expect(() => buildConvertedNoteContent('', 'Words that only the plain text holds', 'markdown')).toThrow()
+  })
+})
+
+describe('converting a stored note', () => {
+  it('brings back what Markdown leaves out or hides', async () => {
+    const href = 'note:11111111-1111-4111-8111-111111111111'
+    const resolve = vi.spyOn(api, 'resolveNoteLink').mockImplementation(async (link) => {
+      if (link !== href) throw new Error('gone')
+      return { note: { id: 'n', title: 'Garden' }, block: null }
+    })
+    const markdown = `<p style="text-align:center">Title</p>\n\none ![a](/b.png)[[${href}]]\n\n<img src="/c.png" alt="c" width="9" />\n\n<img src="/d.png" alt="d" width="9" />\n\ntwo [[${href}|mine]] [[${href}#blk:blk_123456]]`
+    const stored = { content: markdown, contentText: '', contentFormat: 'markdown' as const }
+    const rich = await convertStoredNote(stored, 'tiptap-json')
+    const texts = (JSON.parse(rich.content) as RichTextNode).content?.map((block) =>
+      block.content?.map(({ text }) => text).join(''),
+    )
+    expect(texts).toEqual(['Title', 'one Garden', '', '', 'two mine Linked note'])
+    expect(resolve).toHaveBeenCalledTimes(2)
+    expect((await convertStoredNote(rich, 'markdown')).content).toBe(markdown)
   })
 })

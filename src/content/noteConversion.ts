@@ -1,13 +1,54 @@
-import type { ContentFormat } from '@/api/records'
+import { api } from '@/api'
+import type { ContentFormat, Note } from '@/api/records'
 import { t } from '@/i18n'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 import { markdownToPlainText, markdownToTiptapJSON, normalizeToMarkdown } from './contentFormat'
-import { EMPTY_RICH_TEXT_DOC } from './formats'
+import { detectFormat, EMPTY_RICH_TEXT_DOC, type RichTextDocument, type RichTextNode } from './formats'
+import { getInlineImageSchema } from './headlessExtensions'
+import { NOTE_LINK_LABEL, noteLinkRel, noteLinkTitle } from './noteLink'
 
 export interface ConvertedNoteContent {
   content: string
   contentText: string
   contentFormat: ContentFormat
+}
+
+type StoredText = Pick<Note, 'content' | 'contentText' | 'contentFormat'>
+
+/** A stored note in the other format, with the titles that Markdown doesn't write down. */
+export async function convertStoredNote(
+  { content, contentText, contentFormat }: StoredText,
+  target: 'markdown' | 'tiptap-json',
+): Promise<ConvertedNoteContent> {
+  const converted = buildConvertedNoteContent(content, contentText, target, contentFormat)
+  if (target === 'markdown') return converted
+  return { ...converted, content: JSON.stringify(await withLinkTitles(JSON.parse(converted.content))) }
+}
+
+/** Links that follow their target have no text in Markdown, while rich text shows what is written. */
+async function withLinkTitles(document: RichTextDocument): Promise<RichTextDocument> {
+  const titles = new Map<string, string>()
+  const links: { node: RichTextNode; href: string }[] = []
+  const collect = (node: RichTextNode) => {
+    for (const { type, attrs } of node.marks ?? []) {
+      const isAuto = type === 'link' && String(attrs?.rel).includes(noteLinkRel('auto'))
+      if (isAuto && node.text === NOTE_LINK_LABEL) links.push({ node, href: String(attrs?.href) })
+    }
+    node.content?.forEach(collect)
+  }
+  collect(document)
+  await Promise.all(
+    [...new Set(links.map(({ href }) => href))].map(async (href) => {
+      try {
+        const { note, block } = await api.resolveNoteLink(href)
+        titles.set(href, noteLinkTitle(note, block))
+      } catch {
+        // The target is gone, or hidden from this user: the link keeps a general name.
+      }
+    }),
+  )
+  for (const { node, href } of links) node.text = titles.get(href) || t('fixed.links.defaultLabel')
+  return document
 }
 
 /**
@@ -18,14 +59,23 @@ export function buildConvertedNoteContent(
   content: string | null | undefined,
   contentText: string | null | undefined,
   target: 'markdown' | 'tiptap-json',
+  contentFormat?: ContentFormat,
 ): ConvertedNoteContent {
-  const markdown = cleanConvertedMarkdown(normalizeToMarkdown(content ?? '', contentText ?? ''))
-  const text = markdownToPlainText(markdown) || (contentText ?? '')
+  const markdown = cleanConvertedMarkdown(
+    isMarkdown(content, contentFormat) ? content : normalizeToMarkdown(content ?? '', contentText ?? ''),
+  )
+  const text = markdownToPlainText(markdown, t('fixed.links.defaultLabel')) || (contentText ?? '')
   if (!markdown && contentText?.trim()) throw new Error(t('fixed.pane.convertFailed'))
   if (target === 'markdown') return { content: markdown, contentText: text, contentFormat: 'markdown' }
-  const document = JSON.stringify(markdownToTiptapJSON(markdown))
+  // A note's pictures stand in its lines, as they do in the visible editor.
+  const document = JSON.stringify(markdownToTiptapJSON(markdown, getInlineImageSchema()))
   if (markdown && document === JSON.stringify(EMPTY_RICH_TEXT_DOC)) throw new Error(t('fixed.pane.convertFailed'))
   return { content: document, contentText: text, contentFormat: 'tiptap-json' }
+}
+
+/** Markdown may begin with HTML, as it does under a video or a centred line, and then looks like a page. */
+function isMarkdown(content: string | null | undefined, stored: ContentFormat | undefined): boolean {
+  return stored === 'markdown' && detectFormat(content) === 'html' && !/^\s*<(?:!doctype|html)\b/i.test(content ?? '')
 }
 
 const HEX = '[0-9a-f]'

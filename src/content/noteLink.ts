@@ -56,6 +56,16 @@ export function titleModeFor(alias: string): NoteLinkTitleMode {
   return alias.trim() ? 'alias' : 'auto'
 }
 
+const SHOWN_BLOCK_TEXT = 80
+
+/** The text of a link in rich text that follows its target's title. */
+export function noteLinkTitle(
+  note: { title: string },
+  block?: { blockType: string; plainText?: string | null } | null,
+): string {
+  return block ? `${note.title} > ${block.plainText?.slice(0, SHOWN_BLOCK_TEXT) || block.blockType}` : note.title
+}
+
 /** The `rel` of a note link: the only place where rich text keeps the title mode. */
 export function noteLinkRel(mode: NoteLinkTitleMode): string {
   return `noopener noreferrer nofollow sorna-title-${mode}`

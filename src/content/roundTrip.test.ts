@@ -112,6 +112,9 @@ const everything: RichTextDocument = {
     { type: 'horizontalRule' },
     node('footnoteDefinition', { identifier: '1', content: 'first $x$\n\nsecond *line*' }),
     node('footnoteDefinition', { identifier: '注 2', content: 'other' }),
+    node('footnoteDefinition', { identifier: 'empty', content: '' }),
+    node('codeBlock', { language: null, blockId: blockId() }, text('ends with blank lines\n\n')),
+    node('codeBlock', { language: null, blockId: blockId() }),
   ],
 }
 

@@ -60,8 +60,8 @@ export function useNoteMenuActions() {
         window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail }))
         return
       }
-      const { buildConvertedNoteContent } = await import('@/content/noteConversion')
-      const converted = buildConvertedNoteContent(note.content, note.contentText, targetFormat)
+      const { convertStoredNote } = await import('@/content/noteConversion')
+      const converted = await convertStoredNote(note, targetFormat)
       const saved = await api.updateNoteConfirmed(note.id, {
         ...converted,
         version: note.version,

@@ -44,6 +44,11 @@ export const footnoteReference = Node.create({
   },
 })
 
+/** An empty definition shows its label, which is no content. */
+function writtenContent({ textContent }: Element): string {
+  return (textContent ?? '').replace(/^\s*\[\^[^\]]*\]:/, '').trim()
+}
+
 export const footnoteDefinition = Node.create({
   name: 'footnoteDefinition',
   group: 'block',
@@ -58,7 +63,7 @@ export const footnoteDefinition = Node.create({
       identifier: identifierAttribute,
       content: {
         default: '',
-        parseHTML: (element) => element.getAttribute('data-footnote-content') || (element.textContent ?? '').trim(),
+        parseHTML: (element) => element.getAttribute('data-footnote-content') || writtenContent(element),
         renderHTML: ({ content }) => ({ 'data-footnote-content': content ?? '' }),
       },
     }

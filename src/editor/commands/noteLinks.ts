@@ -1,4 +1,4 @@
-import { noteLinkHref, noteLinkRel, titleModeFor } from '@/content/noteLink'
+import { noteLinkHref, noteLinkRel, noteLinkTitle, titleModeFor } from '@/content/noteLink'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 
 export interface LinkedBlock {
@@ -6,8 +6,6 @@ export interface LinkedBlock {
   blockType: string
   plainText?: string | null
 }
-
-const BLOCK_TEXT_LENGTH = 80
 
 /** Puts a link in place of the `[[` and what was typed behind it. */
 export function insertNoteLinkFromPicker(
@@ -19,9 +17,6 @@ export function insertNoteLinkFromPicker(
   const { open, triggerFrom } = noteLinkPicker.get()
   if (!editor || !open) return
   const alias = options?.alias?.trim() ?? ''
-  const target = block
-    ? `${note.title} > ${block.plainText?.slice(0, BLOCK_TEXT_LENGTH) || block.blockType}`
-    : note.title
   const link = {
     href: noteLinkHref(note.id, block?.blockId),
     target: '_blank',
@@ -34,6 +29,10 @@ export function insertNoteLinkFromPicker(
     .chain()
     .focus()
     .deleteRange({ from: triggerFrom, to: from })
-    .insertContent({ type: 'text', text: alias || target || note.id, marks: [{ type: 'link', attrs: link }] })
+    .insertContent({
+      type: 'text',
+      text: alias || noteLinkTitle(note, block) || note.id,
+      marks: [{ type: 'link', attrs: link }],
+    })
     .run()
 }

@@ -4,6 +4,7 @@ import type { Note } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
 import { getPendingSaveKind, hasUnsavedTitle } from '@/editor/titleRules'
+import { t } from '@/i18n'
 import { collectMarkdownOutline, mergeMarkdownHeadings } from '../commands/outline'
 import { countText, type TextCounts } from './countText'
 import { EmittedTexts } from './emittedTexts'
@@ -16,6 +17,8 @@ const MIRROR_DELAY = 200
 const fromNote = Annotation.define<boolean>()
 
 const withLineFeeds = (text: string | undefined) => (text ?? '').replace(/\r\n?/g, '\n')
+
+const plainText = (markdown: string) => markdownToPlainText(markdown, t('fixed.links.defaultLabel'))
 
 export function noteText(note: Note): string {
   return withLineFeeds(note.content)
@@ -55,7 +58,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     this.base = noteText(note)
     this.shownTitle = note.title
     this.lastEmittedTitle = note.title
-    this.describe(this.base, markdownToPlainText(this.base))
+    this.describe(this.base, plainText(this.base))
   }
 
   /** Text still unsaved leaves with the editor. */
@@ -93,7 +96,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     this.cancelSave()
     const note = this.host.getNote()
     const text = this.text
-    const contentText = markdownToPlainText(text)
+    const contentText = plainText(text)
     const title = this.title
     this.emitted.add(this.view.state.doc, note.version)
     this.lastEmittedTitle = title
@@ -137,7 +140,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
       this.view.dispatch({ changes, annotations: [fromNote.of(true), Transaction.addToHistory.of(false)] })
       this.emitted.forget()
       const text = this.text
-      this.describe(text, markdownToPlainText(text))
+      this.describe(text, plainText(text))
       if (hasUnsaved) this.saveLater()
     }
     this.base = content
@@ -178,7 +181,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   getSnapshot(): EditorSnapshot | null {
     if (!this.isOpen) return null
     const content = this.text
-    return { content, contentText: markdownToPlainText(content), title: this.title }
+    return { content, contentText: plainText(content), title: this.title }
   }
 
   isReady(): boolean {

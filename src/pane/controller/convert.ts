@@ -30,9 +30,9 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     if (!(await saveAgain(session, { evenQueued: true })) || typedBeyondNote(session)) {
       throw new Error('The text has not reached the server')
     }
-    const { buildConvertedNoteContent } = await import('@/content/noteConversion')
+    const { convertStoredNote } = await import('@/content/noteConversion')
     const server = await readNoteFromServer(session.noteId)
-    const converted = buildConvertedNoteContent(server.content, server.contentText, target)
+    const converted = await convertStoredNote(server, target)
     if (!session.isShown) return
     actions.setSyncStatus('saving')
     const saved = await api.updateNoteConfirmed(server.id, { ...converted, version: server.version })
