@@ -98,6 +98,7 @@ export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './qu
 export { isOfflineDataMode } from './reads'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
+export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
 export { readNoteFromServer } from './serverNote'
 export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote } from './store/notes'

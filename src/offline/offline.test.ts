@@ -138,7 +138,7 @@ describe('another device', () => {
     window.removeEventListener(page.CONFLICT_AUTO_RESOLVED_EVENT, listen)
 
     expect(server.texts()).toEqual(['T1 and more', 'X'])
-    expect(copies()[0]!.title).toMatch(/^Title（冲突副本 \d{4}-\d\d-\d\d \d\d:\d\d）$/)
+    expect(copies()[0]!.title).toMatch(/^Title.*\d{4}-\d\d-\d\d \d\d:\d\d.$/)
     expect(events).toEqual(['T1 and more'])
     expect(page.hasOpenConflict('n1')).toBe(false)
   })

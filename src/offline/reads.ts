@@ -1,6 +1,7 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { OfflineReadHooks } from '@/api/services'
+import { t } from '@/i18n'
 import { learnServerText } from './ancestry'
 import { confirmDrafts } from './drafts'
 import { loadOfflineQueue } from './queue/items'
@@ -52,8 +53,8 @@ export async function readWithOfflineFallback<T>(
 
 async function readLocalNote(noteId: string): Promise<Note> {
   const note = await getNote(noteId)
-  if (!note) throw new Error('笔记不在本地缓存中')
-  if (!isNoteDetailCached(note)) throw new Error('该笔记尚未完成离线下载，恢复网络后会自动继续同步')
+  if (!note) throw new Error(t('fixed.offline.store.noteMissing'))
+  if (!isNoteDetailCached(note)) throw new Error(t('fixed.offline.store.noteIncomplete'))
   return note as Note
 }
 

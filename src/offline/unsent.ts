@@ -44,12 +44,8 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   if (isNewerDraft) {
     takeOverDraft(draft)
     const { title, content, contentText, baseVersion } = draft
-    const text = {
-      title,
-      content,
-      contentText,
-      ...(draft.editorMode === 'md' && { contentFormat: 'markdown' as const }),
-    }
+    const contentFormat: ContentFormat = draft.editorMode === 'md' ? 'markdown' : 'tiptap-json'
+    const text = { title, content, contentText, contentFormat }
     // It is sent even if nobody types on.
     const body = { ...text, version: baseVersion }
     enqueueOfflineWrite({ type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body })

@@ -391,9 +391,6 @@ export const fixed = {
     },
     save: {
       noVersion: "The server's version is unknown, so an unsafe save was stopped. Reload the note and try again.",
-      baseUnverified:
-        "The server's latest version could not be checked. Your draft is kept and nothing was overwritten.",
-      bodyNotLoaded: "The server's text has not been loaded yet, so saving was stopped.",
       waiting: 'Your changes are kept on this device and wait to be uploaded.',
       queued: 'Your changes are queued and not yet confirmed by the server. The open note stays as it is.',
     },

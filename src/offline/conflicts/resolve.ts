@@ -1,5 +1,6 @@
 import { api } from '@/api/client'
 import type { ContentFormat, Note } from '@/api/records'
+import { t } from '@/i18n'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
 import { dispatchToPage, pageId } from '../page'
 import { DISOWNED } from '../queue/coalesce'
@@ -46,7 +47,8 @@ export interface ConflictResolutionResult {
 export function conflictCopyTitle(title: string, date: Date): string {
   const two = (value: number) => String(value).padStart(2, '0')
   const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
-  return `${title || '未命名笔记'}（冲突副本 ${day} ${two(date.getHours())}:${two(date.getMinutes())}）`
+  const time = `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
+  return t('fixed.offline.conflict.copyTitle', { title: title || t('fixed.offline.conflict.untitled'), time })
 }
 
 /** The item's text; its page's draft only if that holds the same edit, stored a moment later. */
@@ -93,10 +95,10 @@ const isSameNote = (local: LocalSide, server: Note) =>
 export async function resolveConflictItem(
   item: OfflineQueueItem,
 ): Promise<ConflictResolvedDetail & { conflictCopy?: Note }> {
-  if (!isVersionConflictItem(item)) throw new Error('该项目不是版本冲突，不能使用冲突处理流程。')
+  if (!isVersionConflictItem(item)) throw new Error(t('fixed.offline.conflict.notAConflict'))
   const note = await readNoteFromServer(item.noteId).catch((error: { status?: number }) => {
     if (error.status === 404) {
-      const message = '服务端已不存在该笔记，更新未丢弃；可导出本地内容后处理。'
+      const message = t('fixed.offline.queue.noteGone')
       markQueueItemFailed(item, 'NOTE_NOT_FOUND', message, { retryable: false, status: 404 })
     }
     throw error
@@ -106,7 +108,7 @@ export async function resolveConflictItem(
 
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {
-    throw new Error('处理期间本地内容已更新，等待下一次后台同步。')
+    throw new Error(t('fixed.offline.conflict.changedMeanwhile'))
   }
   const draft = readDraft(item.noteId, item.page)
   if (draft?.conflicted) forceClearDraft(item.noteId, item.page)
@@ -128,7 +130,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
         // Only the page that wrote the text may still show it.
         if (item.page !== DISOWNED) dispatchToPage(item.page, CONFLICT_AUTO_RESOLVED_EVENT, { note, resolvedLocal })
       } catch (error) {
-        const message = (error as Error | null)?.message || String(error ?? '') || '自动处理失败'
+        const message = (error as Error | null)?.message || String(error ?? '') || t('fixed.offline.conflict.failed')
         result.failed++
         result.failures.push({ noteId: item.noteId, message })
       }

@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { t } from '@/i18n'
 import {
   descendsFrom,
   hasContentFields,
@@ -117,15 +118,10 @@ class Delivery {
       if (!item || item.blocked || isVersionConflictItem(item)) return 'passed'
       if (this.waitsForCreate(item)) return 'passed'
       if (isExpired(item)) {
-        return this.fail(
-          item,
-          'QUEUE_ITEM_EXPIRED',
-          '该操作已等待超过 7 天，已保留本地副本，请手动重试或导出诊断。',
-          true,
-        )
+        return this.fail(item, 'QUEUE_ITEM_EXPIRED', t('fixed.offline.queue.tooOld'), true)
       }
       if (item.retryCount >= RETRY_CAP) {
-        const message = `已重试 ${item.retryCount} 次，已暂停自动重试并保留本地副本。`
+        const message = t('fixed.offline.queue.retriedOut', { count: item.retryCount })
         return this.fail(item, 'MAX_RETRY_REACHED', message, true)
       }
       const outcome = await this.send(item)
@@ -197,7 +193,7 @@ class Delivery {
 
   private refuse(item: OfflineQueueItem, answer: TransportAnswer): Outcome {
     if (answer.status === 404 && item.type !== 'deleteNote') {
-      return this.fail(item, 'NOTE_NOT_FOUND', '服务端已不存在该笔记，更新未丢弃；可导出本地内容后处理。', false, 404)
+      return this.fail(item, 'NOTE_NOT_FOUND', t('fixed.offline.queue.noteGone'), false, 404)
     }
     const code = fieldsOf(answer).code
     return this.fail(item, String(code || `HTTP_${answer.status}`), describeHttpFailure(answer), false, answer.status)
@@ -260,7 +256,7 @@ class Delivery {
       serverVersion: server.version,
     })
     const { noteId, page } = item
-    const message = '版本冲突：已停止自动覆盖，并保留本地内容等待处理。'
+    const message = t('fixed.offline.queue.conflict')
     changeQueue((items) => {
       const queue = items.map((other) => (other.id === item.id ? update : other))
       return fileConflict(queue, update, { noteId, page, serverVersion: server.version, message }, {})

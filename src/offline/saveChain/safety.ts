@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
+import { t } from '@/i18n'
 import {
   ancestryOf,
   descendsFrom,
@@ -37,7 +38,7 @@ export const syncSafety =
     if (!hasContentFields(payload)) return next(noteId, payload)
     const version = Number(payload.version ?? Number.NaN)
     if (!Number.isFinite(version)) {
-      throw makeCodedError('VERSION_REQUIRED_CLIENT', '缺少服务端版本，已阻止不安全保存。请重新加载笔记后重试。', {
+      throw makeCodedError('VERSION_REQUIRED_CLIENT', t('fixed.offline.save.noVersion'), {
         status: 400,
       })
     }
@@ -189,7 +190,7 @@ class Save {
   private reportQueued(updatedAt?: string): never {
     recordOfflineNoteSnapshot({ id: this.noteId, version: this.version, updatedAt })
     announcePendingSave({ noteId: this.noteId, baseVersion: this.version })
-    throw makeCodedError('OFFLINE_WRITE_QUEUED', '修改已保存在本地并等待上传，尚未得到服务端确认。', {
+    throw makeCodedError('OFFLINE_WRITE_QUEUED', t('fixed.offline.save.waiting'), {
       queued: true,
       noteId: this.noteId,
     })
