@@ -1,0 +1,87 @@
+import type { Page, Route } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { createWorld, type World } from './world'
+
+let world: World
+
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
+const stored = async (note: Note) => (await world.request<Note>(`/notes/${note.id}`)).content
+const saves = /\/api\/notes\//
+
+async function openNew(title: string, contentFormat: string): Promise<{ page: Page; note: Note }> {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const body = { notebookId: notebook?.id, title, content: '', contentText: '', contentFormat }
+  const note = await world.request<Note>('/notes', { method: 'POST', body })
+  const page = await world.open()
+  await page.locator('[data-note-id]', { hasText: title }).click()
+  await editor(page).click()
+  return { page, note }
+}
+
+/** Writes leave, and nothing comes back for as long as the page lives. */
+const holdWrites = (page: Page) =>
+  page.route(saves, (route: Route) => (route.request().method() === 'GET' ? route.continue() : undefined))
+
+describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
+  it('survives a reload in the middle of a slow save', async () => {
+    const { page, note } = await openNew(`Slow ${format}`, format)
+    await holdWrites(page)
+    await page.keyboard.type('the last sentence')
+    await page.waitForTimeout(800)
+    await page.unroute(saves)
+    await page.reload()
+    await expect.poll(() => stored(note)).toContain('the last sentence')
+    await page.context().close()
+  })
+
+  it('is offered again after a crash', async () => {
+    const { page, note } = await openNew(`Crash ${format}`, format)
+    await holdWrites(page)
+    await page.keyboard.type('words of a lost page')
+    await page.waitForTimeout(800)
+    const devTools = await page.context().newCDPSession(page)
+    const crash = page.waitForEvent('crash')
+    devTools.send('Page.crash').catch(() => {})
+    await crash
+
+    const next = await world.openBeside(page)
+    await next.locator('[data-note-id]', { hasText: note.title }).click()
+    await next.getByText('Restore draft').click()
+    await expect.poll(() => editor(next).innerText()).toContain('words of a lost page')
+    await expect.poll(() => stored(note)).toContain('words of a lost page')
+    await next.context().close()
+  })
+
+  it('that nothing holds is told of, keeps the page open, and is saved once the server is back', async () => {
+    const { page, note } = await openNew(`Full ${format}`, format)
+    await page.evaluate(() => {
+      for (let size = 1_000_000; size > 0; ) {
+        try {
+          localStorage.setItem(`filler ${Math.random()}`, 'x'.repeat(size))
+        } catch {
+          size = Math.floor(size / 2)
+        }
+      }
+    })
+    await world.stopServer()
+    await page.keyboard.type('nowhere else')
+    await page.getByText('Not saved yet').waitFor()
+
+    const question = page.waitForEvent('dialog')
+    await page.close({ runBeforeUnload: true })
+    const dialog = await question
+    expect(dialog.type()).toBe('beforeunload')
+    await dialog.dismiss()
+
+    await world.startServer()
+    await expect.poll(() => stored(note), { timeout: 20_000 }).toContain('nowhere else')
+    await page.getByText('Not saved yet').waitFor({ state: 'detached' })
+    await page.context().close()
+  })
+})
