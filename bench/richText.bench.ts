@@ -1,10 +1,30 @@
-import { measureTyping } from './typing'
+import { withBenchPage } from './benchPage'
+import type { BenchRow } from './run'
+import { measureTyping, middle } from './typing'
+
+const page = 'richText.html'
+const ROUNDS = 5
 
 export const rows = async () => [
-  await measureTyping({
-    name: 'A key in a note of 5,000 blocks',
-    page: 'richText.html',
-    line: 'Line 2500 of',
-    goal: 1.5,
-  }),
+  await measureTyping({ name: 'A key in a note of 5,000 blocks', page, line: 'Line 2500 of', goal: 1.5 }),
+  await measureOpening(),
 ]
+
+function measureOpening(): Promise<BenchRow> {
+  return withBenchPage(page, async (browser, address) => {
+    const open = async (url: string) => {
+      const tab = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+      await tab.goto(url)
+      const time = await tab.evaluate(() => window.opened)
+      await tab.close()
+      return time
+    }
+    const ours: number[] = []
+    const bare: number[] = []
+    for (let round = 0; round < ROUNDS; round += 1) {
+      ours.push(await open(address))
+      bare.push(await open(`${address}?bare`))
+    }
+    return { name: 'Opening that note', ours: middle(ours), bare: middle(bare), goal: 1.5, unit: 'ms' }
+  })
+}

@@ -20,6 +20,22 @@ const content = JSON.stringify({
   })),
 })
 
+declare global {
+  interface Window {
+    /** Milliseconds until the whole note was painted. */
+    opened: Promise<number>
+  }
+}
+
+const begin = performance.now()
+const nextFrame = () => new Promise(requestAnimationFrame)
+window.opened = (async () => {
+  do await nextFrame()
+  while ((document.querySelector('.ProseMirror')?.childElementCount ?? 0) < BLOCKS)
+  await nextFrame()
+  return performance.now() - begin
+})()
+
 const root = document.getElementById('root') as HTMLElement
 
 if (location.search === '?bare') {

@@ -28,7 +28,7 @@ export function measureTyping({ name, page, line, goal }: TypingBench): Promise<
   })
 }
 
-const middle = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] as number
+export const middle = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] as number
 
 async function timePerKey(browser: Browser, address: string, line: string): Promise<number> {
   const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
