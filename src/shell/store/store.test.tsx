@@ -182,5 +182,13 @@ describe('context menu', () => {
       close()
       expect(result.current.menu).toMatchObject({ isOpen: false, targetId: null })
     }
+
+    // The finger that rested on the page is lifted, which is no tap; a tap beside the menu opens nothing there.
+    open()
+    expect(fireEvent.touchEnd(list)).toBe(true)
+    expect(result.current.menu.isOpen).toBe(true)
+    fireEvent.touchStart(list)
+    expect(fireEvent.touchEnd(list)).toBe(false)
+    expect(result.current.menu.isOpen).toBe(false)
   })
 })

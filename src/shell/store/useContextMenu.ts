@@ -67,18 +67,33 @@ export function useContextMenu(): ContextMenuControl {
 
   useEffect(() => {
     if (!menu.isOpen) return
+    const isOutside = ({ target }: Event) => !(target instanceof Node && menuRef.current?.contains(target))
     const closeOutside = (event: Event) => {
-      if (!(event.target instanceof Node && menuRef.current?.contains(event.target))) closeMenu()
+      if (isOutside(event)) closeMenu()
+    }
+    // A tap beside the menu only closes it, and opens nothing that lies there. The finger that opened it is no tap.
+    let isTapOutside = false
+    const startTap = (event: Event) => {
+      isTapOutside = isOutside(event)
+    }
+    const endTap = (event: Event) => {
+      if (!isTapOutside) return
+      event.preventDefault()
+      closeMenu()
     }
     const closeOnEscape = (event: KeyboardEvent) => {
       if (event.key === 'Escape') closeMenu()
     }
     document.addEventListener('mousedown', closeOutside)
+    document.addEventListener('touchstart', startTap, { passive: true })
+    document.addEventListener('touchend', endTap, { passive: false })
     document.addEventListener('scroll', closeOutside, true)
     document.addEventListener('keydown', closeOnEscape)
     window.addEventListener('resize', closeMenu)
     return () => {
       document.removeEventListener('mousedown', closeOutside)
+      document.removeEventListener('touchstart', startTap)
+      document.removeEventListener('touchend', endTap)
       document.removeEventListener('scroll', closeOutside, true)
       document.removeEventListener('keydown', closeOnEscape)
       window.removeEventListener('resize', closeMenu)
