@@ -65,6 +65,7 @@ describe('converting a stored note', () => {
     )
     expect(texts).toEqual(['Title', 'one Garden', '', '', 'two mine Linked note'])
     expect(resolve).toHaveBeenCalledTimes(2)
-    expect((await convertStoredNote(rich, 'markdown')).content).toBe(markdown)
+    const marked = rich.content.replaceAll('"type":"paragraph","attrs":{', '$&"blockId":"blk_123456",')
+    expect((await convertStoredNote({ ...rich, content: marked }, 'markdown')).content).toBe(markdown)
   })
 })

@@ -62,7 +62,9 @@ export function buildConvertedNoteContent(
   contentFormat?: ContentFormat,
 ): ConvertedNoteContent {
   const markdown = cleanConvertedMarkdown(
-    isMarkdown(content, contentFormat) ? content : normalizeToMarkdown(content ?? '', contentText ?? ''),
+    isMarkdown(content, contentFormat)
+      ? content
+      : normalizeToMarkdown(withoutBlockIds(content ?? ''), contentText ?? ''),
   )
   const text = markdownToPlainText(markdown, t('fixed.links.defaultLabel')) || (contentText ?? '')
   if (!markdown && contentText?.trim()) throw new Error(t('fixed.pane.convertFailed'))
@@ -71,6 +73,12 @@ export function buildConvertedNoteContent(
   const document = JSON.stringify(markdownToTiptapJSON(markdown, getInlineImageSchema()))
   if (markdown && document === JSON.stringify(EMPTY_RICH_TEXT_DOC)) throw new Error(t('fixed.pane.convertFailed'))
   return { content: document, contentText: text, contentFormat: 'tiptap-json' }
+}
+
+/** Markers are taken out in the end, but a block that has one is written without its alignment and number. */
+function withoutBlockIds(content: string): string {
+  if (detectFormat(content) !== 'tiptap-json') return content
+  return JSON.stringify(JSON.parse(content, (key, value: unknown) => (key === 'blockId' ? undefined : value)))
 }
 
 /** Markdown may begin with HTML, as it does under a video or a centred line, and then looks like a page. */

@@ -32,8 +32,12 @@ interface Options {
  */
 export function componentNodeView(Component: ComponentType<NodeViewProps>, options: Options = {}): NodeViewRenderer {
   return (props) => {
-    // While the page hasn't taken the editor in, the schema's plain elements stand in; all views are made again then.
-    if (!(props.editor as { contentComponent?: unknown }).contentComponent) return {} as ReturnType<NodeViewRenderer>
+    // All views are made again when the page takes the editor in. Until then plain elements hold the text, and empty
+    // ones the place of the rest: the schema's own would already load videos and pages.
+    if (!(props.editor as { contentComponent?: unknown }).contentComponent) {
+      const place = { dom: document.createElement(props.node.isInline ? 'span' : 'div') }
+      return (options.contentAs ? {} : place) as ReturnType<NodeViewRenderer>
+    }
     return mount(Component, options, props)
   }
 }

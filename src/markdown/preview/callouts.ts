@@ -1,5 +1,6 @@
-import type { Blockquote, Paragraph, PhrasingContent, Root } from 'mdast'
+import type { Blockquote, Paragraph, PhrasingContent, Root, RootContent } from 'mdast'
 import { visit } from 'unist-util-visit'
+import { VIDEO_LINK_LABEL } from '@/content/schema/video'
 
 export type CalloutType = 'note' | 'tip' | 'important' | 'warning' | 'caution'
 
@@ -25,6 +26,11 @@ export function remarkNoteBlocks({ source }: { source: string }) {
       parent.children.splice(index, 1)
       return index
     })
+    visit(tree, 'paragraph', (paragraph, index, parent) => {
+      if (parent && index && isVideoLink(paragraph, parent.children[index - 1])) {
+        parent.children[index] = { type: 'html', value: '' }
+      }
+    })
     visit(tree, 'blockquote', markCallout)
     visit(tree, 'break', (node, index, parent) => {
       const { start, end } = node.position ?? {}
@@ -32,6 +38,17 @@ export function remarkNoteBlocks({ source }: { source: string }) {
       parent.children[index] = { type: 'text', value: '\n' }
     })
   }
+}
+
+/** The line under a written video is for readers that can't play it. */
+function isVideoLink({ children }: Paragraph, previous: RootContent | undefined): boolean {
+  const [link] = children
+  return (
+    previous?.type === 'html' &&
+    previous.value.includes('data-video-platform=') &&
+    link?.type === 'link' &&
+    textOf(link) === VIDEO_LINK_LABEL
+  )
 }
 
 function markCallout(quote: Blockquote): void {

@@ -1,5 +1,6 @@
 import { cleanup, fireEvent, render } from '@testing-library/react'
 import { afterEach, describe, expect, it, vi } from 'vitest'
+import { videoToMarkdownHtml } from '@/content/schema/video'
 import { startI18n } from '@/i18n'
 import { collectHeadingAnchors } from './headingAnchors'
 import { MarkdownPreview } from './MarkdownPreview'
@@ -54,6 +55,13 @@ describe('preview', () => {
     ['an attribute list', 'a\n\n{: .x}', 'a'],
   ])('leaves %s as text', (_, markdown, text) => {
     expect(draw(markdown).querySelector('.note-text')?.textContent?.trim()).toContain(text)
+  })
+
+  it('shows a video without the link that other readers need', () => {
+    const video = videoToMarkdownHtml({ src: '/a.mp4', kind: 'file', platform: 'file', originalUrl: '/a' })
+    const page = draw(`${video}[🎬 视频链接](/b)`)
+    expect(page.querySelector('video')).not.toBeNull()
+    expect([...page.querySelectorAll('a')].map((link) => link.getAttribute('href'))).toEqual(['/b'])
   })
 
   it('keeps scripts out', () => {
