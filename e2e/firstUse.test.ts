@@ -1,0 +1,55 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note } from '@/api/records'
+import { createWorld, signIn, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+  const create = (title: string, contentFormat: string, content: string) =>
+    world.request<Note>('/notes', { method: 'POST', body: { title, content, contentText: title, contentFormat } })
+  const document = { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text: 'rich words' }] }] }
+  await create('Rich', 'tiptap-json', JSON.stringify(document))
+  await create('Marked', 'markdown', 'marked words\n\n```js\nlet a = 1\n```')
+})
+afterAll(() => world.close())
+
+it('opens either kind of note once the server is gone, though none was open since the page came', async () => {
+  const page = await world.open()
+  const open = async (title: string) => {
+    await page.locator('[data-note-id]', { hasText: title }).click()
+    await page.locator('[contenteditable="true"]', { hasText: `${title.toLowerCase()} words` }).waitFor()
+  }
+  await open('Rich')
+  await open('Marked')
+  await page.reload()
+  await page.locator('[data-note-id]').first().waitFor()
+  const scripts = () =>
+    page.evaluate(() => performance.getEntriesByType('resource').flatMap(({ name }) => /[^/]+\.js$/.exec(name) ?? []))
+  // The last one fetched ahead.
+  await expect.poll(scripts, { timeout: 20_000 }).toContainEqual(expect.stringMatching(/^SettingsContent/))
+  await world.stopServer()
+  await open('Rich')
+  await open('Marked')
+  await page.getByTitle('Preview').click()
+  await page.locator('.sorna-md-preview', { hasText: 'let a = 1' }).waitFor()
+  expect((await scripts()).filter((name) => /katex|mermaid/i.test(name))).toEqual([])
+  await world.startServer()
+  await page.context().close()
+})
+
+it('asks anew for an editor that failed to load', async () => {
+  const page = await world.open({ signedIn: false })
+  await page.addInitScript(() => {
+    window.requestIdleCallback = () => 0
+  })
+  await page.reload()
+  await signIn(page)
+  await page.locator('[data-note-id]').first().waitFor()
+  await page.route('**/assets/RichText*.js', (route) => route.abort())
+  await page.locator('[data-note-id]', { hasText: 'Rich' }).click()
+  await page.getByText('This screen has not loaded').waitFor()
+  await page.unroute('**/assets/RichText*.js')
+  await page.getByRole('button', { name: 'Load again' }).click()
+  await page.locator('[contenteditable="true"]', { hasText: 'rich words' }).waitFor()
+  await page.context().close()
+})
