@@ -3,6 +3,7 @@ import { Check, ChevronRight } from 'lucide-react'
 import { DropdownMenu as Radix } from 'radix-ui'
 import { type ComponentProps, type ReactElement, type ReactNode, useContext } from 'react'
 import { InsideDialog } from './insideDialog'
+import { swallowTapOutside } from './tapOutside'
 
 export interface MenuProps {
   /** The button that opens it. */
@@ -35,6 +36,7 @@ export function Menu({
           side={side}
           sideOffset={4}
           collisionPadding={8}
+          onPointerDownOutside={swallowTapOutside}
           className={clsx(panel, 'max-h-(--radix-dropdown-menu-content-available-height)', className)}
         >
           {children}

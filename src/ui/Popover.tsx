@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Popover as Radix } from 'radix-ui'
 import { type ReactElement, type ReactNode, useContext } from 'react'
 import { InsideDialog } from './insideDialog'
+import { swallowTapOutside } from './tapOutside'
 
 export interface PopoverProps {
   /** The button that opens it. */
@@ -36,6 +37,7 @@ export function Popover({
           side={side}
           sideOffset={4}
           collisionPadding={8}
+          onPointerDownOutside={swallowTapOutside}
           className={clsx('ui-panel z-popover animate-menu-in p-3', className)}
         >
           {children}
