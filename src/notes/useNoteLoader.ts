@@ -40,6 +40,9 @@ function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLo
   }
 
   const applyRevalidated = (remote: Note, cached: Note) => {
+    if (remote.version <= cached.version) return
+    // The first words may be in the editor only. Handed over, they are a draft, and the server's copy waits.
+    if (getState().activeNote?.id === cached.id) window.dispatchEvent(new Event('sorna:before-note-switch'))
     const { activeNote: current, noteLoadingState } = getState()
     const { pendingNoteId } = noteLoadingState
     const hasDraft = hasUnsentText(cached.id)
