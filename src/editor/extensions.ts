@@ -7,6 +7,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { tableCell, tableHeader } from '@/content/schema/tables'
 import { taskItem } from '@/content/schema/taskItem'
 import { textStyleExtras } from '@/content/schema/textStyle'
+import { t } from '@/i18n'
 import { blockIds } from './blockIds'
 import type { EditorSession } from './editorSession'
 import { indent } from './keyboard/indent'
@@ -50,7 +51,11 @@ export function editorExtensions(session: EditorSession): Extensions {
     codeBlock,
     Highlight.configure({ multicolor: true, HTMLAttributes: { class: 'highlight-mark' } }),
     TaskList.configure({ HTMLAttributes: { class: 'task-list' } }),
-    taskItem.configure({ nested: true, HTMLAttributes: { class: 'task-item' } }),
+    taskItem.configure({
+      nested: true,
+      HTMLAttributes: { class: 'task-item' },
+      a11y: { checkboxLabel: (node) => node.firstChild?.textContent || t('tiptap.taskList') },
+    }),
     Table.configure({
       resizable: true,
       handleWidth: 5,

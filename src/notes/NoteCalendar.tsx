@@ -61,7 +61,11 @@ export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: No
                   ? 'bg-accent-strong text-inverse'
                   : [
                       'hover:bg-hover',
-                      key === today ? 'font-semibold text-accent-strong' : isInMonth ? 'text-secondary' : 'text-faint',
+                      key === today
+                        ? 'font-semibold text-accent-strong'
+                        : isInMonth
+                          ? 'text-primary'
+                          : 'text-quaternary',
                     ],
               )}
             >

@@ -17,5 +17,5 @@ export const PreviewContext = createContext<PreviewContextValue>({
 /** Where the piece of text begins that is being drawn. */
 export const SegmentStart = createContext(0)
 
-/** The source position of the list item around a task box. */
-export const TaskPosition = createContext<number | null>(null)
+/** The list item around a task box: its source position, and the id under which its text names the box. */
+export const TaskOfBox = createContext<{ position?: number | undefined; id: string } | null>(null)

@@ -1,6 +1,6 @@
 import type { Element } from 'hast'
 import { AlertTriangle, Info, Lightbulb, type LucideIcon, MessageSquareWarning, OctagonAlert } from 'lucide-react'
-import { type ComponentProps, type ReactNode, use } from 'react'
+import { type ComponentProps, type ReactNode, use, useId } from 'react'
 import type { Components } from 'react-markdown'
 import { DeferredMermaidView } from '@/editor/nodes/code/DeferredMermaidView'
 import { BlockEmbedCard } from '@/editor/nodes/links/BlockEmbedCard'
@@ -8,7 +8,7 @@ import { NoteLinkInline } from '@/editor/nodes/links/NoteLinkInline'
 import { MathView } from '@/editor/nodes/math/MathView'
 import { CodeView } from './CodeView'
 import type { CalloutType } from './callouts'
-import { PreviewContext, SegmentStart, TaskPosition } from './context'
+import { PreviewContext, SegmentStart, TaskOfBox } from './context'
 import { EmbeddedFrame, PreviewImage, resolveMedia, VideoFigure } from './media'
 
 /**
@@ -170,24 +170,26 @@ function Table({ node, ...rest }: Props<'table'>) {
 
 function Item({ node, ...rest }: Props<'li'>) {
   const position = usePosition(node)
+  const id = useId()
   return (
-    <TaskPosition value={position ?? null}>
-      <li {...rest} data-md-pos={position} />
-    </TaskPosition>
+    <TaskOfBox value={{ position, id }}>
+      <li id={rest.className?.includes('task') ? id : undefined} {...rest} data-md-pos={position} />
+    </TaskOfBox>
   )
 }
 
 function Input({ node, type, checked, ...rest }: Props<'input'>) {
-  const position = use(TaskPosition)
+  const { position, id } = use(TaskOfBox) ?? {}
   const { onTaskChange } = use(PreviewContext)
   if (type !== 'checkbox') return <input {...rest} type={type} readOnly />
-  const canChange = onTaskChange !== undefined && position !== null
+  const canChange = onTaskChange !== undefined && position !== undefined
   return (
     <input
       type="checkbox"
+      aria-labelledby={id}
       checked={Boolean(checked)}
       disabled={!canChange}
-      onChange={(event) => position !== null && onTaskChange?.(position, event.target.checked)}
+      onChange={(event) => position !== undefined && onTaskChange?.(position, event.target.checked)}
     />
   )
 }

@@ -81,21 +81,24 @@ export function useContextMenu(): ContextMenuControl {
       event.preventDefault()
       closeMenu()
     }
+    // Before anybody else: whatever the menu lies on stays open.
     const closeOnEscape = (event: KeyboardEvent) => {
-      if (event.key === 'Escape') closeMenu()
+      if (event.key !== 'Escape') return
+      event.preventDefault()
+      closeMenu()
     }
     document.addEventListener('mousedown', closeOutside)
     document.addEventListener('touchstart', startTap, { passive: true })
     document.addEventListener('touchend', endTap, { passive: false })
     document.addEventListener('scroll', closeOutside, true)
-    document.addEventListener('keydown', closeOnEscape)
+    document.addEventListener('keydown', closeOnEscape, true)
     window.addEventListener('resize', closeMenu)
     return () => {
       document.removeEventListener('mousedown', closeOutside)
       document.removeEventListener('touchstart', startTap)
       document.removeEventListener('touchend', endTap)
       document.removeEventListener('scroll', closeOutside, true)
-      document.removeEventListener('keydown', closeOnEscape)
+      document.removeEventListener('keydown', closeOnEscape, true)
       window.removeEventListener('resize', closeMenu)
     }
   }, [menu.isOpen, closeMenu])
