@@ -7,6 +7,7 @@ import type { TextKey } from '@/i18n'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
+import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { Spinner } from '@/ui/Spinner'
 import { useLockedNotebookIds } from './lockedNotebooks'
@@ -35,7 +36,13 @@ export function SearchCenter() {
   const [field, setField] = useState<SearchField>('all')
   const [order, setOrder] = useState<SearchOrder>('relevance')
   const [active, setActive] = useState(0)
-  const { leave, switchToTree, open } = useWaysOut()
+  const { leave: leaveView, switchToTree, open } = useWaysOut()
+  const [origin] = useState(focusOrigin)
+  const leave = useCallback(() => {
+    leaveView()
+    // Once the view that holds it is back.
+    window.setTimeout(() => giveFocusBack(origin))
+  }, [leaveView, origin])
 
   const locked = useLockedNotebookIds()
   const openHits = useMemo(() => hits.filter((hit) => !locked.has(hit.notebookId)), [hits, locked])
@@ -88,7 +95,13 @@ export function SearchCenter() {
       className="flex min-h-0 flex-1 flex-col bg-bg"
     >
       <header className="flex shrink-0 items-center gap-1.5 pt-(--safe-area-top,0px) pr-2 pl-5 max-md:min-h-13 max-md:pl-2 md:h-11">
-        <IconButton size="lg" label="Menu" title="" className="md:hidden" onClick={() => setMobileSidebar(true)}>
+        <IconButton
+          size="lg"
+          label={t('fixed.app.layout.openMenu')}
+          title=""
+          className="md:hidden"
+          onClick={() => setMobileSidebar(true)}
+        >
           <Menu />
         </IconButton>
         <h2 className="font-semibold text-md text-primary tracking-tight max-md:text-lg">{t('fixed.search.title')}</h2>
@@ -130,7 +143,7 @@ export function SearchCenter() {
           ) : (
             query !== '' && (
               <IconButton
-                label="Clear"
+                label={t('common.clear')}
                 title=""
                 onClick={() => {
                   setSearchQuery('')

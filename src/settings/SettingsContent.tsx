@@ -43,7 +43,7 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
         <span className="ml-auto truncate text-quaternary text-xs">
           {siteConfig.title} v{version}
         </span>
-        <IconButton label={t('common.close')} onClick={onClose}>
+        <IconButton label={t('common.close')} title="" onClick={onClose}>
           <X />
         </IconButton>
       </header>
