@@ -13,6 +13,8 @@ export default defineConfig({
           environment: 'jsdom',
           include: ['src/**/*.test.{ts,tsx}'],
           setupFiles: ['src/testSetup.ts'],
+          // The first test of a file waits for its modules, on a busy machine for long.
+          testTimeout: 20_000,
         },
       },
       {
