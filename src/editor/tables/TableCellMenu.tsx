@@ -26,7 +26,7 @@ import { useCaret } from '../ui/caret'
 import { FloatingBar } from '../ui/FloatingBar'
 import { ToolbarButton, ToolbarDivider } from '../ui/ToolbarButton'
 import type { SelectionMenu } from '../ui/trackBubbleMenus'
-import { findPhoneInCell } from './phoneInCell'
+import { cellToolsWidth, findPhoneInCell } from './phoneInCell'
 import { TableResizeDialog } from './TableResizeDialog'
 import { readTableSize, resizeTable, type TableSize } from './tableSize'
 
@@ -152,7 +152,7 @@ function CellStrip({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()
   const { phone, actions } = useCellText(menu.cellText)
   return (
-    <FloatingBar place={menu} room={360} label={t('fixed.editor.tableTools')}>
+    <FloatingBar place={menu} room={cellToolsWidth(menu.cellText)} label={t('fixed.editor.tableTools')}>
       {phone && (
         <>
           {actions.map(({ name, icon: Icon, run }) => (

@@ -3,6 +3,7 @@ import { NodeSelection, type Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
 import { attachmentLinkName } from '../linkClicks'
 import { type DetectedTarget, detectPhoneOrUrl } from '../links'
+import { cellToolsWidth } from '../tables/phoneInCell'
 import { createValue, type Value } from '../viewState/value'
 import { type Place, placeFloatingMenu, placePictureBubble } from './bubblePlaces'
 import { findBlockAround } from './caret'
@@ -223,8 +224,9 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
       const whole = selection.empty ? cell.getBoundingClientRect() : posToDOMRect(editor.view, from, to)
       const rect = visiblePart(editor, whole)
       const cellText = cell.textContent?.trim() ?? ''
+      const width = cellToolsWidth(cellText)
       return {
-        menu: rect && { kind, cellText, ...keepOverSheet(editor, placeFloatingMenu(rect, 40, 360), 360) },
+        menu: rect && { kind, cellText, ...keepOverSheet(editor, placeFloatingMenu(rect, 40, width), width) },
         link: null,
       }
     }
