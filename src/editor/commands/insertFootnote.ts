@@ -1,12 +1,14 @@
 import { nextFootnoteId } from '@/content/schema/footnotes'
 import type { EditorSession } from '../editorSession'
 
-/** A reference at the caret, and its definition, still empty, at the end of the note. */
+/** A reference at the caret or after the selected words, and its definition, still empty, at the end of the note. */
 export function insertFootnote({ editor }: EditorSession): void {
   if (!editor) return
   const identifier = nextFootnoteId(editor)
   const attrs = { identifier }
-  if (!editor.chain().focus().insertContent({ type: 'footnoteReference', attrs }).run()) return
+  const at = editor.state.selection.to
+  const reference = { type: 'footnoteReference', attrs }
+  if (!editor.chain().focus().setTextSelection(at).insertContent(reference).run()) return
   const end = editor.state.doc.content.size
   const definition = { type: 'footnoteDefinition', attrs: { identifier, content: '' } }
   editor.chain().insertContentAt(end, definition, { updateSelection: false }).run()
