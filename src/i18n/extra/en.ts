@@ -439,6 +439,7 @@ export const fixed = {
     },
   },
   pane: {
+    keptAsCopy: 'This note was changed elsewhere, too. Your text is kept in a conflict copy beside it.',
     textNotKept: 'Not saved yet: the server is away and this device has no room left. Keep this page open.',
     draftWritten: 'Written on {{time}} and never saved to the note:',
     unlockToConvert: 'Unlock the note before converting it',

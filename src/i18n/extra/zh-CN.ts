@@ -436,6 +436,7 @@ export const fixed = {
     },
   },
   pane: {
+    keptAsCopy: '此笔记在别处也有改动，你的文字已保存为同一笔记本中的冲突副本',
     textNotKept: '尚未保存：服务器无法连接，且本设备存储空间已满。请保持此页面打开。',
     draftWritten: '写于 {{time}}，尚未保存到笔记：',
     unlockToConvert: '请先解锁笔记再转换格式',

@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { ListedNote } from '@/api/realtime'
 import type { Note, NoteListItem } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
+import { t } from '@/i18n'
 import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import {
   type ConflictResolvedDetail,
@@ -11,6 +12,7 @@ import {
   recordVersionConflict,
   subscribeOfflineQueue,
 } from '@/offline'
+import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
 import { endStatus, type NoteSession, type StoreAccess, takeSnapshot, typedBeyondNote } from './state'
 
@@ -155,6 +157,8 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   session.turn += 1
   session.unsaved = null
   showServerNote(session, server)
+  // The writer's words have just left the screen.
+  if (detail.resolvedLocal.content !== server.content) toast.info(t('fixed.pane.keptAsCopy'))
   endStatus(session, 'saved')
 }
 
