@@ -14,6 +14,7 @@ import { AboveSheet, BelowTitle, OverEditor } from './EditorPlaces'
 import { syncEditableState } from './editableState'
 import { EditorContext } from './editorContext'
 import { createEditorSession } from './editorSession'
+import { closeOpenBox } from './nodes/useEditInPlace'
 import { NoteSync } from './noteSync'
 import { parseOpenSlice } from './plainText'
 import type { RichTextEditorInputs } from './RichTextNoteEditor'
@@ -137,7 +138,10 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   useImperativeHandle(
     ref,
     () => ({
-      flushSave: () => live.current?.sync.flush(),
+      flushSave: () => {
+        if (live.current) closeOpenBox(live.current.editor)
+        return live.current?.sync.flush()
+      },
       discardPending: () => live.current?.sync.discard(),
       getSnapshot: () => live.current?.sync.snapshot() ?? null,
       acknowledgeSave: (ack) => live.current?.sync.acknowledge(ack),

@@ -99,7 +99,14 @@ function VideoFile({ view, style, onAspect }: VideoFileProps) {
           {t('fixed.video.download')}
         </a>
         {isEditorWritable(view.editor) && (
-          <button type="button" className="text-danger" onClick={view.deleteNode}>
+          <button
+            type="button"
+            className="text-danger"
+            onClick={() => {
+              view.deleteNode()
+              view.editor.view.focus() // for the keys that take it back
+            }}
+          >
             {t('fixed.video.delete')}
           </button>
         )}

@@ -1,11 +1,17 @@
-import { render } from '@testing-library/react'
+import { fireEvent, render } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { Editor } from '@tiptap/core'
+import { EditorContent } from '@tiptap/react'
 import { StarterKit } from '@tiptap/starter-kit'
+import type { ComponentProps } from 'react'
 import { expect, it, vi } from 'vitest'
-import { footnoteDefinition, footnoteReference } from '.'
+import { startI18n } from '@/i18n'
+import { footnoteDefinition, footnoteReference, mathInline } from '.'
 import { ChoiceList } from './code/ChoiceList'
 import { getFootnoteNumber } from './footnotes/footnoteNumbers'
+import { closeOpenBox } from './useEditInPlace'
+
+startI18n()
 
 it('numbers footnotes by their first reference, and again when one moves', () => {
   const reference = (identifier: string) => ({ type: 'footnoteReference', attrs: { identifier } })
@@ -35,4 +41,30 @@ it('chooses a language without the mouse', async () => {
   await userEvent.keyboard('CSS{ArrowUp}{Enter}')
   await userEvent.keyboard('x{Enter}')
   expect(onChoose.mock.calls).toEqual([['javascript'], ['scss']])
+})
+
+it('saves a formula when its box is left, and goes on behind it', async () => {
+  const formula = { type: 'mathInline', attrs: { latex: 'a' } }
+  const editor = new Editor({
+    extensions: [StarterKit, mathInline],
+    content: { type: 'doc', content: [{ type: 'paragraph', content: [formula, { type: 'text', text: ' end' }] }] },
+  })
+  const { container } = render(<EditorContent editor={editor as ComponentProps<typeof EditorContent>['editor']} />)
+  const edit = async (keys: string) => {
+    await vi.waitFor(() => fireEvent.click(container.querySelector('.math-node > *') as Element, { detail: 2 }))
+    await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'))
+    await userEvent.keyboard(keys)
+  }
+  const latex = () => editor.state.doc.nodeAt(1)?.attrs.latex
+  const dispatch = vi.spyOn(editor.view, 'dispatch')
+  await edit('b{Enter}')
+  expect(latex()).toBe('b')
+  expect(dispatch.mock.calls.filter(([transaction]) => transaction.docChanged)).toHaveLength(1)
+  await vi.waitFor(() => expect(editor.state.selection.from).toBe(2))
+  expect(editor.state.selection.empty).toBe(true)
+  await edit('c{Escape}')
+  expect(latex()).toBe('b')
+  await edit('d')
+  closeOpenBox(editor)
+  expect(latex()).toBe('d')
 })

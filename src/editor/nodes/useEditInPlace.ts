@@ -1,6 +1,16 @@
+import type { Editor } from '@tiptap/core'
+import { NodeSelection, Selection } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { isEditorWritable } from '../isEditorWritable'
 import { type NodeViewProps, selectNode } from './componentNodeView'
+
+/** Before a note is saved or left: what stands in an open box belongs to it. */
+export function closeOpenBox({ view }: Editor): void {
+  const { activeElement } = document
+  if (activeElement instanceof HTMLElement && activeElement !== view.dom && view.dom.contains(activeElement)) {
+    activeElement.blur()
+  }
+}
 
 /** A node whose text is edited in a small box of its own: opened by a double click, left by saving or by Escape. */
 export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, save: (draft: Draft) => void) {
@@ -23,7 +33,9 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
     window.setTimeout(() => {
       // Whoever went on to another field stays there.
       const isFree = !document.activeElement || document.activeElement === document.body
-      if (isFree && !view.editor.isDestroyed) view.editor.view.focus()
+      if (!isFree || view.editor.isDestroyed) return
+      passNode(view.editor)
+      view.editor.view.focus()
     })
   }
 
@@ -52,7 +64,16 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
         onKeyDown(event: KeyboardEvent) {
           // The Enter that ends a composition belongs to the input method.
           if (event.nativeEvent.isComposing || event.keyCode === 229) return
-          const saves = event.key === 'Enter' && (entersWith === 'enter' || event.metaKey || event.ctrlKey)
+          const hasModifier = event.metaKey || event.ctrlKey
+          if (hasModifier && event.key.toLowerCase() === 's') {
+            event.preventDefault()
+            commit()
+            // The note is saved by the editor's own key, which doesn't see what happens in here.
+            const { view: editorView } = view.editor
+            editorView.someProp('handleKeyDown', (handle) => handle(editorView, event.nativeEvent))
+            return
+          }
+          const saves = event.key === 'Enter' && (entersWith === 'enter' || hasModifier)
           if (event.key !== 'Escape' && !saves) return
           event.preventDefault()
           event.stopPropagation()
@@ -65,4 +86,12 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
       }
     },
   }
+}
+
+/** The next key shall write behind the node, not over it. */
+function passNode({ state, view }: Editor) {
+  const { selection, doc, tr } = state
+  if (!(selection instanceof NodeSelection)) return
+  const next = Selection.findFrom(doc.resolve(selection.to), 1, true)
+  if (next) view.dispatch(tr.setSelection(next))
 }

@@ -11,14 +11,18 @@ export function BlockEmbedCard({ href }: { href: string }) {
   if (loading) {
     return (
       <div className="block-embed-card text-tertiary">
-        <Spinner /> {t('fixed.embed.loading')}
+        <span>
+          <Spinner /> {t('fixed.embed.loading')}
+        </span>
       </div>
     )
   }
   if (!data?.block) {
     return (
       <div className="block-embed-card text-warning">
-        <TriangleAlert aria-hidden /> {t('fixed.embed.missing')}
+        <span>
+          <TriangleAlert aria-hidden /> {t('fixed.embed.missing')}
+        </span>
       </div>
     )
   }
