@@ -76,12 +76,14 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
         editor.view.dispatch(editor.state.tr.delete(position, position + node.nodeSize))
       },
       contentRef(element: HTMLElement | null) {
-        if (element && contentDOM && contentDOM.parentElement !== element) element.append(contentDOM)
+        if (element && contentDOM && contentDOM.parentElement !== element) moveContent(contentDOM, element)
       },
     },
   })
   const dom = renderer.element
-  if (!contentDOM) dom.contentEditable = 'false'
+  // The component is drawn a moment later, and the caret may have to stand in the text before.
+  if (contentDOM) dom.append(contentDOM)
+  else dom.contentEditable = 'false'
 
   return {
     dom,
@@ -107,6 +109,15 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
     },
     destroy: () => renderer.destroy(),
   }
+}
+
+/** Takes the caret along, which the page would otherwise put elsewhere. */
+function moveContent(content: HTMLElement, target: HTMLElement) {
+  const selection = document.getSelection()
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
+  target.append(content)
+  if (!anchorNode || !focusNode || !(content.contains(anchorNode) || content.contains(focusNode))) return
+  selection?.setBaseAndExtent(anchorNode, anchorOffset ?? 0, focusNode, focusOffset ?? 0)
 }
 
 export function selectNode({ editor, getPos }: Pick<NodeViewProps, 'editor' | 'getPos'>) {

@@ -6,12 +6,15 @@ import { StarterKit } from '@tiptap/starter-kit'
 import type { ComponentProps } from 'react'
 import { expect, it, vi } from 'vitest'
 import { startI18n } from '@/i18n'
-import { footnoteDefinition, footnoteReference, mathInline } from '.'
+import { codeBlock, footnoteDefinition, footnoteReference, mathInline } from '.'
 import { ChoiceList } from './code/ChoiceList'
 import { getFootnoteNumber } from './footnotes/footnoteNumbers'
 import { closeOpenBox } from './useEditInPlace'
 
 startI18n()
+
+const show = (editor: Editor) =>
+  render(<EditorContent editor={editor as ComponentProps<typeof EditorContent>['editor']} />)
 
 it('numbers footnotes by their first reference, and again when one moves', () => {
   const reference = (identifier: string) => ({ type: 'footnoteReference', attrs: { identifier } })
@@ -43,13 +46,25 @@ it('chooses a language without the mouse', async () => {
   expect(onChoose.mock.calls).toEqual([['javascript'], ['scss']])
 })
 
+it('holds the caret in new code before its tools are drawn', async () => {
+  const editor = new Editor({ extensions: [StarterKit.configure({ codeBlock: false }), codeBlock] })
+  const { container } = show(editor)
+  await vi.waitFor(() => expect(container.querySelector('p')).not.toBeNull())
+  editor.commands.setNode('codeBlock')
+  const text = editor.view.domAtPos(1).node
+  expect(text.isConnected).toBe(true)
+  editor.commands.focus()
+  await vi.waitFor(() => expect(text.parentElement?.className).toBe('code-block-pre'))
+  expect(document.getSelection()?.anchorNode).toBe(text)
+})
+
 it('saves a formula when its box is left, and goes on behind it', async () => {
   const formula = { type: 'mathInline', attrs: { latex: 'a' } }
   const editor = new Editor({
     extensions: [StarterKit, mathInline],
     content: { type: 'doc', content: [{ type: 'paragraph', content: [formula, { type: 'text', text: ' end' }] }] },
   })
-  const { container } = render(<EditorContent editor={editor as ComponentProps<typeof EditorContent>['editor']} />)
+  const { container } = show(editor)
   const edit = async (keys: string) => {
     await vi.waitFor(() => fireEvent.click(container.querySelector('.math-node > *') as Element, { detail: 2 }))
     await vi.waitFor(() => expect(document.activeElement?.tagName).toBe('TEXTAREA'))
