@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { isNodeUnlocked } from '@/api/folderUnlock'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
-import { useAppActions, useAppValue } from '@/shell/store'
+import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { ScrollArea } from '@/ui/ScrollArea'
@@ -60,7 +60,7 @@ export function DesktopKnowledgeTree(props: DesktopKnowledgeTreeProps) {
   const filterRef = useRef<HTMLInputElement>(null)
   const isCompact = useCompactToolbar(variant, root)
   const activeNoteId = useAppValue((state) => state.activeNote?.id)
-  const { scope, changeScope } = useSearchScope(filter)
+  const { scope, changeScope } = useSearchScope(filter, actions.setFilter)
 
   const isFiltering = filter.trim() !== ''
   const counts = useMemo(() => countRootFolderNotes(visible), [visible])
@@ -261,19 +261,23 @@ function useCompactToolbar(variant: TreeVariant, root: React.RefObject<HTMLEleme
 }
 
 /** The same words can narrow the tree or be looked for in the notes. */
-function useSearchScope(filter: string) {
+function useSearchScope(filter: string, setFilter: (text: string) => void) {
   const actions = useAppActions()
+  const getState = useAppSnapshot()
   const { isSearching, hasNotebook } = useAppValue(({ viewMode, selectedNotebookId }) => ({
     isSearching: viewMode === 'search',
     hasNotebook: selectedNotebookId !== null,
   }))
   const changeScope = (scope: SearchScope) => {
     if (scope === 'content') {
+      // The search has the words now, and gives them back with the scope; the tree is whole meanwhile.
       actions.setSearchQuery(filter.trim())
+      setFilter('')
       actions.setViewMode('search')
       actions.setMobileSidebar(false)
       actions.setMobileView('list')
     } else {
+      setFilter(getState().searchQuery)
       actions.setSearchQuery('')
       actions.setViewMode(hasNotebook ? 'notebook' : 'all')
     }
