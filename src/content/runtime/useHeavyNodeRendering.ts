@@ -45,7 +45,8 @@ export function useHeavyNodeRendering({
       (entries) => {
         if (entries.some((entry) => entry.isIntersecting)) setNear(true)
       },
-      { rootMargin },
+      // The margin counts for the window, and for the scrolled sheet inside it.
+      { rootMargin, scrollMargin: rootMargin },
     )
     observer.observe(element)
     return () => observer.disconnect()
