@@ -76,6 +76,14 @@ it('lets shells on other origins in, with an empty body under a JSON type', asyn
   expect(preflight.headers.get('access-control-allow-headers')).toContain('X-Connection-Id')
 })
 
+it('packs long answers for those who can unpack them', async () => {
+  const { id, content } = await createNote(admin, '议程 '.repeat(20_000))
+  const packed = await admin.fetch(`/api/notes/${id}`, { headers: { 'Accept-Encoding': 'gzip' } })
+  expect([packed.headers.get('content-encoding'), (await packed.json()).content]).toEqual(['gzip', content])
+  const plain = await admin.fetch(`/api/notes/${id}`, { headers: { 'Accept-Encoding': 'identity' } })
+  expect([plain.headers.get('content-encoding'), (await plain.json()).content]).toEqual([null, content])
+})
+
 it('keeps files for those who may read a note that names them', async () => {
   const note = await createNote(admin)
   const { body: file } = await upload(admin, note.id, 'fishes', '周会 "图".PNG')

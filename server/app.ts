@@ -23,6 +23,7 @@ import Fastify, { type FastifyInstance } from 'fastify'
 import { createAccess } from './access'
 import { createAuth } from './auth'
 import { installClientPages } from './clientPages'
+import { compressAnswers } from './compressAnswers'
 import { openDatabase, transactionOf } from './db'
 import { createFileStore } from './fileStore'
 import { createRealtime } from './realtime'
@@ -96,6 +97,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   await app.register(
     async (scope) => {
       scope.setNotFoundHandler(unknownRoute)
+      compressAnswers(scope)
       for (const addRoutes of families) addRoutes(scope, services)
     },
     { prefix: '/api' },

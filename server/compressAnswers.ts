@@ -1,0 +1,20 @@
+import { promisify } from 'node:util'
+import { constants, gzip } from 'node:zlib'
+import type { FastifyInstance } from 'fastify'
+
+const pack = promisify(gzip)
+/** Below this, packing costs more than it saves. */
+const worthwhile = 32 * 1024
+
+/** Lists of thousands of notes are megabytes of JSON that repeat the same names: on the way they shrink to a tenth. */
+export function compressAnswers(app: FastifyInstance) {
+  app.addHook('onSend', async (request, reply, payload) => {
+    if (typeof payload !== 'string' || payload.length < worthwhile || reply.hasHeader('Content-Encoding'))
+      return payload
+    if (!/\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) return payload
+    const packed = await pack(payload, { level: constants.Z_BEST_SPEED })
+    reply.removeHeader('Content-Length')
+    reply.headers({ 'Content-Encoding': 'gzip', Vary: 'Origin, Accept-Encoding' })
+    return packed
+  })
+}
