@@ -1,10 +1,10 @@
 import { fireEvent, render } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
-import { Editor } from '@tiptap/core'
+import { Editor, type EditorOptions } from '@tiptap/core'
 import { EditorContent } from '@tiptap/react'
 import { StarterKit } from '@tiptap/starter-kit'
 import type { ComponentProps } from 'react'
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { startI18n } from '@/i18n'
 import { codeBlock, footnoteDefinition, footnoteReference, mathInline } from '.'
 import { ChoiceList } from './code/ChoiceList'
@@ -13,13 +13,20 @@ import { closeOpenBox } from './useEditInPlace'
 
 startI18n()
 
+function openEditor(options: Partial<EditorOptions>): Editor {
+  const editor = new Editor(options)
+  // A focused view still looks at its page a moment later.
+  onTestFinished(() => editor.destroy())
+  return editor
+}
+
 const show = (editor: Editor) =>
   render(<EditorContent editor={editor as ComponentProps<typeof EditorContent>['editor']} />)
 
 it('numbers footnotes by their first reference, and again when one moves', () => {
   const reference = (identifier: string) => ({ type: 'footnoteReference', attrs: { identifier } })
   const paragraph = (...content: object[]) => ({ type: 'paragraph', content })
-  const editor = new Editor({
+  const editor = openEditor({
     extensions: [StarterKit, footnoteReference, footnoteDefinition],
     content: { type: 'doc', content: [paragraph(reference('b'), reference('a'), reference('b')), paragraph()] },
   })
@@ -47,7 +54,7 @@ it('chooses a language without the mouse', async () => {
 })
 
 it('holds the caret in new code before its tools are drawn', async () => {
-  const editor = new Editor({ extensions: [StarterKit.configure({ codeBlock: false }), codeBlock] })
+  const editor = openEditor({ extensions: [StarterKit.configure({ codeBlock: false }), codeBlock] })
   const { container } = show(editor)
   await vi.waitFor(() => expect(container.querySelector('p')).not.toBeNull())
   editor.commands.setNode('codeBlock')
@@ -60,7 +67,7 @@ it('holds the caret in new code before its tools are drawn', async () => {
 
 it('saves a formula when its box is left, and goes on behind it', async () => {
   const formula = { type: 'mathInline', attrs: { latex: 'a' } }
-  const editor = new Editor({
+  const editor = openEditor({
     extensions: [StarterKit, mathInline],
     content: { type: 'doc', content: [{ type: 'paragraph', content: [formula, { type: 'text', text: ' end' }] }] },
   })
