@@ -116,7 +116,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           aria-controls={listId}
           aria-activedescendant={highlight >= 0 ? `${listId}-${highlight}` : undefined}
           maxLength={TAG_NAME_MAX_LENGTH}
-          disabled={isBusy}
+          readOnly={isBusy}
           autoComplete="off"
           onChange={(event) => change(event.currentTarget.value)}
           onKeyDown={handleKey}
