@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { promisify } from 'node:util'
@@ -29,15 +30,38 @@ export function installClientPages(app: FastifyInstance, folder: string) {
     }
     // An old page asks for assets that an update has removed: the host page would be no answer.
     if (path.includes('/assets/')) unknownRoute()
-    if (!(await isFile(join(folder, 'index.html')))) {
+    const page = await readFile(join(folder, 'index.html'), 'utf8').catch(() => undefined) // not built
+    if (page === undefined) {
       return reply
         .status(503)
         .type('text/plain')
         .send('The application is not built yet. Start the server with: npm start')
     }
-    reply.header('Cache-Control', 'no-cache')
-    return reply.sendFile('index.html', folder, { cacheControl: false })
+    return reply
+      .headers({
+        'Cache-Control': 'no-cache',
+        'Content-Security-Policy': policyFor(page),
+        'X-Content-Type-Options': 'nosniff',
+      })
+      .type('text/html; charset=utf-8')
+      .send(page)
   })
+}
+
+/**
+ * The page's own policy has to serve shells, too. From here only scripts of this server run, and those that stand in the
+ * page as it was built: whatever else finds its way into the page stays dead.
+ */
+function policyFor(page: string): string {
+  // Browsers read every line end as "\n".
+  const inline = [...page.replace(/\r\n?/g, '\n').matchAll(/<script>(.*?)<\/script>/gs)].map(
+    ([, script = '']) => `'sha256-${createHash('sha256').update(script).digest('base64')}'`,
+  )
+  return [
+    ["script-src 'self' 'wasm-unsafe-eval'", ...inline].join(' '),
+    "worker-src 'self' blob:",
+    "frame-ancestors 'self'",
+  ].join('; ')
 }
 
 const compressible: Record<string, string> = {

@@ -139,7 +139,8 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
       const file = findFile.get(id) as FileRow | undefined
       if (!file) throw notFound()
       reply.headers({
-        'Content-Type': file.mimeType,
+        // The page runs scripts of its own server, and this is none.
+        'Content-Type': file.mimeType.endsWith('script') ? 'text/plain' : file.mimeType,
         'Content-Disposition': disposition(request.query.download === '1', file.filename),
         'Cache-Control': 'private, max-age=31536000, immutable',
         'X-Content-Type-Options': 'nosniff',
