@@ -13,6 +13,7 @@
  *   }
  *
  * and put it into `families` below; its tables go to the end of `migrations.ts`. Refuse by throwing a `Refusal`.
+ * A route for visitors without a session also goes into `openRoutes`.
  */
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
@@ -54,6 +55,24 @@ const families: readonly RouteFamily[] = [
   blockRoutes,
 ]
 
+/** Everything else under `/api` needs a session; without one, a request is refused before its body is read. */
+const openRoutes = new Set([
+  'GET /api/health',
+  'GET /api/version',
+  'GET /api/settings',
+  'GET /api/fonts',
+  'GET /api/fonts/file/:id',
+  'GET /api/attachments/:id',
+  'GET /api/auth/register/config',
+  'POST /api/auth/register',
+  'POST /api/auth/login',
+  'POST /api/auth/2fa/verify',
+  'POST /api/auth/logout',
+])
+
+/** A page that lost its network in the middle of an upload never says so. */
+const silentSocket = 5 * 60_000
+
 /** The largest JSON body. An import of many notes counts characters on its way here, and Chinese ones take three bytes. */
 const bodyLimit = 32 * 2 ** 20
 
@@ -65,7 +84,10 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   const app = Fastify({
     bodyLimit,
     trustProxy: 'loopback',
+    connectionTimeout: silentSocket,
     forceCloseConnections: true,
+    // A name that comes twice would be a list, and no route asks for lists.
+    routerOptions: { querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
     ajv: { customOptions: strict },
   })
   app.addHook('onClose', async () => services.db.close())
@@ -98,6 +120,11 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     async (scope) => {
       scope.setNotFoundHandler(unknownRoute)
       compressAnswers(scope)
+      scope.addHook('onRequest', async (request) => {
+        const { url } = request.routeOptions
+        const method = request.method === 'HEAD' ? 'GET' : request.method
+        if (url && !openRoutes.has(`${method} ${url}`)) services.auth.requireUser(request)
+      })
       for (const addRoutes of families) addRoutes(scope, services)
     },
     { prefix: '/api' },

@@ -51,13 +51,23 @@ export function unknownRoute(): never {
 export function answerErrors(app: FastifyInstance) {
   app.setErrorHandler((error: FastifyError | Refusal, request, reply) => {
     const { status, code, said, details } = error instanceof Refusal ? error : refusalFor(error)
-    if (status >= 500) console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'}:`, error)
+    if (status >= 500 || isContradiction(error))
+      console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'}:`, error)
     return reply.status(status).send({ error: speaksChinese(request) ? said.zh : said.en, code, ...details })
   })
 }
 
+/** The database's own rules refuse such a write every time, so nobody should send it again. */
+function isContradiction(error: { code?: string }): boolean {
+  return error.code?.startsWith('SQLITE_CONSTRAINT') === true
+}
+
 function refusalFor(error: FastifyError): Refusal {
   const status = error.statusCode ?? 500
+  if (isContradiction(error)) {
+    const said = { en: 'This contradicts what is stored already.', zh: '与已保存的内容冲突' }
+    return new Refusal(409, 'CONFLICT', said)
+  }
   if (status === 413)
     return new Refusal(413, 'TOO_LARGE', { en: 'This is too large for the server.', zh: '内容过大，服务器无法接收' })
   if (status >= 400 && status < 500)
