@@ -12,11 +12,14 @@ import { createThrottle } from '../throttle'
 
 const ticketSeconds = 5 * 60
 
+/** Visitors may send these, so there is little to read. */
+const largestBody = 64 * 2 ** 10
+
 const text = { type: 'string', maxLength: 1000 } as const
 const optionalText = { type: ['string', 'null'], maxLength: 1000 } as const
 
 function body<P extends Record<string, object>>(properties: P, required: (keyof P)[]) {
-  return { schema: { body: { type: 'object', properties, required } } }
+  return { bodyLimit: largestBody, schema: { body: { type: 'object', properties, required } } }
 }
 
 interface Credentials {
@@ -66,8 +69,8 @@ export const accountRoutes: RouteFamily = (app, services) => {
     async (request) => {
       const username = request.body.username.trim()
       const name = `${request.ip} ${username.toLowerCase()}`
-      perName.attempt(name)
       perAddress.attempt(request.ip)
+      perName.attempt(name)
       const user = findByName.get(username) as UserRow | undefined
       const isRight = await isPassword(request.body.password, user?.passwordHash ?? (await nobodysPassword))
       if (!user || !isRight) {
@@ -138,6 +141,8 @@ export const accountRoutes: RouteFamily = (app, services) => {
         const said = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
         throw new Refusal(403, 'REGISTRATION_CLOSED', said)
       }
+      // Each costs as much as a sign-in, and stays.
+      perAddress.attempt(request.ip)
       const { password, email, displayName } = request.body
       const username = checkedName(request.body.username)
       const passwordHash = await hashPassword(checkedPassword(password))
@@ -159,7 +164,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
   app.get('/me', (request) => publicUser(auth.userRow(auth.requireUser(request).id)!))
 
   /** Also a success when the session was over before: the client is signed out either way. */
-  app.post('/auth/logout', (request) => {
+  app.post('/auth/logout', { bodyLimit: largestBody }, (request) => {
     const user = auth.findRequestUser(request)
     if (user) {
       db.prepare('DELETE FROM sessions WHERE id = ?').run(user.sessionId)

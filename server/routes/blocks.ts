@@ -67,10 +67,11 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const note = library.note(user, noteId, 'write')
     const operationId = textOf(input, 'operationId')
     if (!operationId || operationId.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
-    const earlier = db
-      .prepare('SELECT answer FROM block_patches WHERE operationId = ? AND noteId = ?')
-      .pluck()
-      .get(operationId, noteId) as string | undefined
+    // Another note's operation may have the same name.
+    const operationKey = `${noteId} ${operationId}`
+    const earlier = db.prepare('SELECT answer FROM block_patches WHERE operationId = ?').pluck().get(operationKey) as
+      | string
+      | undefined
     if (earlier) return { note, answer: JSON.parse(earlier) as object, isNew: false }
 
     if (note.contentFormat !== 'markdown') throw patchRefusal('BLOCK_FORMAT_UNSUPPORTED')
@@ -83,7 +84,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const { title, contentText, contentFormat, notebookId, version, updatedAt } = note
     const answer = { title, content, contentText, contentFormat, notebookId, version, updatedAt }
     db.prepare('INSERT INTO block_patches (operationId, noteId, version, answer) VALUES (?, ?, ?, ?)').run(
-      operationId,
+      operationKey,
       noteId,
       version,
       JSON.stringify(answer),
