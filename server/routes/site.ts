@@ -93,7 +93,7 @@ export const siteRoutes: RouteFamily = (app, { db, auth, transaction, files }) =
     for await (const part of request.files({ limits: { fileSize: largestFont, files: 50 } })) {
       const incoming = await files.receive(part.file)
       const format = extname(part.filename).slice(1).toLowerCase()
-      const isFont = format in fontTypes && fontStarts.includes(await incoming.start(4))
+      const isFont = Object.hasOwn(fontTypes, format) && fontStarts.includes(await incoming.start(4))
       if (part.file.truncated || !isFont) {
         await incoming.drop()
         const [en, zh] = isFont ? ['is larger than 64 MB', '超过 64 MB'] : ['is not a font', '不是有效的字体文件']
