@@ -42,6 +42,19 @@ export const blockIds = blockId.extend({
   },
 })
 
+/**
+ * For a document on its way into an editor. An id given with the first letter draws the paragraph anew, and an input
+ * method that is at work in it loses its place.
+ */
+export function withBlockIds(document: Node): Node {
+  const missing = new Map<number, string>()
+  document.descendants((node, position) => {
+    if (carriesId.has(node.type.name) && !node.attrs.blockId) missing.set(position, generateBlockId())
+    return !node.isTextblock
+  })
+  return (missing.size > 0 && new BlockIdStep(missing).apply(document).doc) || document
+}
+
 function staysInTextBlocks(transaction: Transaction): boolean {
   return transaction.steps.every((step, index) => {
     if (step instanceof AddMarkStep || step instanceof RemoveMarkStep) return true

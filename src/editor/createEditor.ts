@@ -2,6 +2,7 @@ import { type Content, Editor, Extension } from '@tiptap/core'
 import type { Transaction } from '@tiptap/pm/state'
 import type { EditorProps } from '@tiptap/pm/view'
 import { getActiveListKind } from './activeList'
+import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
 import type { EditorSession } from './editorSession'
 import { editorExtensions } from './extensions'
@@ -26,7 +27,8 @@ export function createEditor({ session, content, editable, onDocumentChange }: E
     editable,
     // Parsed with the editor's own schema, which exists by then.
     onBeforeCreate: ({ editor }) => {
-      editor.options.content = parseRichTextContent(content, editor.schema) as unknown as Content
+      const document = withBlockIds(parseRichTextContent(content, editor.schema))
+      editor.options.content = document as unknown as Content
     },
     onUpdate: onDocumentChange,
     editorProps: editorProps(session),

@@ -15,11 +15,11 @@ const ids = (editor: ReturnType<typeof openEditor>['editor']) => {
 }
 
 describe('block ids', () => {
-  it('come with the first change, stay with their block, and are renewed on the later of two', () => {
+  it('are there before the first letter, stay with their block, and are renewed on the later of two', () => {
     const { editor } = openEditor(
       doc(p('one', { blockId: 'blk_same01' }), p('two', { blockId: 'blk_same01' }), p('three')),
     )
-    expect(ids(editor)).toEqual(['blk_same01', 'blk_same01', null])
+    expect(ids(editor)).toEqual(['blk_same01', 'blk_same01', expect.stringMatching(/^blk_[0-9a-f-]{36}$/)])
     select(editor, 'one')
     type(editor, '!')
     const [first, second, third] = ids(editor)
@@ -34,6 +34,13 @@ describe('block ids', () => {
     editor.commands.undo()
     expect(outline(editor)).toBe('paragraph("one"), paragraph("two"), paragraph("three")')
     expect(ids(editor)).toEqual([first, second, third])
+  })
+
+  it('leave the paragraph that is typed in as it stands, or an input method would lose its place', () => {
+    const { editor } = openEditor('')
+    const paragraph = editor.view.dom.firstElementChild
+    type(editor, 'n')
+    expect(editor.view.dom.firstElementChild).toBe(paragraph)
   })
 
   it('reach into lists and cells', () => {

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { EditorState, type Transaction } from '@tiptap/pm/state'
 import type { Note } from '@/api/records'
+import { withBlockIds } from './blockIds'
 import { documentText } from './documentText'
 import { parseRichTextContent } from './parseRichTextContent'
 import { EditorRevisionGuard, type RevisionToken } from './revisionGuard'
@@ -181,7 +182,8 @@ export class NoteSync {
     const { editor } = this.options
     const { plugins, schema } = editor.state
     // A fresh state: undoing must not bring back the other note.
-    editor.view.updateState(EditorState.create({ doc: parseRichTextContent(next.content, schema), plugins }))
+    const doc = withBlockIds(parseRichTextContent(next.content, schema))
+    editor.view.updateState(EditorState.create({ doc, plugins }))
     this.guard.reset(next.id, editor)
     this.options.onDocumentReplaced()
   }
