@@ -26,7 +26,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const { isReadOnly } = controller
 
   return (
-    <header className="flex h-11 shrink-0 items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden">
+    <header className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden">
       <ExpandListButton className="-ml-2" />
       <Popover
         label={t('editor.moveToNotebook')}

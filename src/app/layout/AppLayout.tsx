@@ -141,7 +141,7 @@ function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; i
 function SidebarColumn({ children }: { children: ReactNode }) {
   const width = useAppValue((state) => state.sidebarWidth)
   return (
-    <div className="flex shrink-0 flex-col" style={{ width }}>
+    <div className="flex shrink-0 select-none flex-col" style={{ width }}>
       {children}
     </div>
   )
@@ -152,7 +152,10 @@ function NoteListColumn({ children, ...rest }: { children: ReactNode; className?
   return (
     <section
       {...rest}
-      className={clsx('flex min-w-0 shrink-0 flex-col max-md:w-full md:w-(--note-list-width)', rest.className)}
+      className={clsx(
+        'flex min-w-0 shrink-0 select-none flex-col max-md:w-full md:w-(--note-list-width)',
+        rest.className,
+      )}
       style={{ '--note-list-width': `${width}px` } as React.CSSProperties}
     >
       {children}

@@ -23,7 +23,7 @@ export function PhoneToolbar() {
       label={t('fixed.editor.toolbar')}
       data-mobile-editor-toolbar="compact"
       className={clsx(
-        'z-10 flex flex-none items-center gap-px overflow-x-auto border-b bg-bg px-2 py-0.5 [scrollbar-width:none]',
+        'z-10 flex flex-none select-none items-center gap-px overflow-x-auto border-b bg-bg px-2 py-0.5 [scrollbar-width:none]',
         isScrolled && shadow,
       )}
     >
@@ -62,7 +62,7 @@ export function FullToolbar() {
       label={t('fixed.editor.toolbar')}
       data-mobile-editor-toolbar="expanded"
       className={clsx(
-        'editor-toolbar-scroll-fade @container z-10 bg-bg',
+        'editor-toolbar-scroll-fade select-none @container z-10 bg-bg',
         isPhone
           ? 'absolute inset-x-0 top-[45px] max-h-[38vh] overflow-y-auto border-b px-2 py-1.5 shadow-floating'
           : 'flex-none border-b px-4 py-1',
