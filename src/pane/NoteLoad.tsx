@@ -1,5 +1,7 @@
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNoteLoader } from '@/notes/useNoteLoader'
+import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { NoteLoadingView } from './NoteLoadingView'
 
@@ -9,6 +11,16 @@ export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
   const state = useAppValue((state) => state.noteLoadingState)
   const { retryNoteLoad } = useNoteLoader()
   const { setMobileView } = useAppActions()
+
+  const hasFailed = state.error !== null
+  useEffect(() => {
+    if (!hasFailed) return
+    // The server is back.
+    const retry = () => void retryNoteLoad()
+    window.addEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, retry)
+    return () => window.removeEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, retry)
+  }, [hasFailed, retryNoteLoad])
+
   return (
     <NoteLoadingView
       {...{ state, mode }}
