@@ -46,7 +46,7 @@ it('answers every page address with the page, and assets under any prefix', asyn
     return [answer.status, answer.headers.get('cache-control'), await answer.text()]
   }
   const page = [200, 'no-cache', '<title>page</title>']
-  for (const path of ['/', '/login', '/share/x.y', '/index.html', '/notebook-share/%E4%BC%9A']) {
+  for (const path of ['/', '/login?a=//x', '/share/x.y', '/index.html', '/notebook-share/%E4%BC%9A', '/x//[']) {
     expect(await get(path)).toEqual(page)
   }
   expect(await get('/notebook-share/assets/main-1a2b.js')).toEqual([200, expect.stringContaining('immutable'), 'run()'])

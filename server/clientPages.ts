@@ -15,7 +15,7 @@ export function installClientPages(app: FastifyInstance, folder: string) {
   app.register(fastifyStatic, { serve: false })
   app.setNotFoundHandler(async (request, reply) => {
     if (request.method !== 'GET' && request.method !== 'HEAD') unknownRoute()
-    const path = new URL(request.url, 'http://server').pathname
+    const [path = ''] = request.url.split('?')
     const file = await findFile(folder, path)
     if (file && file !== 'index.html') {
       const hashed = file.startsWith('assets/')

@@ -53,6 +53,8 @@ export function answerErrors(app: FastifyInstance) {
     const { status, code, said, details } = error instanceof Refusal ? error : refusalFor(error)
     if (status >= 500 || isContradiction(error))
       console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'}:`, error)
+    // The route may have promised a file that stays the same for ever.
+    reply.header('Cache-Control', 'no-store')
     return reply.status(status).send({ error: speaksChinese(request) ? said.zh : said.en, code, ...details })
   })
 }
