@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
@@ -57,46 +57,58 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
 
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 animate-fade-in flex-col bg-bg">
-      {isPhone ? <MobileHeader {...{ note, view, isCompact }} /> : <Toolbar note={note} view={view} />}
-      {prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
-      {controller.isTextUnkept && (
-        <p role="alert" className="shrink-0 bg-danger-muted px-5 py-2 text-danger max-md:px-4">
-          {t('fixed.pane.textNotKept')}
-        </p>
-      )}
-      <div className="@container relative flex min-h-0 flex-1">
-        <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
-          <EditorErrorBoundary resetKey={note.id}>
-            {note.contentFormat === 'markdown' ? (
-              <MarkdownEditor {...inputs} />
-            ) : (
-              <RichTextEditor {...inputs} onOpenNote={openNote} />
+      <Shown>
+        {isPhone ? <MobileHeader {...{ note, view, isCompact }} /> : <Toolbar note={note} view={view} />}
+        {prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
+        {controller.isTextUnkept && (
+          <p role="alert" className="shrink-0 bg-danger-muted px-5 py-2 text-danger max-md:px-4">
+            {t('fixed.pane.textNotKept')}
+          </p>
+        )}
+        <div className="@container relative flex min-h-0 flex-1">
+          <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+            <EditorErrorBoundary resetKey={note.id}>
+              {note.contentFormat === 'markdown' ? (
+                <MarkdownEditor {...inputs} />
+              ) : (
+                <RichTextEditor {...inputs} onOpenNote={openNote} />
+              )}
+            </EditorErrorBoundary>
+            {controller.isConverting && (
+              <div role="status" className="absolute inset-0 z-20 flex items-center justify-center gap-2 bg-bg/80">
+                <Spinner />
+                {t('editor.modeSwitch.switchingLabel')}
+              </div>
             )}
-          </EditorErrorBoundary>
-          {controller.isConverting && (
-            <div role="status" className="absolute inset-0 z-20 flex items-center justify-center gap-2 bg-bg/80">
-              <Spinner />
-              {t('editor.modeSwitch.switchingLabel')}
-            </div>
+          </div>
+          {isOutlineShown && (
+            <NoteOutlinePanel
+              {...{ headings, width: outline.width, onSelect: goTo }}
+              onClose={() => setOutlineOpen(false)}
+              onResizeStart={outline.startResize}
+              onResetWidth={outline.resetWidth}
+            />
           )}
         </div>
-        {isOutlineShown && (
-          <NoteOutlinePanel
-            {...{ headings, width: outline.width, onSelect: goTo }}
-            onClose={() => setOutlineOpen(false)}
-            onResizeStart={outline.startResize}
-            onResetWidth={outline.resetWidth}
+        {isPhone && (
+          <PhoneOutline
+            {...{ headings, onSelect: goTo }}
+            open={isPhoneOutlineOpen}
+            onClose={() => setPhoneOutlineOpen(false)}
           />
         )}
-      </div>
-      {isPhone && (
-        <PhoneOutline
-          {...{ headings, onSelect: goTo }}
-          open={isPhoneOutlineOpen}
-          onClose={() => setPhoneOutlineOpen(false)}
-        />
-      )}
+      </Shown>
       <LoadOverNote />
+    </div>
+  )
+}
+
+/** The note on screen. When another one could not be opened over it, the keyboard stays with the message. */
+function Shown({ children }: { children: ReactNode }) {
+  const isCovered = useAppValue((state) => state.noteLoading && state.noteLoadingState.error !== null)
+  return (
+    <div className="contents" inert={isCovered}>
+      {children}
     </div>
   )
 }
