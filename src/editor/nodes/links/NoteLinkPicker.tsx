@@ -18,6 +18,7 @@ import { api } from '@/api'
 import type { NoteBlockSummary } from '@/api/routes/blocks'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
+import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
 
@@ -264,7 +265,8 @@ function useNoteSearch(searchText: string) {
       window.clearTimeout(timer)
     }
   }, [searchText])
-  return state
+  const locked = useLockedNotebookIds()
+  return { ...state, results: state.results.filter(({ notebookId }) => !locked.has(notebookId)) }
 }
 
 function useNoteBlocks(note: NoteSearchHit | null) {

@@ -1,9 +1,11 @@
 import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
+import { type ReactNode, useEffect } from 'react'
 import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
-import type { Note } from '@/api/records'
+import type { Note, Notebook } from '@/api/records'
 import { startI18n } from '@/i18n'
+import { AppProvider, useAppActions } from '@/shell/store'
 import { takePendingBlockNavigation } from './blockNavigation'
 import { NoteLinkPicker } from './NoteLinkPicker'
 import { onOpenNoteLink, openNoteLink } from './openNoteLink'
@@ -45,6 +47,18 @@ describe('opening links', () => {
   })
 })
 
+/** Knows of one notebook, which a password closes. */
+function Page({ children }: { children: ReactNode }) {
+  const { setNotebooks } = useAppActions()
+  useEffect(() => setNotebooks([{ id: 'closed', name: 'Closed', isPasswordProtected: 1 } as Notebook]), [setNotebooks])
+  return children
+}
+const wrapper = ({ children }: { children: ReactNode }) => (
+  <AppProvider>
+    <Page>{children}</Page>
+  </AppProvider>
+)
+
 describe('picking a target', () => {
   it('creates a note only when the search has said that there is none', async () => {
     let find = (_: []) => {}
@@ -64,6 +78,7 @@ describe('picking a target', () => {
         onSelect={onSelect}
         onClose={vi.fn()}
       />,
+      { wrapper },
     )
     await userEvent.keyboard('{Enter}')
     await vi.waitFor(() => expect(api.searchNotes).toHaveBeenCalled())
@@ -76,15 +91,19 @@ describe('picking a target', () => {
   })
 
   it('goes from notes to blocks and back by keyboard', async () => {
-    vi.spyOn(api, 'searchNotes').mockResolvedValue([{ id: noteId, title: 'Plan', notebookId: 'n', updatedAt: '' }])
+    const hit = (id: string, title: string, notebookId: string) => ({ id, title, notebookId, updatedAt: '' })
+    const hits = [hit('secret', 'Secret plan', 'closed'), hit(noteId, 'Plan', 'n')]
+    vi.spyOn(api, 'searchNotes').mockResolvedValue(hits)
     const block = { blockId: 'blk_aaaaaa', blockType: 'heading', plainText: 'Goals' }
     vi.spyOn(api, 'getNoteBlocks').mockResolvedValue({ blocks: [block] })
     const onSelect = vi.fn()
     const onClose = vi.fn()
     render(
       <NoteLinkPicker position={{ top: 0, left: 0 }} query="pl" notebookId="n" onSelect={onSelect} onClose={onClose} />,
+      { wrapper },
     )
     await screen.findByText('Plan')
+    expect(screen.queryByText('Secret plan')).toBeNull()
     await userEvent.keyboard('{Enter}')
     await screen.findByText('Goals')
     await userEvent.keyboard('{Escape}')
