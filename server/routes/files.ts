@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { Attachment } from '@/api/records'
+import { isInertType } from '@/lib/inertType'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, isUuid, notFound, Refusal } from '../refusal'
 import { equal } from '../secrets'
@@ -145,7 +146,7 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
         'Cache-Control': 'private, max-age=31536000, immutable',
         'X-Content-Type-Options': 'nosniff',
       })
-      if (!isInert(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
+      if (!isInertType(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
       return reply.sendFile(files.place(id), files.folder, { contentType: false, cacheControl: false })
     },
   )
@@ -177,11 +178,6 @@ function trueType(declared: string, filename: string): string {
   return known
     ? declared.toLowerCase()
     : (typesByExtension[extname(filename).toLowerCase()] ?? 'application/octet-stream')
-}
-
-/** Other people's files lie on our own origin: what a browser could run as a page gets no rights there. */
-function isInert(mimeType: string): boolean {
-  return /^(image|audio|video)\/(?!svg)|^(application\/pdf|text\/plain)$/.test(mimeType) && !mimeType.endsWith('xml')
 }
 
 function disposition(isDownload: boolean, filename: string): string {

@@ -1,3 +1,4 @@
+import { asInertBlob } from '@/lib/inertType'
 import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 
@@ -132,7 +133,9 @@ export function resolveAttachmentUrl(value: string | null | undefined): string {
 function offerLocalCopy(id: string, blob: Blob): string | null {
   if (!ID_PATTERN.test(id) || typeof URL.createObjectURL !== 'function') return null
   forgetLocalCopy(id)
-  const address = URL.createObjectURL(blob)
+  // People open files by themselves, and a page or an SVG picture would then run as this page.
+  if (blob.type.startsWith('image/svg')) return null
+  const address = URL.createObjectURL(asInertBlob(blob))
   localCopies.set(id, address)
   copyOwners.set(address, id)
   scheduleAttachmentRewrite()

@@ -1,5 +1,6 @@
 import { NodeSelection } from '@tiptap/pm/state'
 import { resolveAttachmentUrl } from '@/api'
+import { escapeHtmlAttribute } from '@/content/schema/video'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -25,10 +26,12 @@ async function openImage(src: string): Promise<void> {
   if (address) window.open(address, '_blank', 'noopener,noreferrer')
 }
 
-/** Browsers open no `data:` addresses. An SVG picture gets none of ours either: its scripts would run as this page. */
+/** Browsers open no `data:` addresses. An SVG picture opens inside of a page, where its scripts are dead. */
 async function embeddedImageAddress(src: string): Promise<string | null> {
-  if (!/^data:image\/(?:png|jpe?g|gif|webp|avif|bmp)[;,]/i.test(src)) return null
-  return URL.createObjectURL(await (await fetch(src)).blob())
+  if (!/^data:image\/(?:png|jpe?g|gif|webp|avif|bmp|svg\+xml)[;,]/i.test(src)) return null
+  const isSvg = /^data:image\/svg/i.test(src)
+  const page = () => new Blob([`<img src="${escapeHtmlAttribute(src)}">`], { type: 'text/html' })
+  return URL.createObjectURL(isSvg ? page() : await (await fetch(src)).blob())
 }
 
 /** A click opens a picture in a note that can't be edited, a double click in one that can. */

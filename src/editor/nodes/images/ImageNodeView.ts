@@ -9,7 +9,7 @@ import { t } from '@/i18n'
 import { subscribeEditableState } from '../../editableState'
 import { isEditorWritable } from '../../isEditorWritable'
 import { layOutFrame } from './imageFrame'
-import { fetchImageAsObjectUrl, isOwnAttachment } from './imageSource'
+import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
 import { createResizeHandles } from './resizeImage'
 import { whenNear } from './whenNear'
 import './images.css'
@@ -121,7 +121,7 @@ class ImageNodeView implements NodeView {
     const { loading, source } = this
     const resolved = resolveAttachmentUrl(source)
     try {
-      const address = await fetchImageAsObjectUrl(resolved)
+      const address = await fetchImageAsLocalUrl(resolved)
       if (loading !== this.loading) {
         URL.revokeObjectURL(address)
         return

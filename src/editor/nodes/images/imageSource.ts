@@ -1,5 +1,6 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
 import { bearerHeaders } from '@/api/routeHelpers'
+import { asInertBlob } from '@/lib/inertType'
 
 /** Files of our own server. The same path on another one is anybody's: it must not see the session's token. */
 export function isOwnAttachment(address: string): boolean {
@@ -7,8 +8,11 @@ export function isOwnAttachment(address: string): boolean {
   return attachmentIdFromUrl(address) !== null && parseAddress(address)?.origin === own?.origin
 }
 
-export async function fetchImageAsObjectUrl(url: string): Promise<string> {
+/** An SVG picture gets no object address: opened by itself, its scripts would run as this page. */
+export async function fetchImageAsLocalUrl(url: string): Promise<string> {
   const response = await fetch(url, { headers: bearerHeaders() })
   if (!response.ok) throw new Error(`fetch image failed: ${response.status}`)
-  return URL.createObjectURL(await response.blob())
+  const blob = await response.blob()
+  if (blob.type.startsWith('image/svg')) return `data:image/svg+xml,${encodeURIComponent(await blob.text())}`
+  return URL.createObjectURL(asInertBlob(blob))
 }

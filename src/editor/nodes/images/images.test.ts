@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import { doc, openEditor } from '../../testEditor'
-import { isOwnAttachment } from './imageSource'
+import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
 import { computeDragWidth } from './resizeImage'
 import { flipSelectedImage, rotateSelectedImage } from './turnImage'
 
@@ -62,4 +62,14 @@ it('only files of the own server are fetched with the session', () => {
     false,
     false,
   ])
+})
+
+it('an SVG picture gets no address under which its scripts could run as the application', async () => {
+  const answer = (type: string) => async () => new Response('<svg/>', { headers: { 'Content-Type': type } })
+  const addressOf = async (type: string) => {
+    vi.stubGlobal('fetch', answer(type))
+    return (await fetchImageAsLocalUrl('/picture')).slice(0, 5)
+  }
+  expect([await addressOf('image/png'), await addressOf('image/svg+xml')]).toEqual(['blob:', 'data:'])
+  vi.unstubAllGlobals()
 })
