@@ -84,7 +84,7 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
     await rm(dataFolder, { recursive: true, force: true })
   }
 
-  return { url, dataFolder, visitor, signIn, register, close }
+  return { app, url, dataFolder, visitor, signIn, register, close }
 }
 
 function listen(address: string): Promise<Listener> {

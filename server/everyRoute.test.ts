@@ -1,0 +1,255 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Attachment, Note, Notebook, Tag } from '@/api/records'
+import { type Database, openDatabase } from './db'
+import { startTestServer, type Visitor } from './testServer'
+
+/*
+ * Walks through every route that is registered, so that new ones are covered by themselves. Whatever must stay hidden
+ * holds the word below.
+ */
+const secret = 'Zitronenfalter'
+
+interface Route {
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+  pattern: string
+}
+
+interface Things {
+  ids: string[]
+  note: Note
+  notebook: Notebook
+  tag: Tag
+  workspaceId: string
+}
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let db: Database
+let routes: Route[]
+let owner: Visitor
+let own: Things
+let shared: Things
+
+beforeAll(async () => {
+  server = await startTestServer()
+  db = openDatabase(server.dataFolder)
+  routes = readRoutes(server.app.printRoutes({ commonPrefix: false }))
+  owner = await server.register('owner')
+  own = await createThings('personal')
+  const workspaceId = randomUUID()
+  db.prepare("INSERT INTO workspaces VALUES (?, 'Team', '')").run(workspaceId)
+  join(workspaceId, owner, 'owner')
+  shared = await createThings(workspaceId)
+})
+afterAll(async () => {
+  db.close()
+  await server.close()
+})
+
+/** The framework prints its routes as a tree. */
+function readRoutes(tree: string): Route[] {
+  const above: string[] = []
+  return tree.split('\n').flatMap((line) => {
+    const [, indent = '', part = '', methods = ''] = /^([│ ]*)[├└]── (\S+)(?: \((.*)\))?$/.exec(line) ?? []
+    above.length = indent.length / 4
+    above.push(part)
+    const pattern = above.join('')
+    const known = methods.split(', ').filter((method) => method && method !== 'HEAD') as Route['method'][]
+    return pattern.startsWith('/api/') ? known.map((method) => ({ method, pattern })) : []
+  })
+}
+
+function idOf(visitor: Visitor): string {
+  return JSON.parse(Buffer.from(visitor.token.split('.')[1] ?? '', 'base64url').toString()).userId
+}
+
+function join(workspaceId: string, visitor: Visitor, role: string) {
+  db.prepare("INSERT INTO workspace_members VALUES (?, ?, ?, '')").run(workspaceId, idOf(visitor), role)
+}
+
+async function createThings(workspaceId: string): Promise<Things> {
+  const create = async <T>(path: string, body: object) =>
+    (await owner.ask<T>(path, { method: 'POST', body: { workspaceId, ...body } })).body
+  const notebook = await create<Notebook>('/notebooks', { name: secret })
+  const tag = await create<Tag>('/tags', { name: secret })
+  const note = await create<Note>('/notes', {
+    notebookId: notebook.id,
+    title: secret,
+    content: `${secret} ^blk_aaaaaa`,
+    contentText: secret,
+    contentFormat: 'markdown',
+  })
+  await create(`/tags/note/${note.id}/tag/${tag.id}`, {})
+  const form = new FormData()
+  form.append('noteId', note.id)
+  form.append('file', new File([secret], `${secret}.txt`))
+  const file = (await (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+  const session = db.prepare('SELECT id FROM sessions WHERE userId = ?').pluck().get(idOf(owner)) as string
+  const ids = [note.id, notebook.id, tag.id, file.id, session, `note:${note.id}`, `notebook:${notebook.id}`]
+  return { ids, note, notebook, tag, workspaceId }
+}
+
+/** Asks for the things in every way that any route knows. */
+async function call({ method, pattern }: Route, token: string, things: Things, id = things.note.id, fields = {}) {
+  const { note, notebook, tag, workspaceId } = things
+  const named: Record<string, string> = { ':noteId': note.id, ':tagId': tag.id, ':blockId': 'blk_aaaaaa' }
+  const path = pattern.replace(/:\w+/g, (name) => encodeURIComponent(named[name] ?? id))
+  const query = new URLSearchParams({
+    noteId: note.id,
+    notebookId: notebook.id,
+    link: `note:${note.id}`,
+    q: secret,
+    ...(workspaceId !== 'personal' && { workspaceId }),
+  })
+  const body = {
+    title: 'changed',
+    name: 'changed',
+    content: 'changed',
+    newPassword: 'changed',
+    version: note.version,
+    notebookId: notebook.id,
+    parentId: method === 'POST' && pattern.includes('nodes') ? `notebook:${notebook.id}` : notebook.id,
+    workspaceId,
+    items: [{ id, sortOrder: 7 }],
+    notes: [{ title: 'changed' }],
+    ...fields,
+  }
+  const answer = await server.app.inject({
+    method,
+    url: `${path}?${query}`,
+    headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+    payload: method === 'GET' ? undefined : JSON.stringify(body),
+  })
+  return { status: answer.statusCode, body: answer.body, route: `${method} ${pattern}` }
+}
+
+/** All that is stored, but for what strangers may make of their own. */
+function stored(things: Things) {
+  const { userId } = things.note
+  const rows = (table: string) => db.prepare(`SELECT * FROM ${table} WHERE userId = ? ORDER BY id`).all(userId)
+  return {
+    notes: rows('notes'),
+    notebooks: rows('notebooks'),
+    tags: rows('tags'),
+    attachments: rows('attachments'),
+    sessions: rows('sessions').map((row) => (row as { id: string }).id),
+    noteTags: db.prepare('SELECT * FROM note_tags').all(),
+    inWorkspace: db.prepare('SELECT COUNT(*) FROM notes WHERE workspaceId IS NOT NULL').pluck().get(),
+  }
+}
+
+const endings: [string, () => Promise<string>][] = [
+  ['nobody', async () => ''],
+  ['a forged token', async () => owner.token.replace(/.{4}$/, 'AAAA')],
+  [
+    'a token for something else',
+    async () => {
+      const body = { password: 'secret-password' }
+      return (await owner.ask<{ sudoToken: string }>('/auth/sudo', { method: 'POST', body })).body.sudoToken
+    },
+  ],
+  [
+    'an ended session',
+    async () => {
+      const visitor = await server.signIn('owner', 'secret-password')
+      await visitor.ask('/auth/logout', { method: 'POST' })
+      return visitor.token
+    },
+  ],
+  [
+    'a disabled user',
+    async () => {
+      const visitor = await server.register('disabled')
+      join(shared.workspaceId, visitor, 'owner')
+      db.prepare('UPDATE users SET isDisabled = 1 WHERE id = ?').run(idOf(visitor))
+      return visitor.token
+    },
+  ],
+]
+
+it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
+  const token = await tokenOf()
+  const before = stored(shared)
+  const answered = []
+  for (const route of routes) {
+    const { status, body } = await call(route, token, shared)
+    expect(body).not.toContain(secret)
+    if (status !== 401) answered.push(`${route.method} ${route.pattern.slice(4)}`)
+  }
+  expect(answered.sort()).toEqual([
+    'GET /attachments/:id',
+    'GET /auth/register/config',
+    'GET /fonts',
+    'GET /fonts/file/:id',
+    'GET /health',
+    'GET /settings',
+    'GET /version',
+    'POST /auth/2fa/verify',
+    'POST /auth/login',
+    'POST /auth/logout',
+    'POST /auth/register',
+  ])
+  expect(stored(shared)).toEqual(before)
+  await expect(server.visitor(token).listen()).rejects.toThrow('4401')
+})
+
+it('shows another user nothing, and lets them change nothing', async () => {
+  const stranger = await server.register('stranger')
+  const before = [stored(own), stored(shared)]
+  for (const things of [own, shared]) {
+    for (const route of routes.filter(({ pattern }) => pattern !== '/api/auth/logout')) {
+      for (const id of things.ids) {
+        const answer = await call(route, stranger.token, things, id)
+        expect(answer.body).not.toContain(secret)
+        if (route.pattern.includes('/:')) expect([403, 404], answer.route).toContain(answer.status)
+        else expect([401, 500], answer.route).not.toContain(answer.status)
+      }
+    }
+  }
+  expect([stored(own), stored(shared)]).toEqual(before)
+})
+
+it('lets a reader of a workspace read, and change nothing', async () => {
+  const reader = await server.register('reader')
+  join(shared.workspaceId, reader, 'viewer')
+  const before = stored(shared)
+  const shown = new Set<string>()
+  for (const route of routes.filter(({ pattern }) => pattern !== '/api/auth/logout')) {
+    for (const id of shared.ids) {
+      const answer = await call(route, reader.token, shared, id)
+      if (answer.body.includes(secret)) shown.add(route.pattern)
+      // Unlocking a folder changes only what the reader sees.
+      const isWrite = route.method !== 'GET' && route.pattern.includes('/:') && !route.pattern.endsWith('/unlock')
+      if (isWrite) expect([403, 404], answer.route).toContain(answer.status)
+    }
+  }
+  expect(stored(shared)).toEqual(before)
+  // The walk does reach what it looks for.
+  expect([...shown]).toEqual(expect.arrayContaining(['/api/search', '/api/notes/:id', '/api/attachments/:id']))
+  expect((await reader.ask(`/notes/${shared.note.id}`)).body).toMatchObject({ title: secret, permission: 'read' })
+})
+
+it('takes no odd input for a fault of its own', async () => {
+  const writer = await server.register('writer')
+  const notebook = (await writer.ask<Notebook[]>('/notebooks')).body[0]!
+  const note = (await writer.ask<Note>('/notes', { method: 'POST', body: { notebookId: notebook.id } })).body
+  const tag = (await writer.ask<Tag>('/tags', { method: 'POST', body: { name: 'tag' } })).body
+  const things: Things = { ids: [], notebook, note, tag, workspaceId: 'personal' }
+  const names = `id title name icon color content contentText contentFormat notebookId parentId isTrashed isExpanded
+    sortOrder createdAt version items notes operations operationId nodeType newPassword`.split(/\s+/)
+  const ownRoutes = routes.filter(({ pattern }) => !/logout|login|register|sudo|password/.test(pattern))
+  for (const route of ownRoutes) {
+    const faults = []
+    const repeated = await writer.fetch(`${route.pattern}?workspaceId=a&workspaceId=b&q=a&q=b&tagIds=a&tagIds=b`)
+    faults.push({ route: `GET ${route.pattern}`, status: repeated.status })
+    if (route.method === 'POST' || route.method === 'PUT' || route.method === 'PATCH') {
+      for (const name of names) {
+        for (const value of [null, 1e308, '\0', ['x'], { a: 1 }, notebook.id]) {
+          const id = route.pattern.includes('notebooks') ? notebook.id : `note:${note.id}`
+          faults.push(await call(route, writer.token, things, id, { [name]: value }))
+        }
+      }
+    }
+    expect(faults.filter(({ status }) => status >= 500 || status === 401)).toEqual([])
+  }
+})
