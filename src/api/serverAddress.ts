@@ -122,10 +122,18 @@ export function isNativeMobileShell(): boolean {
  */
 function readQueryServerUrl(): string {
   if (typeof window === 'undefined') return ''
-  const shell = isDesktopApp() || isNativeApp() || window.location.protocol === 'file:'
-  if (!shell && getAuthToken()) return ''
+  if (!isShellPage() && getAuthToken()) return ''
   const query = new URLSearchParams(window.location.search)
   return normalizeServerUrl(query.get('serverUrl') || query.get('sorna-server-url'))
+}
+
+const isShellPage = () => isDesktopApp() || isNativeApp() || window.location.protocol === 'file:'
+
+/** Whoever wrote a link to this site chose the server, and nobody has agreed to it yet. */
+export function isServerNamedByLink(address: string): boolean {
+  const stored = normalizeServerUrl(localStorage.getItem(SERVER_URL_KEY))
+  const isOwn = parseUrl(address)?.origin === window.location.origin
+  return !isShellPage() && !isOwn && address !== stored && address === readQueryServerUrl()
 }
 
 const queryWins = (query: string, stored: string) => query !== '' && (stored === '' || isLoopbackServerUrl(stored))

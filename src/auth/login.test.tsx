@@ -65,6 +65,20 @@ describe('signing in', () => {
     expect(screen.getByLabelText(t('auth.password'))).toHaveProperty('value', 'secret')
   })
 
+  it('asks before it sends a password to a server that only a link has named', async () => {
+    window.history.replaceState(null, '', '/?serverUrl=https://stranger.example')
+    const asked = vi.spyOn(window, 'confirm').mockReturnValue(false)
+    render(<LoginPage onLogin={vi.fn()} isClientMode />)
+    await typeCredentials()
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledWith(expect.stringContaining('https://stranger.example')))
+    await screen.findByRole('alert')
+    expect([sent, localStorage.getItem('sorna-server-url')]).toEqual([[], null])
+    asked.mockReturnValue(true)
+    await userEvent.click(screen.getByRole('button', { name: t('auth.loginButton') }))
+    await vi.waitFor(() => expect(sent[0]?.url).toContain('https://stranger.example'))
+    window.history.replaceState(null, '', '/')
+  })
+
   it('sends the password nowhere once the address was emptied', async () => {
     localStorage.setItem('sorna-server-url', 'http://notes.example:3001')
     render(<LoginPage onLogin={vi.fn()} isClientMode />)

@@ -1,8 +1,15 @@
 import { getServerUrl, setServerUrl } from '@/api'
 import { testServerConnection } from '@/api/connectionTest'
-import { bracketIpv6Host, buildServerUrl, parseServerUrl, type ServerUrlParts } from '@/api/serverAddress'
+import {
+  bracketIpv6Host,
+  buildServerUrl,
+  isServerNamedByLink,
+  parseServerUrl,
+  type ServerUrlParts,
+} from '@/api/serverAddress'
 import { t } from '@/i18n'
 import { getDesktopBridge } from '@/platform/desktopBridge'
+import { showConfirmDialog } from '@/shell/feedback'
 
 /** `idle`: not tested since the last edit. */
 export type ConnectionStatus = 'idle' | 'checking' | 'ok' | 'fail'
@@ -23,11 +30,26 @@ export function initialServer(): { parts: ServerUrlParts; status: ConnectionStat
 export async function checkServer(parts: ServerUrlParts): Promise<{ url: string } | { error: string }> {
   const url = buildServerUrl(parts)
   if (!url) return { error: t('auth.serverRequired') }
+  if (isServerNamedByLink(url) && !(await confirmLinkedServer(url))) return { error: t('auth.serverRequired') }
   const test = await testServerConnection(url)
   if (!test.ok) return { error: test.error || t('server.connectFailed') }
   setServerUrl(url)
   localStorage.setItem(lastGoodKey, url)
   return { url }
+}
+
+let question: Promise<boolean> | undefined
+
+/** Browsers fill in the password of this site, whichever server it goes to. Leaving the address field asks, too. */
+function confirmLinkedServer(url: string): Promise<boolean> {
+  question ??= showConfirmDialog({
+    title: t('fixed.login.linkedServer.title', { server: url }),
+    description: t('fixed.login.linkedServer.description', { here: location.host }),
+    danger: true,
+  }).finally(() => {
+    question = undefined
+  })
+  return question
 }
 
 export function formatServerInput({ host, port, path }: ServerUrlParts): string {

@@ -281,6 +281,11 @@ export const fixed = {
     showPassword: 'Show password',
     hidePassword: 'Hide password',
     registerFailed: 'Registration failed: {{error}}',
+    linkedServer: {
+      title: 'Sign in at {{server}}?',
+      description:
+        'The link that you followed names this server in place of {{here}}. It will get your username and password.',
+    },
     networkHint: '(check the server address, CORS/CSP, the certificate or the /api proxy)',
     timeout: 'Connection timed out: {{url}}',
     requestHint: '(request: {{url}}; check the server address, CORS/CSP, the certificate or the /api proxy)',

@@ -281,6 +281,10 @@ export const fixed = {
     showPassword: '显示密码',
     hidePassword: '隐藏密码',
     registerFailed: '注册失败: {{error}}',
+    linkedServer: {
+      title: '登录到 {{server}}？',
+      description: '你打开的链接指向该服务器，而不是 {{here}}。你的用户名和密码会发送给它。',
+    },
     networkHint: '（请检查服务器地址、CORS/CSP、证书或 /api 反代）',
     timeout: '连接超时：{{url}}',
     requestHint: '（请求：{{url}}；请检查服务器地址、CORS/CSP、证书或 /api 反代）',
