@@ -143,6 +143,36 @@ describe('another device', () => {
     expect(page.hasOpenConflict('n1')).toBe(false)
   })
 
+  it('changed the text, and the writer here types on for long: one copy takes it all in', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { content: 'X' })
+    await page.type(note, 'T1')
+    // As the pane does with text that has gone on when the copy is made.
+    const keepShowing = (event: Event) => {
+      const { note: remote, copy } = (event as CustomEvent).detail
+      page.recordVersionConflict('n1', { title: 'Title', content: 'T1 2 3' }, 1, remote, copy)
+    }
+    window.addEventListener(page.CONFLICT_AUTO_RESOLVED_EVENT, keepShowing, { once: true })
+    server.before = async ({ method }) => {
+      if (method !== 'POST') return undefined
+      server.before = () => undefined
+      await page.type(note, 'T1 2')
+    }
+    await page.syncNow()
+    await page.syncNow()
+    await page.type(note, 'T1 2 3 4')
+    await page.syncNow()
+    expect(server.texts()).toEqual(['T1 2 3 4', 'X'])
+
+    // Once somebody works in the copy, it is theirs.
+    await page.type(note, 'T2')
+    server.change(copies()[0]!.id, { content: 'edited copy' })
+    await page.syncNow()
+    expect(server.texts()).toContain('edited copy')
+    expect(server.texts()).toContain('T2')
+  })
+
   it('may rename the note while its text is written here', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')

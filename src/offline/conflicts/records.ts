@@ -5,7 +5,7 @@ import { saveDraftFromPayload } from '../drafts'
 import { CONFLICTS_KEY, readJson, removeKey, storeText } from '../localSpace'
 import { pageId } from '../page'
 import { fileConflict, findPredecessor, isPastConflict } from '../queue/coalesce'
-import { changeQueue, isVersionConflictItem, loadOfflineQueue } from '../queue/items'
+import { type ConflictCopy, changeQueue, isVersionConflictItem, loadOfflineQueue } from '../queue/items'
 import { getOfflineScope, getWriterScope } from '../scope'
 
 export type ConflictReason = 'VERSION_CONFLICT' | 'STALE_OFFLINE_BASE'
@@ -109,8 +109,13 @@ export function hasOpenConflict(noteId: string, version?: number): boolean {
 }
 
 /** `false`: storage refused it. */
-function recordConflictQueueItem(noteId: string, payload: NotePayload, serverVersion?: number): boolean {
-  const conflict = { noteId, serverVersion, message: t('fixed.offline.conflict.kept') }
+function recordConflictQueueItem(
+  noteId: string,
+  payload: NotePayload,
+  serverVersion?: number,
+  copy?: ConflictCopy,
+): boolean {
+  const conflict = { noteId, serverVersion, message: t('fixed.offline.conflict.kept'), ...(copy && { copy }) }
   return changeQueue(
     (queue) => fileConflict(queue, findPredecessor(queue, noteId, payload), conflict, payload),
     getWriterScope(noteId),
@@ -123,22 +128,25 @@ export function recordNoteConflict(
   baseVersion: number,
   server: Note | null,
   reason: ConflictReason,
+  copy?: ConflictCopy,
 ): NoteConflictRecord {
   const record = buildConflictRecord(noteId, payload, baseVersion, server, reason)
   const { serverVersion } = record
   saveDraftFromPayload(noteId, payload, baseVersion, { serverVersion })
-  recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion)
+  recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion, copy)
   storeConflictRecord(record)
   return record
 }
 
+/** `copy`: of an earlier state of this text, which then takes this one in. */
 export function recordVersionConflict(
   noteId: string,
   payload: NotePayload,
   baseVersion: number,
   server: Note | null,
+  copy?: ConflictCopy,
 ): NoteConflictRecord {
-  return recordNoteConflict(noteId, payload, baseVersion, server, 'VERSION_CONFLICT')
+  return recordNoteConflict(noteId, payload, baseVersion, server, 'VERSION_CONFLICT', copy)
 }
 
 /** Keeps a save of a note in conflict on the device. The answer is no saved note, and the guards tell its caller so. */

@@ -1,13 +1,16 @@
 import { api } from '@/api/client'
 import type { ContentFormat, Note } from '@/api/records'
 import { t } from '@/i18n'
+import { markOf } from '../ancestry'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
 import { dispatchToPage, pageId } from '../page'
 import { DISOWNED } from '../queue/coalesce'
 import {
+  type ConflictCopy,
   isVersionConflictItem,
   loadOfflineQueue,
   type OfflineQueueItem,
+  patchQueueItem,
   payloadKey,
   queuedPayloadOf,
   removeQueueItem,
@@ -35,6 +38,8 @@ export interface LocalSide {
 export interface ConflictResolvedDetail {
   note: Note
   resolvedLocal: LocalSide
+  /** Holds the local side. */
+  copy?: ConflictCopy
 }
 
 export interface ConflictResolutionResult {
@@ -68,6 +73,27 @@ export function resolveLocalConflictContent(item: OfflineQueueItem, server: Note
   }
 }
 
+/** A writer who goes on typing meanwhile gets one copy, not one more with every sync. */
+async function updateConflictCopy({ copy }: OfflineQueueItem, local: LocalSide): Promise<Note | null> {
+  if (!copy) return null
+  try {
+    const stored = await readNoteFromServer(copy.id)
+    if (stored.content === local.content) return stored
+    const { title, content } = markOf(stored)
+    // Somebody works in it by now.
+    if (title !== copy.title || content !== copy.content || stored.isTrashed || stored.isLocked) return null
+    const { contentText, contentFormat = stored.contentFormat } = local
+    return await api.updateNoteConfirmed(copy.id, {
+      title: conflictCopyTitle(local.title, new Date()),
+      ...{ content: local.content, contentText, contentFormat, version: stored.version },
+    })
+  } catch (error) {
+    const { status } = error as { status?: number }
+    if (status === 404 || status === 409) return null
+    throw error
+  }
+}
+
 export async function createConflictCopy(item: OfflineQueueItem, server: Note, local: LocalSide): Promise<Note> {
   const id = deriveConflictCopyId(item.id)
   try {
@@ -85,6 +111,9 @@ export async function createConflictCopy(item: OfflineQueueItem, server: Note, l
     return readNoteFromServer(id) // from an attempt that broke off afterwards
   }
 }
+
+const continuesConflict = (other: OfflineQueueItem, { noteId, page }: OfflineQueueItem) =>
+  other.noteId === noteId && other.page === page && isVersionConflictItem(other)
 
 const isSameNote = (local: LocalSide, server: Note) =>
   local.title === server.title &&
@@ -104,10 +133,15 @@ export async function resolveConflictItem(
     throw error
   })
   const resolvedLocal = resolveLocalConflictContent(item, note)
-  const conflictCopy = isSameNote(resolvedLocal, note) ? undefined : await createConflictCopy(item, note, resolvedLocal)
+  const conflictCopy = isSameNote(resolvedLocal, note)
+    ? undefined
+    : ((await updateConflictCopy(item, resolvedLocal)) ?? (await createConflictCopy(item, note, resolvedLocal)))
 
+  const copy = conflictCopy && { id: conflictCopy.id, ...markOf(conflictCopy) }
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {
+    const typedOn = loadOfflineQueue().find((other) => continuesConflict(other, item))
+    if (typedOn && copy) patchQueueItem(typedOn.id, { copy })
     throw new Error(t('fixed.offline.conflict.changedMeanwhile'))
   }
   const draft = readDraft(item.noteId, item.page)
@@ -115,7 +149,7 @@ export async function resolveConflictItem(
   confirmDrafts(item.noteId, resolvedLocal, item.ancestry)
   removeConflictRecord(item.noteId, item.page)
   if (item.page === pageId) clearOfflineSnapshot(item.noteId)
-  return { note, conflictCopy, resolvedLocal }
+  return { note, conflictCopy, resolvedLocal, copy }
 }
 
 /** Resolves every conflicted text, oldest first, each with a copy of its own. */
@@ -125,10 +159,11 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
     const result: ConflictResolutionResult = { attempted: items.length, resolved: 0, failed: 0, failures: [] }
     for (const item of items.sort((a, b) => a.enqueuedAt - b.enqueuedAt)) {
       try {
-        const { note, resolvedLocal } = await resolveConflictItem(item)
+        const { note, resolvedLocal, copy } = await resolveConflictItem(item)
         result.resolved++
         // Only the page that wrote the text may still show it.
-        if (item.page !== DISOWNED) dispatchToPage(item.page, CONFLICT_AUTO_RESOLVED_EVENT, { note, resolvedLocal })
+        const detail: ConflictResolvedDetail = { note, resolvedLocal, copy }
+        if (item.page !== DISOWNED) dispatchToPage(item.page, CONFLICT_AUTO_RESOLVED_EVENT, detail)
       } catch (error) {
         const message = (error as Error | null)?.message || String(error ?? '') || t('fixed.offline.conflict.failed')
         result.failed++

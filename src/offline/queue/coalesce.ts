@@ -14,6 +14,7 @@ import {
 import { pageId } from '../page'
 import { getWriterScope } from '../scope'
 import {
+  type ConflictCopy,
   changeQueue,
   isVersionConflictItem,
   newQueueItemId,
@@ -163,11 +164,19 @@ export function findPredecessor(
   )
 }
 
+interface FiledConflict {
+  noteId: string
+  page?: string
+  serverVersion?: number
+  message: string
+  copy?: ConflictCopy
+}
+
 /** Files a text as conflicted, in place of the update it came from. The update's other fields stay on their way. */
 export function fileConflict(
   queue: OfflineQueueItem[],
   earlier: OfflineQueueItem | undefined,
-  { noteId, page = pageId, ...conflict }: { noteId: string; page?: string; serverVersion?: number; message: string },
+  { noteId, page = pageId, ...conflict }: FiledConflict,
   payload: NotePayload,
 ): OfflineQueueItem[] {
   const now = Date.now()

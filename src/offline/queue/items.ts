@@ -1,5 +1,5 @@
 import type { NoteWriteKind, OfflineWrite } from '@/api/services'
-import type { Ancestry, NotePayload } from '../ancestry'
+import type { Ancestry, NotePayload, TextMark } from '../ancestry'
 import { readJson, removeKey, storeText } from '../localSpace'
 import { getOfflineScope } from '../scope'
 
@@ -30,6 +30,13 @@ export interface OfflineQueueItem extends Omit<OfflineWrite, 'body'>, QueueFailu
   ancestry?: Ancestry
   /** A create that took in later writes. */
   merged?: boolean
+  /** The copy that an earlier state of this conflicted text has become. */
+  copy?: ConflictCopy
+}
+
+/** A conflict copy as it was made here. */
+export interface ConflictCopy extends TextMark {
+  id: string
 }
 
 const QUEUE_KEY = 'sorna-offline-queue'

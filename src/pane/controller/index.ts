@@ -121,8 +121,8 @@ export function useNoteController(): NoteController {
   useWindowEvent('sorna:open-note-link', ({ noteId }: { noteId?: string }) => noteId && openNote(noteId))
   useWindowEvent('sorna:before-note-switch', () => session && handOver(session))
   useWindowEvent(CONFLICT_AUTO_RESOLVED_EVENT, (detail: Partial<ConflictResolvedDetail>) => {
-    const { note, resolvedLocal } = detail
-    if (session && note && resolvedLocal) takeResolvedConflict(session, { note, resolvedLocal })
+    const { note, resolvedLocal, copy } = detail
+    if (session && note && resolvedLocal) takeResolvedConflict(session, { note, resolvedLocal, copy })
   })
 
   const operations = useMemo(

@@ -145,7 +145,7 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
     const { content, contentText } = snapshot
     const text = { title: snapshot.title ?? note.title, content, contentText }
     const { version, contentFormat } = note
-    recordVersionConflict(note.id, { ...text, version, contentFormat }, version, server)
+    recordVersionConflict(note.id, { ...text, version, contentFormat }, version, server, detail.copy)
     session.editor?.discardPending()
     session.turn += 1
     session.unsaved = { ...text, isTitleAlone: false, isQueued: true, baseVersion: version }
