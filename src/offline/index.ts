@@ -6,11 +6,11 @@ import {
   removeQueuedWritesForNotes,
   shouldQueueOffline,
 } from './queue/items'
-import { getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reads'
+import { getAllNotesAsWritten, getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reads'
 import { getOfflineScope } from './scope'
 import { getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
-import { deleteNote, getAllNotes, getNote } from './store/notes'
+import { deleteNote, getNote } from './store/notes'
 import { cacheNoteContent } from './syncEngine'
 
 /*
@@ -44,7 +44,7 @@ export const offlineServices = {
   readWithOfflineFallback,
   getNoteOfflineFirst,
   getAllNotebooks,
-  getAllNotes,
+  getAllNotes: getAllNotesAsWritten,
   getAllTags,
 }
 

@@ -1,13 +1,13 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
-import type { OfflineReadHooks } from '@/api/services'
+import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
 import { learnServerText } from './ancestry'
 import { confirmDrafts } from './drafts'
-import { loadOfflineQueue } from './queue/items'
+import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from './queue/items'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
 import { isReady } from './store/db'
-import { getNote, isNoteDetailCached } from './store/notes'
+import { getAllNotes, getNote, isNoteDetailCached } from './store/notes'
 
 /*
  * Reads ask the server first; the copy on this device answers when the server can't.
@@ -56,6 +56,20 @@ async function readLocalNote(noteId: string): Promise<Note> {
   if (!note) throw new Error(t('fixed.offline.store.noteMissing'))
   if (!isNoteDetailCached(note)) throw new Error(t('fixed.offline.store.noteIncomplete'))
   return note as Note
+}
+
+/** The notes of this device as their writer knows them: what waits for the server counts as done. */
+export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
+  const notes = await getAllNotes()
+  const waiting = loadOfflineQueue().filter((item) => item.type !== 'deleteNote' && !isVersionConflictItem(item))
+  if (waiting.length === 0) return notes
+  const write = (note: LocalNote, { body, writtenAt, enqueuedAt }: OfflineQueueItem): LocalNote => ({
+    ...note,
+    ...body,
+    ...{ id: note.id, version: note.version, content: note.content },
+    updatedAt: new Date(writtenAt ?? enqueuedAt).toISOString(),
+  })
+  return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
 }
 
 const isCreationWaiting = (noteId: string) =>

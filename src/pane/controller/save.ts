@@ -150,9 +150,16 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   const isQueued = error.queued || queueText(session, session.unsaved, error.saveBaseVersion ?? body.version)
   session.unsaved = { ...session.unsaved, isQueued }
   checkKept(session)
-  if (!isQueued) retryLater(session)
+  if (isQueued) showInLists(session, session.unsaved)
+  else retryLater(session)
   reportFailure(session)
   endStatus(session, error.queued ? 'queued' : 'error')
+}
+
+/** Waiting for the server counts as done. */
+function showInLists({ noteId: id, store: { actions } }: NoteSession, { title, contentText }: NoteText): void {
+  actions.updateNoteInList({ id, title, contentText })
+  actions.updateNoteTab({ id, title })
 }
 
 /** `false`: this device has no room for it. */
