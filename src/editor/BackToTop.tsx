@@ -19,7 +19,7 @@ export function BackToTop({ sheet }: { sheet: RefObject<HTMLElement | null> }) {
       setWanted(element.scrollTop > WANTED_FROM)
       session.isScrolled.set(element.scrollTop > SHADOW_FROM)
     }
-    follow()
+    // A sheet begins at its top; reading that would have the whole note laid out in the middle of opening.
     element.addEventListener('scroll', follow, { passive: true })
     return () => element.removeEventListener('scroll', follow)
   }, [sheet, session])

@@ -195,8 +195,8 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
         })
       }
 
-      const scroller = scrollParent(editorView.dom)
-      scroller.addEventListener('scroll', refreshSoon, { passive: true, signal })
+      // Whatever scrolls. Looking for it now would have the whole note laid out in the middle of opening.
+      document.addEventListener('scroll', refreshSoon, { capture: true, passive: true, signal })
       window.addEventListener('resize', refreshSoon, { signal })
       window.addEventListener(EDITOR_RUNTIME_CHANGE_EVENT, () => queueMicrotask(refresh), { signal })
       editorView.dom.addEventListener('compositionend', () => queueMicrotask(guess), { signal })
