@@ -1,4 +1,4 @@
-import { act, renderHook } from '@testing-library/react'
+import { act, render, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createCodeHighlighter, gateHighlighterByRuntime } from './codeHighlighter'
 import { normalizeCodeLanguage } from './codeLanguageLabel'
@@ -117,6 +117,27 @@ it('heavy nodes of a lightweight note wait for a click', () => {
   expect(result.current).toMatchObject({ requiresInteraction: true, shouldRenderHeavyContent: false })
   act(() => result.current.requestRender())
   expect(result.current).toMatchObject({ requiresInteraction: false, shouldRenderHeavyContent: true })
+})
+
+const drawn: boolean[] = []
+
+class NothingIsNear {
+  observe() {}
+  disconnect() {}
+}
+
+function HeavyNode() {
+  const { observeRef, shouldRenderHeavyContent } = useHeavyNodeRendering()
+  drawn.push(shouldRenderHeavyContent)
+  return <div ref={observeRef} />
+}
+
+it('a heavy node far below is not drawn on the way in', () => {
+  vi.stubGlobal('IntersectionObserver', NothingIsNear)
+  setEditorRuntimeDecision('n1', decideEditorRuntime({ content: 'x'.repeat(100_000) }))
+  render(<HeavyNode />)
+  expect(drawn).not.toContain(true)
+  vi.unstubAllGlobals()
 })
 
 describe('code highlighting', () => {

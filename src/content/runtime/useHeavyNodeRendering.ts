@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import type { EditorRuntimeDecision } from './decideEditorRuntime'
 import { getEditorRuntimeDecision, subscribeEditorRuntime } from './runtimeState'
 
@@ -31,6 +31,7 @@ export function useHeavyNodeRendering({
   const decision = useSyncExternalStore(subscribeEditorRuntime, getEditorRuntimeDecision)
   const lazyEnabled = !decision.capabilities.eagerHeavyNodes
   const [element, setElement] = useState<Element | null>(null)
+  const isAttached = useRef(false)
   const [near, setNear] = useState(!lazyEnabled)
   const [requested, setRequested] = useState(false)
 
@@ -38,7 +39,9 @@ export function useHeavyNodeRendering({
   const requiresInteraction = !eager && manualInLightweight && decision.mode === 'lightweight-edit'
 
   useEffect(() => {
-    const isNearAnyway = eager || (!requiresInteraction && (!element || typeof IntersectionObserver === 'undefined'))
+    // The first time round the element is there already, though not in this drawing: nothing must be drawn for it yet.
+    const cannotObserve = !isAttached.current || typeof IntersectionObserver === 'undefined'
+    const isNearAnyway = eager || (!requiresInteraction && cannotObserve)
     setNear(isNearAnyway)
     if (isNearAnyway || requiresInteraction || !element) return
     const observer = new IntersectionObserver(
@@ -57,7 +60,10 @@ export function useHeavyNodeRendering({
     lazyEnabled,
     requiresInteraction,
     shouldRenderHeavyContent: eager || (!requiresInteraction && near),
-    observeRef: setElement,
+    observeRef: useCallback((next) => {
+      isAttached.current = next !== null
+      setElement(next)
+    }, []),
     requestRender: useCallback(() => setRequested(true), []),
   }
 }
