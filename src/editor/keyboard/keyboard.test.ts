@@ -12,12 +12,22 @@ describe('Tab', () => {
     ['indents code by blanks', doc(code('a')), 1, 'codeBlock("a  ")', 0],
     ['takes back two blanks', doc(code('a  ')), -1, 'codeBlock("a")', 0],
     ['takes back one blank', doc(code('a ')), -1, 'codeBlock("a")', 0],
+    ['leaves the end of the line above alone', doc(code('a\n')), -1, 'codeBlock("a\\n")', 0],
   ])('%s', (_, content, direction, expected, level) => {
     const { editor } = openEditor(content)
     editor.commands.focus('end')
     press(editor, 'Tab', { shiftKey: direction < 0 })
     expect(outline(editor)).toBe(expected)
     expect(editor.state.doc.firstChild?.attrs.indent).toBe(level)
+  })
+
+  it('moves the selected lines of code, and keeps them', () => {
+    const { editor } = openEditor(doc(code('a\nb\n\n   c\nd')))
+    editor.commands.setTextSelection({ from: 4, to: 10 })
+    press(editor, 'Tab')
+    expect(outline(editor)).toBe('codeBlock("a\\n  b\\n\\n     c\\nd")')
+    for (let times = 0; times < 2; times++) press(editor, 'Tab', { shiftKey: true })
+    expect(outline(editor)).toBe('codeBlock("a\\nb\\n\\n c\\nd")')
   })
 
   it('sinks a list item', () => {

@@ -40,15 +40,7 @@ function leaveIndentOrHeading(editor: Editor): boolean {
 
 function indentByKey(editor: Editor, direction: 1 | -1): boolean {
   if (editor.isActive('table')) return false
-  if (editor.isActive('codeBlock')) {
-    if (direction > 0) return editor.commands.insertContent('  ')
-    const { empty, $from, from } = editor.state.selection
-    if (!empty) return false
-    const before = $from.parent.textBetween(Math.max(0, $from.parentOffset - 2), $from.parentOffset)
-    const blanks = before.length - before.trimEnd().length
-    if (blanks > 0) editor.commands.deleteRange({ from: from - blanks, to: from })
-    return true
-  }
+  if (editor.isActive('codeBlock')) return indentCode(editor, direction)
   const move = (item: 'taskItem' | 'listItem') =>
     direction > 0 ? editor.commands.sinkListItem(item) : editor.commands.liftListItem(item)
   if (editor.isActive('taskList') || editor.isActive('taskItem')) {
@@ -60,6 +52,32 @@ function indentByKey(editor: Editor, direction: 1 | -1): boolean {
     return true
   }
   return editor.chain().focus().changeIndent(direction).run()
+}
+
+const CODE_INDENT = '  '
+
+/** Two blanks at the caret. Selected lines keep their text and move as a whole. */
+function indentCode(editor: Editor, direction: 1 | -1): boolean {
+  const { tr, selection } = editor.state
+  const { $from, $to, empty } = selection
+  const code = $from.parent
+  const [from, to] = [$from.parentOffset, $to.parentOffset]
+  const hasLines = $to.parent === code && code.textBetween(from, to).includes('\n')
+  if (direction > 0 && !hasLines) return editor.commands.insertContent(CODE_INDENT)
+  if (empty) {
+    const blanks = / {0,2}$/.exec(code.textBetween(Math.max(0, from - 2), from))?.[0].length ?? 0
+    editor.view.dispatch(tr.delete($from.pos - blanks, $from.pos))
+    return true
+  }
+  if ($to.parent !== code) return false
+  for (const { index, 0: line, 1: blanks = '' } of [...code.textContent.matchAll(/^( {0,2}).*/gm)].reverse()) {
+    if (!line || index >= to || index + line.length < from) continue
+    const start = $from.start() + index
+    if (direction > 0) tr.insertText(CODE_INDENT, start)
+    else tr.delete(start, start + blanks.length)
+  }
+  editor.view.dispatch(tr.scrollIntoView())
+  return true
 }
 
 /** Enter beside a selected picture starts a new line behind it, in place of replacing the picture. */
