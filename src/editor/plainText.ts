@@ -28,11 +28,11 @@ export function insertPlainText(view: EditorView, text: string): true {
   if (/[\r\n]/.test(text)) {
     const lines = text.split(/\r\n?|\n/)
     const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
-    tr.replaceSelection(Slice.maxOpen(Fragment.from(paragraphs))).scrollIntoView()
+    tr.replaceSelection(Slice.maxOpen(Fragment.from(paragraphs)))
   } else {
     tr.insertText(text)
   }
-  view.dispatch(tr)
+  view.dispatch(tr.scrollIntoView())
   return true
 }
 
