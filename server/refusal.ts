@@ -70,6 +70,8 @@ function refusalFor(error: FastifyError): Refusal {
     const said = { en: 'This contradicts what is stored already.', zh: '与已保存的内容冲突' }
     return new Refusal(409, 'CONFLICT', said)
   }
+  // Whoever sent this has left in the middle.
+  if (error.code === 'ECONNRESET') return invalid('The request was cut off.', '请求已中断')
   if (status === 413)
     return new Refusal(413, 'TOO_LARGE', { en: 'This is too large for the server.', zh: '内容过大，服务器无法接收' })
   if (status >= 400 && status < 500)

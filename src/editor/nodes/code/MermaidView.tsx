@@ -8,6 +8,7 @@ import type { TextKey } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
+import { openLinkExternally } from '../../commands/selection'
 import { MermaidZoomViewer } from './MermaidZoomViewer'
 import { type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from './mermaid'
 
@@ -63,7 +64,9 @@ export function MermaidView({ source, debounceMs = 250, showSourceOnError = true
     [Expand, 'fixed.diagram.enlarge', () => setIsZoomed(true)],
   ]
   return (
-    <div className={clsx('mermaid-view', className)}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the links in the diagram are what is clicked
+    // biome-ignore lint/a11y/useKeyWithClickEvents: keys click links, too
+    <div className={clsx('mermaid-view', className)} onClick={openLinkBeside}>
       {/* biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above */}
       <div className="mermaid-view-svg" dangerouslySetInnerHTML={{ __html: svg }} />
       <div className="mermaid-view-tools" data-node-control="">
@@ -92,6 +95,14 @@ export function MermaidView({ source, debounceMs = 250, showSourceOnError = true
     if (await copyTextToClipboard(text)) toast.success(t(doneKey))
     else toast.error(t('fixed.diagram.copyFailed'))
   }
+}
+
+/** The page stays: there may be unsaved words on it. */
+function openLinkBeside(event: MouseEvent) {
+  const link = event.target instanceof Element ? event.target.closest('svg a') : null
+  if (!link) return
+  event.preventDefault()
+  openLinkExternally(link.getAttribute('href') ?? link.getAttribute('xlink:href') ?? '')
 }
 
 const stop = (event: MouseEvent) => event.stopPropagation()
