@@ -1,0 +1,115 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Attachment, Note, Notebook } from '@/api/records'
+import { createWorld, type World } from './world'
+
+/** What other people wrote may not act in the reader's name. Each of these tries to leave its mark in the storage. */
+const mark = (name: string) => `localStorage.setItem('hacked-${name}','1')`
+const image = (name: string) => `<img src=x onerror="${mark(name)}">`
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+async function createNote(title: string, contentFormat: Note['contentFormat'], content: string): Promise<Note> {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const body = { notebookId: notebook?.id, title, contentFormat, content, contentText: image('excerpt') }
+  return world.request<Note>('/notes', { method: 'POST', body })
+}
+
+const marksIn = (page: Page) =>
+  page.evaluate(() => Object.keys(localStorage).filter((name) => name.startsWith('hacked-')))
+
+const hostileMarkdown = `${image('markdown')}
+
+[link](javascript:${mark('link')}) <a href="jav&#x09;ascript:${mark('tag')}">tag</a> $\\href{javascript:${mark('math')}}{x}$
+
+<svg onload="${mark('svg')}"></svg>
+<iframe srcdoc="<script>parent.${mark('frame')}</script>"></iframe>
+<iframe src="javascript:parent.${mark('address')}"></iframe>
+<details open ontoggle="${mark('details')}">more</details>
+
+\`\`\`mermaid
+graph TD
+A["<img src=x onerror=${mark('diagram')}>"] --> B
+click B href "javascript:${mark('node')}"
+\`\`\`
+
+The last line`
+
+const hostileRichText = JSON.stringify({
+  type: 'doc',
+  content: [
+    {
+      type: 'paragraph',
+      content: [
+        { type: 'text', text: 'link', marks: [{ type: 'link', attrs: { href: `javascript:${mark('rich')}` } }] },
+      ],
+    },
+    { type: 'paragraph', content: [{ type: 'image', attrs: { src: `x" onerror="${mark('image')}` } }] },
+    { type: 'video', attrs: { src: `javascript:parent.${mark('video')}`, kind: 'iframe' } },
+    { type: 'codeBlock', attrs: { language: image('language') }, content: [{ type: 'text', text: image('code') }] },
+    { type: 'paragraph', content: [{ type: 'text', text: 'The last line' }] },
+  ],
+})
+
+it('runs nothing that stands in a note, even where no policy of the server helps', async () => {
+  await createNote(`Markdown ${image('title')}`, 'markdown', hostileMarkdown)
+  await createNote(`Rich ${image('title')}`, 'tiptap-json', hostileRichText)
+  await createNote(
+    `Html ${image('title')}`,
+    'html',
+    `<p>${image('html')}<a href="javascript:${mark('a')}">a</a></p><p>The last line</p>`,
+  )
+  const page = await world.open({ bypassCSP: true })
+  for (const name of ['Rich', 'Html', 'Markdown']) {
+    await page.getByText(`${name} <img`).first().click()
+    if (name === 'Markdown') await page.getByTitle('Preview').click()
+    const text = page.locator(name === 'Markdown' ? '.sorna-md-preview' : '.ProseMirror')
+    await text.getByText('The last line').waitFor()
+    if (name === 'Markdown') await text.locator('.mermaid-view-svg svg, .mermaid-view-error').first().waitFor()
+    for (const link of await text.locator('a').all()) await link.dispatchEvent('click')
+  }
+  await page.waitForTimeout(300) // for whatever comes late
+  expect(await marksIn(page)).toEqual([])
+})
+
+it('shows an SVG picture by itself without running its scripts', async () => {
+  const note = await createNote('Drawing', 'tiptap-json', '')
+  const { token } = await world.request<{ token: string }>('/auth/login', {
+    method: 'POST',
+    body: { username: 'admin', password: 'journey-password' },
+  })
+  const form = new FormData()
+  const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="90"><script>${mark('drawing')}</script></svg>`
+  form.append('noteId', note.id)
+  form.append('file', new File([svg], 'drawing.svg', { type: 'image/svg+xml' }))
+  const headers = { Authorization: `Bearer ${token}` }
+  const file = (await (
+    await fetch(`${world.url}/api/attachments`, { method: 'POST', headers, body: form })
+  ).json()) as Attachment
+  const content = {
+    type: 'doc',
+    content: [{ type: 'paragraph', content: [{ type: 'image', attrs: { src: file.url } }] }],
+  }
+  await world.request(`/notes/${note.id}`, { method: 'PUT', body: { content: JSON.stringify(content), version: 1 } })
+
+  const page = await world.open({ bypassCSP: true })
+  // A client that people bring along fetches pictures itself.
+  await page.evaluate((url) => localStorage.setItem('sorna-server-url', url), world.url)
+  await page.reload()
+  await page.getByText('Drawing').first().click()
+  const opened = page.context().waitForEvent('page')
+  await page.locator('img[data-sorna-image-visual]').dblclick()
+  await (await opened).locator('img').waitFor()
+  expect(await marksIn(page)).toEqual([])
+})
+
+it('lets only the scripts of the application run', async () => {
+  const page = await world.open()
+  await page.evaluate((html) => document.body.insertAdjacentHTML('beforeend', html), image('policy'))
+  await page.waitForTimeout(300)
+  expect(await marksIn(page)).toEqual([])
+})
