@@ -1,4 +1,5 @@
 import { DOMParser, Fragment, type Schema, Slice } from '@tiptap/pm/model'
+import type { Selection, Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 const known = new WeakMap<Fragment, string>()
@@ -21,10 +22,13 @@ export function parseOpenSlice(schema: Schema, content: HTMLElement): Slice {
   return Slice.maxOpen(DOMParser.fromSchema(schema).parseSlice(content).content, false)
 }
 
+/** Works on what was inserted, in the same step; `replaced` is the selection that it took the place of. */
+export type FinishPaste = (transaction: Transaction, replaced: Selection) => void
+
 /** Replaces the selection by text, each line a paragraph of its own. */
-export function insertPlainText(view: EditorView, text: string): true {
+export function insertPlainText(view: EditorView, text: string, finish?: FinishPaste): true {
   if (!text) return true
-  const { tr, schema } = view.state
+  const { tr, schema, selection } = view.state
   if (/[\r\n]/.test(text)) {
     const lines = text.split(/\r\n?|\n/)
     const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
@@ -32,6 +36,7 @@ export function insertPlainText(view: EditorView, text: string): true {
   } else {
     tr.insertText(text)
   }
+  finish?.(tr, selection)
   view.dispatch(tr.scrollIntoView())
   return true
 }

@@ -9,9 +9,10 @@ import { showChoiceDialog } from '@/shell/feedback'
 import { insertAt } from '../commands/insertMedia'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 import { insertFiles } from '../media/insertFiles'
-import { insertPlainText, parseOpenSlice } from '../plainText'
+import { type FinishPaste, insertPlainText, parseOpenSlice } from '../plainText'
 import { analyzePasteColorRisk, fontColorToSpan, stripTextColors } from './colors'
 import { type NormalizedPaste, normalizePastedHtmlForBlocks } from './normalizeHtml'
+import { linkSelectedText, markPastedText } from './pastedMarks'
 import { looksLikeCode, looksLikeMarkdown } from './textKinds'
 import { wikiLinksToAnchors } from './wikiLinks'
 
@@ -59,6 +60,8 @@ function paste(
     return
   }
 
+  if (linkSelectedText(view, text)) return
+
   // Copied in an editor of ours: the framework has read it back as it was.
   if (slice.size > 0 && /\bdata-pm-slice=/.test(rawHtml)) {
     insertSlice(view, event, slice)
@@ -89,7 +92,7 @@ function paste(
   }
 
   if (!html.trim()) {
-    insertPlainText(view, text)
+    insertPlainText(view, text, markPastedText)
     tellFailedImages(session, pasted)
     return
   }
@@ -98,7 +101,7 @@ function paste(
     void askAboutColors(session, html, risk).then((inserted) => inserted && tellFailedImages(session, pasted))
     return
   }
-  insertSlice(view, event, parseOpenSlice(schema, content))
+  insertSlice(view, event, parseOpenSlice(schema, content), markPastedText)
   tellFailedImages(session, pasted)
 }
 
@@ -109,9 +112,13 @@ function describe(text: string, html: string, rtf: string, files: readonly File[
   })
 }
 
-function insertSlice(view: EditorView, event: ClipboardEvent, slice: Slice): void {
+function insertSlice(view: EditorView, event: ClipboardEvent, slice: Slice, finish?: FinishPaste): void {
   // Copied cells fill the cells from the caret on.
-  if (!pasteIntoTable(view, event, slice)) view.dispatch(view.state.tr.replaceSelection(slice).scrollIntoView())
+  if (pasteIntoTable(view, event, slice)) return
+  const { tr, selection } = view.state
+  tr.replaceSelection(slice)
+  finish?.(tr, selection)
+  view.dispatch(tr.scrollIntoView())
 }
 
 function tellFailedImages({ notices }: EditorSession, { imageStats, isWordSource }: NormalizedPaste): void {

@@ -22,9 +22,14 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
 })
 
-function pasteInto(start: ReturnType<typeof doc>, flavours: { text?: string; html?: string; files?: File[] }, at = '') {
+function pasteInto(
+  start: ReturnType<typeof doc>,
+  flavours: { text?: string; html?: string; files?: File[] },
+  at = '',
+  whole = false,
+) {
   const { editor, session } = openEditor(start)
-  if (at) select(editor, at)
+  if (at) select(editor, at, whole)
   const texts: Record<string, string | undefined> = { 'text/plain': flavours.text, 'text/html': flavours.html }
   const clipboardData = { files: flavours.files ?? [], getData: (type: string) => texts[type] ?? '' }
   const event = { clipboardData, preventDefault() {} } as unknown as ClipboardEvent
@@ -44,6 +49,11 @@ describe('what the clipboard becomes', () => {
       'paragraph("a A"), bulletList(listItem(paragraph("b")), listItem(paragraph(bold("c"), "cat")))',
     ],
     ['prose of several lines', { text: 'One line.\nAnother.' }, 'paragraph("a One line."), paragraph("Another.cat")'],
+    [
+      'signs and addresses in prose',
+      { text: 'is ~~not~~ ==so==\n(see https://a.b/c_(d)).' },
+      'paragraph("a is ", strike("not"), " ", highlight("so")), paragraph("(see ", link("https://a.b/c_(d)"), ").cat")',
+    ],
     ['code', { text: 'if x:\n  run(x)' }, 'paragraph("a "), codeBlock("if x:\\n  run(x)"), paragraph("cat")'],
     [
       'note links, line by line',
@@ -60,6 +70,16 @@ describe('what the clipboard becomes', () => {
     ],
   ])('%s', (_, flavours, expected) => {
     expect(outline(pasteInto(doc(p('a cat')), flavours, 'a ').editor)).toBe(expected)
+  })
+
+  it('an address over a text links it, and takes the place of another address', () => {
+    const { editor } = pasteInto(doc(p('a cat')), { text: 'www.b.c' }, 'cat', true)
+    expect(outline(editor)).toBe('paragraph("a ", link("cat"))')
+    expect(editor.getAttributes('link').href).toBe('https://www.b.c')
+    const address = doc(p('https://old.one'))
+    expect(outline(pasteInto(address, { text: 'https://new.one' }, 'https://old.one', true).editor)).toBe(
+      'paragraph(link("https://new.one"))',
+    )
   })
 
   it('a range of a spreadsheet, which also brings a picture', () => {

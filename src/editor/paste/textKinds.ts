@@ -2,6 +2,9 @@
 
 const CJK = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
 
+/** A highlight of the notes' Markdown is no comparison. */
+const HIGHLIGHT = /(?<!\S)==(?=\S)[^=]*[^\s=]==/g
+
 const codeSigns = [
   /^(?:\s\s|\t).*\S/,
   /[;{}]\s*$/,
@@ -13,7 +16,7 @@ const codeSigns = [
 export function looksLikeCode(text: string): boolean {
   const characters = text.replace(/\s/g, '').length
   if (characters === 0 || (text.match(CJK)?.length ?? 0) / characters > 0.2) return false
-  const lines = text.split('\n')
+  const lines = text.replace(HIGHLIGHT, '').split('\n')
   const points = lines.map((line) => codeSigns.filter((sign) => sign.test(line)).length)
   return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
 }

@@ -1,0 +1,43 @@
+import { type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { detectPhoneOrUrl } from '../links'
+
+/** `~~struck~~`, `==marked==`, and web addresses: a bracket ends one unless it opened in there. */
+const SIGNS =
+  /(?<!\S)(~~|==)(?=\S)([^~=]*[^\s~=])\1|https?:\/\/(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】])*(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】.,!?;:])/gi
+
+/** What the paste has put in place of the selection gets the marks that typing it would have given. */
+export function markPastedText(transaction: Transaction, { from, to }: Selection): void {
+  const { doc, mapping } = transaction
+  const [start, end] = [mapping.map(from, -1), mapping.map(to)]
+  const { strike, highlight, link } = doc.type.schema.marks
+  const found: [position: number, whole: string, sign: string | undefined][] = []
+  doc.nodesBetween(start, end, (node, position) => {
+    if (!node.isText) return !node.type.spec.code
+    if (node.marks.some(({ type }) => type.spec.code || type === link)) return false
+    const first = Math.max(start, position)
+    const text = (node.text ?? '').slice(first - position, end - position)
+    for (const { index, 0: whole, 1: sign } of text.matchAll(SIGNS)) found.push([first + index, whole, sign])
+    return false
+  })
+  for (const [position, whole, sign] of found.reverse()) {
+    const behind = position + whole.length
+    const mark = sign ? (sign === '~~' ? strike : highlight)?.create() : link?.create({ href: whole })
+    if (!mark) continue
+    transaction.addMark(position, behind, mark)
+    if (sign) transaction.delete(behind - 2, behind).delete(position, position + 2)
+    else transaction.removeStoredMark(mark)
+  }
+}
+
+/** An address pasted over a text links it; over another address it takes its place. */
+export function linkSelectedText(view: EditorView, text: string): boolean {
+  const { doc, selection, schema, tr } = view.state
+  const isAddress = (text: string) => detectPhoneOrUrl(text, false)?.value === text.trim()
+  if (!(selection instanceof TextSelection) || !isAddress(text) || !schema.marks.link) return false
+  const selected = doc.textBetween(selection.from, selection.to, ' ')
+  if (!selected.trim() || isAddress(selected)) return false
+  const link = schema.marks.link.create({ href: detectPhoneOrUrl(text, false)?.href })
+  view.dispatch(tr.addMark(selection.from, selection.to, link).scrollIntoView())
+  return true
+}
