@@ -58,7 +58,7 @@ export const fixed = {
     },
     signOut: {
       title: 'Sign out now?',
-      text: '{{count}} changes have not reached the server yet. They stay on this device and are sent when you next sign in here.',
+      text: 'Changes that have not reached the server yet: {{count}}. They stay on this device and are sent when you next sign in here.',
     },
   },
   code: {
@@ -842,7 +842,7 @@ export const fixed = {
       remove: 'Remove password',
       cancel: 'Cancel',
       unlock: 'Unlock',
-      save: 'Save password',
+      save: 'Save',
       mismatch: 'The new passwords do not match',
       badLength: 'The password must have 4 to 64 characters',
       unlockFailed: 'Failed to unlock',

@@ -8,6 +8,7 @@ import {
   clearDraft,
   confirmNoteSave,
   enqueueOfflineWrite,
+  hasOpenConflict,
   isVersionConflict,
   saveDraft,
 } from '@/offline'
@@ -152,7 +153,8 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   checkKept(session)
   if (isQueued) showInLists(session, session.unsaved)
   else retryLater(session)
-  reportFailure(session)
+  // Text in conflict waits for its copy, not for a better line.
+  if (!hasOpenConflict(session.noteId, body.version)) reportFailure(session)
   endStatus(session, error.queued ? 'queued' : 'error')
 }
 
