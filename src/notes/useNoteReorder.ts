@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
-import { useAppActions } from '@/shell/store'
+import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { type ManualReorderPlan, planManualReorder } from './reorder'
 
 const noteDragType = 'application/x-sorna-note'
@@ -27,6 +27,7 @@ export const noteIdOf = (target: EventTarget | null): string | null =>
 /** Notes are put elsewhere by the mouse, or by a finger on a card's handle. */
 export function useNoteReorder(options: NoteReorderOptions) {
   const { setNotes } = useAppActions()
+  const getState = useAppSnapshot()
   const [dragged, setDragged] = useState<{ id: string | null; over: string | null }>({ id: null, over: null })
   const latest = useRef({ ...options, dragged })
   latest.current = { ...options, dragged }
@@ -41,7 +42,9 @@ export function useNoteReorder(options: NoteReorderOptions) {
     }
 
     async function save({ notes, items }: ManualReorderPlan): Promise<void> {
-      setNotes(notes)
+      // Notes of locked folders are in the store too, only not in the rows.
+      const shown = new Set(notes.map((note) => note.id))
+      setNotes([...notes, ...getState().notes.filter((note) => !shown.has(note.id))])
       try {
         await api.reorderNotes(items)
         toast.success(t('fixed.notes.reorder.saved'))
@@ -118,7 +121,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         change(null, null)
       },
     }
-  }, [setNotes])
+  }, [setNotes, getState])
 
   return { draggedNoteId: dragged.id, dragOverNoteId: dragged.over, handlers }
 }
