@@ -66,12 +66,15 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.put('/notes/reorder/batch', (request) => {
     const user = auth.requireUser(request)
     const items = listOf(inputOf(request.body), 'items')
-    transaction(() => {
-      for (const item of items) {
+    const [first] = transaction(() =>
+      items.map((item) => {
         const note = library.note(user, idOf(item, 'id') ?? '', 'write')
         saveFlags(db, note, { sortOrder: numberOf(item, 'sortOrder') })
-      }
-    })
+        return note
+      }),
+    )
+    // The tree shows the same order.
+    if (first) realtime.publishNotesImported(first, 'order-changed')
     return { success: true }
   })
 
