@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { t } from '@/i18n'
@@ -35,6 +35,21 @@ export function useAppResponses(): void {
   useEffect(() => {
     if (isFullscreenWithoutNote) actions.setEditorFullscreen(false)
   }, [isFullscreenWithoutNote, actions])
+  useLostNotebook(actions, getState)
+}
+
+/** The folder that the list shows may be deleted, here or elsewhere; nothing can be written into it then. */
+function useLostNotebook(actions: AppActions, getState: () => AppState): void {
+  const notebooks = useAppValue((state) => state.notebooks)
+  const before = useRef(notebooks)
+  useEffect(() => {
+    const { selectedNotebookId, viewMode } = getState()
+    const wasThere = before.current.some(({ id }) => id === selectedNotebookId)
+    before.current = notebooks
+    if (!wasThere || notebooks.some(({ id }) => id === selectedNotebookId)) return
+    actions.setSelectedNotebook(null)
+    if (viewMode === 'notebook') actions.setViewMode('all')
+  }, [notebooks, actions, getState])
 }
 
 /** The editor hands over what it still holds before its note goes from the screen. */
