@@ -82,13 +82,11 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   }
 
   function comeBack() {
-    if (backgroundSince !== null && Date.now() - backgroundSince >= FOLDER_BACKGROUND_LOCK_MS) {
-      lock('background')
-      return
-    }
+    const wasAwayFor = backgroundSince === null ? 0 : Date.now() - backgroundSince
     window.clearTimeout(backgroundTimer)
     backgroundSince = null
-    noteActivity()
+    if (wasAwayFor >= FOLDER_BACKGROUND_LOCK_MS) lock('background')
+    else noteActivity()
   }
 
   function followUnlocks() {
