@@ -117,7 +117,7 @@ export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: Login
     try {
       await (secondFactor ? submitCode(secondFactor) : submitCredentials())
     } catch (failure) {
-      console.warn('[login] request failed', failure)
+      if (!(failure instanceof SignInRefused)) console.warn('[login] request failed', failure)
       if (failure instanceof TypeError)
         setError(`${t('auth.networkError')}${isClientMode ? t('fixed.login.networkHint') : ''}`)
       else setError(failure instanceof Error && failure.message ? failure.message : t('auth.networkError'))
