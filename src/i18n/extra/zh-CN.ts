@@ -837,7 +837,7 @@ export const fixed = {
       remove: '取消密码',
       cancel: '取消',
       unlock: '解锁',
-      save: '保存密码',
+      save: '保存',
       mismatch: '两次输入的新密码不一致',
       badLength: '密码长度需为 4–64 个字符',
       unlockFailed: '解锁失败',
