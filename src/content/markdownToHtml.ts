@@ -7,7 +7,7 @@ import { VIDEO_LINK_LABEL } from './schema/video'
 /**
  * `page`: HTML to show, to paste and to export.
  * `document`: HTML that the rich-text schema reads next. It also carries what pages have no need of:
- * highlights as marks, and the line breaks of formulas and footnotes.
+ * highlights as marks, the titles of links, and the line breaks of formulas and footnotes.
  */
 export type MarkdownHtmlUse = 'page' | 'document'
 
@@ -420,7 +420,8 @@ class MarkdownRenderer {
     }
     label += this.prose(this.source.slice(position, close.from))
     const destination = this.destination(node, close)
-    if (destination !== null) return `<a href="${escapeAttribute(destination)}">${label}</a>`
+    const title = this.use === 'document' ? this.title(node) : ''
+    if (destination !== null) return `<a href="${escapeAttribute(destination)}"${title}>${label}</a>`
     // Square brackets alone are text, unless a definition makes them a reference.
     return node.getChild('LinkLabel') || this.isDefined(this.textOf(node)) ? label : `[${label}]`
   }
@@ -430,9 +431,12 @@ class MarkdownRenderer {
     const destination = close ? this.destination(node, close) : null
     if (!open || !close || destination === null) return this.prose(this.textOf(node))
     const alt = escapeHtmlText(unescapeMarkdown(this.asWritten(this.source.slice(open.to, close.from))))
+    return `<img src="${escapeAttribute(destination)}" alt="${alt}"${this.title(node)}>`
+  }
+
+  private title(node: SyntaxNode): string {
     const title = node.getChild('LinkTitle')
-    const titleText = title ? ` title="${escapeHtmlText(unescapeMarkdown(this.textOf(title).slice(1, -1)))}"` : ''
-    return `<img src="${escapeAttribute(destination)}" alt="${alt}"${titleText}>`
+    return title ? ` title="${escapeHtmlText(unescapeMarkdown(this.textOf(title).slice(1, -1)))}"` : ''
   }
 
   private destination(node: SyntaxNode, close: SyntaxNode): string | null {

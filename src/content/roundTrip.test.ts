@@ -22,7 +22,10 @@ const paragraph = (...content: RichTextNode[]) => node('paragraph', { blockId: b
 const inner = (...content: RichTextNode[]) => node('paragraph', {}, ...content)
 const item = (type: string, attrs: Record<string, unknown>, ...content: RichTextNode[]) =>
   node(type, { blockId: blockId(), ...attrs }, ...content)
-const link = (href: string, rel = 'noopener noreferrer nofollow') => ({ type: 'link', attrs: { href, rel } })
+const link = (href: string, rel = 'noopener noreferrer nofollow', title: string | null = null) => ({
+  type: 'link',
+  attrs: { href, rel, title },
+})
 const cell = (type: string, ...content: RichTextNode[]) => node(type, {}, inner(...content))
 
 /** As the schema writes it, with every default filled in. */
@@ -49,7 +52,7 @@ const everything: RichTextDocument = {
       text(' yellow', { type: 'highlight', attrs: { color: '#fef9c3' } }),
       text(' big red', { type: 'textStyle', attrs: { color: '#ef4444', fontSize: '20px' } }),
       { type: 'hardBreak' },
-      text('site', link('https://a.b/c_(d)?e=1&f=2')),
+      text('site', link('https://a.b/c_(d)?e=1&f=2', undefined, 'A "title"')),
       text(' and '),
       text('my [plan] *x*', link(`note:${noteId}#blk:blk_1`, 'noopener noreferrer nofollow sorna-title-alias')),
     ),
