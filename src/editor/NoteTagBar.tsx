@@ -191,7 +191,14 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
     latest.current.noteTags = changed
     latest.current.onTagsChange?.(changed)
   }
-  const refreshStore = async () => setTags(await api.getTags())
+  /** By now the note has its tags; a list that stays old for a while is no reason to report a failure. */
+  const refreshStore = async () => {
+    try {
+      setTags(await api.getTags())
+    } catch (error) {
+      console.warn('Tags could not be read again:', error)
+    }
+  }
   const change = async (what: 'add' | 'remove' | 'color', work: () => Promise<void>) => {
     try {
       await work()

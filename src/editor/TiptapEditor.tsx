@@ -196,7 +196,7 @@ function appendMarkdown(editor: Editor | null, markdown: string): boolean {
   if (!editor) return false
   try {
     const { state, view } = editor
-    const html = markdownToHtml(markdown)
+    const html = markdownToHtml(markdown, 'document')
     const { content } = parseOpenSlice(state.schema, parseInertHtml(html))
     view.dispatch(state.tr.insert(state.doc.content.size, content))
     return true
