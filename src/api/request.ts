@@ -87,9 +87,9 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
   const abort = () => controller.abort()
   if (signal?.aborted) abort()
   else signal?.addEventListener('abort', abort, { once: true })
+  let timer = setTimeout(abort, timeLimit(method))
 
   try {
-    const timer = setTimeout(abort, timeLimit(method))
     let response: Response
     try {
       response = await send(url, { ...init, signal: controller.signal }, headers, ownHeaders)
@@ -98,9 +98,10 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
       const answer = await sendNatively(url, path, { ...init, method, headers: { ...headers, ...ownHeaders } }, error)
       if (!answer) return queueOrThrow(error, isAbort(error) ? new TypeError('timeout') : error)
       response = answer
-    } finally {
-      clearTimeout(timer)
     }
+    // An answer may begin and never end.
+    clearTimeout(timer)
+    timer = setTimeout(abort, timeLimit(method))
 
     if (response.status === 401 || response.status === 403) await endSessionWhenRefused(response, token)
     if (!response.ok) {
@@ -108,10 +109,17 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
       if (error.status >= 500 || [408, 425, 429].includes(error.status)) return queueOrThrow(error)
       throw error
     }
-    const answer = (await parseJsonStrict(response, url)) as T
+    let answer: T
+    try {
+      answer = (await parseJsonStrict(response, url)) as T
+    } catch (error) {
+      if (isAbort(error) && signal?.aborted) throw error
+      return queueOrThrow(error, isAbort(error) ? new TypeError('timeout') : error)
+    }
     pruneQueueAfterWrite(path, method, answer)
     return answer
   } finally {
+    clearTimeout(timer)
     signal?.removeEventListener('abort', abort)
   }
 }

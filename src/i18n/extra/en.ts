@@ -378,6 +378,7 @@ export const fixed = {
       conflict: 'Version conflict: nothing was overwritten, and your local text is kept until you decide.',
       tooOld:
         'This change has waited for more than 7 days. Your local copy is kept; retry it or export the diagnostics.',
+      foreignAnswer: 'Something other than your server has answered. Your change is kept and sent later.',
       retriedOut: 'Tried {{count}} times. Automatic retries are paused and your local copy is kept.',
       noteGone: 'The note no longer exists on the server. Your change was not dropped; you can export your local text.',
     },

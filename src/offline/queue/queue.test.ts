@@ -143,6 +143,12 @@ describe('a replay', () => {
       { sent: 1, result: { remaining: 2 }, first: { errorCode: 'NETWORK_ERROR', blocked: false } },
     ],
     [
+      'takes no web page for a confirmation',
+      update(),
+      [{ ok: true, status: 200 }],
+      { sent: 1, result: { success: 0, remaining: 2 }, first: { errorCode: 'NETWORK_ERROR', body: { content: 'T1' } } },
+    ],
+    [
       'gives up after ten broken answers',
       update({ retryCount: 9 }),
       [refusal(500)],
@@ -225,7 +231,7 @@ describe('a replay', () => {
     persistQueue([update(), update()])
     const transport = vi.fn(async () => {
       signIn('u2')
-      return { ok: true, status: 200, data: {} }
+      return { ok: true, status: 200, data: { id: 'n1', version: 2 } }
     })
     await replayOfflineQueue(transport)
     expect(transport).toHaveBeenCalledTimes(1)

@@ -66,6 +66,12 @@ function isNotAboutTheItem(answer: TransportAnswer): boolean {
   )
 }
 
+/** Only the note itself confirms that its text has arrived. */
+function isFromServer({ data, status }: TransportAnswer, method: string): boolean {
+  if (method === 'DELETE') return data !== undefined || status === 204
+  return typeof (data as Partial<Note> | null | undefined)?.version === 'number'
+}
+
 function describeHttpFailure(answer: TransportAnswer): string {
   const { error, message, code } = fieldsOf(answer)
   const reason = error || message || code
@@ -158,6 +164,8 @@ class Delivery {
     try {
       const answer = await this.transport(url, method, body, { idempotencyKey: item.id, item })
       if (isNotAboutTheItem(answer)) return 'later' as const
+      // A network that asks for a sign-in of its own answers everything with a web page.
+      if (answer.ok && !isFromServer(answer, method)) throw new TypeError(t('fixed.offline.queue.foreignAnswer'))
       if (answer.ok || (answer.status >= 400 && answer.status < 500)) return answer
       const status = answer.status || 500
       const message = describeHttpFailure({ ...answer, status })
