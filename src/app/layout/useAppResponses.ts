@@ -82,9 +82,13 @@ function closeDeletedNote(
   console.info('[App] note:deleted for active note, closing editor', { noteId, trashed: message.trashed })
   closeNote(actions)
   actions.removeNoteTab(noteId)
-  // Whoever deleted it in this window knows.
-  if (message.actorConnectionId && message.actorConnectionId === realtimeClient.getConnectionId()) return
-  toast.info(t(message.trashed === true ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
+  if (!isFromHere(message))
+    toast.info(t(message.trashed === true ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
+}
+
+/** Whoever deleted something in this window knows. */
+function isFromHere({ actorConnectionId }: { actorConnectionId?: string | null }): boolean {
+  return Boolean(actorConnectionId) && actorConnectionId === realtimeClient.getConnectionId()
 }
 
 function forgetDeletedNotes(actions: AppActions, state: AppState, message: RealtimeMessages['notes:deleted']): void {
@@ -92,7 +96,7 @@ function forgetDeletedNotes(actions: AppActions, state: AppState, message: Realt
   if (ids.size === 0) return
   if (state.activeNote && ids.has(state.activeNote.id)) {
     closeNote(actions)
-    toast.info(t('noteList.noteDeleted'))
+    if (!isFromHere(message)) toast.info(t('noteList.noteDeleted'))
   }
   actions.setNotes(state.notes.filter((note) => !ids.has(note.id)))
   actions.setNoteTabs(state.openNoteTabs.filter((tab) => !ids.has(tab.id)))
