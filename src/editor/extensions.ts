@@ -1,7 +1,6 @@
 import type { Extensions } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { TaskList } from '@tiptap/extension-list'
-import { Table } from '@tiptap/extension-table'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { StarterKit } from '@tiptap/starter-kit'
 import { tableCell, tableHeader } from '@/content/schema/tables'
@@ -27,6 +26,7 @@ import {
 } from './nodes'
 import { placeholder } from './placeholder'
 import { createSlashCommandsExtension, createSlashEventBridge } from './slash/slashCommands'
+import { table } from './tables/table'
 
 /**
  * Everything the visible editor is made of, each part in its place. Of two that answer the same key or typing rule, the
@@ -56,13 +56,7 @@ export function editorExtensions(session: EditorSession): Extensions {
       HTMLAttributes: { class: 'task-item' },
       a11y: { checkboxLabel: (node) => node.firstChild?.textContent || t('tiptap.taskList') },
     }),
-    Table.configure({
-      resizable: true,
-      handleWidth: 5,
-      cellMinWidth: 60,
-      lastColumnResizable: true,
-      HTMLAttributes: { class: 'tiptap-table' },
-    }),
+    table,
     tableRow,
     tableHeader,
     tableCell,

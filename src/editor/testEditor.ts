@@ -18,7 +18,7 @@ export function testNote(content: JSONContent | string, changes: Partial<Note> =
 }
 
 /** A live editor without its component, until the test ends. */
-export function openEditor(content: JSONContent | string): { editor: Editor; session: EditorSession } {
+export function openEditor(content: JSONContent | string, editable = true): { editor: Editor; session: EditorSession } {
   const note = testNote(content)
   const host: { editor: Editor | null } = { editor: null }
   const session = createEditorSession({
@@ -27,7 +27,7 @@ export function openEditor(content: JSONContent | string): { editor: Editor; ses
     openNote: () => {},
     saveNow: () => {},
   })
-  const editor = createEditor({ session, content: note.content, editable: true, onDocumentChange: () => {} })
+  const editor = createEditor({ session, content: note.content, editable, onDocumentChange: () => {} })
   host.editor = editor
   onTestFinished(() => editor.destroy())
   return { editor, session }

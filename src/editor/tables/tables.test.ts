@@ -1,3 +1,4 @@
+import { columnResizingPluginKey } from '@tiptap/pm/tables'
 import { expect, it } from 'vitest'
 import { doc, openEditor, p, select } from '../testEditor'
 import { findPhoneInCell } from './phoneInCell'
@@ -25,6 +26,11 @@ it.each([
   expect(drawn?.map((line) => line.trimEnd())).toEqual(texts)
   editor.commands.undo()
   expect(editor.state.doc.firstChild?.textContent).toBe('abcdefghi')
+})
+
+it('columns can be drawn wider in a note that opened for reading first', () => {
+  const { editor } = openEditor(doc(table), false)
+  expect(columnResizingPluginKey.get(editor.state)).toBeDefined()
 })
 
 it.each([
