@@ -7,11 +7,16 @@ const TARGET = String.raw`\((?:[^()\n]|\([^()\n]*\))*\)`
 const marked = (mark: string, inner: string) =>
   `${mark}(?=[^\\s${inner}])((?:[^${inner}\\n]|\\n(?![ \\t]*\\n))*[^\\s${inner}])${mark}`
 
+/** Tags that end a word: cells, lines and blocks. */
+const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|blockquote|pre|br|hr)\\b[^<>]*>)+'
+
 /** In this order, over the whole text. */
 const replacements: readonly [RegExp, string][] = [
   [new RegExp(String.raw`!\[([^\]]*)\]${TARGET}`, 'g'), '$1'],
   [new RegExp(String.raw`\[([^\]]*)\]${TARGET}`, 'g'), '$1'],
   [/<([a-z][a-z0-9+.-]*:[^\s<>]*|[^\s<>@]+@[^\s<>]+)>/gi, '$1'],
+  [new RegExp(`^${between}`, 'gim'), ''],
+  [new RegExp(between, 'gi'), ' '],
   [/<!--[\s\S]*?-->|<\/?[a-z][^<>]*>/gi, ''],
   [/^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm, ''],
   [/^[ \t]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+\|?[ \t]*$/gm, ''],
