@@ -1,5 +1,5 @@
 import type { Editor } from '@tiptap/core'
-import { Fragment, type Node } from '@tiptap/pm/model'
+import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import {
   AddMarkStep,
@@ -161,6 +161,10 @@ function splitAtHardBreaks(editor: Editor): void {
     return false
   })
   if (breaks.length === 0) return
-  for (const position of breaks.reverse()) tr.delete(position, position + 1).split(position)
+  for (const position of breaks.reverse()) {
+    const block = tr.doc.resolve(position).parent.copy()
+    // In one step: a caret at the end of a line stays in that line.
+    tr.replace(position, position + 1, new Slice(Fragment.from([block, block]), 1, 1))
+  }
   editor.view.dispatch(tr)
 }

@@ -55,15 +55,20 @@ describe('block ids', () => {
   })
 })
 
-it('a heading takes only the selected lines of a paragraph', () => {
+it.each([
+  [1, 1, 'heading("a"), paragraph("b"), paragraph("c")'],
+  [3, 3, 'paragraph("a"), heading("b"), paragraph("c")'],
+  [4, 4, 'paragraph("a"), heading("b"), paragraph("c")'],
+  [1, 4, 'heading("a"), heading("b"), paragraph("c")'],
+])('a heading takes only the selected lines of a paragraph: %i to %i', (from, to, result) => {
   const lines = block(
     'paragraph',
     ...['a', 'b', 'c'].flatMap((text, index) => [...(index ? [{ type: 'hardBreak' }] : []), { type: 'text', text }]),
   )
   const { editor } = openEditor(doc(lines))
-  editor.commands.focus('start')
+  editor.commands.setTextSelection({ from, to })
   toggleHeadingSmart(editor, 2)
-  expect(outline(editor)).toBe('heading("a"), paragraph("b"), paragraph("c")')
+  expect(outline(editor)).toBe(result)
 })
 
 describe('the analysis', () => {
