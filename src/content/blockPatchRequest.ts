@@ -106,6 +106,8 @@ async function postBlockPatch<Operation>(
     })
     const body = await readRecord(response)
     if (!response.ok) throw errorFrom(response.status, body)
+    // A network that asks for a sign-in of its own answers with a web page.
+    if (typeof body.version !== 'number' || typeof body.content !== 'string') throw new TypeError('Not from the server')
     return body as unknown as BlockPatchResult
   } catch (error) {
     throw isAbort(error) ? new BlockPatchError(t('fixed.markdown.blockSaveTimeout'), TIMEOUT_CODE) : error
