@@ -1,6 +1,7 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { type PastedImageStats, rescueLazyImages } from './pastedImages'
+import { buildWordLists } from './wordLists'
 
 export interface NormalizedPaste {
   html: string
@@ -15,6 +16,7 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
   const isWordSource = isWordHtml(html)
   try {
     const root = parseInertHtml(html)
+    if (isWordSource) buildWordLists(root)
     dropBrowserAdditions(root)
     storeBareAddresses(root)
     const imageStats = rescueLazyImages(root)
