@@ -12,8 +12,8 @@ test.each([
   ],
   [
     'links and pictures',
-    '[a](x "t") ![b\\_c](<y z>) <https://q.w> https://a.b',
-    '<p><a href="x">a</a> <img src="y z" alt="b_c"> <a href="https://q.w">https://q.w</a> <a href="https://a.b">https://a.b</a></p>',
+    '[a](x "t") ![b\\_c](<y z>) <https://q.w> www.a.b or c@d.e',
+    '<p><a href="x">a</a> <img src="y z" alt="b_c"> <a href="https://q.w">https://q.w</a> <a href="https://www.a.b">www.a.b</a> or <a href="mailto:c@d.e">c@d.e</a></p>',
   ],
   ['brackets that are no link', '[now] read', '<p>[now] read</p>'],
   [

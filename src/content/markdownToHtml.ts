@@ -373,7 +373,7 @@ class MarkdownRenderer {
       case 'Autolink':
       case 'URL': {
         const address = text.replace(/^<([\s\S]*)>$/, '$1')
-        return `<a href="${escapeAttribute(address)}">${escapeHtmlText(address)}</a>`
+        return `<a href="${escapeAttribute(withScheme(address))}">${escapeHtmlText(address)}</a>`
       }
       case 'HardBreak':
         return '<br>'
@@ -468,6 +468,12 @@ function isTextBlock(node: SyntaxNode): boolean {
 
 function escapeAttribute(value: string, lineBreak = ' '): string {
   return value.replaceAll('"', '&quot;').replaceAll('\n', lineBreak)
+}
+
+/** Without one, a page takes an address for a place of its own site. */
+function withScheme(address: string): string {
+  if (/^[a-z][a-z0-9+-]*:/i.test(address)) return address
+  return `${address.includes('@') ? 'mailto:' : 'https://'}${address}`
 }
 
 function unescapeMarkdown(text: string): string {
