@@ -15,12 +15,14 @@ function saveBlob(blob: Blob, filename: string): void {
 export async function downloadAttachment(url: string, filename: string): Promise<void> {
   if (!url) throw new Error(t('fixed.editor.noDownloadLink'))
   const address = new URL(resolveAttachmentUrl(url), window.location.href)
-  if (address.pathname.startsWith('/api/attachments/')) address.searchParams.set('download', '1')
+  const isOwn = address.pathname.startsWith('/api/attachments/')
+  if (isOwn) address.searchParams.set('download', '1')
   if (address.origin === window.location.origin && !isNativeApp()) {
     followDownloadLink(address.href, filename)
     return
   }
-  const response = await fetch(address, { credentials: 'include' })
+  // Sites that share their pictures with everybody refuse requests that carry cookies.
+  const response = await fetch(address, { credentials: isOwn ? 'include' : 'same-origin' })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   saveBlob(await response.blob(), filename)
 }
