@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { Plus } from 'lucide-react'
 import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { NoteListItem } from '@/api/records'
+import type { Notebook, NoteListItem } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
@@ -11,6 +11,7 @@ import { type NoteCreateKind, useCreateNoteInNotebook } from './createNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { MoveNotesDialog, NotebookPickerDialog } from './dialogs/NotebookDialog'
 import type { NoteListView } from './listQuery'
+import { listOpenNotebooks } from './lockedNotebooks'
 import { NoteCalendar } from './NoteCalendar'
 import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
@@ -235,7 +236,7 @@ export function NoteList() {
         noteTitle={move?.noteTitle ?? ''}
         count={move?.noteIds.length}
         currentNotebookId={move?.notebookId ?? ''}
-        notebooks={notebooks}
+        notebooks={move?.notebooks ?? []}
         sourceWorkspaceId={move?.sourceWorkspaceId}
         onClose={() => setMove(null)}
         onMove={(notebookId) => {
@@ -271,26 +272,27 @@ function useDayFilter(viewMode: string) {
 function useNoteCreation() {
   const { t } = useTranslation()
   const getState = useAppSnapshot()
-  const notebooks = useAppValue((state) => state.notebooks)
   const createNoteInNotebook = useCreateNoteInNotebook()
-  const [pendingKind, setPendingKind] = useState<NoteCreateKind | null>(null)
+  const [pending, setPending] = useState<{ kind: NoteCreateKind; notebooks: Notebook[] } | null>(null)
 
   const requestCreate = (kind: NoteCreateKind) => {
-    const { viewMode, notebooks, selectedNotebookId } = getState()
-    const notebookId = selectedNotebookId ?? (notebooks.length === 1 ? notebooks[0]?.id : undefined)
-    if (viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
+    const state = getState()
+    const notebooks = listOpenNotebooks(state.notebooks)
+    const selected = notebooks.find(({ id }) => id === state.selectedNotebookId)
+    const notebook = selected ?? (notebooks.length === 1 ? notebooks[0] : undefined)
+    if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
     else if (notebooks.length === 0) toast.warning(t('common.needNotebookFirst'))
-    else if (notebookId) void createNoteInNotebook(notebookId, kind)
-    else setPendingKind(kind)
+    else if (notebook) void createNoteInNotebook(notebook.id, kind)
+    else setPending({ kind, notebooks })
   }
   const picker = (
     <NotebookPickerDialog
-      isOpen={pendingKind !== null}
-      notebooks={notebooks}
-      onClose={() => setPendingKind(null)}
+      isOpen={pending !== null}
+      notebooks={pending?.notebooks ?? []}
+      onClose={() => setPending(null)}
       onPick={(notebookId) => {
-        setPendingKind(null)
-        void createNoteInNotebook(notebookId, pendingKind ?? 'normal')
+        setPending(null)
+        void createNoteInNotebook(notebookId, pending?.kind)
       }}
     />
   )

@@ -19,6 +19,12 @@ export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: 
   return new Set(notebooks.filter(isBelowClosed).map(({ id }) => id))
 }
 
+/** New notes don't go where nobody could see them. */
+export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {
+  const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
+  return notebooks.filter(({ id }) => !locked.has(id))
+}
+
 /** Notes of these notebooks stay out of lists and search results. The same set until something is locked or unlocked. */
 export function useLockedNotebookIds(): ReadonlySet<string> {
   const notebooks = useAppValue((state) => state.notebooks)

@@ -1,10 +1,11 @@
 import { api } from '@/api'
-import type { Flag, NoteListItem } from '@/api/records'
+import type { Flag, Notebook, NoteListItem } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
 import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { AppActions, AppState } from '@/shell/store'
+import { listOpenNotebooks } from './lockedNotebooks'
 import { reloadTags } from './useNoteRows'
 
 /** The open move dialog: which notes, and where they come from. */
@@ -14,6 +15,8 @@ export interface MoveNotesRequest {
   notebookId: string
   /** null: the personal space */
   sourceWorkspaceId: string | null
+  /** Where they can go. */
+  notebooks: Notebook[]
 }
 
 export type NoteFlag = 'isPinned' | 'isFavorite' | 'isLocked'
@@ -122,6 +125,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         noteTitle: first.title,
         notebookId: first.notebookId,
         sourceWorkspaceId: first.workspaceId || null,
+        notebooks: listOpenNotebooks(getState().notebooks),
       }
     },
 

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { listOpenNotebooks } from '@/notes/lockedNotebooks'
 import { setWritingStart } from '@/notes/writingStart'
 import { toast } from '@/shell/feedback'
 import {
@@ -55,8 +56,9 @@ export function useNewNote(loadNote: LoadNote): void {
 }
 
 async function createNote(state: AppState, actions: AppActions, loadNote: LoadNote, file?: OpenedFile): Promise<void> {
-  const notebookId = state.selectedNotebookId ?? state.notebooks[0]?.id
-  if (state.notebooks.length === 0 || !notebookId) {
+  const notebooks = listOpenNotebooks(state.notebooks)
+  const notebookId = (notebooks.find(({ id }) => id === state.selectedNotebookId) ?? notebooks[0])?.id
+  if (!notebookId) {
     toast.warning(t('common.needNotebookFirst'))
     return
   }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useMemo, useState } from 'react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Notebook } from '@/api/records'
 import { Button } from '@/ui/Button'
@@ -18,8 +18,12 @@ interface NotebookDialogProps {
 }
 
 /** Asks for one notebook. */
-function NotebookDialog({ isOpen, onPick, onClose, ...props }: NotebookDialogProps) {
+function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogProps) {
   const { t } = useTranslation()
+  // It fades out as it was, though nothing is asked any more.
+  const asked = useRef(given)
+  if (isOpen) asked.current = given
+  const props = asked.current
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const tree = useMemo(() => buildNotebookTree(props.notebooks), [props.notebooks])
   useEffect(() => {

@@ -3,6 +3,7 @@ import { FileText, Hash, Plus } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ContentFormat } from '@/api/records'
+import { listOpenNotebooks } from '@/notes/lockedNotebooks'
 import { labelNotebooks } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
@@ -90,7 +91,7 @@ function NotebookList({ onSelect }: { onSelect(notebookId: string): void }) {
   const { t } = useTranslation()
   const notebooks = useAppValue((state) => state.notebooks)
   const labels = labelNotebooks(notebooks)
-  const entries = notebooks
+  const entries = listOpenNotebooks(notebooks)
     .map(({ id, name, icon }) => ({ id, icon, label: labels.get(id) || name }))
     .sort((a, b) => a.label.localeCompare(b.label))
   return (
