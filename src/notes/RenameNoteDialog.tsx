@@ -158,6 +158,9 @@ function useTitleSave() {
         return message
       }
       toast.info(messageOf(error))
+      // Saves that the server has answered tell the tree by themselves.
+      const detail = { reason: 'note-title-updated', resourceId: note.id, title }
+      window.dispatchEvent(new CustomEvent('sorna:knowledge-tree-changed', { detail }))
     }
     const updatedAt = saved.updatedAt ? { updatedAt: saved.updatedAt } : {}
     const version = typeof saved.version === 'number' ? { version: saved.version } : {}
