@@ -1,9 +1,10 @@
 import { expect, it, vi } from 'vitest'
-import { doc, openEditor, outline, p } from './testEditor'
+import { block, doc, openEditor, outline, p } from './testEditor'
 
 it.each([
   ['nothing', '', 'paragraph'],
   ['an empty document', '{"type":"doc","content":[]}', 'paragraph'],
+  ['text without letters', JSON.stringify(doc(block('paragraph', { type: 'text', text: '' }))), 'paragraph'],
   ['a stored document', JSON.stringify(doc(p('a'))), 'paragraph("a")'],
   ['a node by itself', JSON.stringify(p('a')), 'paragraph("a")'],
   [

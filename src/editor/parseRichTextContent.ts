@@ -56,7 +56,7 @@ function repaired(document: RichTextNode): RichTextNode {
 /** No text, and nothing but paragraphs. */
 function isBlank(node: RichTextNode): boolean {
   if (node.text) return false
-  return ['doc', 'paragraph'].includes(node.type) && (node.content ?? []).every(isBlank)
+  return ['doc', 'paragraph', 'text'].includes(node.type) && (node.content ?? []).every(isBlank)
 }
 
 const holdsSomething = (document: Node) => !isBlank(document.toJSON() as RichTextNode)
