@@ -72,7 +72,10 @@ export async function editLink(session: EditorSession, range?: { from: number; t
     const link = parseLinkAnswer(answer)
     const attrs = { href: link.href, title: link.title }
     if (from === to && !href) {
-      chain.insertContent({ type: 'text', text: link.address, marks: [{ type: 'link', attrs }] }).run()
+      chain
+        .insertContent({ type: 'text', text: link.address, marks: [{ type: 'link', attrs }] })
+        .unsetMark('link')
+        .run()
     } else {
       chain.extendMarkRange('link').setLink(attrs).run()
     }

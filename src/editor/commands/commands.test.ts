@@ -76,7 +76,8 @@ describe('note links', () => {
     followNoteLinkTrigger(editor, session)
     expect(session.noteLinkPicker.get()).toMatchObject({ open: true, query: 'pl', triggerFrom: 5 })
     insertNoteLinkFromPicker(session, note, { blockId: 'blk_abcdef', blockType: 'heading', plainText: '' })
-    expect(outline(editor)).toBe('paragraph("see ", link("Plan > heading"))')
+    type(editor, ',')
+    expect(outline(editor)).toBe('paragraph("see ", link("Plan > heading"), ",")')
     const { attrs } = editor.state.doc.nodeAt(6)?.marks[0] ?? {}
     expect(attrs).toMatchObject({
       href: `note:${note.id}#blk:blk_abcdef`,

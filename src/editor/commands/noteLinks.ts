@@ -34,5 +34,6 @@ export function insertNoteLinkFromPicker(
       text: alias || noteLinkTitle(note, block) || note.id,
       marks: [{ type: 'link', attrs: link }],
     })
+    .unsetMark('link') // for what is typed next
     .run()
 }

@@ -70,7 +70,9 @@ function paste(
 
   const links = wikiLinksToAnchors(text, t('editorTabs.noTitle'))
   if (links) {
-    insertSlice(view, event, parseOpenSlice(schema, links))
+    insertSlice(view, event, parseOpenSlice(schema, links), (transaction) => {
+      if (schema.marks.link) transaction.removeStoredMark(schema.marks.link)
+    })
     session.noteLinkPicker.set(closedNoteLinkPicker)
     return
   }
