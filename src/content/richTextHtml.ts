@@ -39,12 +39,16 @@ function hexColor(_: string, ...channels: string[]): string {
   return `#${digits.join('')}`
 }
 
-/** Marks that the schema lacks go, and of nodes that it lacks the content stays: better than losing the note. */
+/**
+ * Marks that the schema lacks go, and text without letters; of nodes that it lacks the content stays: better than losing
+ * the note.
+ */
 function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
   const known = { ...node }
   if (node.marks) known.marks = node.marks.filter((mark) => mark.type in schema.marks)
   if (node.content) {
     known.content = node.content.flatMap((child) => {
+      if (child.text === '') return []
       const kept = withKnownTypes(child, schema)
       return child.type in schema.nodes ? [kept] : (kept.content ?? [])
     })

@@ -1,4 +1,4 @@
-import { EMPTY_RICH_TEXT_DOC, type RichTextDocument, type RichTextNode } from './formats'
+import { EMPTY_RICH_TEXT_DOC, type RichTextDocument } from './formats'
 import { getInlineImageSchema } from './headlessExtensions'
 import { htmlToRichText, richTextToHtml } from './richTextHtml'
 
@@ -20,7 +20,7 @@ export function tiptapSchemaRepair(document: RichTextDocument | null | undefined
   window.__lastDirtyDoc = document
   let html: string
   try {
-    html = richTextToHtml(withoutEmptyText(document), getInlineImageSchema())
+    html = richTextToHtml(document, getInlineImageSchema())
     console.log('[tiptapSchemaRepair] HTML length:', html.length)
   } catch (error) {
     console.warn('[tiptapSchemaRepair] generateHTML failed:', error)
@@ -35,12 +35,6 @@ export function tiptapSchemaRepair(document: RichTextDocument | null | undefined
     console.warn('[tiptapSchemaRepair] headless Editor parseHTML failed:', error)
     return EMPTY_RICH_TEXT_DOC
   }
-}
-
-/** The schema knows no text without letters, though other programs write it. */
-function withoutEmptyText<Part extends RichTextNode>(node: Part): Part {
-  if (!Array.isArray(node.content)) return node
-  return { ...node, content: node.content.filter((child) => child?.text !== '').map(withoutEmptyText) }
 }
 
 function summary({ type, content }: RichTextDocument) {

@@ -31,24 +31,25 @@ function readers(text: string, format: 'tiptap-json' | 'html' | 'md'): (() => Ri
   // Broken JSON looks like Markdown, and would lose its signs to it.
   if (format === 'md') return /^\s*[{[]/.test(text) ? [] : [() => fromHtml(markdownToHtml(text))]
   const stored = () => asDocument(JSON.parse(text) as RichTextNode)
-  return [stored, () => wrapPictures(stored()), () => repaired(stored())]
+  return [stored, () => tidy(stored()), () => repaired(stored())]
 }
 
 const asDocument = (node: RichTextNode): RichTextNode => (node.type === 'doc' ? node : { type: 'doc', content: [node] })
 
-/** Conversions elsewhere have pictures as blocks; here they stand in paragraphs. */
-function wrapPictures(node: RichTextNode): RichTextNode {
-  if (!node.content || node.type === 'paragraph' || node.type === 'heading') return node
+/** Other programs write text without letters, and have pictures as blocks; here those stand in paragraphs. */
+function tidy(node: RichTextNode): RichTextNode {
+  if (!Array.isArray(node.content)) return node
+  const isText = node.type === 'paragraph' || node.type === 'heading'
+  const content = node.content.filter(({ text }) => text !== '')
+  if (isText) return { ...node, content }
   return {
     ...node,
-    content: node.content.map((child) =>
-      child.type === 'image' ? { type: 'paragraph', content: [child] } : wrapPictures(child),
-    ),
+    content: content.map((child) => (child.type === 'image' ? { type: 'paragraph', content: [child] } : tidy(child))),
   }
 }
 
 function repaired(document: RichTextNode): RichTextNode {
-  const result = tiptapSchemaRepair(wrapPictures(document) as RichTextDocument)
+  const result = tiptapSchemaRepair(tidy(document) as RichTextDocument)
   if (isBlank(result) && !isBlank(document)) throw new Error('The repair lost everything')
   return result
 }
