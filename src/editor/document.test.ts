@@ -151,12 +151,13 @@ describe('a late insertion', () => {
     expect(session.anchors.insert(anchor, editor.schema.text('z'))).toBe(false)
   })
 
-  it('puts several blocks one behind the other', () => {
+  it('puts several blocks one behind the other, and the next letter behind them, not in their place', () => {
     const { editor, session } = openEditor(doc(p('ab')))
     editor.commands.focus('end')
     const anchor = session.anchors.take()
     for (const src of ['1', '2']) session.anchors.insert(anchor, editor.schema.node('video', { src }))
-    expect(editor.state.doc.children.map((node) => node.attrs.src ?? node.textContent)).toEqual(['ab', '1', '2'])
+    type(editor, 'x')
+    expect(editor.state.doc.children.map((node) => node.attrs.src ?? node.textContent)).toEqual(['ab', '1', '2', 'x'])
   })
 })
 

@@ -74,7 +74,7 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
         if (content instanceof Slice) transaction.replaceRange(from, to, content)
         else transaction.replaceRangeWith(from, to, content)
         const end = insertionEnd(transaction, to)
-        if (caretIsHere) transaction.setSelection(Selection.near(transaction.doc.resolve(end), 1)).scrollIntoView()
+        if (caretIsHere) placeCaretBehind(transaction, end)
         placing = { anchor, transaction, end }
         view.dispatch(transaction)
         if (caretIsHere && document.activeElement === document.body) view.focus()
@@ -113,7 +113,22 @@ function isStillAt(selection: Selection, from: number, to: number): boolean {
   return selection.from === from && selection.to === to
 }
 
-function insertionEnd(transaction: Transaction, to: number): number {
+/**
+ * The caret behind what was just inserted, ready for the next letter. Behind a video that ends the note there is no text
+ * yet, and the letter would take the video's place.
+ */
+export function placeCaretBehind(transaction: Transaction, end: number): void {
+  const $end = transaction.doc.resolve(end)
+  const { nodeBefore, nodeAfter, parent } = $end
+  const { paragraph } = parent.type.schema.nodes
+  if (paragraph && nodeBefore?.isBlock && nodeBefore.isAtom && (!nodeAfter || nodeAfter.isAtom)) {
+    if (parent.canReplaceWith($end.index(), $end.index(), paragraph)) transaction.insert(end, paragraph.create())
+  }
+  transaction.setSelection(Selection.near(transaction.doc.resolve(end), 1)).scrollIntoView()
+}
+
+/** Where the content of the last step ends. */
+export function insertionEnd(transaction: Transaction, to: number): number {
   let end = transaction.mapping.map(to)
   transaction.mapping.maps.at(-1)?.forEach((_from, _to, _newFrom, newTo) => {
     end = newTo

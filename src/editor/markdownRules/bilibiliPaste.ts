@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
+import { insertionEnd, placeCaretBehind } from '../insertAnchor'
 
 export interface BilibiliVideo {
   src: string
@@ -39,7 +40,9 @@ function pasteVideo(view: EditorView, event: ClipboardEvent): boolean {
   const attributes = resolveBilibiliPaste(data.getData('text/plain') || data.getData('text/uri-list'))
   if (!attributes || !schema.nodes.video) return false
   try {
-    view.dispatch(tr.replaceSelectionWith(schema.nodes.video.create(attributes)).scrollIntoView())
+    tr.replaceSelectionWith(schema.nodes.video.create(attributes))
+    placeCaretBehind(tr, insertionEnd(tr, selection.to))
+    view.dispatch(tr)
     event.preventDefault()
     return true
   } catch (error) {

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
-import { NodeSelection, Selection } from '@tiptap/pm/state'
+import { NodeSelection } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { placeCaretBehind } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 import { type NodeViewProps, selectNode } from './componentNodeView'
 
@@ -90,8 +91,8 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
 
 /** The next key shall write behind the node, not over it. */
 function passNode({ state, view }: Editor) {
-  const { selection, doc, tr } = state
+  const { selection, tr } = state
   if (!(selection instanceof NodeSelection)) return
-  const next = Selection.findFrom(doc.resolve(selection.to), 1, true)
-  if (next) view.dispatch(tr.setSelection(next))
+  placeCaretBehind(tr, selection.to)
+  view.dispatch(tr)
 }

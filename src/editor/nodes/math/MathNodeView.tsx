@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import type { MouseEvent } from 'react'
+import { type MouseEvent, useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useHeavyNodeRendering } from '@/content/runtime'
 import { type NodeViewProps, selectNode } from '../componentNodeView'
@@ -28,6 +28,14 @@ function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: b
     },
   )
   const isEditing = draft !== null
+
+  // Nothing to look at yet: a formula just inserted is there to be written.
+  const begin = useEffectEvent(start)
+  const isBlank = latex === ''
+  useEffect(() => {
+    if (selected && isBlank) begin()
+  }, [selected, isBlank])
+
   const rendering = useHeavyNodeRendering({
     forceMount: selected || isEditing,
     rootMargin: '1000px 0px',
