@@ -5,7 +5,7 @@ export { decodeTokenPayload }
 export const FOLDER_SESSION_CHANGED_EVENT = 'sorna:knowledge-tree-password-session-changed'
 export const FOLDERS_LOCKED_EVENT = 'sorna:knowledge-tree-password-locked'
 /** A local storage key: other tabs get a storage event for every value written to it. */
-export const FOLDER_LOCK_BROADCAST_KEY = 'sorna-knowledge-tree-password-lock-broadcast'
+export const FOLDER_LOCK_BROADCAST_KEY = 'sorna:knowledge-tree-password-lock-broadcast'
 
 const TOKENS_KEY = 'sorna-knowledge-tree-folder-unlock-tokens'
 
