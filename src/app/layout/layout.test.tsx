@@ -135,3 +135,25 @@ it('follows deletions and workspace changes, and lets the editor hand over its t
   expect(open).toEqual(['a', 'b'])
   window.removeEventListener('sorna:before-note-switch', listen)
 })
+
+it('shows all notes once the folder of the list is gone or locked', () => {
+  const { result } = renderHook(
+    () => {
+      useAppResponses()
+      return { state: useApp().state, actions: useAppActions() }
+    },
+    { wrapper },
+  )
+  const folder = (id: string, isPasswordProtected: 0 | 1 = 0) => ({ id, isPasswordProtected }) as Notebook
+  for (const after of [[folder('b')], [folder('a', 1), folder('b')]]) {
+    act(() => result.current.actions.setNotebooks([folder('a'), folder('b')]))
+    act(() => {
+      result.current.actions.setSelectedNotebook('a')
+      result.current.actions.setViewMode('notebook')
+    })
+    act(() => result.current.actions.setNotebooks([folder('a'), folder('c')]))
+    expect(result.current.state).toMatchObject({ selectedNotebookId: 'a', viewMode: 'notebook' })
+    act(() => result.current.actions.setNotebooks(after))
+    expect(result.current.state).toMatchObject({ selectedNotebookId: null, viewMode: 'all' })
+  }
+})

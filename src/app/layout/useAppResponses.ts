@@ -1,7 +1,8 @@
-import { useEffect, useRef } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { t } from '@/i18n'
+import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { deleteNotes, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type AppActions, type AppState, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
@@ -38,18 +39,23 @@ export function useAppResponses(): void {
   useLostNotebook(actions, getState)
 }
 
-/** The folder that the list shows may be deleted, here or elsewhere; nothing can be written into it then. */
+/** The folder that the list shows may be deleted or locked, here or elsewhere: its notes are out of reach then. */
 function useLostNotebook(actions: AppActions, getState: () => AppState): void {
   const notebooks = useAppValue((state) => state.notebooks)
-  const before = useRef(notebooks)
+  const locked = useLockedNotebookIds()
+  const open = useMemo(
+    () => new Set(notebooks.map(({ id }) => id).filter((id) => !locked.has(id))),
+    [notebooks, locked],
+  )
+  const before = useRef(open)
   useEffect(() => {
-    const { selectedNotebookId, viewMode } = getState()
-    const wasThere = before.current.some(({ id }) => id === selectedNotebookId)
-    before.current = notebooks
-    if (!wasThere || notebooks.some(({ id }) => id === selectedNotebookId)) return
+    const { selectedNotebookId: id, viewMode } = getState()
+    const isLost = id !== null && before.current.has(id) && !open.has(id)
+    before.current = open
+    if (!isLost) return
     actions.setSelectedNotebook(null)
     if (viewMode === 'notebook') actions.setViewMode('all')
-  }, [notebooks, actions, getState])
+  }, [open, actions, getState])
 }
 
 /** The editor hands over what it still holds before its note goes from the screen. */
