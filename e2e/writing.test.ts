@@ -40,6 +40,24 @@ describe('writing', () => {
     await page.context().close()
   })
 
+  it('needs no mouse for a new note, and takes its first word whole from an input method', async () => {
+    const page = await world.open()
+    await card(page, '').first().waitFor()
+    const inputMethod = await page.context().newCDPSession(page)
+    await page.keyboard.press('Alt+n')
+    await expect.poll(() => page.evaluate(() => document.activeElement?.localName)).toBe('input')
+    await page.keyboard.type('By keyboard')
+    await page.keyboard.press('Enter')
+    for (const letters of ['n', 'ni', 'nihao']) {
+      const end = letters.length
+      await inputMethod.send('Input.imeSetComposition', { text: letters, selectionStart: end, selectionEnd: end })
+    }
+    await inputMethod.send('Input.insertText', { text: '你好' })
+    const written = async () => (await world.request<Note[]>('/notes')).find(({ title }) => title === 'By keyboard')
+    await expect.poll(async () => (await written())?.contentText).toBe('你好')
+    await page.context().close()
+  })
+
   it('keeps the last word when another note is opened without a pause', async () => {
     const [first, second] = [await makeNote('One before'), await makeNote('One after')]
     const page = await world.open()
