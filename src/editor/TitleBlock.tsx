@@ -14,11 +14,17 @@ export interface TitleBlockProps {
 /** The field keeps its own text: the note's title is written into it only when nobody is typing there. */
 export function TitleBlock({ ref, onComposing, onCommit }: TitleBlockProps) {
   const { t } = useTranslation()
-  const { editor, note, editable, isCompact } = useRichTextEditor()
+  const { editor, session, note, editable, isCompact } = useRichTextEditor()
 
-  const goOnWriting = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+  const handleKey = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    const isSave = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 's'
+    if (event.key !== 'Enter' && !isSave) return
     event.preventDefault()
+    if (isSave) {
+      if (editable) session.saveNow()
+      return
+    }
     editor.commands.setTextSelection(0)
     editor.view.focus()
   }
@@ -36,7 +42,7 @@ export function TitleBlock({ ref, onComposing, onCommit }: TitleBlockProps) {
         onCompositionStart={() => onComposing(true)}
         onCompositionEnd={() => onComposing(false)}
         onBlur={(event) => onCommit(event.currentTarget.value)}
-        onKeyDown={goOnWriting}
+        onKeyDown={handleKey}
         className={`w-full bg-transparent font-bold tracking-tight text-pm-heading outline-none read-only:cursor-default ${
           isCompact ? 'text-xl' : 'text-3xl max-md:text-2xl'
         }`}
