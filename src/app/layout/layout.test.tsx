@@ -157,3 +157,23 @@ it('shows all notes once the folder of the list is gone or locked', () => {
     expect(result.current.state).toMatchObject({ selectedNotebookId: null, viewMode: 'all' })
   }
 })
+
+it('takes the notes of a folder from the screen when it locks', () => {
+  const { result } = renderHook(
+    () => {
+      useAppResponses()
+      return { actions: useAppActions(), state: useApp().state }
+    },
+    { wrapper },
+  )
+  const { actions } = result.current
+  const secret = { id: 'secret', name: 'Secret', parentId: null } as Notebook
+  act(() => {
+    actions.setNotebooks([secret])
+    actions.setActiveNote({ ...note('a'), notebookId: 'secret' })
+    actions.openNoteTab({ id: 'a', title: 'a', notebookId: 'secret' })
+  })
+  expect(result.current.state.activeNote?.id).toBe('a')
+  act(() => actions.setNotebooks([{ ...secret, isPasswordProtected: 1 }]))
+  expect(result.current.state).toMatchObject({ activeNote: null, openNoteTabs: [] })
+})

@@ -56,6 +56,13 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     actions.setSelectedNotebook(null)
     if (viewMode === 'notebook') actions.setViewMode('all')
   }, [open, actions, getState])
+
+  // Whoever comes to the screen after a folder has locked itself finds none of its notes there.
+  useEffect(() => {
+    const { activeNote, openNoteTabs } = getState()
+    if (activeNote && locked.has(activeNote.notebookId)) closeNote(actions)
+    for (const tab of openNoteTabs) if (locked.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
+  }, [locked, actions, getState])
 }
 
 /** The editor hands over what it still holds before its note goes from the screen. */
