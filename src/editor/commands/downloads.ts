@@ -27,11 +27,25 @@ export async function downloadAttachment(url: string, filename: string): Promise
   saveBlob(await response.blob(), filename)
 }
 
-export async function downloadImageBlob(url: string, name: string): Promise<void> {
-  const response = await fetch(url)
-  if (!response.ok) throw new Error(`fetch failed: ${response.status}`)
-  const blob = await response.blob()
+/** A picture that stands in the text itself (`data:`), or in this page's memory (`blob:`). */
+export function downloadEmbeddedImage(src: string, name: string): void {
+  if (src.startsWith('blob:')) {
+    followDownloadLink(src, ensureImageExtension(name, 'image/png'))
+    return
+  }
+  const blob = dataUrlToBlob(src)
   saveBlob(blob, ensureImageExtension(name, blob.type || 'image/png'))
+}
+
+/** The page's rules let nothing fetch such an address. */
+export function dataUrlToBlob(address: string): Blob {
+  const [head = '', mimeType = ''] = /^data:([^;,]*)[^,]*,/i.exec(address) ?? []
+  const data = address.slice(head.length)
+  const isBase64 = /;base64,$/i.test(head)
+  const bytes = isBase64
+    ? Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
+    : decodeURIComponent(data)
+  return new Blob([bytes], { type: mimeType })
 }
 
 export function ensureImageExtension(name: string, mimeType: string): string {

@@ -5,7 +5,7 @@ import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
-import { downloadAttachment, downloadImageBlob, imageDownloadName } from './downloads'
+import { dataUrlToBlob, downloadAttachment, downloadEmbeddedImage, imageDownloadName } from './downloads'
 
 /** The attributes of the selected picture; null when something else is selected. */
 export function selectedImage({ editor }: EditorSession): { src: string; title?: unknown; alt?: unknown } | null {
@@ -16,29 +16,29 @@ export function selectedImage({ editor }: EditorSession): { src: string; title?:
 }
 
 export function openImageViewer(session: EditorSession): void {
-  void openImage(selectedImage(session)?.src ?? '')
+  openImage(selectedImage(session)?.src ?? '')
 }
 
 /** Shows a picture by itself, in a tab of its own. */
-async function openImage(src: string): Promise<void> {
+function openImage(src: string): void {
   if (!src) return
-  const address = src.startsWith('data:') ? await embeddedImageAddress(src) : resolveAttachmentUrl(src)
+  const address = src.startsWith('data:') ? embeddedImageAddress(src) : resolveAttachmentUrl(src)
   if (address) window.open(address, '_blank', 'noopener,noreferrer')
 }
 
 /** Browsers open no `data:` addresses. An SVG picture opens inside of a page, where its scripts are dead. */
-async function embeddedImageAddress(src: string): Promise<string | null> {
+function embeddedImageAddress(src: string): string | null {
   if (!/^data:image\/(?:png|jpe?g|gif|webp|avif|bmp|svg\+xml)[;,]/i.test(src)) return null
   const isSvg = /^data:image\/svg/i.test(src)
   const page = () => new Blob([`<img src="${escapeHtmlAttribute(src)}">`], { type: 'text/html' })
-  return URL.createObjectURL(isSvg ? page() : await (await fetch(src)).blob())
+  return URL.createObjectURL(isSvg ? page() : dataUrlToBlob(src))
 }
 
 /** A click opens a picture in a note that can't be edited, a double click in one that can. */
 export function handleImageClick(event: MouseEvent): boolean {
   if (!(event.target instanceof HTMLImageElement)) return false
   event.preventDefault()
-  void openImage(event.target.currentSrc || event.target.src)
+  openImage(event.target.currentSrc || event.target.src)
   return true
 }
 
@@ -47,7 +47,7 @@ export async function downloadSelectedImage(session: EditorSession): Promise<voi
   if (!image?.src) return
   try {
     if (/^(?:data|blob):/i.test(image.src)) {
-      await downloadImageBlob(image.src, imageDownloadName(image))
+      downloadEmbeddedImage(image.src, imageDownloadName(image))
       toast.success(t('tiptap.imageDownloadSuccess'))
     } else {
       await downloadAttachment(image.src, imageDownloadName(image))
