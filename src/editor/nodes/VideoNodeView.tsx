@@ -85,7 +85,8 @@ function VideoFile({ view, style, onAspect }: VideoFileProps) {
       >
         {t('fixed.video.unsupported')}
       </video>
-      <div data-video-toolbar="" data-node-control="" contentEditable={false}>
+      <div data-video-toolbar="" contentEditable={false}>
+        {/* The player keeps its presses for itself: by its name the video is selected and moved. */}
         <span className="video-toolbar-name" title={name}>
           {name}
         </span>
@@ -95,7 +96,14 @@ function VideoFile({ view, style, onAspect }: VideoFileProps) {
         <button type="button" onClick={() => window.open(resolved, '_blank', 'noopener,noreferrer')}>
           {t('fixed.video.open')}
         </button>
-        <a href={`${resolved}${resolved.includes('?') ? '&' : '?'}download=1`} download={name}>
+        <a
+          data-node-control=""
+          href={`${resolved}${resolved.includes('?') ? '&' : '?'}download=1`}
+          download={name}
+          // Files of other sites are shown in place of saved, and not in this page's place.
+          target="_blank"
+          rel="noopener noreferrer"
+        >
           {t('fixed.video.download')}
         </a>
         {isEditorWritable(view.editor) && (

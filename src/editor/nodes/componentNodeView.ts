@@ -81,6 +81,14 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
     },
   })
   const dom = renderer.element
+  let isPressInControl = false
+  dom.addEventListener('mousedown', ({ target }) => {
+    isPressInControl = isControl(target)
+  })
+  dom.addEventListener('dragstart', (event) => {
+    // A slider is being moved, not the node.
+    if (isPressInControl) event.preventDefault()
+  })
   // The component is drawn a moment later, and the caret may have to stand in the text before.
   if (contentDOM) dom.append(contentDOM)
   else dom.contentEditable = 'false'
@@ -99,8 +107,8 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
     /** Fields and buttons inside the view keep their own keys and clicks. */
     stopEvent({ target, type }: Event) {
       if (!(target instanceof Element) || contentDOM?.contains(target)) return false
-      if (type.startsWith('drag') || type === 'drop') return false
-      return target.closest('input, textarea, select, button, [data-node-control]') !== null
+      if (type === 'dragstart') return isPressInControl
+      return !type.startsWith('drag') && type !== 'drop' && isControl(target)
     },
     /** Only the node's own text is the editor's business; the rest, its element's class too, is drawn here. */
     ignoreMutation({ type, target }: { type: string; target: globalThis.Node }) {
@@ -110,6 +118,9 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
     destroy: () => renderer.destroy(),
   }
 }
+
+const isControl = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('input, textarea, select, button, video, [data-node-control]') !== null
 
 /** Takes the caret along, which the page would otherwise put elsewhere. */
 function moveContent(content: HTMLElement, target: HTMLElement) {

@@ -6,7 +6,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import type { ComponentProps } from 'react'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { startI18n } from '@/i18n'
-import { codeBlock, footnoteDefinition, footnoteReference, mathInline } from '.'
+import { codeBlock, footnoteDefinition, footnoteReference, mathInline, video } from '.'
 import { ChoiceList } from './code/ChoiceList'
 import { getFootnoteNumber } from './footnotes/footnoteNumbers'
 import { closeOpenBox } from './useEditInPlace'
@@ -89,4 +89,16 @@ it('saves a formula when its box is left, and goes on behind it', async () => {
   await edit('d')
   closeOpenBox(editor)
   expect(latex()).toBe('d')
+})
+
+it('leaves the keys and the slider of a player to the player', async () => {
+  const file = { type: 'video', attrs: { src: 'https://example.com/a.mp4', kind: 'file' } }
+  const editor = openEditor({ extensions: [StarterKit, video], content: { type: 'doc', content: [file] } })
+  const { container } = show(editor)
+  const player = await vi.waitFor(() => container.querySelector('video') ?? expect.fail('no player yet'))
+  editor.commands.setNodeSelection(0)
+  fireEvent.keyPress(player, { key: ' ', charCode: 32 })
+  expect(editor.state.doc.firstChild?.type.name).toBe('video')
+  fireEvent.mouseDown(player)
+  expect(fireEvent.dragStart(player.closest('[draggable]') as Element)).toBe(false)
 })
