@@ -18,7 +18,15 @@ export function PreviewImage({ src, alt, title }: { src: string; alt: string; ti
   if (failed === url) return <span className="image-failed">⚠ {t('markdown.preview.imageLoadFailed')}</span>
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the picture is on the page already; a click only shows it larger
-    <img src={url} alt={alt} title={title} loading="lazy" onError={() => setFailed(url)} onClick={() => open(url)} />
+    <img
+      src={url}
+      alt={alt}
+      title={title}
+      loading="lazy"
+      onError={() => setFailed(url)}
+      // A picture in a link opens what the link names.
+      onClick={({ currentTarget }) => currentTarget.closest('a') ?? open(url)}
+    />
   )
 }
 
@@ -41,8 +49,11 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
   }
   const download = () => {
     const link = document.createElement('a')
-    link.href = url
+    link.href = src.startsWith('/api/attachments/') ? `${url}${url.includes('?') ? '&' : '?'}download=1` : url
     link.download = name
+    // Files of other sites are shown in place of saved, and not in this page's place.
+    link.target = '_blank'
+    link.rel = 'noopener noreferrer'
     link.click()
   }
   return (
