@@ -116,6 +116,18 @@ describe('a network that fails', () => {
     expect([0, 1, 2].map((call) => sentHeaders(call)['X-Connection-Id'])).toEqual(['c1', undefined, undefined])
   })
 
+  it('keeps the connection id when the line broke, and sends nothing twice that would then happen twice', async () => {
+    window.__sornaGetConnectionId = () => 'c1'
+    server.mockImplementation(async () => json({}))
+    await apiRequest('/tags')
+    const breakOnce = () => server.mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    breakOnce()
+    await apiRequest('/tags')
+    breakOnce()
+    await expect(apiRequest('/tasks', { method: 'POST', body: '{}' })).rejects.toThrow('Failed to fetch')
+    expect(server.mock.calls.map((_, call) => sentHeaders(call)['X-Connection-Id'])).toEqual(['c1', 'c1', 'c1', 'c1'])
+  })
+
   it('queues a note write that ran out of time; other writes and the caller’s own abort fail', async () => {
     vi.useFakeTimers()
     const { enqueueOfflineWrite } = offlineStore()

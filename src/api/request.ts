@@ -139,6 +139,9 @@ function readConnectionId(): string | null {
   }
 }
 
+/** The server that has answered under a connection id: it takes the header, and a later failure is the network's. */
+let namedServer: string | null = null
+
 /** A server behind an older proxy may refuse the connection id's header; then it is left out for good. */
 async function send(
   url: string,
@@ -149,10 +152,20 @@ async function send(
   const connectionId = readConnectionId()
   const sendPlain = () => fetch(url, { ...init, headers: { ...headers, ...ownHeaders } })
   if (!connectionId) return sendPlain()
+  const sendNamed = () =>
+    fetch(url, { ...init, headers: { ...headers, 'X-Connection-Id': connectionId, ...ownHeaders } })
+  const server = getBaseUrl()
   try {
-    return await fetch(url, { ...init, headers: { ...headers, 'X-Connection-Id': connectionId, ...ownHeaders } })
+    const response = await sendNamed()
+    namedServer = server
+    return response
   } catch (error) {
     if (init.signal?.aborted) throw error
+    if (server === namedServer) {
+      // The first try may have arrived: what would then happen twice is not sent again.
+      if (['POST', 'PATCH'].includes(init.method?.toUpperCase() ?? '')) throw error
+      return sendNamed()
+    }
   }
   const response = await sendPlain()
   console.warn(
