@@ -26,9 +26,9 @@ let rewritePending = false
 
 // Addresses
 
-export function parseAddress(value: string | URL): URL | null {
+export function parseAddress(value: string | URL, base = window.location.href): URL | null {
   try {
-    return new URL(value, window.location.href)
+    return new URL(value, base)
   } catch {
     return null
   }
@@ -76,7 +76,7 @@ export function registerSignedAttachmentUrls(urls: AccessUrls, requestAddress?: 
   let stored = 0
   for (const [id, value] of Object.entries(urls)) {
     if (!ID_PATTERN.test(id) || typeof value !== 'string' || !value.includes('sig=')) continue
-    const url = parseAddress(attachmentOrigin ? new URL(value, `${attachmentOrigin}/`) : value)
+    const url = parseAddress(value, attachmentOrigin || undefined)
     if (!url || attachmentIdFromUrl(url.href) !== id) continue
     signedAddresses.set(id, moveToOrigin(url, attachmentOrigin))
     stored += 1
