@@ -100,6 +100,15 @@ it('starts the page over for another user', async () => {
   expect(page.reload).toHaveBeenCalledTimes(1)
 })
 
+it('signs out at the server that it then forgets', async () => {
+  localStorage.setItem('sorna-server-url', 'https://notes.example')
+  answer(200, user('u1'))
+  await openPage(tokenOf('u1'))
+  signIn?.disconnect()
+  expect(server.mock.lastCall?.[0]).toBe('https://notes.example/api/auth/logout')
+  expect(localStorage.getItem('sorna-server-url')).toBeNull()
+})
+
 it('trusts a cached user only for the same token or person', () => {
   const key = authCacheServerKey('https://Notes.example/')
   expect(key).toBe('https://notes.example')

@@ -133,8 +133,9 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
       if (target) page.replace(buildAppPathUrl(target))
     },
     disconnect() {
-      clearServerUrl()
+      // First, so that the sign-out reaches the server that is about to be forgotten.
       void broadcastLogout('disconnect_server')
+      clearServerUrl()
       leave()
     },
     stop() {

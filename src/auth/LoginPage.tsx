@@ -132,12 +132,13 @@ export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: Login
   }
 
   const resetServer = () => {
+    // A sign-in that still waits for this server ends there first.
+    onDisconnect?.()
     clearServerUrl()
     localStorage.removeItem(TOKEN_KEY)
     setServer({ parts: emptyServer, status: 'idle' })
     setForm(emptyForm)
     setError('')
-    onDisconnect?.()
   }
 
   const subtitle = () => {
