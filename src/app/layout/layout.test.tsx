@@ -12,7 +12,15 @@ import { useAppResponses } from './useAppResponses'
 import { useEdgeSwipe } from './useEdgeSwipe'
 import { useNewNote } from './useNewNote'
 
-vi.mock('@/offline', () => ({ deleteNotes: async () => {}, syncNow: async () => {} }))
+const queue = vi.hoisted(() => ({ tell: (_length: number) => {} }))
+vi.mock('@/offline', () => ({
+  deleteNotes: async () => {},
+  syncNow: async () => {},
+  subscribeOfflineQueue(listener: (length: number) => void) {
+    queue.tell = listener
+    return () => {}
+  },
+}))
 
 afterEach(cleanup)
 
@@ -98,6 +106,21 @@ it('opens new notes through the loader, after the open one has handed over its t
   await openFile('.md')
   expect(result.current.state.activeNote?.title).toBe('.md')
   window.removeEventListener('sorna:before-note-switch', listen)
+})
+
+it('no longer says that something waits once all has arrived', () => {
+  const { result } = renderHook(
+    () => {
+      useAppResponses()
+      return useApp().state
+    },
+    { wrapper },
+  )
+  act(() => void window.dispatchEvent(new Event('sorna:offline-queued')))
+  act(() => queue.tell(1))
+  expect(result.current.syncStatus).toBe('queued')
+  act(() => queue.tell(0))
+  expect(result.current.syncStatus).toBe('saved')
 })
 
 it('follows deletions and workspace changes, and lets the editor hand over its text first', () => {

@@ -3,7 +3,7 @@ import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { t } from '@/i18n'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import { deleteNotes, syncNow } from '@/offline'
+import { deleteNotes, subscribeOfflineQueue, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type AppActions, type AppState, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 
@@ -18,6 +18,12 @@ export function useAppResponses(): void {
     window.addEventListener('sorna:offline-queued', queued)
     window.addEventListener(WORKSPACE_CHANGED_EVENT, changeWorkspace)
     const unsubscribe = [
+      // A pin or a move that waited has nobody else to say that it has arrived.
+      subscribeOfflineQueue((length) => {
+        if (length > 0 || getState().syncStatus !== 'queued') return
+        actions.setSyncStatus('saved')
+        actions.setLastSynced(new Date().toISOString())
+      }),
       realtimeClient.on('open', () => {
         syncNow().catch((error) => console.error('[App] sync after realtime open failed:', error))
       }),
