@@ -58,6 +58,8 @@ export function getOfflineScope(): string {
   return lastSignedIn ?? `${segment(getServerScope())}:anonymous`
 }
 
+export const isAnonymousScope = (scope: string) => scope.endsWith(':anonymous')
+
 const writers = new Map<string, string>()
 
 /** Under whose name a write of this note is queued: a save that fails late may outlive its session. */

@@ -1,7 +1,7 @@
 import type { NoteWriteKind, OfflineWrite } from '@/api/services'
 import type { Ancestry, NotePayload, TextMark } from '../ancestry'
 import { readJson, removeKey, storeText } from '../localSpace'
-import { getOfflineScope } from '../scope'
+import { getOfflineScope, isAnonymousScope } from '../scope'
 
 export interface QueueFailure {
   /** The server refused the text because its own moved on. Never sent again; it becomes a conflict copy. */
@@ -84,9 +84,28 @@ export function stripQueueFailureFields(item: OfflineQueueItem): OfflineQueueIte
   return fresh
 }
 
+function readQueue(key: string): OfflineQueueItem[] {
+  const items = readJson<unknown>(key)
+  if (!Array.isArray(items)) return []
+  // Earlier clients kept the text of a failed write twice, and no time of writing.
+  return items.map(({ localPayload: _copy, ...item }: OfflineQueueItem & { localPayload?: unknown }) => ({
+    ...item,
+    writtenAt: item.writtenAt ?? item.enqueuedAt,
+  }))
+}
+
 export function loadOfflineQueue(scope = getOfflineScope()): OfflineQueueItem[] {
-  const items = readJson<unknown>(queueKey(scope))
-  return Array.isArray(items) ? (items as OfflineQueueItem[]) : []
+  const items = readQueue(queueKey(scope))
+  return items.length > 0 ? items : adoptUnscopedQueue(scope)
+}
+
+/** Earlier clients had one queue for all. The first user to sign in takes it over; without one it would never be sent. */
+function adoptUnscopedQueue(scope: string): OfflineQueueItem[] {
+  if (isAnonymousScope(scope)) return []
+  const items = readQueue(QUEUE_KEY)
+  if (items.length === 0 || !persistQueue(items, scope)) return []
+  removeKey(QUEUE_KEY)
+  return items
 }
 
 /** `false`: storage refused the queue; what was stored before is still there. */

@@ -258,6 +258,18 @@ it('gives notes of earlier clients their server id', () => {
   expect(loadOfflineQueue()).toMatchObject([{ noteId: 's1', url: '/notes/s1' }])
 })
 
+it('hands the queue of earlier clients to the first user who signs in', () => {
+  const { writtenAt: _time, ...old } = itemOf(['update', { content: 'T1' }])
+  localStorage.setItem('sorna-offline-queue', JSON.stringify([old]))
+  expect(loadOfflineQueue('server:anonymous')).toEqual([])
+  persistQueue([itemOf(['create'])])
+  expect(loadOfflineQueue()).toMatchObject([{ type: 'createNote' }])
+  persistQueue([])
+  expect(loadOfflineQueue()).toMatchObject([{ body: { content: 'T1' }, writtenAt: old.enqueuedAt }])
+  signIn('u2')
+  expect(loadOfflineQueue()).toEqual([])
+})
+
 it.each([
   ['/notes', 'POST', new TypeError('offline'), true],
   ['/notes/n1', 'PUT', { status: 503 }, true],
