@@ -3,6 +3,7 @@ import { ChevronDown, ChevronRight } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
+import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import type { NotebookNode } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import {
@@ -21,10 +22,11 @@ interface NotebookChoicesProps {
 /** The notebooks that a note can move to, as a tree. */
 export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
   const notebooks = useAppValue((state) => state.notebooks)
+  const locked = useLockedNotebookIds()
   const { workspaceId, notebookId } = note
   const roots = useMemo(
-    () => buildSortedNotebookTree(notebooksOfWorkspace(notebooks, workspaceId)),
-    [notebooks, workspaceId],
+    () => buildSortedNotebookTree(notebooksOfWorkspace(notebooks, workspaceId).filter(({ id }) => !locked.has(id))),
+    [notebooks, workspaceId, locked],
   )
   return roots.map((root) => (
     <NotebookPickerRow key={root.id} notebook={root} depth={0} currentId={notebookId} onSelect={onSelect} />

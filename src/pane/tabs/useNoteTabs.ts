@@ -3,7 +3,9 @@ import { api } from '@/api'
 import type { ContentFormat } from '@/api/records'
 import { t } from '@/i18n'
 import { rowOf } from '@/notes/createNote'
+import { listOpenNotebooks } from '@/notes/lockedNotebooks'
 import { useNoteLoader } from '@/notes/useNoteLoader'
+import { setWritingStart } from '@/notes/writingStart'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
@@ -43,6 +45,7 @@ export function useNoteTabs() {
           ...{ notebookId, title, contentFormat },
           ...(contentFormat === 'markdown' && { content: '', contentText: '' }),
         })
+        setWritingStart(note.id, 'title')
         openTab(tabOfNote(note), { note })
         app.addNoteToList(rowOf(note))
         void app.refreshNotebooks()
@@ -86,11 +89,12 @@ export function useNoteTabs() {
       /** Answers "ask" when only the user can say where the note goes. */
       createHere(contentFormat: ContentFormat): 'ask' | 'done' {
         const { activeNote, selectedNotebookId, notebooks } = getState()
+        const open = listOpenNotebooks(notebooks)
         const target = [activeNote?.notebookId, selectedNotebookId].find((id) =>
-          notebooks.some((notebook) => notebook.id === id),
+          open.some((notebook) => notebook.id === id),
         )
         if (target) void create(contentFormat, target)
-        else if (notebooks.length > 0) return 'ask'
+        else if (open.length > 0) return 'ask'
         else toast.warning(t('common.needNotebookFirst'))
         return 'done'
       },
