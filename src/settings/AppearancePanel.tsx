@@ -21,7 +21,7 @@ export function AppearancePanel({ isAdmin }: { isAdmin: boolean }) {
         <SettingsRow label={t('settings.themeMode')} hint={t('settings.themeModeDesc')}>
           <ThemeToggle />
         </SettingsRow>
-        <EditorFontSection />
+        <EditorFontSection isAdmin={isAdmin} />
         <SettingsRow label={t('language.label')}>
           <SegmentedChoice
             label={t('language.label')}

@@ -11,7 +11,8 @@ import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
 import { SettingsRow } from './SettingsRow'
 
-export function EditorFontSection() {
+/** One font for the whole site: everybody sees which, and administrators choose it. */
+export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
   const { t } = useTranslation()
   const { siteConfig, updateEditorFont } = useSiteConfig()
   const [fonts, setFonts] = useState<EditorFont[]>([])
@@ -51,7 +52,7 @@ export function EditorFontSection() {
           onOpenChange={setIsOpen}
           className="max-h-64 w-72 overflow-y-auto p-1.5"
           trigger={
-            <Button variant="outline" className="w-56 justify-between">
+            <Button variant="outline" disabled={!isAdmin} className="w-56 justify-between">
               <span className="truncate">{currentName ?? t('settings.interDefault')}</span>
               {applying ? <Spinner /> : <ChevronDown className="size-3.5 text-faint" />}
             </Button>
@@ -91,18 +92,24 @@ export function EditorFontSection() {
             </div>
           ))}
         </Popover>
-        <Button variant="outline" icon={<Upload />} busy={uploading} onClick={() => picker.current?.click()}>
-          {t('settings.importFont')}
-        </Button>
-        <input
-          ref={picker}
-          type="file"
-          multiple
-          hidden
-          accept=".otf,.otc,.ttc,.ttf,.woff,.woff2"
-          onChange={(event) => void upload(event)}
-        />
-        <span className="text-sm text-tertiary">{t('settings.importFontHint')}</span>
+        {isAdmin ? (
+          <>
+            <Button variant="outline" icon={<Upload />} busy={uploading} onClick={() => picker.current?.click()}>
+              {t('settings.importFont')}
+            </Button>
+            <input
+              ref={picker}
+              type="file"
+              multiple
+              hidden
+              accept=".otf,.otc,.ttc,.ttf,.woff,.woff2"
+              onChange={(event) => void upload(event)}
+            />
+            <span className="text-sm text-tertiary">{t('settings.importFontHint')}</span>
+          </>
+        ) : (
+          <span className="text-sm text-tertiary">{t('fixed.settings.fontAdminOnly')}</span>
+        )}
       </div>
       {message && (
         <p role="status" className={message.isGood ? 'text-sm text-success' : 'text-sm text-warning'}>

@@ -83,7 +83,14 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
             </label>
             <span>PNG/SVG/ICO · &lt;1MB</span>
             {isAdmin && icon && (
-              <Button variant="ghost" size="sm" onClick={() => setIcon('')}>
+              <Button
+                variant="ghost"
+                size="sm"
+                onClick={() => {
+                  setIcon('')
+                  setMessage(null)
+                }}
+              >
                 {t('settings.remove')}
               </Button>
             )}

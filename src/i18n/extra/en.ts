@@ -506,6 +506,7 @@ export const fixed = {
     disableWeb: 'Turn off the web interface',
     disableWebHint:
       'The server then offers only its API, and browsers see a notice. Desktop clients bring their own interface and are not affected.',
+    fontAdminOnly: 'Only administrators can change the font',
     uploadFailed: 'Upload failed',
   },
   shortcuts: {

@@ -502,6 +502,7 @@ export const fixed = {
     disableWeb: '关闭网页端页面',
     disableWebHint:
       '开启后服务器只保留 API；浏览器访问网页端会显示禁用提示。桌面客户端使用本地界面连接 API，不受影响。',
+    fontAdminOnly: '仅管理员可更改字体',
     uploadFailed: '上传失败',
   },
   shortcuts: {

@@ -17,7 +17,7 @@ export function SkinPicker() {
             aria-pressed={chosen}
             onClick={() => setSkin(card.key)}
             className={clsx(
-              'relative rounded-window border p-2 text-left transition-colors hover:bg-hover',
+              'relative flex flex-col rounded-window border p-2 text-left transition-colors hover:bg-hover',
               chosen ? 'border-accent' : 'border-line',
             )}
           >
