@@ -8,8 +8,9 @@ export function useWindowTitle(): void {
   const { noteTitleAsAppTitle } = useUserPreferences().prefs
   const { siteConfig } = useSiteConfig()
   const noteTitle = useAppValue((state) => state.activeNote?.title.trim() ?? '')
-  const siteTitle = siteConfig.title || defaultSiteConfig.title
   useEffect(() => {
+    const siteTitle = siteConfig.title || defaultSiteConfig.title
     document.title = noteTitleAsAppTitle && noteTitle ? `${noteTitle} - ${siteTitle}` : siteTitle
-  }, [noteTitleAsAppTitle, noteTitle, siteTitle])
+    // Every new configuration has put the bare site title on the page, also one that only changes the icon.
+  }, [noteTitleAsAppTitle, noteTitle, siteConfig])
 }
