@@ -5,6 +5,7 @@ import { Compartment, EditorState, type Extension } from '@codemirror/state'
 import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view'
 import { appearance, listMarkTags, themeFor } from './appearance'
 import { blockMarkerSet } from './blockMarkerSet'
+import { findInText } from './findInText'
 
 /** Where an editor's text comes from, with the undo history and the commands of the undo buttons that go with it. */
 export interface TextSource {
@@ -46,6 +47,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       dropCursor(),
       EditorView.lineWrapping,
       blockMarkerSet,
+      findInText,
       EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': options.placeholder }),
       placeholder(options.placeholder),
       markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false, extensions: listMarkTags }),
