@@ -1,6 +1,6 @@
 import { EditorSelection, type SelectionRange } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
-import { findBlockMarkers, stripBlockMarkers } from '@/content/blockMarkers'
+import { findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/content/blockMarkers'
 
 /**
  * Formatting a Markdown note means editing its source. Toolbar, selection bubble, shortcuts and slash menu run these
@@ -77,12 +77,19 @@ export const toggleInlineCode = toggleWrap('`')
 const TASK = /^[-*+] \[[ xX]\]\s+/
 const BULLET = /^[-*+]\s+/
 const NUMBER = /^\d+\.\s+/
+const QUOTE = '> '
 
-/** On every selected line, the first pattern that matches decides: the very prefix goes, another one is replaced. */
+/**
+ * On every selected line, the first pattern that matches decides: the very prefix goes, another one is replaced. An item
+ * of a deeper list stays as deep.
+ */
 export function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): MarkdownCommand {
-  return changeLines((text) => {
-    const found = patterns.map((pattern) => pattern.exec(text)?.[0]).find((match) => match !== undefined)
-    return { length: found?.length ?? 0, insert: found === prefix ? '' : prefix }
+  return changeLines((text, isAlone) => {
+    // Between selected paragraphs an empty line is no item; in a quote it holds them together.
+    if (!isAlone && prefix !== QUOTE && !stripBlockMarkerTokens(text).trim()) return { length: 0, insert: '' }
+    const depth = /^[ \t]*/.exec(text)?.[0].length ?? 0
+    const found = patterns.map((pattern) => pattern.exec(text.slice(depth))?.[0]).find((match) => match !== undefined)
+    return { at: found ? depth : 0, length: found?.length ?? 0, insert: found === prefix ? '' : prefix }
   })
 }
 
@@ -100,22 +107,24 @@ export const removeHeadingPrefix = changeLines((text) => ({
 export const toggleMarkdownBulletList = toggleLinePrefix('- ', [TASK, BULLET, NUMBER])
 export const toggleMarkdownOrderedList = toggleLinePrefix('1. ', [NUMBER, BULLET])
 export const toggleMarkdownTaskList = toggleLinePrefix('- [ ] ', [TASK, BULLET, NUMBER])
-export const toggleMarkdownBlockquote = toggleLinePrefix('> ', [/^>\s+/])
+export const toggleMarkdownBlockquote = toggleLinePrefix(QUOTE, [/^>\s+/])
 
-function changeLines(edit: (text: string) => { length: number; insert: string }): MarkdownCommand {
+type LineEdit = (text: string, isAlone: boolean) => { at?: number; length: number; insert: string }
+
+function changeLines(edit: LineEdit): MarkdownCommand {
   return (view) => {
     const { doc, selection } = view.state
-    const starts = new Set<number>()
+    const lines = new Map<number, boolean>()
     for (const range of selection.ranges) {
       for (let at = range.from; at <= range.to; ) {
         const line = doc.lineAt(at)
-        starts.add(line.from)
+        lines.set(line.from, range.from >= line.from && range.to <= line.to)
         at = line.to + 1
       }
     }
-    const changes = [...starts].flatMap((from) => {
-      const { length, insert } = edit(doc.lineAt(from).text)
-      return length || insert ? [{ from, to: from + length, insert }] : []
+    const changes = [...lines].flatMap(([from, isAlone]) => {
+      const { at = 0, length, insert } = edit(doc.lineAt(from).text, isAlone)
+      return length || insert ? [{ from: from + at, to: from + at + length, insert }] : []
     })
     if (changes.length > 0) {
       const set = view.state.changes(changes)
