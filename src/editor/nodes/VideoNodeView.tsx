@@ -173,7 +173,7 @@ function VideoPlaceholder({ attributes, requiresInteraction, onLoad }: VideoPlac
     <div data-video-placeholder="" contentEditable={false}>
       <strong>{t('fixed.video.notLoaded', { label })}</strong>
       <span>{t(requiresInteraction ? 'fixed.video.loadManual' : 'fixed.video.loadNear')}</span>
-      <button type="button" onClick={onLoad}>
+      <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={onLoad}>
         {t('fixed.video.loadNow')}
       </button>
     </div>

@@ -29,7 +29,7 @@ export function BlockEmbedCard({ href }: { href: string }) {
   return (
     <button type="button" className="block-embed-card" onClick={() => openNoteLink(href)}>
       <span className="block-embed-source">
-        <Quote aria-hidden /> {data.note.title} · {data.block.blockType}
+        <Quote aria-hidden /> {data.note.title || t('fixed.links.untitled')} · {data.block.blockType}
       </span>
       <span className="whitespace-pre-wrap">{data.block.plainText || t('fixed.embed.empty')}</span>
     </button>

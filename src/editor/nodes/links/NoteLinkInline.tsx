@@ -43,7 +43,9 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
         }}
         onMouseLeave={hideSoon}
       >
-        {titleMode === 'auto' ? (titleOf(state) ?? (state.loading ? t('fixed.links.loading') : children)) : children}
+        {titleMode === 'auto'
+          ? (titleOf(state, t('fixed.links.untitled')) ?? (state.loading ? t('fixed.links.loading') : children))
+          : children}
       </a>
       {card &&
         createPortal(
@@ -62,8 +64,9 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
   )
 }
 
-function titleOf({ data }: NoteLinkResolutionState): string | null {
+function titleOf({ data }: NoteLinkResolutionState, untitled: string): string | null {
   if (!data) return null
   const { note, block } = data
-  return block ? `${note.title} > ${block.plainText.slice(0, shownBlockText)}` : note.title
+  const title = note.title || untitled
+  return block ? `${title} > ${block.plainText.slice(0, shownBlockText)}` : title
 }

@@ -129,7 +129,7 @@ export function LazyMathPlaceholder(props: LazyMathPlaceholderProps) {
     <div data-math-placeholder="block" onDoubleClick={onEdit}>
       <code>{label}</code>
       <span>{requiresInteraction ? t('fixed.math.deferredManual') : near}</span>
-      <button type="button" onClick={onLoad}>
+      <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={onLoad}>
         {t('fixed.math.renderNow')}
       </button>
     </div>
