@@ -51,7 +51,7 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
   const { node, level, hasChildren, isExpanded, isActive, isUnlocked, isTabStop, isDraggable, count, variant } = props
   const { t } = useTranslation()
   const { handlers } = props
-  const { title } = node
+  const title = node.title || t('common.untitledNote')
   const canCreate = node.access.capabilities.canCreate && isUnlocked
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
   const mark = 'size-3 text-faint'
