@@ -1,3 +1,4 @@
+import type { FastifyRequest } from 'fastify'
 import type { NoteBlock, NoteLinkResolution } from '@/api/routes/blocks'
 import { applyMarkdownBlockPatch, MarkdownBlockError, type MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
@@ -22,7 +23,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
 
   app.get<OneNote & { Querystring: { limit?: string } }>('/blocks/note/:noteId', (request) => {
     const note = library.note(auth.requireUser(request), request.params.noteId, 'read')
-    return { blocks: blocksOf(note).slice(0, Number(request.query.limit) || 500) }
+    return { blocks: blocksOf(note, linkLabel(request)).slice(0, Number(request.query.limit) || 500) }
   })
 
   app.get<{ Querystring: { link?: string } }>('/blocks/resolve', (request): NoteLinkResolution => {
@@ -38,14 +39,16 @@ export const blockRoutes: RouteFamily = (app, services) => {
         notebookName: findNotebook(db, note.notebookId)?.name,
         excerpt: note.contentText.slice(0, 300),
       },
-      block: (target.blockId && blocksOf(note).find(({ blockId }) => blockId === target.blockId)) || null,
+      block:
+        (target.blockId && blocksOf(note, linkLabel(request)).find(({ blockId }) => blockId === target.blockId)) ||
+        null,
       redirect: { redirected: false },
     }
   })
 
   app.get<{ Params: { noteId: string; blockId: string } }>('/blocks/:noteId/:blockId', (request) => {
     const note = library.note(auth.requireUser(request), request.params.noteId, 'read')
-    const block = blocksOf(note).find(({ blockId }) => blockId === request.params.blockId)
+    const block = blocksOf(note, linkLabel(request)).find(({ blockId }) => blockId === request.params.blockId)
     if (!block) throw notFound()
     return block
   })
@@ -53,7 +56,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
   app.post<OneNote>('/blocks/:noteId/patch', (request) => {
     const user = auth.requireUser(request)
     const { note, answer, isNew } = transaction(() =>
-      patchNote(user, request.params.noteId, inputOf(request.body), speaksChinese(request) ? undefined : 'Linked note'),
+      patchNote(user, request.params.noteId, inputOf(request.body), linkLabel(request)),
     )
     if (isNew) {
       realtime.publishNoteUpdated(note, user)
@@ -109,8 +112,11 @@ function patchRefusal(code: string, status = 400, details = {}): Refusal {
   return new Refusal(status, code, said, details)
 }
 
-function blocksOf(note: StoredNote): NoteBlock[] {
-  if (note.contentFormat === 'markdown') return listMarkdownBlocks(note.content)
+/** What plain text calls a link that has no text of its own. */
+const linkLabel = (request: FastifyRequest) => (speaksChinese(request) ? undefined : 'Linked note')
+
+function blocksOf(note: StoredNote, label: string | undefined): NoteBlock[] {
+  if (note.contentFormat === 'markdown') return listMarkdownBlocks(note.content, label)
   if (note.contentFormat !== 'tiptap-json' || !note.content) return []
   try {
     return listRichTextBlocks(JSON.parse(note.content))

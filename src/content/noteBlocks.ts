@@ -40,7 +40,7 @@ export function listRichTextBlocks(document: RichTextDocument): NoteBlock[] {
 }
 
 /** Every block of a Markdown text that carries a marker, with the offset of its first line. */
-export function listMarkdownBlocks(markdown: string): NoteBlock[] {
+export function listMarkdownBlocks(markdown: string, linkLabel?: string): NoteBlock[] {
   const blocks: NoteBlock[] = []
   if (!markdown.includes('^blk_')) return blocks
   let fence: Fence | null = null
@@ -62,7 +62,7 @@ export function listMarkdownBlocks(markdown: string): NoteBlock[] {
         blocks.push({
           blockId: marker[1],
           blockType: markdownBlockType(source),
-          plainText: fencedText(source) ?? markdownToPlainText(source),
+          plainText: fencedText(source) ?? markdownToPlainText(source, linkLabel),
           startOffset: start,
         })
         start = null
