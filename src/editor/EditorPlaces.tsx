@@ -2,7 +2,6 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { insertNoteLinkFromPicker } from './commands/noteLinks'
 import { useRichTextEditor } from './editorContext'
-import { closedNoteLinkPicker } from './editorSession'
 import { NoteTagBar } from './NoteTagBar'
 import { NoteLinkHoverPreview } from './nodes/links/NoteLinkHoverPreview'
 import { NoteLinkPicker } from './nodes/links/NoteLinkPicker'
@@ -11,6 +10,7 @@ import { buildSlashCommandItems } from './slash/slashItems'
 import { BubbleMenus } from './ui/BubbleMenus'
 import { FullToolbar, PhoneToolbar } from './ui/Toolbars'
 import { useToolbarKey } from './ui/useToolbarKey'
+import { dismissNoteLinkPicker } from './viewState/noteLinkTrigger'
 import { useValue } from './viewState/value'
 
 /**
@@ -70,8 +70,8 @@ function NoteLinks() {
       position={position}
       query={query}
       notebookId={note.notebookId}
-      onSelect={(target, block, options) => insertNoteLinkFromPicker(session, target, block, options)}
-      onClose={() => session.noteLinkPicker.set(closedNoteLinkPicker)}
+      onSelect={(target, block, options) => insertNoteLinkFromPicker(session, target, block, { ...options, query })}
+      onClose={() => dismissNoteLinkPicker(session)}
     />
   )
 }

@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { Attachment } from '@/api/records'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
 import { block, doc, openEditor, outline, p, select, type } from '../testEditor'
-import { followNoteLinkTrigger } from '../viewState/noteLinkTrigger'
+import { dismissNoteLinkPicker, followNoteLinkTrigger } from '../viewState/noteLinkTrigger'
 import { toggleCodeBlockMerged } from './insertBlocks'
 import { insertImageFromFile } from './insertMedia'
 import { insertNoteLinkFromPicker } from './noteLinks'
@@ -83,6 +83,26 @@ describe('note links', () => {
       href: `note:${note.id}#blk:blk_abcdef`,
       rel: expect.stringMatching(/sorna-title-auto$/),
     })
+  })
+
+  it('leave alone what was typed since, and prose in brackets', () => {
+    const { editor, session } = openEditor(doc(p('see ')))
+    vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 10, left: 5, right: 5 })
+    const write = (text: string) => {
+      type(editor, text)
+      followNoteLinkTrigger(editor, session)
+      return session.noteLinkPicker.get().open
+    }
+    editor.commands.focus('end')
+    expect(write('[[a]] b')).toBe(false)
+    expect(write(' [[c')).toBe(true)
+    dismissNoteLinkPicker(session)
+    expect(write('d')).toBe(false)
+    expect(write(' [[pl')).toBe(true)
+    write(' and on')
+    insertNoteLinkFromPicker(session, note, null, { query: 'pl' })
+    expect(outline(editor)).toBe('paragraph("see [[a]] b [[cd ", link("Plan"), " and on")')
+    expect(editor.state.selection.$from.parentOffset).toBe(editor.state.doc.firstChild?.content.size)
   })
 
   it('are not offered in code', () => {

@@ -7,14 +7,14 @@ export interface LinkedBlock {
   plainText?: string | null
 }
 
-/** Puts a link in place of the `[[` and what was typed behind it. */
+/** Puts a link in place of the `[[` and the query behind it. What was typed since the choice stays. */
 export function insertNoteLinkFromPicker(
   { editor, noteLinkPicker }: EditorSession,
   note: { id: string; title: string },
   block?: LinkedBlock | null,
-  options?: { alias?: string },
+  options?: { alias?: string; query?: string },
 ): void {
-  const { open, triggerFrom } = noteLinkPicker.get()
+  const { open, triggerFrom, query } = noteLinkPicker.get()
   if (!editor || !open) return
   const alias = options?.alias?.trim() ?? ''
   const link = {
@@ -23,16 +23,16 @@ export function insertNoteLinkFromPicker(
     rel: noteLinkRel(titleModeFor(alias)),
   }
   noteLinkPicker.set(closedNoteLinkPicker)
-  const { from } = editor.state.selection
-  if (editor.state.doc.textBetween(triggerFrom, Math.min(triggerFrom + 2, from)) !== '[[') return
+  const caret = editor.state.selection.from
+  if (editor.state.doc.textBetween(triggerFrom, Math.min(triggerFrom + 2, caret)) !== '[[') return
+  const to = Math.min(caret, triggerFrom + 2 + (options?.query ?? query).length)
   editor
     .chain()
     .focus()
-    .deleteRange({ from: triggerFrom, to: from })
-    .insertContent({
-      type: 'text',
-      text: alias || noteLinkTitle(note, block) || note.id,
-      marks: [{ type: 'link', attrs: link }],
+    .command(({ tr, state }) => {
+      const text = alias || noteLinkTitle(note, block) || note.id
+      tr.replaceWith(triggerFrom, to, state.schema.text(text, [state.schema.mark('link', link)]))
+      return true
     })
     .unsetMark('link') // for what is typed next
     .run()

@@ -1,4 +1,5 @@
 import type { Editor } from '@tiptap/core'
+import { findNoteLinkQuery } from '@/content/noteLink'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 
 /** Opens the note picker while a `[[` is being typed before the caret, and closes it with it. Never in code. */
@@ -8,16 +9,24 @@ export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: Editor
   const isText = empty && parent.isTextblock && !parent.type.spec.code && !editor.isActive('code')
   // Whatever isn't text counts as one character, so that offsets in the text are positions in the document.
   const before = isText ? parent.textBetween(0, parentOffset, undefined, '\ufffc') : ''
-  const start = before.lastIndexOf('[[')
-  if (start < 0) {
-    if (noteLinkPicker.get().open) noteLinkPicker.set(closedNoteLinkPicker)
+  const typed = findNoteLinkQuery(before, $from.pos, $from.start())
+  const { open, triggerFrom } = noteLinkPicker.get()
+  if (!typed) {
+    if (open || triggerFrom) noteLinkPicker.set(closedNoteLinkPicker)
     return
   }
+  // Sent away once, it lets the writer go on: its Enter would make a note of the rest of the line.
+  if (!open && triggerFrom === typed.from) return
   const caret = editor.view.coordsAtPos($from.pos)
   noteLinkPicker.set({
     open: true,
     position: { top: caret.bottom + 8, left: caret.left },
-    query: before.slice(start + 2),
-    triggerFrom: $from.start() + start,
+    query: typed.query,
+    triggerFrom: typed.from,
   })
+}
+
+/** Until another `[[` is typed. */
+export function dismissNoteLinkPicker({ noteLinkPicker }: EditorSession): void {
+  noteLinkPicker.set({ ...closedNoteLinkPicker, triggerFrom: noteLinkPicker.get().triggerFrom })
 }

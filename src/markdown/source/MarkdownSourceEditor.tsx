@@ -29,7 +29,7 @@ import { useMediaQuery } from '../shell/useMediaQuery'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { followBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
-import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
+import { dismissNoteLink, noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 import { saveAndTell, useNoteView } from './useNoteView'
 
 export interface SourceEditorInputs extends MarkdownEditorInputs {
@@ -126,9 +126,11 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (!view || !openLink) return
     const { from, to } = openLink
     const insert = formatNoteLink(target.id, block?.blockId ?? null, alias?.trim())
+    // The caret goes behind the link, unless the writer went on while its note was being made.
+    const isCaretHere = view.state.selection.main.head <= to
     view.dispatch({
       changes: { from, to, insert },
-      selection: { anchor: from + insert.length },
+      ...(isCaretHere && { selection: { anchor: from + insert.length } }),
       userEvent: 'input.insert',
     })
     setOpenLink(null)
@@ -224,7 +226,10 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
               position={openLink.position}
               query={openLink.query}
               notebookId={note.notebookId}
-              onClose={() => setOpenLink(null)}
+              onClose={() => {
+                view.dispatch({ effects: dismissNoteLink.of(openLink.from) })
+                setOpenLink(null)
+              }}
               onSelect={insertLink}
             />
           )}

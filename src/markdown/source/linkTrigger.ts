@@ -1,4 +1,4 @@
-import type { Extension } from '@codemirror/state'
+import { type Extension, StateEffect } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { findNoteLinkQuery, type NoteLinkQuery } from '@/content/noteLink'
 import { isInCode } from './isInCode'
@@ -7,16 +7,27 @@ export interface OpenNoteLink extends NoteLinkQuery {
   position: { top: number; left: number }
 }
 
+/** The `[[` at this position is no link: its picker stays away until another one is typed. */
+export const dismissNoteLink = StateEffect.define<number>()
+
 /** Reports the `[[` that is being typed at the caret, and null when there is none any more. Never in code. */
 export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Extension {
   let isOpen = false
+  let dismissed = -1
   const key = {}
-  return EditorView.updateListener.of(({ view, docChanged, state }) => {
+  return EditorView.updateListener.of(({ view, docChanged, changes, state, transactions }) => {
+    for (const effect of transactions.flatMap((transaction) => transaction.effects)) {
+      if (!effect.is(dismissNoteLink)) continue
+      dismissed = effect.value
+      isOpen = false
+    }
     if (!docChanged) return
+    if (dismissed !== -1) dismissed = changes.mapPos(dismissed, 1)
     const { head } = state.selection.main
     const line = state.doc.lineAt(head)
     const query = findNoteLinkQuery(line.text.slice(0, head - line.from), head, line.from)
-    const isTyped = query && view.hasFocus && !isInCode(state, head)
+    if (!query) dismissed = -1
+    const isTyped = query && query.from !== dismissed && view.hasFocus && !isInCode(state, head)
     if (!isTyped && !isOpen) return
     isOpen = Boolean(isTyped)
     if (!isTyped) {
