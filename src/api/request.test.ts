@@ -128,6 +128,31 @@ describe('a network that fails', () => {
     expect(server.mock.calls.map((_, call) => sentHeaders(call)['X-Connection-Id'])).toEqual(['c1', 'c1', 'c1', 'c1'])
   })
 
+  it('gives a long answer the time it needs while it goes on arriving, and gives up one that stops', async () => {
+    vi.useFakeTimers()
+    /** A piece every 50 seconds. The line then ends as it should, or falls silent. */
+    const arriving =
+      (pieces: string[], ends: boolean): typeof fetch =>
+      async (_url, init) => {
+        const body = new ReadableStream<Uint8Array>({
+          start(stream) {
+            init?.signal?.addEventListener('abort', () => stream.error(new DOMException('aborted', 'AbortError')))
+            pieces.forEach((piece, index) => {
+              setTimeout(() => stream.enqueue(new TextEncoder().encode(piece)), (index + 1) * 50_000)
+            })
+            if (ends) setTimeout(() => stream.close(), pieces.length * 50_000 + 1)
+          },
+        })
+        return new Response(body, { headers: { 'content-type': 'application/json' } })
+      }
+    server.mockImplementationOnce(arriving(['[1,', '2,', '3]'], true)).mockImplementationOnce(arriving(['[1,'], false))
+    const whole = expect(apiRequest('/export/notes')).resolves.toEqual([1, 2, 3])
+    const stopped = expect(apiRequest('/export/notes')).rejects.toMatchObject({ name: 'AbortError' })
+    await vi.advanceTimersByTimeAsync(200_000)
+    await whole
+    await stopped
+  })
+
   it('queues a note write that ran out of time; other writes and the caller’s own abort fail', async () => {
     vi.useFakeTimers()
     const { enqueueOfflineWrite } = offlineStore()

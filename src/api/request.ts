@@ -99,9 +99,13 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
       if (!answer) return queueOrThrow(error, isAbort(error) ? new TypeError('timeout') : error)
       response = answer
     }
-    // An answer may begin and never end.
-    clearTimeout(timer)
-    timer = setTimeout(abort, timeLimit(method))
+    // An answer may begin and never end. A long one on a slow line goes on arriving, and gets the time it needs.
+    const startOver = () => {
+      clearTimeout(timer)
+      timer = setTimeout(abort, timeLimit(method))
+    }
+    startOver()
+    response = watchArrival(response, startOver)
 
     if (response.status === 401 || response.status === 403) await endSessionWhenRefused(response, token)
     if (!response.ok) {
@@ -129,6 +133,21 @@ const isAbort = (error: unknown) => (error as Error | null)?.name === 'AbortErro
 function timeLimit(method: string): number {
   if (method !== 'GET' && method !== 'HEAD') return 30_000
   return isNativeMobileShell() ? 20_000 : 60_000
+}
+
+const LONG_ANSWER = 1_000_000
+
+/** Tells of every piece of a long answer as it arrives. */
+function watchArrival(response: Response, onPiece: () => void): Response {
+  const length = response.headers.get('content-length')
+  if (!response.body || (length && Number(length) < LONG_ANSWER)) return response
+  const pieces = new TransformStream<Uint8Array, Uint8Array>({
+    transform(piece, reader) {
+      onPiece()
+      reader.enqueue(piece)
+    },
+  })
+  return new Response(response.body.pipeThrough(pieces), response)
 }
 
 function readConnectionId(): string | null {
