@@ -11,7 +11,7 @@ export type ListKind = 'bulletList' | 'orderedList' | 'taskList'
 /** `triggerFrom` is the position of the "[[" that opened the picker. */
 export interface NoteLinkPickerState {
   open: boolean
-  position: { top: number; left: number }
+  position: { top: number; left: number; lineTop: number }
   query: string
   triggerFrom: number
 }
@@ -53,7 +53,7 @@ export interface EditorSession {
 
 export const closedNoteLinkPicker: NoteLinkPickerState = {
   open: false,
-  position: { top: 0, left: 0 },
+  position: { top: 0, left: 0, lineTop: 0 },
   query: '',
   triggerFrom: 0,
 }

@@ -1,6 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { getVisibleHeight } from '@/platform/visibleHeight'
 import { applySlashState, canTriggerSlashAt, createInactiveSlashState, slashKey } from './slashState'
 
 /** Typing "/" opens a menu of commands. The page hears of it by events, each with the id of the editor it came from. */
@@ -53,8 +54,7 @@ const MARGIN = 8
 
 /** Below the caret's line and inside the window; above the line when there is too little room below. */
 export function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
-  const keyboard = Number.parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--keyboard-height'))
-  const height = window.innerHeight - (keyboard || 0)
+  const height = getVisibleHeight()
   const line = caretLine(view)
   const top = Math.max(MARGIN, Math.min(line.bottom + 4, height - MENU_HEIGHT - 20))
   const left = Math.max(MARGIN, Math.min(line.left, window.innerWidth - MENU_WIDTH - 20))

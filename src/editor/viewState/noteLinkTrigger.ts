@@ -20,7 +20,7 @@ export function followNoteLinkTrigger(editor: Editor, { noteLinkPicker }: Editor
   const caret = editor.view.coordsAtPos($from.pos)
   noteLinkPicker.set({
     open: true,
-    position: { top: caret.bottom + 8, left: caret.left },
+    position: { top: caret.bottom + 8, left: caret.left, lineTop: caret.top },
     query: typed.query,
     triggerFrom: typed.from,
   })

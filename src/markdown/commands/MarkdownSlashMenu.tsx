@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { getVisibleHeight } from '@/platform/visibleHeight'
 import { filterSlashItems, type MarkdownSlashItem } from './slashItems'
 import type { SlashQueryState } from './slashQuery'
 
@@ -63,7 +64,7 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
 
   if (!coords || shown.length === 0) return null
   const height = Math.min(MAX_HEIGHT, shown.length * 44 + 10)
-  const fitsBelow = coords.bottom + GAP + height <= window.innerHeight || coords.top < height
+  const fitsBelow = coords.bottom + GAP + height <= getVisibleHeight() || coords.top < height
   return createPortal(
     <div
       role="listbox"

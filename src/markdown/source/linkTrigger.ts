@@ -4,7 +4,7 @@ import { findNoteLinkQuery, type NoteLinkQuery } from '@/content/noteLink'
 import { isInCode } from './isInCode'
 
 export interface OpenNoteLink extends NoteLinkQuery {
-  position: { top: number; left: number }
+  position: { top: number; left: number; lineTop: number }
 }
 
 /** The `[[` at this position is no link: its picker stays away until another one is typed. */
@@ -38,7 +38,8 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
       key,
       read: () => view.coordsAtPos(head),
       write: (coords) => {
-        if (isOpen && coords) report({ ...query, position: { top: coords.bottom + 8, left: coords.left } })
+        if (!isOpen || !coords) return
+        report({ ...query, position: { top: coords.bottom + 8, left: coords.left, lineTop: coords.top } })
       },
     })
   })

@@ -11,7 +11,7 @@ import {
   Search,
   SquareCheck,
 } from 'lucide-react'
-import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -19,6 +19,7 @@ import type { NoteBlockSummary } from '@/api/routes/blocks'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { getVisibleHeight } from '@/platform/visibleHeight'
 import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
 
@@ -36,8 +37,8 @@ export interface NoteLinkTitleOptions {
 }
 
 export interface NoteLinkPickerProps {
-  /** In the viewport, as the host found it: below the caret. */
-  position: { top: number; left: number }
+  /** In the viewport, as the host found it: below the caret, whose line begins at `lineTop`. */
+  position: { top: number; left: number; lineTop: number }
   /** What follows the `[[`. */
   query: string
   /** Where a new note goes. */
@@ -178,12 +179,9 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     <div
       ref={panel}
       className="ui-panel fixed z-popover flex w-[min(360px,calc(100vw-16px))] flex-col overflow-hidden text-base"
-      style={{
-        top: Math.min(position.top, window.innerHeight - 420),
-        left: Math.max(8, Math.min(position.left, window.innerWidth - 368)),
-      }}
+      style={placePicker(position)}
     >
-      <header className="flex h-9 items-center gap-2 border-line border-b px-3 text-secondary">
+      <header className="flex h-9 flex-none items-center gap-2 border-line border-b px-3 text-secondary">
         {note ? (
           <button type="button" aria-label={t('common.back')} title={t('common.back')} onClick={() => open(null)}>
             <ArrowLeft className="size-4" />
@@ -191,6 +189,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
         ) : (
           <Search aria-hidden className="size-3.5 text-tertiary" />
         )}
+        {note && <FileText aria-hidden className="size-3.5 text-tertiary" />}
         <span className="min-w-0 flex-1 truncate">
           {note ? note.title || t('fixed.links.untitled') : searchText || t('fixed.links.search')}
         </span>
@@ -217,6 +216,17 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     </div>,
     document.body,
   )
+}
+
+const tallest = 420
+
+/** Below the line, or above it where there is more room: what is being typed stays in sight. */
+function placePicker({ top, left, lineTop }: NoteLinkPickerProps['position']): CSSProperties {
+  const side = { left: Math.max(8, Math.min(left, window.innerWidth - 368)) }
+  const below = getVisibleHeight() - top - 8
+  const above = lineTop - 16
+  if (below >= tallest || below >= above) return { ...side, top, maxHeight: below }
+  return { ...side, bottom: window.innerHeight - lineTop + 8, maxHeight: above }
 }
 
 function Hint({ children }: { children: ReactNode }) {

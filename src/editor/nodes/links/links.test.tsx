@@ -72,7 +72,7 @@ describe('picking a target', () => {
     const onSelect = vi.fn()
     render(
       <NoteLinkPicker
-        position={{ top: 0, left: 0 }}
+        position={{ top: 0, left: 0, lineTop: 0 }}
         query="Plan|Our plan"
         notebookId="n"
         onSelect={onSelect}
@@ -99,7 +99,13 @@ describe('picking a target', () => {
     const onSelect = vi.fn()
     const onClose = vi.fn()
     render(
-      <NoteLinkPicker position={{ top: 0, left: 0 }} query="pl" notebookId="n" onSelect={onSelect} onClose={onClose} />,
+      <NoteLinkPicker
+        position={{ top: 0, left: 0, lineTop: 0 }}
+        query="pl"
+        notebookId="n"
+        onSelect={onSelect}
+        onClose={onClose}
+      />,
       { wrapper },
     )
     await screen.findByText('Plan')
