@@ -11,7 +11,7 @@ import {
   Search,
   SquareCheck,
 } from 'lucide-react'
-import { type CSSProperties, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type CSSProperties, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -147,6 +147,19 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
           : []),
       ]
 
+  // Quick fingers press Enter before the search has answered. A note found then is chosen; none is made unseen.
+  const earlyPresses = useRef(0)
+  const answered = useEffectEvent(() => {
+    const presses = earlyPresses.current
+    const hit = results[activeIndex]
+    if (presses && hit && !note) presses > 1 ? select(hit, null) : open(hit)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another search
+  useEffect(() => {
+    if (!searching) answered()
+    earlyPresses.current = 0
+  }, [searching, searchText])
+
   const keys: Record<string, () => boolean> = {
     Escape() {
       if (note) open(null)
@@ -161,7 +174,8 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     ArrowDown: () => move(1),
     ArrowUp: () => move(-1),
     Enter() {
-      entries[activeIndex]?.choose()
+      if (!note && searching) earlyPresses.current += 1
+      else entries[activeIndex]?.choose()
       return true
     },
   }

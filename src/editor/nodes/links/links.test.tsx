@@ -90,6 +90,19 @@ describe('picking a target', () => {
     expect(onSelect.mock.calls[0]?.slice(1)).toEqual([null, { titleMode: 'alias', alias: 'Our plan' }])
   })
 
+  it('links what is found after two early presses of Enter', async () => {
+    const hit = { id: noteId, title: 'Plan', notebookId: 'n', updatedAt: '' }
+    vi.spyOn(api, 'searchNotes').mockResolvedValue([hit])
+    vi.spyOn(api, 'getNoteBlocks').mockResolvedValue({ blocks: [] })
+    const onSelect = vi.fn()
+    const position = { top: 0, left: 0, lineTop: 0 }
+    render(<NoteLinkPicker position={position} query="pl" notebookId="n" onSelect={onSelect} onClose={vi.fn()} />, {
+      wrapper,
+    })
+    await userEvent.keyboard('{Enter}{Enter}')
+    await vi.waitFor(() => expect(onSelect).toHaveBeenCalledWith(hit, null, { titleMode: 'auto' }))
+  })
+
   it('goes from notes to blocks and back by keyboard', async () => {
     const hit = (id: string, title: string, notebookId: string) => ({ id, title, notebookId, updatedAt: '' })
     const hits = [hit('secret', 'Secret plan', 'closed'), hit(noteId, 'Plan', 'n')]
