@@ -114,4 +114,4 @@ export {
   syncNow,
   teardown,
 } from './syncEngine'
-export { isTextKept, type QueuedText, takeOverQueuedText } from './unsent'
+export { isTextKept, isTextQueued, type QueuedText, takeOverQueuedText } from './unsent'

@@ -28,9 +28,18 @@ export function removeKey(key: string): void {
   }
 }
 
+/** Windows that write the index in the same moment replace each other's entries: the drafts themselves tell the rest. */
 export function readDraftIndex(): string[] {
-  const slots = readJson<unknown>(DRAFT_INDEX_KEY)
-  return Array.isArray(slots) ? slots.filter((slot): slot is string => typeof slot === 'string') : []
+  const listed = readJson<unknown>(DRAFT_INDEX_KEY)
+  const slots = new Set(Array.isArray(listed) ? listed.filter((slot): slot is string => typeof slot === 'string') : [])
+  try {
+    for (const key of Object.keys(localStorage)) {
+      if (key.startsWith(DRAFT_PREFIX) && key !== DRAFT_INDEX_KEY) slots.add(key.slice(DRAFT_PREFIX.length))
+    }
+  } catch {
+    // Unavailable storage holds none.
+  }
+  return [...slots]
 }
 
 /** Has the server confirmed the very text of this slot? */

@@ -269,6 +269,19 @@ describe('two windows', () => {
     expect(server.texts()).toEqual(['T1, changed'])
   })
 
+  it('may write the queue at once, and bring an older conflict back: one copy is enough', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { content: 'X' })
+    await page.type(note, 'T1')
+    const key = Object.keys(localStorage).find((name) => name.startsWith('sorna-offline-queue')) ?? ''
+    const older = page.loadOfflineQueue()
+    await page.type(note, 'T1 2')
+    localStorage.setItem(key, JSON.stringify([...older, ...page.loadOfflineQueue()]))
+    await page.syncNow()
+    expect(server.texts()).toEqual(['T1 2', 'X'])
+  })
+
   it('tells the page whose conflict another one has settled', async () => {
     const [a, b] = [await openPage(), await openPage()]
     note = await a.api.getNote('n1')

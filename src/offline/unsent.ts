@@ -72,6 +72,11 @@ function leaveConflicts(noteId: string): void {
   if (left && own.some((item) => item.body?.content === draft?.content)) forceClearDraft(noteId, pageId)
 }
 
+/** Does text of the note wait for the server, whoever wrote it? */
+export function isTextQueued(noteId: string): boolean {
+  return loadOfflineQueue().some((item) => item.noteId === noteId && hasContentFields(item.body))
+}
+
 /** Does this device hold exactly this text, as this page's draft or queued write? */
 export function isTextKept(noteId: string, text: { title?: string; content?: string }): boolean {
   const holds = (stored: NotePayload | null) =>

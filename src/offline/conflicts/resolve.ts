@@ -115,6 +115,18 @@ export async function createConflictCopy(item: OfflineQueueItem, server: Note, l
 const continuesConflict = (other: OfflineQueueItem, { noteId, page }: OfflineQueueItem) =>
   other.noteId === noteId && other.page === page && isVersionConflictItem(other)
 
+/** Has the writer gone on from this text, in a conflict of its own? Then that one's copy holds it. */
+const isOutdated = (item: OfflineQueueItem) =>
+  loadOfflineQueue().some(
+    (other) =>
+      other.id !== item.id &&
+      continuesConflict(other, item) &&
+      other.writtenAt >= item.writtenAt &&
+      typeof item.body?.content === 'string' &&
+      other.body?.content !== item.body.content &&
+      other.ancestry?.passed.some(({ content }) => content === markOf(item.body ?? {}).content),
+  )
+
 const isSameNote = (local: LocalSide, server: Note) =>
   local.title === server.title &&
   local.content === server.content &&
@@ -158,6 +170,11 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
     const items = loadOfflineQueue().filter((item) => item.type === 'updateNote' && isVersionConflictItem(item))
     const result: ConflictResolutionResult = { attempted: items.length, resolved: 0, failed: 0, failures: [] }
     for (const item of items.sort((a, b) => a.enqueuedAt - b.enqueuedAt)) {
+      if (isOutdated(item)) {
+        removeQueueItem(item.id)
+        result.resolved++
+        continue
+      }
       try {
         const { note, resolvedLocal, copy } = await resolveConflictItem(item)
         result.resolved++

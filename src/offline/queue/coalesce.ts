@@ -116,6 +116,7 @@ export function isPastConflict(version: number | undefined, conflict: { serverVe
 
 const holdInConflict = (conflicted: OfflineQueueItem, payload: Body): OfflineQueueItem => ({
   ...conflicted,
+  ancestry: withPassed(conflicted.ancestry, conflicted.body ?? {}),
   id: newQueueItemId(),
   enqueuedAt: Date.now(),
   writtenAt: Date.now(),
@@ -186,6 +187,7 @@ export function fileConflict(
     url: `/notes/${noteId}`,
     method: 'PUT',
     ...(earlier && stripQueueFailureFields(earlier)),
+    ancestry: withPassed(earlier?.ancestry ?? ancestryOf(noteId, payload.version), earlier?.body ?? {}),
     id: newQueueItemId(),
     body: pick({ ...earlier?.body, ...payload }, (name) => !isFlag(name)),
     enqueuedAt: now,

@@ -107,6 +107,14 @@ describe('writing', () => {
     expect(server.texts()).toEqual(['kept and more'])
   })
 
+  it('puts text back into the queue that another window has pushed out of it', async () => {
+    const { pane, page } = await openNote()
+    server.isDown = true
+    await pane.type('kept')
+    page.clearOfflineQueue()
+    await vi.waitFor(() => expect(page.loadOfflineQueue()).toMatchObject([{ body: { content: 'kept' } }]), 4000)
+  })
+
   it('says that nothing holds the text, asks before the page goes, and saves it when the server is back', async () => {
     const { pane } = await openNote()
     server.isDown = true
@@ -241,6 +249,22 @@ describe('converting', () => {
     await pane.settled()
     expect(server.notes.get('n1')).toMatchObject({ content: '# Typed', contentFormat: 'markdown' })
     expect(pane.state.activeNote?.contentFormat).toBe('markdown')
+  })
+
+  it('on another device leaves the text that waits here in its own format', async () => {
+    const { pane } = await openNote()
+    server.isDown = true
+    await pane.type('mine')
+    server.isDown = false
+    server.change('n1', { content: '# Theirs', contentFormat: 'markdown' })
+    const next = await openNote()
+    expect(next.pane.state.activeNote).toMatchObject({ content: 'mine', contentFormat: 'tiptap-json' })
+    await next.page.syncNow()
+    const formats = [...server.notes.values()].map(({ content, contentFormat }) => [content, contentFormat])
+    expect(formats.sort()).toEqual([
+      ['# Theirs', 'markdown'],
+      ['mine', 'tiptap-json'],
+    ])
   })
 
   it('leaves the note as it is while its text cannot reach the server', async () => {

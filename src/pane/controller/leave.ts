@@ -1,4 +1,4 @@
-import { saveDraft } from '@/offline'
+import { isTextQueued, saveDraft } from '@/offline'
 import { flushEditor } from './remote'
 import { queueText } from './save'
 import { allSessions, draftOf, isUnkept, type NoteSession, typedBeyondNote } from './state'
@@ -22,7 +22,7 @@ function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
     const { unsaved, note } = session
     // Of a page that is only hidden, half a title is no edit yet: its draft is enough.
     const text = (isLeaving ? typedBeyondNote(session) : null) ?? unsaved
-    if (!text || (text === unsaved && unsaved.isQueued)) continue
+    if (!text || (text === unsaved && unsaved.isQueued && isTextQueued(note.id))) continue
     const isQueued = queueText(session, text, note.version)
     isKept &&= isQueued || !isUnkept(note.id, text)
   }

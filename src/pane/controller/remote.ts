@@ -9,11 +9,13 @@ import {
   clearDraft,
   confirmNoteSave,
   hasUnresolvedLocalEdits,
+  isTextQueued,
   recordVersionConflict,
   subscribeOfflineQueue,
 } from '@/offline'
 import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
+import { saveAgain } from './save'
 import { endStatus, type NoteSession, type StoreAccess, takeSnapshot, typedBeyondNote } from './state'
 
 /*
@@ -148,7 +150,7 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
     recordVersionConflict(note.id, { ...text, version, contentFormat }, version, server, detail.copy)
     session.editor?.discardPending()
     session.turn += 1
-    session.unsaved = { ...text, isTitleAlone: false, isQueued: true, baseVersion: version }
+    session.unsaved = { ...text, contentFormat, isTitleAlone: false, isQueued: true, baseVersion: version }
     session.put({ ...note, ...text })
     endStatus(session, 'error')
     return
@@ -162,12 +164,26 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   endStatus(session, 'saved')
 }
 
-/** Once the queue has delivered the note's text, the pane learns of it even without the realtime channel. */
+const DELIVERY_PATIENCE = 2000
+
+/**
+ * Once the queue has delivered the note's text, the pane learns of it even without the realtime channel. Text that is
+ * neither there nor delivered is sent again: windows that write to the queue in the same moment replace each other's.
+ */
 export function followQueue(session: NoteSession): () => void {
   let count = Number.POSITIVE_INFINITY
-  return subscribeOfflineQueue((length) => {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const isMissing = () => session.unsaved?.isQueued && !session.isSaving && !isTextQueued(session.noteId)
+  const stop = subscribeOfflineQueue((length) => {
     const isShorter = length < count
     count = length
     if (isShorter && session.unsaved?.isQueued && !session.isSaving) void checkVersion(session, 'queue')
+    clearTimeout(timer)
+    if (isMissing())
+      timer = setTimeout(() => isMissing() && saveAgain(session, { evenQueued: true }), DELIVERY_PATIENCE)
   })
+  return () => {
+    clearTimeout(timer)
+    stop()
+  }
 }

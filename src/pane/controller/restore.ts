@@ -12,6 +12,7 @@ import {
 } from '@/offline'
 import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'
+import { getEditorKind, getEditorModeForKind } from '../editorMode'
 import { showServerNote } from './remote'
 import { saveAgain } from './save'
 import type { NoteSession, NoteText, UnsavedText } from './state'
@@ -34,10 +35,12 @@ export function showWaitingText(session: NoteSession): void {
     const waiting = takeOverQueuedText(noteId)
     if (!waiting) return
     const { title = note.title, content = note.content, contentText = note.contentText } = waiting
+    const isTitleAlone = waiting.content === undefined
     const text = { title, content, contentText }
     if (isSameText(note, text)) return
     const baseVersion = waiting.baseVersion ?? note.version
-    adopt(session, { ...text, baseVersion, isTitleAlone: waiting.content === undefined })
+    const contentFormat = (!isTitleAlone && waiting.contentFormat) || note.contentFormat
+    adopt(session, { ...text, baseVersion, contentFormat, isTitleAlone })
   }
   showUnsaved(session)
 }
@@ -49,11 +52,14 @@ function adopt(session: NoteSession, text: Omit<UnsavedText, 'isQueued'>): void 
   session.unsaved = { ...text, isQueued: false }
 }
 
-/** On the version it was written against, so that newer text on the server is noticed. */
+/**
+ * On the version it was written against, so that newer text on the server is noticed, and in its own format: the note may
+ * have been converted since, and then gets another editor here.
+ */
 function showUnsaved(session: NoteSession): void {
   if (!session.unsaved) return
-  const { title, content, contentText, baseVersion } = session.unsaved
-  session.put({ ...session.note, title, content, contentText, version: baseVersion })
+  const { title, content, contentText, contentFormat, baseVersion } = session.unsaved
+  session.put({ ...session.note, title, content, contentText, contentFormat, version: baseVersion })
   void saveAgain(session, { evenQueued: true })
 }
 
@@ -106,7 +112,10 @@ function askToDiscard({ savedAt, contentText }: NoteDraft): Promise<boolean> {
 
 function restore(session: NoteSession, draft: NoteDraft): void {
   takeOverDraft(draft)
-  const { title, content, contentText, baseVersion } = draft
-  adopt(session, { title, content, contentText, baseVersion, isTitleAlone: false })
+  const { title, content, contentText, baseVersion, editorMode } = draft
+  const { note } = session
+  const isSameEditor = editorMode === getEditorModeForKind(getEditorKind(note))
+  const contentFormat = isSameEditor ? note.contentFormat : editorMode === 'md' ? 'markdown' : 'tiptap-json'
+  adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone: false })
   showUnsaved(session)
 }

@@ -57,9 +57,9 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
 
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
   const note = mergeEditorUpdate(before, update)
-  const { title, content, contentText } = note
+  const { title, content, contentText, contentFormat, version: baseVersion } = note
   const isTitleAlone = update.content === undefined && (session.unsaved?.isTitleAlone ?? true)
-  const text: UnsavedText = { title, content, contentText, isTitleAlone, isQueued: false, baseVersion: note.version }
+  const text: UnsavedText = { title, content, contentText, contentFormat, isTitleAlone, isQueued: false, baseVersion }
   session.turn += 1
   session.unsaved = text
   if (note !== before) session.put(note)

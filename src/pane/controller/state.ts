@@ -29,6 +29,7 @@ export interface UnsavedText extends NoteText {
   isQueued: boolean
   /** The server's version that it was written against. */
   baseVersion: number
+  contentFormat: Note['contentFormat']
 }
 
 export interface PaneFlags {
