@@ -154,11 +154,11 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     const hit = results[activeIndex]
     if (presses && hit && !note) presses > 1 ? select(hit, null) : open(hit)
   })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is another search
   useEffect(() => {
-    if (!searching) answered()
+    if (searching) return
+    answered()
     earlyPresses.current = 0
-  }, [searching, searchText])
+  }, [searching])
 
   const keys: Record<string, () => boolean> = {
     Escape() {
@@ -186,7 +186,9 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     return true
   }
 
-  usePageKeys(keys)
+  usePageKeys(keys, () => {
+    earlyPresses.current = 0 // typing goes on
+  })
   usePressOutside(panel, onClose)
 
   return createPortal(
@@ -314,14 +316,18 @@ function useNoteBlocks(note: NoteSearchHit | null) {
 }
 
 /** Before the editor sees them. A key that belongs to a composition is nobody else's. */
-function usePageKeys(keys: Record<string, () => boolean>) {
-  const latest = useRef(keys)
+function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void) {
+  const latest = useRef({ keys, onOtherKey })
   useLayoutEffect(() => {
-    latest.current = keys
+    latest.current = { keys, onOtherKey }
   })
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (event.isComposing || event.keyCode === 229 || !latest.current[event.key]?.()) return
+      const { keys, onOtherKey } = latest.current
+      if (event.isComposing || event.keyCode === 229 || !keys[event.key]?.()) {
+        onOtherKey()
+        return
+      }
       event.preventDefault()
       event.stopPropagation()
     }
