@@ -32,7 +32,12 @@ export interface MarkdownViewOptions {
 const themeSlot = new Compartment()
 const editableSlot = new Compartment()
 
-const editability = (editable: boolean) => [EditorView.editable.of(editable), EditorState.readOnly.of(!editable)]
+const editability = (editable: boolean): Extension => [
+  EditorView.editable.of(editable),
+  EditorState.readOnly.of(!editable),
+  // A locked text still takes the focus: it can be searched and copied by its own keys.
+  editable ? [] : EditorView.contentAttributes.of({ tabindex: '0' }),
+]
 
 /** The source editor of a Markdown note, without anything around it. */
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {
