@@ -91,3 +91,20 @@ it('finds the server gone and back by itself, sends what waited, and says so onc
   expect(sync).toHaveBeenCalledTimes(2)
   stop()
 })
+
+it('knows at once when another sync has found the server back and sent what waited', async () => {
+  const stop = new NetworkTracker((next) => {
+    status = next
+  }).start()
+  await vi.advanceTimersByTimeAsync(0)
+  answers = false
+  queue = 1
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(status.isOnline).toBe(false)
+  answers = true
+  queue = 0
+  window.dispatchEvent(new Event(offline.SYNC_SNAPSHOT_APPLIED_EVENT))
+  await vi.advanceTimersByTimeAsync(0)
+  expect(status).toEqual({ isOnline: true, wasOffline: true, pendingCount: 0 })
+  stop()
+})

@@ -1,5 +1,11 @@
 import { getBaseUrl } from '@/api'
-import { countQueuedWrites, getSyncSummary, subscribeOfflineQueue, syncNow } from '@/offline'
+import {
+  countQueuedWrites,
+  getSyncSummary,
+  SYNC_SNAPSHOT_APPLIED_EVENT,
+  subscribeOfflineQueue,
+  syncNow,
+} from '@/offline'
 
 export interface NetworkStatus {
   /** The server answers, whatever the browser says about its network. */
@@ -34,6 +40,8 @@ export class NetworkTracker {
     const check = () => void this.checkConnection()
     window.addEventListener('online', check, { signal })
     window.addEventListener('offline', () => this.markOffline(), { signal })
+    // Another sync may have found the server back before the next look at it.
+    window.addEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, () => this.believedOnline || check(), { signal })
     document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && check(), { signal })
     const interval = window.setInterval(check, probeEvery)
     const stopQueue = subscribeOfflineQueue((length) => {
@@ -101,8 +109,7 @@ export class NetworkTracker {
     if (this.isGone) return succeeded
     const pendingCount = countQueuedWrites()
     this.set({ pendingCount })
-    if (isEmpty) this.writesBeforeRecovery = 0
-    else if (this.writesBeforeRecovery > 0 && pendingCount === 0 && succeeded) this.announceRecovery()
+    if (this.writesBeforeRecovery > 0 && pendingCount === 0 && succeeded) this.announceRecovery()
     return succeeded
   }
 
