@@ -1,11 +1,10 @@
 import { NodeSelection } from '@tiptap/pm/state'
-import { resolveAttachmentUrl } from '@/api'
-import { escapeHtmlAttribute } from '@/content/schema/video'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
-import { dataUrlToBlob, downloadAttachment, downloadEmbeddedImage, imageDownloadName } from './downloads'
+import { openImage } from '../media/openImage'
+import { downloadAttachment, downloadEmbeddedImage, imageDownloadName } from './downloads'
 
 /** The attributes of the selected picture; null when something else is selected. */
 export function selectedImage({ editor }: EditorSession): { src: string; title?: unknown; alt?: unknown } | null {
@@ -17,21 +16,6 @@ export function selectedImage({ editor }: EditorSession): { src: string; title?:
 
 export function openImageViewer(session: EditorSession): void {
   openImage(selectedImage(session)?.src ?? '')
-}
-
-/** Shows a picture by itself, in a tab of its own. */
-function openImage(src: string): void {
-  if (!src) return
-  const address = src.startsWith('data:') ? embeddedImageAddress(src) : resolveAttachmentUrl(src)
-  if (address) window.open(address, '_blank', 'noopener,noreferrer')
-}
-
-/** Browsers open no `data:` addresses. An SVG picture opens inside of a page, where its scripts are dead. */
-function embeddedImageAddress(src: string): string | null {
-  if (!/^data:image\/(?:png|jpe?g|gif|webp|avif|bmp|svg\+xml)[;,]/i.test(src)) return null
-  const isSvg = /^data:image\/svg/i.test(src)
-  const page = () => new Blob([`<img src="${escapeHtmlAttribute(src)}">`], { type: 'text/html' })
-  return URL.createObjectURL(isSvg ? page() : dataUrlToBlob(src))
 }
 
 /** A click opens a picture in a note that can't be edited, a double click in one that can. */

@@ -2,6 +2,7 @@ import { Copy, Download, ExternalLink, Film } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getServerUrl, resolveAttachmentUrl } from '@/api'
+import { openImage } from '@/editor/media/openImage'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
@@ -25,7 +26,7 @@ export function PreviewImage({ src, alt, title }: { src: string; alt: string; ti
       loading="lazy"
       onError={() => setFailed(url)}
       // A picture in a link opens what the link names.
-      onClick={({ currentTarget }) => currentTarget.closest('a') ?? open(url)}
+      onClick={({ currentTarget }) => currentTarget.closest('a') ?? openImage(currentTarget.currentSrc || url)}
     />
   )
 }

@@ -1,0 +1,18 @@
+import { resolveAttachmentUrl } from '@/api'
+import { escapeHtmlAttribute } from '@/content/schema/video'
+import { dataUrlToBlob } from '../commands/downloads'
+
+/** Shows a picture by itself, in a tab of its own. */
+export function openImage(src: string): void {
+  if (!src) return
+  const address = src.startsWith('data:') ? embeddedImageAddress(src) : resolveAttachmentUrl(src)
+  if (address) window.open(address, '_blank', 'noopener,noreferrer')
+}
+
+/** Browsers open no `data:` addresses. An SVG picture opens inside of a page, where its scripts are dead. */
+function embeddedImageAddress(src: string): string | null {
+  if (!/^data:image\/(?:png|jpe?g|gif|webp|avif|bmp|svg\+xml)[;,]/i.test(src)) return null
+  const isSvg = /^data:image\/svg/i.test(src)
+  const page = () => new Blob([`<img src="${escapeHtmlAttribute(src)}">`], { type: 'text/html' })
+  return URL.createObjectURL(isSvg ? page() : dataUrlToBlob(src))
+}
