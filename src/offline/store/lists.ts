@@ -12,7 +12,7 @@ async function putAllStrictly(storeName: ListStore, records: (Notebook | Tag)[])
 }
 
 export function deleteAllOf(storeName: ListStore, ids: string[]): Promise<void> {
-  return softly('delete', undefined, async (db) => {
+  return softly(storeName === 'notebooks' ? 'deleteNotebook' : 'deleteTag', undefined, async (db) => {
     const { store, done } = db.transaction(storeName, 'readwrite')
     await Promise.all([...ids.map((id) => store.delete(id)), done])
   })

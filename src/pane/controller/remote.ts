@@ -25,7 +25,7 @@ import { endStatus, type NoteSession, type StoreAccess, takeSnapshot, typedBeyon
 
 const ROW_FIELDS = [
   ...['title', 'contentText', 'updatedAt', 'version', 'isPinned', 'isFavorite', 'isLocked', 'isTrashed'],
-  ...['notebookId', 'workspaceId'],
+  ...['notebookId', 'workspaceId', 'contentFormat'],
 ] as const
 const TAB_FIELDS = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
 const PLACE_AND_FLAGS = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
