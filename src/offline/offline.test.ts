@@ -148,6 +148,12 @@ describe('another device', () => {
     note = await page.api.getNote('n1')
     server.change('n1', { content: 'X' })
     await page.type(note, 'T1')
+    server.isDown = true
+    await page.api.updateNote('n1', { isPinned: 1 }).catch(() => {})
+    server.isDown = false
+    await page.type(note, 'T1 on')
+    await page.type(note, 'T1 on and')
+    expect(page.loadOfflineQueue().filter(page.isVersionConflictItem)).toHaveLength(1)
     // As the pane does with text that has gone on when the copy is made.
     const keepShowing = (event: Event) => {
       const { note: remote, copy } = (event as CustomEvent).detail

@@ -161,6 +161,7 @@ export function findPredecessor(
       item.noteId === noteId &&
       item.type === 'updateNote' &&
       item.page === pageId &&
+      hasContentFields(item.body) &&
       (isVersionConflictItem(item) ? !isPastConflict(payload.version, item) : continues(item, next)),
   )
 }
