@@ -118,7 +118,8 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
       answer = (await parseJsonStrict(response, url)) as T
     } catch (error) {
       if (isAbort(error) && signal?.aborted) throw error
-      return queueOrThrow(error, isAbort(error) ? new TypeError('timeout') : error)
+      // The connection broke off within the answer, or something else than the server has answered.
+      return queueOrThrow(error, new TypeError('no answer'))
     }
     pruneQueueAfterWrite(path, method, answer)
     return answer

@@ -1,0 +1,94 @@
+import type { Page, Route } from 'playwright-core'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { createWorld, type World } from './world'
+
+let world: World
+
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
+const notes = () => world.request<Note[]>('/notes')
+const stored = async ({ id }: Note) => (await world.request<Note>(`/notes/${id}`)).contentText
+const writes = /\/api\/(notes|blocks)\//
+
+async function openNew(title: string, contentFormat: string): Promise<{ page: Page; note: Note }> {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const body = { notebookId: notebook?.id, title, content: '', contentText: '', contentFormat }
+  const note = await world.request<Note>('/notes', { method: 'POST', body })
+  const page = await world.open()
+  await page.locator('[data-note-id]', { hasText: title }).click()
+  await editor(page).click()
+  return { page, note }
+}
+
+const lineIsBack = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event('online')))
+
+describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format) => {
+  it('arrives whole and in order, and nobody conflicts with themselves', async () => {
+    const { page, note } = await openNew(`Bad line ${format}`, format)
+    const late = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+    const faults: ((route: Route) => Promise<unknown>)[] = [
+      (route) => route.continue(),
+      // The server has the text, and nobody hears of it.
+      (route) => route.fetch().then(() => route.abort()),
+      (route) => late(900).then(() => route.continue()),
+      (route) => route.abort(),
+      (route) => route.fetch().then(() => route.continue()),
+      (route) => route.fulfill({ status: 502, body: 'Bad gateway' }),
+    ]
+    let count = 0
+    await page.route(writes, (route) =>
+      route.request().method() === 'GET' ? route.continue() : faults[count++ % faults.length]?.(route),
+    )
+    const words = Array.from({ length: 18 }, (_, index) => `word${index}`)
+    for (const [index, word] of words.entries()) {
+      await page.keyboard.type(`${word} `, { delay: 8 })
+      if (index % 3 === 2) await page.waitForTimeout(650)
+    }
+    await page.unrouteAll({ behavior: 'ignoreErrors' })
+    await lineIsBack(page)
+    await expect.poll(async () => (await stored(note)).trim(), { timeout: 20_000 }).toBe(words.join(' '))
+    expect((await notes()).filter(({ title }) => title.startsWith(note.title))).toHaveLength(1)
+    await page.context().close()
+  })
+
+  it('is not confirmed by the sign-in page of a hotel', async () => {
+    const { page, note } = await openNew(`Hotel ${format}`, format)
+    const welcome = { status: 200, contentType: 'text/html', body: '<h1>Welcome</h1>' }
+    await page.route(writes, (route) => route.fulfill(welcome))
+    await page.keyboard.type('still ours')
+    await page.getByText('Queued').first().waitFor()
+    await lineIsBack(page)
+    await page.waitForTimeout(500)
+    await page.unrouteAll({ behavior: 'ignoreErrors' })
+    await lineIsBack(page)
+    await expect.poll(() => stored(note), { timeout: 20_000 }).toBe('still ours')
+    await page.context().close()
+  })
+})
+
+it('new notes written without the server are listed by their titles, and arrive later', async () => {
+  const { page } = await openNew('Before the storm', 'markdown')
+  await world.stopServer()
+  for (const title of ['First in the dark', 'Second in the dark']) {
+    await page.getByRole('button', { name: 'New Note' }).first().click()
+    await page.getByRole('menuitem').first().click()
+    await page.locator('.note-text').waitFor()
+    await page.getByPlaceholder(/title/i).first().fill(title)
+    await editor(page).click()
+    await page.keyboard.type(`${title}, with words`)
+    await page.locator('[data-note-id]', { hasText: title }).waitFor()
+  }
+  await page.locator('[data-note-id]', { hasText: 'First in the dark' }).click()
+  await expect.poll(() => editor(page).innerText()).toBe('First in the dark, with words')
+  await world.startServer()
+  await lineIsBack(page)
+  const texts = async () => (await notes()).map(({ contentText }) => contentText).join(' | ')
+  await expect.poll(texts, { timeout: 20_000 }).toContain('First in the dark, with words')
+  await expect.poll(texts, { timeout: 20_000 }).toContain('Second in the dark, with words')
+  await page.context().close()
+})
