@@ -43,7 +43,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
       </IconButton>
       <div className="min-w-0 flex-1 px-1">
         <p className="flex items-center gap-1 font-semibold text-lg text-primary leading-5">
-          {controller.isReadOnly && !note.isTrashed && (
+          {(note.isLocked === 1 || controller.isOpenLocked) && !note.isTrashed && (
             <Lock aria-hidden className={clsx('size-3.5', note.isLocked ? 'text-warning' : 'text-faint')} />
           )}
           {note.isPinned === 1 && <Pin aria-hidden className="size-3.5 fill-current text-accent" />}

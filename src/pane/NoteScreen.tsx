@@ -27,6 +27,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const actions = useNoteActions(controller)
   const { isPhone, isCompact } = usePhoneLayout(note.id, controller.isEditable)
   const isFullscreen = useAppValue((state) => state.editorFullscreen)
+  const isLeaving = useAppValue(({ noteLoadingState: { pendingNoteId } }) => (pendingNoteId ?? note.id) !== note.id)
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
 
   const [headings, setHeadings] = useState<DocumentHeading[]>([])
@@ -65,7 +66,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
             {t('fixed.pane.textNotKept')}
           </p>
         )}
-        <div className="@container relative flex min-h-0 flex-1">
+        <div inert={isLeaving} className="@container relative flex min-h-0 flex-1">
           <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
             <EditorErrorBoundary resetKey={note.id}>
               {note.contentFormat === 'markdown' ? (

@@ -60,7 +60,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
 
       <SyncStatusButton {...saveState} onManualSync={controller.manualSync} />
       <IconButton label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')} onClick={actions.toggleLock}>
-        <Lock className={clsx(note.isLocked === 1 ? 'text-warning' : isReadOnly && 'text-primary')} />
+        <Lock className={clsx(note.isLocked === 1 ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
       </IconButton>
       <IconButton label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')} onClick={actions.togglePinned}>
         <Pin className={clsx(note.isPinned === 1 && 'fill-current text-accent')} />

@@ -47,7 +47,7 @@ export interface NoteController {
   /** null: the pane is empty. */
   note: Note | null
   editorRef: RefObject<EditorHandle | null>
-  /** What the editor gets as `editable`. */
+  /** What the editor gets as `editable`. A note about to be replaced keeps its tools, but takes no input: see NoteScreen. */
   isEditable: boolean
   /** Locked, opened locked, in the trash, or about to be replaced by another note. */
   isReadOnly: boolean
@@ -95,7 +95,7 @@ export function useNoteController(): NoteController {
   const isLocked = !!note?.isLocked || isOpenLocked
   const isReadOnly = isLocked || !!note?.isTrashed || isLoading
   const isWritable = note !== null && isWritableNote(note)
-  const mayWrite = isWritable && !isReadOnly && !isHtml
+  const mayWrite = isWritable && !isLocked && !note.isTrashed && !isHtml
 
   useLayoutEffect(() => {
     if (!session) return
@@ -104,7 +104,8 @@ export function useNoteController(): NoteController {
     showWaitingText(session)
     return detach
   }, [session])
-  useEffect(() => (session && mayWrite ? offerDraft(session) : undefined), [session, mayWrite])
+  const mayAsk = mayWrite && !isLoading
+  useEffect(() => (session && mayAsk ? offerDraft(session) : undefined), [session, mayAsk])
   useEffect(() => followServer(store, session), [store, session])
   useSyncStatus(session)
 
