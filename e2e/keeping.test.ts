@@ -85,3 +85,24 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     await page.context().close()
   })
 })
+
+it('keeps text whose note was deleted for good until its writer discards it', async () => {
+  const { page, note } = await openNew('Deleted elsewhere', 'markdown')
+  await page.context().setOffline(true)
+  await page.keyboard.type('written too late')
+  await page.getByText('Queued').first().waitFor()
+  await world.request(`/notes/${note.id}`, { method: 'DELETE' })
+  await page.context().setOffline(false)
+
+  await page.getByRole('button', { name: 'View and retry' }).click({ timeout: 20_000 })
+  const panel = page.getByRole('region', { name: 'Not synced yet' })
+  await panel.getByText('written too late').waitFor()
+  await panel.getByRole('button', { name: 'Discard' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Discard' }).click()
+  await panel.waitFor({ state: 'detached' })
+  await page.reload()
+  await page.getByRole('button', { name: 'New Note' }).first().waitFor()
+  await page.waitForTimeout(500) // for a draft offered again
+  expect(await page.getByText('written too late').count()).toBe(0)
+  await page.context().close()
+})

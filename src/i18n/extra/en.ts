@@ -442,6 +442,10 @@ export const fixed = {
       errorCode: 'Error code: {{code}}',
       serverVersion: 'Server version: {{version}}',
       export: 'Export local copy',
+      discard: 'Discard',
+      discardTitle: 'Discard this local text?',
+      discardText:
+        'The note no longer exists on the server, so this device may hold the only copy of these changes. Export it first if you may need it.',
     },
   },
   pane: {

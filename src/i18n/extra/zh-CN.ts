@@ -438,6 +438,9 @@ export const fixed = {
       errorCode: '错误码：{{code}}',
       serverVersion: '服务器版本：{{version}}',
       export: '导出本地副本',
+      discard: '放弃',
+      discardTitle: '放弃这份本地内容？',
+      discardText: '服务端已不存在该笔记，此设备上可能是这些修改的唯一副本。如仍需要，请先导出。',
     },
   },
   pane: {

@@ -5,7 +5,7 @@ import { useAppSnapshot } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
-import { describeItem, downloadSyncDiagnostics, isRetryable } from './queuedItems'
+import { askToDiscard, describeItem, downloadSyncDiagnostics, isRetryable } from './queuedItems'
 
 interface UnsyncedPanelProps {
   items: readonly OfflineQueueItem[]
@@ -91,6 +91,11 @@ function UnsyncedItem({ item, isBusy, isOnline, onRetry }: UnsyncedItemProps) {
         >
           {t('fixed.offline.panel.retry')}
         </Button>
+        {!mayRetry && (
+          <Button size="sm" variant="ghost" onClick={() => askToDiscard(item)}>
+            {t('fixed.offline.panel.discard')}
+          </Button>
+        )}
       </div>
       {preview && <p className="mt-1 line-clamp-3 break-words text-secondary">{preview}</p>}
       <p className="mt-1 text-sm text-tertiary">{status}</p>

@@ -1,5 +1,12 @@
 import { type TextIn, t } from '@/i18n'
-import { exportQueueDiagnostics, isVersionConflictItem, type OfflineQueueItem } from '@/offline'
+import {
+  exportQueueDiagnostics,
+  forceClearDraft,
+  isVersionConflictItem,
+  type OfflineQueueItem,
+  removeQueuedWritesForNotes,
+} from '@/offline'
+import { showConfirmDialog } from '@/shell/feedback'
 
 /** The queue as people read it. */
 
@@ -36,6 +43,19 @@ export function describeItem(item: OfflineQueueItem, knownTitle = '') {
     preview: preview.length > longestPreview ? `${preview.slice(0, longestPreview)}…` : preview,
     status: item.message || say(item.blocked ? 'paused' : 'waiting'),
   }
+}
+
+/** For text whose note is gone for good: nothing else would ever end its wait. */
+export async function askToDiscard({ noteId }: OfflineQueueItem): Promise<void> {
+  const isSure = await showConfirmDialog({
+    title: t('fixed.offline.panel.discardTitle'),
+    description: t('fixed.offline.panel.discardText'),
+    confirmText: t('fixed.offline.panel.discard'),
+    danger: true,
+  })
+  if (!isSure) return
+  removeQueuedWritesForNotes([noteId])
+  forceClearDraft(noteId)
 }
 
 /** Offers the whole queue as a file, texts included. */
