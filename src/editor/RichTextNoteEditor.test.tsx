@@ -4,6 +4,7 @@ import { describe, expect, it, vi } from 'vitest'
 import { AppProvider } from '@/shell/store'
 import { getEditableState } from './editableState'
 import { handleLinkClick } from './linkClicks'
+import { BLOCK_NAVIGATION_EVENT, keepBlockNavigation, takePendingBlockNavigation } from './nodes/links/blockNavigation'
 import { RichTextNoteEditor } from './RichTextNoteEditor'
 import type { EditorHandle, EditorUpdate } from './saveContract'
 import { doc, openEditor, outline, p, testNote, type } from './testEditor'
@@ -64,6 +65,26 @@ describe('the note editor', () => {
     expect(liveEditor().isEditable).toBe(false)
     expect(getEditableState(liveEditor())).toBe(false)
   })
+
+  it('shows the block that a link has named, code as well as text, and marks it', async () => {
+    const scrolled = vi.fn()
+    Element.prototype.scrollIntoView = scrolled
+    const named = (type: string, blockId: string) => ({
+      type,
+      attrs: { blockId },
+      content: [{ type: 'text', text: 'a' }],
+    })
+    keepBlockNavigation({ noteId: 'n1', blockId: 'blk_code', createdAt: Date.now() })
+    mount(doc(named('paragraph', 'blk_text'), named('codeBlock', 'blk_code')))
+    await waitFor(() => expect(scrolled).toHaveBeenCalledOnce())
+    expect(document.querySelector('.block-link-highlight')?.querySelector('code')).toBeTruthy()
+
+    const detail = { noteId: 'n1', blockId: 'blk_text', createdAt: Date.now() }
+    act(() => void window.dispatchEvent(new CustomEvent(BLOCK_NAVIGATION_EVENT, { detail })))
+    await waitFor(() => expect(scrolled).toHaveBeenCalledTimes(2))
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    expect(document.querySelector('p.block-link-highlight')?.textContent).toBe('a')
+  })
 })
 
 describe('a click on a link', () => {
@@ -81,10 +102,12 @@ describe('a click on a link', () => {
   const id = '0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d'
 
   it('opens notes, with their block', () => {
-    const { openNote, session } = click(`<a href="note:${id}#blk:blk_abcdef"><b>x</b></a>`)
-    expect(openNote).toHaveBeenCalledWith(id)
-    expect(session.blockTarget.get()).toMatchObject({ targetNoteId: id, blockId: 'blk_abcdef' })
-    expect(click(`<a href="note:${id}#top">x</a>`).session.blockTarget.get()).toBeNull()
+    expect(click(`<a href="note:${id}#blk:blk_abcdef"><b>x</b></a>`).openNote).toHaveBeenCalledWith(id)
+    expect(takePendingBlockNavigation(id)?.blockId).toBe('blk_abcdef')
+    click(`<a href="note:${id}#top">x</a>`)
+    expect(takePendingBlockNavigation(id)).toBeNull()
+    const { session } = click('<a href="note:n1#blk:blk_abcdef">x</a>')
+    expect(session.blockTarget.get()).toMatchObject({ targetNoteId: 'n1', blockId: 'blk_abcdef' })
   })
 
   it('opens attachments, and leaves web addresses alone', () => {

@@ -130,7 +130,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     return scroll.cancel
   }, [editor, session, onEditorReady])
 
-  useBlockNavigation(session, sheet, note.id)
+  useBlockNavigation(session, note.id)
   useFormatEvents(editor)
   useTouchTracking()
   useWritingStart(inputs.startAt, editor !== null && editable, titleInput, () => editor?.view.focus())

@@ -27,6 +27,7 @@ import {
 import { placeholder } from './placeholder'
 import { createSlashCommandsExtension, createSlashEventBridge } from './slash/slashCommands'
 import { table } from './tables/table'
+import { blockHighlight } from './viewState/blockHighlight'
 
 /**
  * Everything the visible editor is made of, each part in its place. Of two that answer the same key or typing rule, the
@@ -74,5 +75,6 @@ export function editorExtensions(session: EditorSession): Extensions {
     // Search and replace stands here.
     video,
     blockEmbed,
+    blockHighlight,
   ]
 }

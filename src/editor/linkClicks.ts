@@ -2,6 +2,7 @@ import { resolveAttachmentUrl } from '@/api'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
+import { keepBlockNavigation } from './nodes/links/blockNavigation'
 
 const ATTACHMENT = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
 
@@ -42,10 +43,15 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
 export function openNoteAddress(session: EditorSession, href: string): void {
   const [noteId, fragment] = href.slice('note:'.length).split('#')
   if (!noteId) return
-  session.openNote(noteId)
-  if (fragment?.startsWith('blk:')) {
-    session.blockTarget.set({ targetNoteId: noteId, blockId: fragment.slice('blk:'.length), timestamp: Date.now() })
+  const blockId = fragment?.startsWith('blk:') ? fragment.slice('blk:'.length) : ''
+  const now = Date.now()
+  if (blockId && noteId === session.getNote().id) {
+    session.blockTarget.set({ targetNoteId: noteId, blockId, timestamp: now })
+  } else {
+    // Another note gets an editor of its own, which asks for its block as it opens.
+    keepBlockNavigation(blockId ? { noteId, blockId, createdAt: now } : null)
   }
+  session.openNote(noteId)
 }
 
 async function copyContact(label: string, value: string): Promise<void> {

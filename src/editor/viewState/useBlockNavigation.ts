@@ -1,4 +1,4 @@
-import { type RefObject, useEffect } from 'react'
+import { useEffect } from 'react'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
@@ -7,13 +7,13 @@ import {
   type PendingBlockNavigation,
   takePendingBlockNavigation,
 } from '../nodes/links/blockNavigation'
+import { showBlock } from './blockHighlight'
 import { useValue } from './value'
 
 const ATTEMPTS = 20
-const HIGHLIGHT_TIME = 2000
 
-/** Brings the block that a link named into view, as soon as it is drawn. */
-export function useBlockNavigation(session: EditorSession, sheet: RefObject<HTMLElement | null>, noteId: string): void {
+/** Brings the block that a link named into view, as soon as it is there. */
+export function useBlockNavigation(session: EditorSession, noteId: string): void {
   const target = useValue(session.blockTarget)
 
   useEffect(() => {
@@ -30,12 +30,8 @@ export function useBlockNavigation(session: EditorSession, sheet: RefObject<HTML
     if (target?.targetNoteId !== noteId) return
     let frame = 0
     const look = (attempt: number) => {
-      if (!sheet.current) return
-      const block = sheet.current.querySelector(`[data-block-id="${CSS.escape(target.blockId)}"]`)
-      if (block) {
-        block.scrollIntoView({ behavior: 'smooth', block: 'center' })
-        block.classList.add('block-link-highlight')
-        setTimeout(() => block.classList.remove('block-link-highlight'), HIGHLIGHT_TIME)
+      if (!session.editor) return
+      if (showBlock(session.editor, target.blockId)) {
         session.blockTarget.set(null)
       } else if (attempt >= ATTEMPTS) {
         toast.info(t('noteLink.blockNotFound'))
@@ -46,5 +42,5 @@ export function useBlockNavigation(session: EditorSession, sheet: RefObject<HTML
     }
     frame = requestAnimationFrame(() => look(1))
     return () => cancelAnimationFrame(frame)
-  }, [session, sheet, noteId, target])
+  }, [session, noteId, target])
 }

@@ -5,9 +5,19 @@ export interface PendingBlockNavigation {
   createdAt: number
 }
 
-export const PENDING_BLOCK_NAVIGATION_KEY = 'sorna.pendingBlockNavigation'
+const PENDING_BLOCK_NAVIGATION_KEY = 'sorna.pendingBlockNavigation'
 export const BLOCK_NAVIGATION_EVENT = 'sorna:block-navigation'
 const LIFETIME = 30_000
+
+/** Takes the place of an earlier request; null leaves none. */
+export function keepBlockNavigation(pending: PendingBlockNavigation | null): void {
+  try {
+    if (pending) sessionStorage.setItem(PENDING_BLOCK_NAVIGATION_KEY, JSON.stringify(pending))
+    else sessionStorage.removeItem(PENDING_BLOCK_NAVIGATION_KEY)
+  } catch {
+    // The note opens all the same, at its beginning.
+  }
+}
 
 /** The request for this note, once; nothing when it is older than half a minute. */
 export function takePendingBlockNavigation(noteId: string): PendingBlockNavigation | null {

@@ -1,7 +1,7 @@
 import { getBaseUrl } from '@/api'
 import { getAuthToken } from '@/api/session'
 import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
-import { BLOCK_NAVIGATION_EVENT, PENDING_BLOCK_NAVIGATION_KEY, type PendingBlockNavigation } from './blockNavigation'
+import { BLOCK_NAVIGATION_EVENT, keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
 export interface NoteLinkOpenRequest extends NoteLinkTarget {
   /** The link as it was opened. */
@@ -40,20 +40,10 @@ export function onOpenNoteLink(listener: (request: NoteLinkOpenRequest) => void)
 /** An editor that shows the note already scrolls first; one that is about to finds the block in the tab's storage. */
 function deliver(request: NoteLinkOpenRequest) {
   const { noteId, blockId } = request
-  if (blockId) {
-    const pending: PendingBlockNavigation = { noteId, blockId, createdAt: Date.now() }
-    ignoringStorageFailure(() => sessionStorage.setItem(PENDING_BLOCK_NAVIGATION_KEY, JSON.stringify(pending)))
-    window.dispatchEvent(new CustomEvent(BLOCK_NAVIGATION_EVENT, { detail: pending }))
-  } else ignoringStorageFailure(() => sessionStorage.removeItem(PENDING_BLOCK_NAVIGATION_KEY))
+  const pending: PendingBlockNavigation | null = blockId ? { noteId, blockId, createdAt: Date.now() } : null
+  keepBlockNavigation(pending)
+  if (pending) window.dispatchEvent(new CustomEvent(BLOCK_NAVIGATION_EVENT, { detail: pending }))
   window.dispatchEvent(new CustomEvent(OPEN_NOTE_LINK_EVENT, { detail: request }))
-}
-
-function ignoringStorageFailure(write: () => void) {
-  try {
-    write()
-  } catch {
-    // the note opens all the same, at its beginning
-  }
 }
 
 interface BlockAnswer {

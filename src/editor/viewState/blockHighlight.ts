@@ -1,0 +1,43 @@
+import { type Editor, Extension } from '@tiptap/core'
+import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+
+const key = new PluginKey<DecorationSet>('blockHighlight')
+const HIGHLIGHT_TIME = 2000
+
+/** Only the editor may mark its blocks: a class that somebody else writes onto one has the block drawn anew without it. */
+export const blockHighlight = Extension.create({
+  name: 'blockHighlight',
+
+  addProseMirrorPlugins() {
+    return [
+      new Plugin<DecorationSet>({
+        key,
+        state: {
+          init: () => DecorationSet.empty,
+          apply: (transaction, marked) => transaction.getMeta(key) ?? marked.map(transaction.mapping, transaction.doc),
+        },
+        props: { decorations: (state) => key.getState(state) },
+      }),
+    ]
+  },
+})
+
+/** Brings a block into view and marks it for a moment. False: the document has no such block. */
+export function showBlock(editor: Editor, blockId: string): boolean {
+  const { state, view } = editor
+  let range: [from: number, to: number] | undefined
+  state.doc.descendants((node, position) => {
+    if (!range && node.attrs.blockId === blockId) range = [position, position + node.nodeSize]
+    return !range
+  })
+  if (!range) return false
+  const highlight = Decoration.node(...range, { class: 'block-link-highlight' })
+  view.dispatch(state.tr.setMeta(key, DecorationSet.create(state.doc, [highlight])))
+  const block = view.nodeDOM(range[0])
+  if (block instanceof Element) block.scrollIntoView({ behavior: 'smooth', block: 'center' })
+  setTimeout(() => {
+    if (!editor.isDestroyed) view.dispatch(view.state.tr.setMeta(key, DecorationSet.empty))
+  }, HIGHLIGHT_TIME)
+  return true
+}
