@@ -4,6 +4,7 @@ import type { Notebook } from '@/api/records'
 import type { Space } from '../access'
 import { serverTimestamp } from './time'
 import {
+  leaveLostNotebooks,
   type NodeKey,
   notebookAbove,
   notebookKey,
@@ -87,7 +88,7 @@ export function insertFirstNotebook(db: Database, space: Space, language = 'zh')
 }
 
 /** The node and all below it go to the recycle bin; the notes among them are told. */
-export function trashSubtree(db: Database, key: NodeKey): string[] {
+export function trashSubtree(db: Database, space: Space, key: NodeKey, makeFirst: () => string): string[] {
   const now = serverTimestamp()
   const noteIds: string[] = []
   for (const below of subtree(db, key)) {
@@ -100,6 +101,7 @@ export function trashSubtree(db: Database, key: NodeKey): string[] {
       if (changes > 0) noteIds.push(node.id)
     }
   }
+  leaveLostNotebooks(db, space, makeFirst)
   return noteIds
 }
 
@@ -107,6 +109,7 @@ export function trashSubtree(db: Database, key: NodeKey): string[] {
 export function dissolveNotebook(db: Database, space: Space, id: string, makeFirst: () => string) {
   db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(id)
   promoteChildren(db, space, notebookKey(id), makeFirst)
+  leaveLostNotebooks(db, space, makeFirst)
 }
 
 export function renameNotebook(db: Database, id: string, changes: { name?: string; icon?: string }) {

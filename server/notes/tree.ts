@@ -81,11 +81,23 @@ export function notebookFor(db: Database, space: Space, parent: NodeKey | null, 
   return notebookAbove(db, parent) ?? firstNotebook(db, space) ?? makeFirst()
 }
 
-export function firstNotebook(db: Database, space: Space): string | undefined {
+/** Notes at the root move on to another notebook when theirs was deleted, or got a password that would hide them. */
+export function leaveLostNotebooks(db: Database, space: Space, makeFirst: () => string) {
+  const left = db
+    .prepare(
+      `SELECT id FROM notes WHERE ${spaceFilter(space)} AND treeParent IS NULL AND isTrashed = 0
+         AND notebookId IN (SELECT id FROM notebooks WHERE isDeleted = 1 OR passwordHash IS NOT NULL)`,
+    )
+    .pluck()
+    .all(spaceValue(space)) as string[]
+  for (const id of left) assignNotebook(db, id, notebookFor(db, space, null, makeFirst))
+}
+
+function firstNotebook(db: Database, space: Space): string | undefined {
   const row = db
     .prepare(
       `SELECT id FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0
-       ORDER BY parentId IS NOT NULL, sortOrder, createdAt, id LIMIT 1`,
+       ORDER BY parentId IS NOT NULL, passwordHash IS NOT NULL, sortOrder, createdAt, id LIMIT 1`,
     )
     .get(spaceValue(space)) as { id: string } | undefined
   return row?.id

@@ -75,6 +75,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
       const name = textOf(input, 'name') === undefined ? undefined : requiredText(input, 'name', 200)
       renameNotebook(db, id, { name, icon: textOf(input, 'icon') })
       if ('parentId' in input) move(user, id, idOf(input, 'parentId'), numberOf(input, 'sortOrder'))
+      else setOrder(id, numberOf(input, 'sortOrder'))
     })
     return answer(user, id)
   })
@@ -103,7 +104,9 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   app.delete<OneNotebook>('/notebooks/:id', (request) => {
     const user = auth.requireUser(request)
     const notebook = library.notebook(user, request.params.id, 'write')
-    const trashedNoteIds = transaction(() => trashSubtree(db, notebookKey(notebook.id)))
+    const trashedNoteIds = transaction(() =>
+      trashSubtree(db, notebook, notebookKey(notebook.id), library.makeFirst(notebook)),
+    )
     for (const id of trashedNoteIds) realtime.publishNoteDeleted({ ...notebook, id }, user, true)
     realtime.publishNotesImported(notebook, 'folders-changed')
     return { success: true, trashedNoteIds }

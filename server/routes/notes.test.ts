@@ -142,6 +142,20 @@ describe('the tree', () => {
     expect((await read(other.id)).isTrashed).toBe(1)
   })
 
+  it('lists notes outside all folders with one that is there, and open', async () => {
+    const [second, third] = [await folder('Second'), await folder('Third')]
+    await send('PUT', `/notebooks/${second.id}`, { sortOrder: -2 })
+    await send('PUT', `/notebooks/${third.id}`, { sortOrder: -1 })
+    const free = await note({ title: 'Free' })
+    expect(free.notebookId).toBe(second.id)
+    await send('PUT', `/knowledge-tree/nodes/notebook:${second.id}/password`, { newPassword: 'sesame' })
+    expect((await read(free.id)).notebookId).toBe(third.id)
+    await send('DELETE', `/notebooks/${third.id}`)
+    const open = (await send<Notebook[]>('GET', '/notebooks')).filter((notebook) => !notebook.isPasswordProtected)
+    expect(open.map(({ id }) => id)).toContain((await read(free.id)).notebookId)
+    expect(await treeNode(`note:${free.id}`)).toMatchObject({ parentId: null })
+  })
+
   it('empties the trash but for locked notes', async () => {
     const { id: notebookId } = await folder('Trash')
     const locked = await note({ notebookId, isTrashed: 1, isLocked: 1 })

@@ -11,7 +11,15 @@ import {
 import { inputOf, requiredText, textOf } from '../notes/input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
-import { isInSubtree, type NodeKey, notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
+import {
+  isInSubtree,
+  leaveLostNotebooks,
+  type NodeKey,
+  notebookKey,
+  noteKey,
+  placeNode,
+  splitNodeKey,
+} from '../notes/tree'
 import { readNewNode, readTree } from '../notes/treeNodes'
 import { hashPassword, isPassword } from '../passwords'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -133,7 +141,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const { key, notebook, note } = nodeOf(user, request.params.id)
     const space = notebook ?? (note as StoredNote)
     const trashedNoteIds = transaction(() => {
-      if (request.query.mode !== 'promote') return trashSubtree(db, key)
+      if (request.query.mode !== 'promote') return trashSubtree(db, space, key, library.makeFirst(space))
       if (notebook) dissolveNotebook(db, notebook, notebook.id, library.makeFirst(space))
       else if (note) trashNote(db, note, note.id, library.makeFirst(space))
       return note ? [note.id] : []
@@ -184,7 +192,10 @@ export const treeRoutes: RouteFamily = (app, services) => {
   })
 
   function storePassword(folder: StoredNotebook, hash: string | null) {
-    db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(hash, folder.id)
+    transaction(() => {
+      db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(hash, folder.id)
+      leaveLostNotebooks(db, folder, library.makeFirst(folder))
+    })
     realtime.publishNotesImported(folder, 'tree-changed')
   }
 }
