@@ -29,7 +29,7 @@ import { useMediaQuery } from '../shell/useMediaQuery'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { followBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
-import { dismissNoteLink, noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
+import { dismissNoteLink, insertNoteLink, noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 import { saveAndTell, useNoteView } from './useNoteView'
 
 export interface SourceEditorInputs extends MarkdownEditorInputs {
@@ -124,15 +124,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
 
   const insertLink: NoteLinkPickerProps['onSelect'] = (target, block, { alias }) => {
     if (!view || !openLink) return
-    const { from, to } = openLink
-    const insert = formatNoteLink(target.id, block?.blockId ?? null, alias?.trim())
-    // The caret goes behind the link, unless the writer went on while its note was being made.
-    const isCaretHere = view.state.selection.main.head <= to
-    view.dispatch({
-      changes: { from, to, insert },
-      ...(isCaretHere && { selection: { anchor: from + insert.length } }),
-      userEvent: 'input.insert',
-    })
+    if (!insertNoteLink(view, openLink, formatNoteLink(target.id, block?.blockId ?? null, alias?.trim()))) return
     setOpenLink(null)
     focusLater(view)
   }

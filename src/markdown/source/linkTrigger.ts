@@ -44,3 +44,21 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
     })
   })
 }
+
+/**
+ * Puts a link in the place of its `[[` and the query behind it. False: while its note was being made, the writer has gone
+ * on elsewhere, and other text stands there now.
+ */
+export function insertNoteLink(view: EditorView, { from, to, query }: NoteLinkQuery, link: string): boolean {
+  const { state } = view
+  if (state.sliceDoc(from, to) !== `[[${query}`) return false
+  // The caret goes behind the link, unless it has moved on.
+  const { head } = state.selection.main
+  const isCaretHere = from <= head && head <= to
+  view.dispatch({
+    changes: { from, to, insert: link },
+    ...(isCaretHere && { selection: { anchor: from + link.length } }),
+    userEvent: 'input.insert',
+  })
+  return true
+}

@@ -1,7 +1,9 @@
 import { EditorSelection, EditorState, Text } from '@codemirror/state'
+import { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
 import { blockMarkerSet } from './blockMarkerSet'
 import { EmittedTexts } from './emittedTexts'
+import { insertNoteLink } from './linkTrigger'
 import { mergeIncoming } from './mergeTexts'
 
 const M = ' ^blk_11111111-1111-4111-8111-111111111111'
@@ -63,4 +65,15 @@ describe('texts that come back', () => {
     const result = mergeIncoming(base, shown, incoming).apply(text(shown)).toString()
     for (const word of merged.split(/(?<=\w)(?=theirs)|\s/)) expect(result).toContain(word)
   })
+})
+
+it('a link to a note just made goes where it was asked for, or nowhere', () => {
+  const view = new EditorView({ doc: 'one\nsee [[Plan and on' })
+  const asked = { from: 8, to: 14, query: 'Plan' }
+  view.dispatch({ changes: { from: 0, insert: 'zero ' } })
+  expect(insertNoteLink(view, asked, '[[note:1]]')).toBe(false)
+  view.dispatch({ changes: { from: 0, to: 5 } })
+  expect(insertNoteLink(view, asked, '[[note:1]]')).toBe(true)
+  expect(view.state.doc.toString()).toBe('one\nsee [[note:1]] and on')
+  view.destroy()
 })
