@@ -176,6 +176,15 @@ describe('typed Markdown', () => {
     expect(outline(editor)).toBe(expected)
   })
 
+  it('a task made of stored text can be taken back', () => {
+    const { editor } = openEditor(doc(p('[ ] a')))
+    select(editor, 'a')
+    type(editor, 'b')
+    expect(outline(editor)).toBe('taskList(taskItem(paragraph("ab")))')
+    editor.commands.undo()
+    expect(outline(editor)).toBe('paragraph("[ ] a")')
+  })
+
   it('a task box in a bullet list makes tasks of the whole list, but not of a numbered one', () => {
     for (const [list, expected] of [
       ['bulletList', [false, true, false]],

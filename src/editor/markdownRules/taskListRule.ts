@@ -1,4 +1,5 @@
 import { Extension } from '@tiptap/core'
+import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, TextSelection, type Transaction } from '@tiptap/pm/state'
 
@@ -10,8 +11,11 @@ export const taskListMarkdownRule = Extension.create({
     return [
       new Plugin({
         key: new PluginKey('taskListAutoConvert'),
-        appendTransaction: (transactions, _before, state) =>
-          transactions.some((transaction) => transaction.docChanged) ? convertTaskBox(state) : null,
+        appendTransaction: (transactions, _before, state) => {
+          const isTyped = transactions.some((transaction) => transaction.docChanged)
+          // Undoing a conversion must not bring it back.
+          return isTyped && !transactions.some(isHistoryTransaction) ? convertTaskBox(state) : null
+        },
       }),
     ]
   },
