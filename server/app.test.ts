@@ -141,6 +141,20 @@ it('takes files far larger than any JSON', async () => {
   })
 })
 
+it('takes a file without a name', async () => {
+  const { id } = await createNote(admin)
+  const part = (head: string, content: string) =>
+    `--cut\r\nContent-Disposition: form-data; ${head}\r\n\r\n${content}\r\n`
+  const nameless = part('name="file"\r\nContent-Type: application/octet-stream', 'x')
+  const send = async (path: string) => {
+    const headers = { 'Content-Type': 'multipart/form-data; boundary=cut' }
+    const body = `${part('name="noteId"', id)}${nameless}--cut--\r\n`
+    return (await admin.fetch(path, { method: 'POST', headers, body })).json()
+  }
+  expect(await send('/api/attachments')).toMatchObject({ filename: 'file', size: 1 })
+  expect(await send('/api/fonts/upload')).toMatchObject({ uploaded: [], errors: [expect.any(String)] })
+})
+
 it('deletes a file only when no other note shows it', async () => {
   const home = await createNote(admin)
   const { body: file } = await upload(admin, home.id, 'x', 'x.png')

@@ -91,8 +91,8 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
           continue
         }
         const incoming = await files.receive(part.file)
-        // Browsers write quotation marks in names so.
-        const filename = part.filename.replace(/%22/g, '"') || 'file'
+        // Browsers write quotation marks in names so. Other programs may send no name at all.
+        const filename = part.filename?.replace(/%22/g, '"') || 'file'
         if (part.file.truncated) {
           await incoming.drop()
           throw new Refusal(413, 'TOO_LARGE', {

@@ -92,15 +92,16 @@ export const siteRoutes: RouteFamily = (app, { db, auth, transaction, files }) =
     const errors: string[] = []
     for await (const part of request.files({ limits: { fileSize: largestFont, files: 50 } })) {
       const incoming = await files.receive(part.file)
-      const format = extname(part.filename).slice(1).toLowerCase()
+      const filename = part.filename ?? ''
+      const format = extname(filename).slice(1).toLowerCase()
       const isFont = Object.hasOwn(fontTypes, format) && fontStarts.includes(await incoming.start(4))
       if (part.file.truncated || !isFont) {
         await incoming.drop()
         const [en, zh] = isFont ? ['is larger than 64 MB', '超过 64 MB'] : ['is not a font', '不是有效的字体文件']
-        errors.push(`${part.filename} ${speaksChinese(request) ? zh : en}`)
+        errors.push(`${filename} ${speaksChinese(request) ? zh : en}`)
         continue
       }
-      const font = { id: randomUUID(), name: part.filename.slice(0, -format.length - 1), format }
+      const font = { id: randomUUID(), name: filename.slice(0, -format.length - 1), format }
       await incoming.keep(font.id)
       db.prepare(
         'INSERT INTO fonts (id, userId, name, format, createdAt) VALUES (@id, @userId, @name, @format, @createdAt)',
