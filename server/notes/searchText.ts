@@ -1,4 +1,5 @@
 import type { MatchedField } from '@/api/records'
+import { sliceText } from '@/lib/sliceText'
 
 /**
  * The full-text index knows words by the spaces between them, and Chinese, Japanese and Korean have none.
@@ -51,8 +52,7 @@ const snippetLength = 160
 export function excerpt(text: string, terms: readonly string[]): string {
   const first = termPattern(terms)?.exec(text)?.index ?? 0
   const start = Math.max(0, first - 40)
-  const piece = text
-    .slice(start, start + snippetLength)
+  const piece = sliceText(text, start, start + snippetLength)
     .replace(/\s+/gu, ' ')
     .trim()
   return `${start > 0 ? '…' : ''}${piece}${start + snippetLength < text.length ? '…' : ''}`

@@ -194,6 +194,11 @@ describe('search', () => {
     const hits = await send<SearchHit[]>('GET', `/search?q=${encodeURIComponent(query)}`)
     expect(hits.find((hit) => hit.id === id)?.titleHtml).toBe(titleHtml)
   })
+
+  it('cuts no emoji in two', async () => {
+    await note({ title: 'Party', contentText: `x${'😀'.repeat(30)} needle` })
+    expect((await send<SearchHit[]>('GET', '/search?q=needle'))[0]?.snippet).toBe(`…${'😀'.repeat(19)} needle`)
+  })
 })
 
 describe('tags', () => {

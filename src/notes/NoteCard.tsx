@@ -4,6 +4,7 @@ import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { NoteListItem } from '@/api/records'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { sliceText } from '@/lib/sliceText'
 import { Badge } from '@/ui/Badge'
 import { Highlighted } from './highlight'
 import { RelativeTime } from './RelativeTime'
@@ -118,7 +119,7 @@ function Preview({ note, searchQuery }: Pick<NoteCardProps, 'note' | 'searchQuer
   const { snippetHtml, matchedField } = note
   const whole = note.contentText ?? ''
   const isCut = !searchQuery && whole.length > previewLength
-  const text = `${isCut ? whole.slice(0, previewLength) : whole}${isCut ? '…' : ''}`.replace(/\s+/g, ' ').trim()
+  const text = `${isCut ? sliceText(whole, 0, previewLength) : whole}${isCut ? '…' : ''}`.replace(/\s+/g, ' ').trim()
   if (!text && !snippetHtml) return null
   return (
     <p className="mt-0.5 line-clamp-2 shrink-0 break-words text-sm text-tertiary">

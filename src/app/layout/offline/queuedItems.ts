@@ -1,4 +1,6 @@
+import { followDownloadLink } from '@/api/downloadLink'
 import { type TextIn, t } from '@/i18n'
+import { sliceText } from '@/lib/sliceText'
 import {
   exportQueueDiagnostics,
   forceClearDraft,
@@ -40,7 +42,7 @@ export function describeItem(item: OfflineQueueItem, knownTitle = '') {
   return {
     title: (typeof title === 'string' ? title : knownTitle).trim() || t('fixed.offline.panel.untitled'),
     type: say(item.type === 'createNote' ? 'create' : item.type === 'deleteNote' ? 'delete' : 'update'),
-    preview: preview.length > longestPreview ? `${preview.slice(0, longestPreview)}…` : preview,
+    preview: preview.length > longestPreview ? `${sliceText(preview, 0, longestPreview)}…` : preview,
     status: item.message || say(item.blocked ? 'paused' : 'waiting'),
   }
 }
@@ -62,11 +64,7 @@ export async function askToDiscard({ noteId }: OfflineQueueItem): Promise<void> 
 export function downloadSyncDiagnostics(): void {
   const blob = new Blob([exportQueueDiagnostics()], { type: 'application/json;charset=utf-8' })
   const url = URL.createObjectURL(blob)
-  const link = document.createElement('a')
-  link.href = url
-  link.download = `sorna-sync-diagnostics-${new Date().toISOString().replace(/[:.]/g, '-')}.json`
-  document.body.append(link)
-  link.click()
-  link.remove()
-  URL.revokeObjectURL(url)
+  followDownloadLink(url, `sorna-sync-diagnostics-${new Date().toISOString().replace(/[:.]/g, '-')}.json`)
+  // Some browsers begin to read it only after the click.
+  setTimeout(() => URL.revokeObjectURL(url), 1000)
 }
