@@ -110,6 +110,9 @@ it('cuts long texts only between blocks', () => {
   expect(segments.length).toBeGreaterThan(2)
   expect(segments[1]?.markdown.startsWith('# Next')).toBe(true)
   expect(splitMarkdownSegments(`${text}\n[a]: https://x.org`)).toHaveLength(1)
+  // A fence inside a longer one is code.
+  expect(splitMarkdownSegments(`\`\`\`\`\n\`\`\`\n\n${prose.repeat(80)}`)).toHaveLength(1)
+  expect(splitMarkdownSegments(`<hr>\n\n${prose.repeat(160)}`).length).toBeGreaterThan(1)
 })
 
 it('frames web pages only, and our own without our rights', () => {

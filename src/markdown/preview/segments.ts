@@ -1,3 +1,5 @@
+import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
+
 /** Long texts are drawn piece by piece, each only near the viewport. */
 
 export interface MarkdownSegment {
@@ -12,11 +14,11 @@ export const SEGMENTED_FROM = 120_000
 const HEADING_MINIMUM = 50_000
 const BLOCK_MINIMUM = 75_000
 
+/** Those that reach to an end tag. */
 const BLOCK_TAGS =
-  'address article aside base basefont blockquote body caption center col colgroup dd details dialog dir div dl dt ' +
-  'fieldset figcaption figure footer form frame frameset h1 h2 h3 h4 h5 h6 head header hr html iframe legend li link ' +
-  'main menu menuitem nav noframes ol optgroup option p param search section summary table tbody td tfoot th thead ' +
-  'title tr track ul pre script style'
+  'address article aside blockquote body caption center colgroup dd details dialog dir div dl dt fieldset figcaption ' +
+  'figure footer form frameset h1 h2 h3 h4 h5 h6 head header html iframe legend li main menu menuitem nav noframes ol ' +
+  'optgroup option p search section summary table tbody td tfoot th thead title tr ul pre script style'
 const OPENING_TAG = new RegExp(`^ {0,3}<(${BLOCK_TAGS.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:\s*\S/
 const CONTINUED = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
@@ -34,7 +36,7 @@ export function splitMarkdownSegments(text: string): MarkdownSegment[] {
   const segments: MarkdownSegment[] = []
   let start = 0
   let isAfterBlank = true
-  let fence = ''
+  let fence: Fence | null = null
   let tag = ''
   let isComment = false
   for (let position = 0; position < text.length; ) {
@@ -49,9 +51,12 @@ export function splitMarkdownSegments(text: string): MarkdownSegment[] {
         start = position
       }
     }
-    const run = /^\s{0,3}(`{3,}|~{3,})/.exec(line)?.[1]?.charAt(0)
-    if (run) fence = fence ? (fence === run ? '' : fence) : run
-    else if (!fence) {
+    if (fence) {
+      if (closesFence(line, fence)) fence = null
+    } else {
+      fence = openingFence(line)
+    }
+    if (!fence) {
       if (isComment) isComment = !line.includes('-->')
       else isComment = line.includes('<!--') && !line.includes('-->')
       const opened = tag || OPENING_TAG.exec(line)?.[1] || ''
