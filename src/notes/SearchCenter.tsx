@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { SearchHit } from '@/api/records'
 import type { TextKey } from '@/i18n'
+import { isComposing } from '@/lib/isComposing'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
@@ -69,7 +70,7 @@ export function SearchCenter() {
   }, [leave])
 
   const walk = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
+    if (isComposing(event.nativeEvent)) return
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     const hit = shown[activeIndex]
     if (event.key === 'Escape') leave()

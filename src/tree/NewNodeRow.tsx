@@ -1,6 +1,7 @@
 import { Check, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
 import type { NewNodeEntry, TreeActions } from './useTreeActions'
@@ -47,12 +48,12 @@ export function NewNodeRow({ entry, level, variant, actions }: NewNodeRowProps) 
         onChange={(event) => actions.changeNewNode(event.target.value)}
         onKeyDown={(event) => {
           event.stopPropagation()
+          if (isComposing(event.nativeEvent)) return
           if (event.key === 'Escape' && !saving) {
             event.preventDefault()
             actions.cancelCreate()
           }
-          // The Enter that ends a composition belongs to the word.
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing && event.keyCode !== 229) submit()
+          if (event.key === 'Enter') submit()
         }}
         className="ui-field h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
       />

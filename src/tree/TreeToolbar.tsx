@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { ChevronsDownUp, ChevronsUpDown, Ellipsis, Plus, RefreshCw, Search, X } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
 import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator } from '@/ui/Menu'
 import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { AllNotesEntry } from './AllNotesEntry'
@@ -93,7 +94,7 @@ function FilterBox({ filter, filterRef, onFilter, scope, onScope }: TreeToolbarP
         enterKeyHint="search"
         onChange={(event) => onFilter(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key !== 'Escape' || !filter || event.nativeEvent.isComposing) return
+          if (event.key !== 'Escape' || !filter || isComposing(event.nativeEvent)) return
           event.preventDefault()
           onFilter('')
         }}

@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { isComposing } from '@/lib/isComposing'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { DialogView } from './DialogView'
 import { type DialogRequest, setDialogHost } from './dialogs'
@@ -68,7 +69,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
   useEffect(() => {
     if (topId === undefined) return
     const cancelTop = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.isComposing) return
+      if (event.key !== 'Escape' || isComposing(event)) return
       event.stopPropagation()
       answer(topId, null)
     }

@@ -2,6 +2,7 @@ import { TriangleAlert, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { type KeyboardEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
@@ -42,7 +43,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
   }
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     if (kind === 'choice' || (danger && kind !== 'prompt')) return
     if (event.target instanceof Element && event.target.closest('[data-dialog-cancel]')) return
     event.preventDefault()

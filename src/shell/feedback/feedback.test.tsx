@@ -1,4 +1,4 @@
-import { act, cleanup, render, screen, within } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, screen, within } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { StrictMode } from 'react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -86,6 +86,15 @@ describe('questions', () => {
     await userEvent.clear(field)
     await userEvent.keyboard(' a b {Enter}')
     expect(await answer).toBe(' a b ')
+  })
+
+  it('leaves the keys of a composition to the word, as Safari sends them, too', async () => {
+    renderHost()
+    const answer = ask(() => showPromptDialog({ title: 'name', defaultValue: '会' }))
+    const field = within(await asked('name')).getByRole('textbox')
+    for (const key of ['Enter', 'Escape']) fireEvent.keyDown(field, { key, keyCode: 229 })
+    await userEvent.type(field, '议{Enter}')
+    expect(await answer).toBe('会议')
   })
 
   it('answers what is still open as cancelled when the host goes, and gives the keyboard back before', async () => {

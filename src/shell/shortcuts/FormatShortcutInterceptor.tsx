@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { isComposing } from '@/lib/isComposing'
 import { getDefaultShortcutBindings, isShortcutAllowedHere, matchesShortcut } from './bindings'
 import { detectShortcutPlatform, detectShortcutSurface, matchesKeyCombo } from './keyboard'
 import { shortcutCommands } from './registry'
@@ -37,7 +38,7 @@ export function FormatShortcutInterceptor() {
     if (surface === 'android') return
 
     const intercept = (event: KeyboardEvent) => {
-      if (event.isComposing || event.keyCode === 229 || event.defaultPrevented) return
+      if (isComposing(event) || event.defaultPrevented) return
       const allowed = formatCommands.filter((id) => isShortcutAllowedHere(id, event.target))
       const chosen = allowed.find((id) => matchesShortcut(id, event, platform, surface))
       if (chosen) {
