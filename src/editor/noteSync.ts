@@ -5,7 +5,6 @@ import type { Note } from '@/api/records'
 import { withBlockIds } from './blockIds'
 import { documentText } from './documentText'
 import { parseRichTextContent } from './parseRichTextContent'
-import { EditorRevisionGuard, type RevisionToken } from './revisionGuard'
 import {
   type EditorSnapshot,
   type NoteEditorInputs,
@@ -41,7 +40,7 @@ export interface NoteSyncOptions {
  * round.
  */
 export class NoteSync {
-  private readonly guard = new EditorRevisionGuard()
+  /** Runs while the document holds something that was not handed over yet. */
   private timer: ReturnType<typeof setTimeout> | undefined
   private generation = 0
   private lastEmittedTitle: string
@@ -53,7 +52,6 @@ export class NoteSync {
   constructor(private readonly options: NoteSyncOptions) {
     this.note = options.note
     this.lastEmittedTitle = options.note.title
-    this.guard.reset(options.note.id, options.editor)
   }
 
   get noteId(): string {
@@ -63,17 +61,11 @@ export class NoteSync {
   // The writer's side
 
   documentChanged(): void {
-    this.schedule(this.guard.next(this.note.id, this.options.editor))
-  }
-
-  private schedule(token: RevisionToken): void {
     clearTimeout(this.timer)
     this.timer = setTimeout(() => {
-      const { editor } = this.options
-      if (editor.isDestroyed || !this.guard.isCurrent(token, this.note.id, editor)) return this.clearTimer()
       // An input method isn't done with the text yet, and may end without another change.
-      if (editor.view.composing) return this.schedule(token)
-      void this.emitContent()
+      if (this.options.editor.view.composing) this.documentChanged()
+      else void this.emitContent()
     }, SAVE_DELAY)
   }
 
@@ -139,7 +131,6 @@ export class NoteSync {
 
   discard(): void {
     this.clearTimer()
-    this.guard.invalidate()
     this.ack = null
     this.lastEmittedContent = null
   }
@@ -184,7 +175,6 @@ export class NoteSync {
     // A fresh state: undoing must not bring back the other note.
     const doc = withBlockIds(parseRichTextContent(next.content, schema))
     editor.view.updateState(EditorState.create({ doc, plugins }))
-    this.guard.reset(next.id, editor)
     this.options.onDocumentReplaced()
   }
 
@@ -203,7 +193,6 @@ export class NoteSync {
     if (editor.view.composing) return
     this.clearTimer()
     this.lastEmittedContent = null
-    this.guard.reset(noteId, editor)
     const document = parseRichTextContent(noteContent, editor.schema)
     if (document.eq(editor.state.doc)) return
     editor.view.dispatch(replaceDocument(editor.state, document))
