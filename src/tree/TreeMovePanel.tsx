@@ -9,6 +9,7 @@ import {
   listTreeRows,
   type TreeChildren,
 } from './model'
+import { nodeTitle } from './nodeTitle'
 import { NodeIcon } from './TreeRow'
 import { VirtualRows } from './VirtualRows'
 
@@ -46,7 +47,7 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
   return (
     <div
       role="dialog"
-      aria-label={t('fixed.tree.move.heading', { title: node.title })}
+      aria-label={t('fixed.tree.move.heading', { title: nodeTitle(node) })}
       className="absolute inset-0 z-20 flex animate-fade-in flex-col bg-sidebar-solid"
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return
@@ -58,7 +59,7 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
       <div className="flex h-9 shrink-0 items-center gap-2 border-line border-b pr-2 pl-4">
         <FolderInput className="size-3.5 text-tertiary" />
         <span className="min-w-0 flex-1 truncate font-medium">
-          {t('fixed.tree.move.heading', { title: node.title })}
+          {t('fixed.tree.move.heading', { title: nodeTitle(node) })}
         </span>
         <button
           ref={closeButton}
@@ -95,7 +96,7 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
                 onClick={() => onMove(target.id)}
               >
                 <NodeIcon node={target} />
-                <span className="min-w-0 flex-1 truncate">{target.title}</span>
+                <span className="min-w-0 flex-1 truncate">{nodeTitle(target)}</span>
               </button>
             )
           }}

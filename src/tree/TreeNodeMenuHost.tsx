@@ -22,6 +22,7 @@ import type { ContextMenuState } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import type { KnowledgeTreeNode, NodeKind } from './model'
 import { buildTreeNodeMenu } from './nodeMenu'
+import { nodeTitle } from './nodeTitle'
 import { type NoteFlag, useNoteMenuActions } from './useNoteMenuActions'
 import type { TreeActions } from './useTreeActions'
 
@@ -92,7 +93,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
       y={menu.y}
       menuRef={menuRef}
       items={items}
-      header={node?.title}
+      header={node && nodeTitle(node)}
       onAction={choose}
     />
   )

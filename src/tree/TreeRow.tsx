@@ -4,6 +4,7 @@ import { type MouseEvent, memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { KnowledgeTreeNode } from './model'
 import { isSharedRoot } from './model'
+import { nodeTitle } from './nodeTitle'
 import type { TreeVariant } from './useTreeNodes'
 
 export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 'icon'> }) {
@@ -51,7 +52,7 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
   const { node, level, hasChildren, isExpanded, isActive, isUnlocked, isTabStop, isDraggable, count, variant } = props
   const { t } = useTranslation()
   const { handlers } = props
-  const title = node.title || t('common.untitledNote')
+  const title = nodeTitle(node)
   const canCreate = node.access.capabilities.canCreate && isUnlocked
   const boxOf = (event: MouseEvent) => event.currentTarget.getBoundingClientRect()
   const mark = 'size-3 text-faint'

@@ -1,8 +1,11 @@
+import { act, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { setCurrentWorkspace } from '@/api'
+import { realtimeClient } from '@/api/realtime'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { createTreeStore } from './treeStore'
+import { useTreeNodes } from './useTreeNodes'
 
 type Answer = { nodes: KnowledgeTreeNode[] }
 
@@ -74,5 +77,14 @@ describe('loading the tree', () => {
     lists[2]?.resolve({ nodes: [node('root')] })
     await third
     expect(store.getState()).toMatchObject({ error: null, expanded: new Set() })
+  })
+
+  it('shows what another window has made of a note, without a new list', async () => {
+    const { result } = renderHook(() => useTreeNodes(true))
+    const note = node('note:a', { resourceType: 'note', resourceId: 'a', nodeType: 'note' })
+    await act(async () => lists[0]?.resolve({ nodes: [note] }))
+    act(() => realtimeClient.emit('note:list-updated', { note: { id: 'a', title: 'Plan', contentFormat: 'markdown' } }))
+    expect(result.current.nodes).toMatchObject([{ title: 'Plan', nodeType: 'markdown' }])
+    expect(lists).toHaveLength(1)
   })
 })

@@ -2,7 +2,6 @@ import { useCallback } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { TextKey } from '@/i18n'
-
 import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { toast } from '@/shell/feedback'

@@ -7,6 +7,7 @@ import { showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/
 import { useAppActions } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove } from './model'
+import { nodeTitle } from './nodeTitle'
 import { announceTreeChange } from './treeEvents'
 import { messageOf, treeStore } from './treeStore'
 import { useOpenTreeNote } from './useOpenTreeNote'
@@ -218,7 +219,7 @@ async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'pro
   if (node.childCount === 0 && !nodes.some(({ parentId }) => parentId === node.id)) {
     const agreed = await showConfirmDialog({
       title: t('fixed.tree.delete.trashTitle'),
-      description: node.title,
+      description: nodeTitle(node),
       confirmText: t('fixed.tree.delete.confirm'),
       danger: true,
     })
@@ -226,7 +227,7 @@ async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'pro
   }
   const choice = await showChoiceDialog({
     title: t('fixed.tree.delete.title'),
-    description: t('fixed.tree.delete.hasChildren', { title: node.title }),
+    description: t('fixed.tree.delete.hasChildren', { title: nodeTitle(node) }),
     danger: true,
     choices: [
       { value: 'subtree', label: t('fixed.tree.delete.subtree'), variant: 'destructive' },

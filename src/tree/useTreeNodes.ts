@@ -84,10 +84,10 @@ function findNote(noteId: unknown): KnowledgeTreeNode | undefined {
 }
 
 /**
- * Every save of a note sends its row. Title and marks are taken from it; only a note that came, went or moved needs a
+ * Every save of a note sends its row. Title, format and marks are taken from it; only a note that came, went or moved needs a
  * new list, and then the answer is false.
  */
-export function takeListedNote(note: ListedNote): boolean {
+function takeListedNote(note: ListedNote): boolean {
   const node = findNote(note.id)
   if (!node) {
     const isElsewhere = (note.workspaceId || PERSONAL_WORKSPACE) !== getCurrentWorkspace()
@@ -103,6 +103,7 @@ export function takeListedNote(note: ListedNote): boolean {
 
   const shown: Partial<KnowledgeTreeNode> = {
     title: note.title ?? node.title,
+    ...(note.contentFormat && { nodeType: note.contentFormat === 'markdown' ? 'markdown' : 'note' }),
     isPinned: note.isPinned ?? node.isPinned,
     isFavorite: note.isFavorite ?? node.isFavorite,
   }

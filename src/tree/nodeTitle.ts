@@ -1,0 +1,7 @@
+import { t } from '@/i18n'
+import type { KnowledgeTreeNode } from './model'
+
+/** What a node is called wherever it is shown or named. */
+export function nodeTitle({ title }: Pick<KnowledgeTreeNode, 'title'>): string {
+  return title || t('common.untitledNote')
+}
