@@ -15,7 +15,11 @@ export async function uploadAsContent(noteId: string, file: File, source: string
     const attrs = videoAttrsFromUpload(await uploadEditorVideo({ noteId, file, source }))
     return ({ nodes }) => nodes.video?.create(attrs)
   }
-  if (file.type.startsWith('image/')) return imageContent(await uploadImage(noteId, file, source))
+  if (file.type.startsWith('image/')) {
+    const address = await uploadEditorImage(file, file.name || 'image.png', noteId)
+    if (!address) throw new ToldError('The picture was not uploaded')
+    return imageContent(address)
+  }
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
   return category === 'image' ? imageContent(url) : attachmentLink(filename || file.name, url, size)
 }
@@ -26,16 +30,6 @@ const imageContent =
     nodes.image?.create({ src })
 
 export class ToldError extends Error {}
-
-async function uploadImage(noteId: string, file: File, source: string): Promise<string> {
-  let address = ''
-  const keep = (url: string) => {
-    address = url
-  }
-  await uploadEditorImage(file, file.name || 'image.png', noteId, keep, source)
-  if (!address) throw new ToldError('The picture was not uploaded')
-  return address
-}
 
 const attachmentLink =
   (filename: string, url: string, size: number): FileContent =>

@@ -1,13 +1,13 @@
 import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { type TextIn, t } from '@/i18n'
+import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { atThisPlace, insertAt } from '../commands/insertMedia'
 import { pickFile } from '../commands/pickFile'
 import type { EditorSession } from '../editorSession'
 import { clampPosition } from '../insertAnchor'
 import { ToldError, uploadAsContent } from './fileContent'
-import { isVideoFile } from './uploads'
+import { isVideoFile, uploadFailureText } from './uploads'
 
 export type FileSource = 'paste' | 'drag-drop'
 
@@ -49,7 +49,7 @@ export async function insertFiles(
         }
       } catch (error) {
         console.error(`${source === 'paste' ? 'Paste' : 'Drop'} attachment upload failed:`, error)
-        if (!(error instanceof ToldError)) toast.error(failureText(error, 'attachmentUploadFailed'))
+        if (!(error instanceof ToldError)) toast.error(uploadFailureText(error))
         failed.push(file.name)
       }
     }
@@ -94,12 +94,7 @@ function insertChosenFile(session: EditorSession, kind: 'video' | 'attachment'):
       }
     } catch (error) {
       console.error(kind === 'video' ? 'Video upload failed:' : 'Attachment upload failed:', error)
-      if (!(error instanceof ToldError)) toast.error(failureText(error, `${kind}UploadFailed`))
+      if (!(error instanceof ToldError)) toast.error(uploadFailureText(error, `${kind}UploadFailed`))
     }
   })
-}
-
-function failureText(error: unknown, otherwise: TextIn<'tiptap'>): string {
-  const isTooLarge = /最大|max\s*\d+\s*MB/i.test(error instanceof Error ? error.message : '')
-  return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
 }

@@ -1,17 +1,17 @@
 import { api } from '@/api'
 import { describeUploadError, type UploadErrorCode } from '@/api/upload'
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 
 /** Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
 
 const LIFECYCLE_EVENT = 'sorna:media-upload-lifecycle'
 
-export type EditorUploadResult =
+type EditorUploadResult =
   | { success: true; url: string; filename: string; target: 'local'; attachmentId: string }
   | { success: false; error: string; errorCode: UploadErrorCode; retryable: boolean }
 
-export interface VideoUploadResult {
+interface VideoUploadResult {
   attachmentId: string
   url: string
   /** The address that plays instead of downloading. */
@@ -23,46 +23,26 @@ export interface VideoUploadResult {
 }
 
 /** One "start" for every upload, then one "success" or one "error". */
-export interface MediaUploadLifecycleEvent {
+interface MediaUploadLifecycleEvent {
   phase: 'start' | 'success' | 'error'
   /** The very object being uploaded: listeners know their uploads by it. */
-  file: Blob
+  file: File
   filename: string
   mediaType: 'image' | 'video'
   result?: EditorUploadResult | VideoUploadResult
   error?: string
 }
 
-export function publishMediaUploadLifecycle(event: MediaUploadLifecycleEvent): void {
-  if (typeof window !== 'undefined') window.dispatchEvent(new CustomEvent(LIFECYCLE_EVENT, { detail: event }))
-}
-
-export function subscribeMediaUploadLifecycle(callback: (event: MediaUploadLifecycleEvent) => void): () => void {
-  if (typeof window === 'undefined') return () => {}
-  const listener = (event: Event) => {
-    const { detail } = event as CustomEvent<MediaUploadLifecycleEvent | null>
-    if (detail) callback(detail)
-  }
-  window.addEventListener(LIFECYCLE_EVENT, listener)
-  return () => window.removeEventListener(LIFECYCLE_EVENT, listener)
-}
-
-export interface AttachmentUpload {
-  file: Blob
-  filename: string
-  noteId: string
+function publishMediaUploadLifecycle(event: MediaUploadLifecycleEvent): void {
+  window.dispatchEvent(new CustomEvent(LIFECYCLE_EVENT, { detail: event }))
 }
 
 /** Never rejects. */
-export async function uploadEditorAttachment({
-  file,
-  filename,
-  noteId,
-}: AttachmentUpload): Promise<EditorUploadResult> {
+async function uploadEditorAttachment(file: File, filename: string, noteId: string): Promise<EditorUploadResult> {
   if (!noteId)
     return { success: false, error: t('fixed.editor.uploadNeedsNote'), errorCode: 'HTTP_ERROR', retryable: false }
   try {
-    const { id, url, filename: storedName } = await api.attachments.upload(noteId, asFile(file, filename))
+    const { id, url, filename: storedName } = await api.attachments.upload(noteId, file)
     return { success: true, url, filename: storedName || filename, target: 'local', attachmentId: id }
   } catch (error) {
     const { code: errorCode, retryable, message } = describeUploadError(error)
@@ -76,50 +56,30 @@ export async function uploadEditorAttachment({
   }
 }
 
-function asFile(file: Blob, filename: string): File {
-  if (file instanceof File) return file
-  return new File([file], filename, { type: file.type || 'application/octet-stream', lastModified: Date.now() })
-}
-
-const messageOf = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise
-
-/** Never rejects: a failure is told to the writer here. `onUploaded` is called once, and only on success. */
-export async function uploadEditorImage(
-  file: Blob,
-  filename: string,
-  noteId: string,
-  onUploaded: (url: string, filename: string) => void,
-  _source = 'editor',
-): Promise<void> {
+/** The picture's address; null when its upload has failed, which is told to the writer here. */
+export async function uploadEditorImage(file: File, filename: string, noteId: string): Promise<string | null> {
   const upload = { file, filename, mediaType: 'image' } as const
-  const fail = (error: string, result?: EditorUploadResult) => {
+  publishMediaUploadLifecycle({ ...upload, phase: 'start' })
+  const result = await uploadEditorAttachment(file, filename, noteId)
+  if (!result.success || !result.url) {
+    const error = (!result.success && result.error) || t('tiptap.imageUploadFailed')
     publishMediaUploadLifecycle({ ...upload, phase: 'error', error, result })
     toast.error(error)
-  }
-  publishMediaUploadLifecycle({ ...upload, phase: 'start' })
-  const result = await uploadEditorAttachment({ file, filename, noteId })
-  if (!result.success || !result.url) {
-    fail((!result.success && result.error) || t('tiptap.imageUploadFailed'), result)
-    return
-  }
-  try {
-    onUploaded(result.url, result.filename)
-  } catch (error) {
-    fail(messageOf(error, t('tiptap.imageUploadFailed')))
-    return
+    return null
   }
   publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
+  return result.url
 }
 
 /** Rejects with the upload's error. */
 export async function uploadEditorVideo({
   noteId,
   file,
-  source = 'editor',
+  source,
 }: {
   noteId: string
   file: File
-  source?: string
+  source: string
 }): Promise<VideoUploadResult> {
   const upload = { file, filename: file.name, mediaType: 'video' } as const
   publishMediaUploadLifecycle({ ...upload, phase: 'start' })
@@ -130,9 +90,16 @@ export async function uploadEditorVideo({
     publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
     return result
   } catch (error) {
-    publishMediaUploadLifecycle({ ...upload, phase: 'error', error: messageOf(error, t('tiptap.videoUploadFailed')) })
+    const message = (error instanceof Error && error.message) || t('tiptap.videoUploadFailed')
+    publishMediaUploadLifecycle({ ...upload, phase: 'error', error: message })
     throw error
   }
+}
+
+/** What to tell of an upload that was rejected. */
+export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
+  const isTooLarge = /最大|max\s*\d+\s*MB/i.test(error instanceof Error ? error.message : '')
+  return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
 }
 
 export function isVideoFile({ type, name }: Pick<File, 'type' | 'name'>): boolean {

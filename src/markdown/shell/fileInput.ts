@@ -1,4 +1,5 @@
 import { EditorView } from '@codemirror/view'
+import { pickFile } from '@/editor/commands/pickFile'
 import { isVideoFile } from '@/editor/media/uploads'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
@@ -7,15 +8,8 @@ import type { FilePickerKind } from './toolbarEntries'
 const accepted: Record<FilePickerKind, string> = { image: 'image/*', video: 'video/*', file: '' }
 
 /** Asks for one file; nothing when the question is left unanswered. */
-export async function pickFile(kind: FilePickerKind): Promise<File | null> {
-  const input = document.createElement('input')
-  input.type = 'file'
-  input.accept = accepted[kind]
-  const file = await new Promise<File | null>((resolve) => {
-    input.addEventListener('change', () => resolve(input.files?.[0] ?? null))
-    input.addEventListener('cancel', () => resolve(null))
-    input.click()
-  })
+export async function pickFileOf(kind: FilePickerKind): Promise<File | null> {
+  const file = await pickFile(accepted[kind])
   if (!file || kind !== 'video' || isVideoFile(file)) return file
   toast.error(t('tiptap.videoUrlInvalid'))
   return null

@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 import { api } from '@/api'
-import { isVideoFile, uploadEditorImage, uploadEditorVideo } from '@/editor/media/uploads'
+import { isVideoFile, uploadEditorImage, uploadEditorVideo, uploadFailureText } from '@/editor/media/uploads'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { fileLink, imageLine, nameWithoutExtension, videoBlock } from './fileMarkup'
@@ -39,17 +39,7 @@ function uploadFile(noteId: string, file: File, source: UploadSource): Promise<M
 }
 
 async function uploadImage(noteId: string, file: File): Promise<Markup | null> {
-  let uploaded: string | null = null
-  await uploadEditorImage(
-    file,
-    file.name,
-    noteId,
-    (url) => {
-      uploaded = url
-    },
-    'markdown',
-  )
-  const url = uploaded
+  const url = await uploadEditorImage(file, file.name, noteId)
   return url === null ? null : (view, place) => imageLine(view, place, url, nameWithoutExtension(file.name))
 }
 
@@ -61,7 +51,7 @@ async function uploadVideo(noteId: string, file: File, source: UploadSource): Pr
     return () => videoBlock(previewUrl, filename)
   } catch (error) {
     console.error('Video upload failed:', error)
-    tellFailure(error)
+    toast.error(uploadFailureText(error))
     return null
   }
 }
@@ -76,12 +66,7 @@ async function uploadAttachment(noteId: string, file: File): Promise<Markup | nu
       : () => fileLink(url, filename, size)
   } catch (error) {
     console.error('Attachment upload failed:', error)
-    tellFailure(error)
+    toast.error(uploadFailureText(error))
     return null
   }
-}
-
-function tellFailure(error: unknown): void {
-  const isTooLarge = /最大|max\s*\d+\s*MB/i.test(error instanceof Error ? error.message : '')
-  toast.error(t(isTooLarge ? 'tiptap.attachmentTooLarge' : 'tiptap.attachmentUploadFailed'))
 }

@@ -15,7 +15,7 @@ import { buildMarkdownSlashItems } from '../commands/slashItems'
 import { inactiveSlashQuery, slashQueryPlugin } from '../commands/slashQuery'
 import type { MarkdownEditorInputs } from '../MarkdownEditor'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
-import { fileHandlers, pickFile } from '../shell/fileInput'
+import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { InsertPlaces } from '../shell/insertPlaces'
 import { CompactToolbar, ExpandedToolbar } from '../shell/MarkdownToolbar'
 import { NoteTitle } from '../shell/NoteTitle'
@@ -100,7 +100,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const insertFile = async (kind: FilePickerKind) => {
     if (!view) return
     const place = places.take(view.state.selection.main)
-    const file = await pickFile(kind)
+    const file = await pickFileOf(kind)
     if (file) await uploadFiles(view, places, note.id, [file], 'editor', place)
     places.release(place)
   }
