@@ -102,14 +102,6 @@ export function findNoteLinkMarkup(markdown: string): NoteLinkMarkup[] {
   return found
 }
 
-/** The wiki link or embed that stands exactly at a position. Says nothing about code. */
-export function matchNoteLinkMarkup(markdown: string, from: number): NoteLinkMarkup | null {
-  const pattern = new RegExp(MARKUP.source, 'iy')
-  pattern.lastIndex = from
-  const match = pattern.exec(markdown)
-  return match && { from, to: from + match[0].length, ...readMarkup(match) }
-}
-
 function readMarkup([, mark, href = '', noteId = '', blockId, alias = '']: RegExpExecArray) {
   return {
     href,

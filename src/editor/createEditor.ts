@@ -1,5 +1,4 @@
 import { type Content, Editor, Extension } from '@tiptap/core'
-import type { Transaction } from '@tiptap/pm/state'
 import type { EditorProps } from '@tiptap/pm/view'
 import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
@@ -20,10 +19,10 @@ export interface EditorSettings {
   onDocumentChange(): void
 }
 
-/** The one place where editors are made: their extensions, their answers to the page, and the road of every change. */
+/** The one place where editors are made: their extensions, their answers to the page, and what follows every change. */
 export function createEditor({ session, content, editable, onDocumentChange }: EditorSettings): Editor {
   return new Editor({
-    extensions: [...editorExtensions(session), changesOf(session)],
+    extensions: [...editorExtensions(session), sessionFollower(session)],
     editable,
     // Parsed with the editor's own schema, which exists by then.
     onBeforeCreate: ({ editor }) => {
@@ -37,13 +36,10 @@ export function createEditor({ session, content, editable, onDocumentChange }: E
   })
 }
 
-/** Every change of every editor passes here, before it is applied and after. */
-function changesOf(session: EditorSession) {
+/** Keeps what the session knows of the document in step with it. */
+function sessionFollower(session: EditorSession) {
   return Extension.create({
     name: 'sornaChanges',
-    dispatchTransaction({ transaction, next }: { transaction: Transaction; next(transaction: Transaction): void }) {
-      next(transaction)
-    },
     onTransaction({ editor, transaction, appendedTransactions }) {
       session.anchors.map([transaction, ...appendedTransactions])
       session.listKind.set(getActiveListKind(editor.state))

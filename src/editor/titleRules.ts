@@ -1,9 +1,5 @@
 /** Rules about the title field, shared by both editors. A composition is text that an input method isn't done with. */
 
-export function isImeComposing(state: { eventIsComposing?: boolean; isComposing?: boolean }): boolean {
-  return Boolean(state.eventIsComposing || state.isComposing)
-}
-
 /** Whether the field should take over the note's title. */
 export function shouldSyncTitleInput(state: { inputValue: string; noteTitle: string; isComposing: boolean }): boolean {
   return !state.isComposing && state.inputValue !== state.noteTitle

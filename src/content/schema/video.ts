@@ -24,16 +24,6 @@ export interface VideoUpload {
   size?: number
 }
 
-declare module '@tiptap/core' {
-  interface Commands<ReturnType> {
-    video: {
-      /** Inserts the video behind an address; false when the address is no known video. */
-      setVideo: (url: string) => ReturnType
-      setVideoFile: (upload: VideoUpload) => ReturnType
-    }
-  }
-}
-
 const WRAPPER_STYLE = 'margin:12px auto;max-width:720px;border-radius:8px;overflow:hidden;background:#000;'
 const FILE_STYLE = 'width:100%;display:block;aspect-ratio:16/9;background:#000;'
 const FRAME_STYLE = 'width:100%;aspect-ratio:16/9;border:0;display:block;'
@@ -217,27 +207,5 @@ export const video = Node.create({
     }
     const [tag, playerAttrs, text] = playerElement(attrs)
     return ['div', mergeAttributes(HTMLAttributes, wrapper), text ? [tag, playerAttrs, text] : [tag, playerAttrs]]
-  },
-
-  addCommands() {
-    return {
-      setVideo:
-        (url) =>
-        ({ chain }) => {
-          const embed = resolveVideoEmbed(url)
-          if (!embed) return false
-          const { embedUrl: src, platform, kind } = embed
-          return chain()
-            .focus()
-            .insertContent({ type: this.name, attrs: { src, platform, kind, originalUrl: url } })
-            .run()
-        },
-      setVideoFile:
-        (upload) =>
-        ({ chain }) => {
-          const attrs = videoAttrsFromUpload(upload)
-          return attrs.src !== '' && chain().focus().insertContent({ type: this.name, attrs }).run()
-        },
-    }
   },
 })

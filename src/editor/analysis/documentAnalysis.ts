@@ -11,8 +11,6 @@ export interface DocumentAnalysis {
   plainText: string
   headings: DocumentHeading[]
   stats: TextStats
-  /** Markdown only: the length of the source. */
-  sourceCharacters?: number
 }
 
 const CJK = /[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/g
