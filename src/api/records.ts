@@ -166,11 +166,3 @@ export interface Done {
 export function isWritableNote(note: Pick<Note, 'permission'>): boolean {
   return note.permission === undefined || note.permission === 'write' || note.permission === 'manage'
 }
-
-export function mayCommentOnNote(note: Pick<Note, 'permission'>): boolean {
-  return note.permission !== 'read'
-}
-
-export function mayManageNote(note: Pick<Note, 'permission'>): boolean {
-  return note.permission === undefined || note.permission === 'manage'
-}

@@ -1,6 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { User } from '@/api/records'
 import { LoginPage } from '@/auth/LoginPage'
 import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen } from '@/platform/nativeApp'
@@ -53,12 +52,10 @@ export function AuthGate() {
       </AppProvider>
     )
   }
-  const accept = (token: string, account: User) => signIn.current?.accept(token, account)
   const clientMode = isClientMode()
   return (
     <LoginPage
-      onLogin={accept}
-      onAccountLogin={accept}
+      onLogin={(token, account) => signIn.current?.accept(token, account)}
       isClientMode={clientMode}
       onDisconnect={clientMode ? () => signIn.current?.disconnect() : undefined}
     />

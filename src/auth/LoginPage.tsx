@@ -25,8 +25,6 @@ import { type ConnectionStatus, checkServer, emptyServer, initialServer } from '
 export interface LoginPageProps {
   /** The token is stored by then. */
   onLogin(token: string, user: User): void
-  /** After a switch to a saved account; without it, `onLogin` is told. */
-  onAccountLogin?(token: string, user: User): void
   /** The page belongs to a client that people bring along, so it also asks for the server. */
   isClientMode?: boolean
   /** After the server's address was cleared. */

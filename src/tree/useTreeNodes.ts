@@ -3,10 +3,10 @@ import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folder
 import { type ListedNote, realtimeClient } from '@/api/realtime'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE, WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
+import { useMediaQuery } from '@/ui/useMediaQuery'
 import { getNodeAncestors, type KnowledgeTreeNode } from './model'
 import { TREE_CHANGED_EVENT } from './treeEvents'
 import { type TreeState, treeStore } from './treeStore'
-import { useMediaQuery } from './useMediaQuery'
 
 export type TreeVariant = 'desktop' | 'mobile'
 

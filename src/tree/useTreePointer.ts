@@ -1,8 +1,8 @@
 import { type DragEvent, type MouseEvent, type TouchEvent, useEffect, useRef } from 'react'
 import { isNodeUnlocked } from '@/api/folderUnlock'
+import { useMediaQuery } from '@/ui/useMediaQuery'
 import type { KnowledgeTreeNode } from './model'
 import type { TreeRowHandlers } from './TreeRow'
-import { useMediaQuery } from './useMediaQuery'
 import type { TreeActions } from './useTreeActions'
 import { rowOf } from './useTreeKeys'
 

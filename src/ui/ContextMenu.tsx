@@ -13,6 +13,7 @@ import {
 } from 'react'
 import { createPortal } from 'react-dom'
 import { placeFlyout, placeMenu } from './menuPlacement'
+import { useMediaQuery } from './useMediaQuery'
 
 export interface ContextMenuItem {
   /** Reported to `onAction`; unique within the menu. */
@@ -341,17 +342,6 @@ function useMenuKeys(
   }, [rootRef, setOpenId, releaseFocus])
 
   return releaseFocus
-}
-
-function useMediaQuery(query: string): boolean {
-  const [matches, setMatches] = useState(() => window.matchMedia?.(query).matches ?? false)
-  useEffect(() => {
-    const list = window.matchMedia?.(query)
-    const update = () => setMatches(list.matches)
-    list?.addEventListener('change', update)
-    return () => list?.removeEventListener('change', update)
-  }, [query])
-  return matches
 }
 
 function viewport() {

@@ -1,5 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react'
 
+/** `otherwise` holds where media queries are unknown. */
 export function useMediaQuery(query: string, otherwise = false): boolean {
   const subscribe = useCallback(
     (listener: () => void) => {
