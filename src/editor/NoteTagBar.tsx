@@ -8,10 +8,10 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
 
-export const TAG_NAME_MAX_LENGTH = 30
+const TAG_NAME_MAX_LENGTH = 30
 const HIDE_DELAY = 200
 
-export interface NoteTagBarProps {
+interface NoteTagBarProps {
   noteId: string
   noteTags: readonly NoteTag[]
   /** The note's new list, after each change that the server took. */
@@ -80,11 +80,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           style={{ backgroundColor: `${tag.color}15`, borderColor: `${tag.color}30` }}
           className="group/tag relative flex h-[22px] items-center gap-1.5 rounded-full border pr-2.5 pl-2 text-secondary text-sm"
         >
-          <NoteTagColorPicker
-            currentColor={tag.color}
-            onColorChange={(color) => void recolorTag(tag, color)}
-            size="xs"
-          />
+          <NoteTagColorPicker currentColor={tag.color} onColorChange={(color) => void recolorTag(tag, color)} />
           <span title={tag.name} className="max-w-[100px] truncate">
             {tag.name}
           </span>

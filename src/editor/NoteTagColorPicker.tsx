@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
-export const TAG_COLOR_PALETTE = [
+const TAG_COLOR_PALETTE = [
   ...['#f85149', '#f0883e', '#d29922', '#7ee787', '#58a6ff', '#bc8cff', '#f778ba', '#79c0ff'],
   ...['#56d4dd', '#a5d6ff', '#ffa657', '#d2a8ff', '#ff7b72', '#8b949e', '#e6edf3', '#ffffff'],
 ]
@@ -15,7 +15,7 @@ const HEIGHT = 80
 const GAP = 4
 
 /** Below the dot, or above it where there is more room. */
-export function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>) {
+function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>) {
   const roomBelow = window.innerHeight - dot.bottom
   const isAbove = roomBelow < HEIGHT + 8 && dot.top > roomBelow
   const left = dot.left + dot.width / 2 - WIDTH / 2
@@ -25,13 +25,12 @@ export function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 
   }
 }
 
-export interface NoteTagColorPickerProps {
+interface NoteTagColorPickerProps {
   currentColor: string
   onColorChange(color: string): void
-  size?: 'xs' | 'sm'
 }
 
-export function NoteTagColorPicker({ currentColor, onColorChange, size = 'sm' }: NoteTagColorPickerProps) {
+export function NoteTagColorPicker({ currentColor, onColorChange }: NoteTagColorPickerProps) {
   const { t } = useTranslation()
   const [position, setPosition] = useState<{ top: number; left: number } | null>(null)
   const dot = useRef<HTMLButtonElement>(null)
@@ -76,10 +75,7 @@ export function NoteTagColorPicker({ currentColor, onColorChange, size = 'sm' }:
         }}
         className="-m-1 grid flex-none place-items-center rounded-full p-1 hover:bg-hover"
       >
-        <i
-          style={{ backgroundColor: currentColor }}
-          className={clsx('rounded-full ring-1 ring-line-strong/50', size === 'xs' ? 'size-2' : 'size-3')}
-        />
+        <i style={{ backgroundColor: currentColor }} className="size-2 rounded-full ring-1 ring-line-strong/50" />
       </button>
       {position &&
         createPortal(

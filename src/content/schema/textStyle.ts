@@ -3,11 +3,12 @@ import { Highlight } from '@tiptap/extension-highlight'
 import { Color, FontSize, TextStyle } from '@tiptap/extension-text-style'
 import { tableFidelity } from './tables'
 
+/** Each name is that of a text in `fixed.editor.style`. */
 export const FONT_SIZE_PRESETS = [
-  { key: 'small', label: '小', value: '12px' },
-  { key: 'normal', label: '标准', value: '16px' },
-  { key: 'large', label: '大', value: '20px' },
-  { key: 'xLarge', label: '超大', value: '24px' },
+  { name: 'sizeSmall', value: '12px' },
+  { name: 'sizeNormal', value: '16px' },
+  { name: 'sizeLarge', value: '20px' },
+  { name: 'sizeXLarge', value: '24px' },
 ] as const
 
 export const TEXT_COLOR_PALETTE = [

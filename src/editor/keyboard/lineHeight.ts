@@ -11,15 +11,25 @@ declare module '@tiptap/core' {
   }
 }
 
+/** Each name is that of a text in `fixed.editor.style`. */
 export const LINE_HEIGHT_PRESETS = [
-  { label: '紧凑', value: '1', key: 'compact' },
-  { label: '标准', value: '1.4', key: 'normal' },
-  { label: '舒适', value: '1.6', key: 'comfortable' },
-  { label: '宽松', value: '1.8', key: 'loose' },
-  { label: '双倍', value: '2', key: 'double' },
+  { name: 'lineCompact', value: '1' },
+  { name: 'lineNormal', value: '1.4' },
+  { name: 'lineComfortable', value: '1.6' },
+  { name: 'lineLoose', value: '1.8' },
+  { name: 'lineDouble', value: '2' },
 ] as const
 
-const TYPES = ['paragraph', 'heading', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader']
+/** What can have a line height, the innermost first. */
+export const LINE_HEIGHT_TYPES = [
+  'paragraph',
+  'heading',
+  'listItem',
+  'taskItem',
+  'blockquote',
+  'tableCell',
+  'tableHeader',
+]
 
 export function isValidLineHeight(value: unknown): value is string {
   return typeof value === 'string' && /^\d(?:\.\d{1,2})?$/.test(value) && Number(value) >= 1 && Number(value) <= 3
@@ -31,7 +41,7 @@ export const lineHeight = Extension.create({
   addGlobalAttributes() {
     return [
       {
-        types: TYPES,
+        types: LINE_HEIGHT_TYPES,
         attributes: {
           lineHeight: {
             default: null,
@@ -63,11 +73,11 @@ function applyLineHeight({ doc, selection }: EditorState, tr: Transaction, value
   const targets = new Set<number>()
   for (const { $from, $to } of selection.ranges) {
     doc.nodesBetween($from.pos, $to.pos, (node, position) => {
-      if (TYPES.includes(node.type.name)) targets.add(position)
+      if (LINE_HEIGHT_TYPES.includes(node.type.name)) targets.add(position)
     })
     for (const end of [$from, $to]) {
       for (let depth = end.depth; depth > 0; depth--) {
-        if (TYPES.includes(end.node(depth).type.name)) targets.add(end.before(depth))
+        if (LINE_HEIGHT_TYPES.includes(end.node(depth).type.name)) targets.add(end.before(depth))
       }
     }
   }

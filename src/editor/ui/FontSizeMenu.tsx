@@ -8,10 +8,8 @@ import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
 import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
 
-const presetNames = { small: 'sizeSmall', normal: 'sizeNormal', large: 'sizeLarge', xLarge: 'sizeXLarge' } as const
-
 /** A bare number means pixels. */
-export function parseFontSize(text: string): string {
+function parseFontSize(text: string): string {
   const size = text.trim()
   return /^\d+(?:\.\d+)?$/.test(size) ? `${size}px` : size
 }
@@ -42,9 +40,9 @@ export function FontSizeMenu() {
           <>
             <PopoverCaption>{style('presets')}</PopoverCaption>
             <div className="grid grid-cols-2 gap-1">
-              {FONT_SIZE_PRESETS.map(({ key, value }) => (
+              {FONT_SIZE_PRESETS.map(({ name, value }) => (
                 <button
-                  key={key}
+                  key={name}
                   type="button"
                   aria-pressed={value === current}
                   onClick={() => {
@@ -53,7 +51,7 @@ export function FontSizeMenu() {
                   }}
                   className="ui-menu-item justify-between aria-pressed:bg-active aria-pressed:text-accent-strong"
                 >
-                  {style(presetNames[key])}
+                  {style(name)}
                   <span className="ui-key">{value}</span>
                 </button>
               ))}

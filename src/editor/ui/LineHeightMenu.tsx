@@ -3,22 +3,12 @@ import { UnfoldVertical } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { useRichTextEditor } from '../editorContext'
-import { LINE_HEIGHT_PRESETS } from '../keyboard/lineHeight'
+import { LINE_HEIGHT_PRESETS, LINE_HEIGHT_TYPES } from '../keyboard/lineHeight'
 import { findBlockAround, useCaret } from './caret'
 import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
 
-const types = ['paragraph', 'heading', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader']
-
-const presetNames = {
-  compact: 'lineCompact',
-  normal: 'lineNormal',
-  comfortable: 'lineComfortable',
-  loose: 'lineLoose',
-  double: 'lineDouble',
-} as const
-
-export function getCurrentLineHeight({ state: { selection } }: Editor): string | null {
-  for (const type of types) {
+function getCurrentLineHeight({ state: { selection } }: Editor): string | null {
+  for (const type of LINE_HEIGHT_TYPES) {
     const lineHeight = findBlockAround(selection, type)?.attrs.lineHeight
     if (lineHeight) return lineHeight
   }
@@ -35,9 +25,7 @@ export function LineHeightMenu() {
   return (
     <ToolbarPopover
       title={
-        current
-          ? style('lineHeightCurrent', { value: preset ? style(presetNames[preset.key]) : current })
-          : style('lineHeight')
+        current ? style('lineHeightCurrent', { value: preset ? style(preset.name) : current }) : style('lineHeight')
       }
       icon={<UnfoldVertical />}
       isActive={current !== null}
@@ -46,9 +34,9 @@ export function LineHeightMenu() {
       {(close) => (
         <>
           <PopoverCaption>{style('lineHeight')}</PopoverCaption>
-          {LINE_HEIGHT_PRESETS.map(({ key, value }) => (
+          {LINE_HEIGHT_PRESETS.map(({ name, value }) => (
             <button
-              key={key}
+              key={name}
               type="button"
               aria-pressed={value === current}
               onClick={() => {
@@ -57,7 +45,7 @@ export function LineHeightMenu() {
               }}
               className="ui-menu-item justify-between aria-pressed:bg-active aria-pressed:text-accent-strong"
             >
-              {style(presetNames[key])}
+              {style(name)}
               <span className="ui-key tabular-nums">{Number(value).toFixed(1)}</span>
             </button>
           ))}

@@ -64,7 +64,7 @@ describe('Markdown commands', () => {
     ['paragraphs become one quote', '‹a\n\nb›', [toggleMarkdownBlockquote], '> ‹a\n> \n> b›'],
     ['code around a line', 'a\nb|', [toggleCodeFence], 'a\n\n```\n|b\n```\n'],
     ['code taken off', '‹```\nb\n```›', [toggleCodeFence], '‹b\n›'],
-    ['link', '‹a›', [insertLinkTemplate()], '[a](‹https://›)'],
+    ['link', '‹a›', [insertLinkTemplate], '[a](‹https://›)'],
   ])('%s', (_, before, commands, after) => {
     expect(run(before, ...commands)).toBe(after)
   })

@@ -23,22 +23,19 @@ export const insertHorizontalRule: MarkdownCommand = (view) =>
   insertAtSelection(view, `${lineBreakBefore(view)}\n---\n\n`)
 
 /** The address is selected, so typing replaces it. */
-export function insertLinkTemplate(url = 'https://'): MarkdownCommand {
-  return (view) => {
-    const { from, to } = view.state.selection.main
-    const start = `[${view.state.sliceDoc(from, to)}](`
-    return insertAtSelection(view, `${start}${url})`, { from: start.length, to: start.length + url.length })
-  }
+export const insertLinkTemplate: MarkdownCommand = (view) => {
+  const { from, to } = view.state.selection.main
+  const start = `[${view.state.sliceDoc(from, to)}](`
+  const address = 'https://'
+  return insertAtSelection(view, `${start}${address})`, { from: start.length, to: start.length + address.length })
 }
 
-/** `rows` counts the header. */
-export function insertTableTemplate(rows = 3, columns = 3): MarkdownCommand {
-  return (view) => {
-    const row = (cell: (column: number) => string) =>
-      `|${Array.from({ length: columns }, (_, index) => ` ${cell(index + 1)} |`).join('')}`
-    const header = row((column) => t('fixed.markdown.tableColumn', { n: column }))
-    const lines = [header, row(() => '---'), ...Array.from({ length: rows - 1 }, () => row(() => '   '))]
-    const start = lineBreakBefore(view)
-    return insertAtSelection(view, `${start}${lines.join('\n')}\n\n`, { from: start.length + 2, to: start.length + 2 })
-  }
+/** Three columns, and three rows with the header. */
+export const insertTableTemplate: MarkdownCommand = (view) => {
+  const row = (cell: (column: number) => string) => `| ${[1, 2, 3].map(cell).join(' | ')} |`
+  const header = row((column) => t('fixed.markdown.tableColumn', { n: column }))
+  const blank = row(() => '   ')
+  const start = lineBreakBefore(view)
+  const table = [header, row(() => '---'), blank, blank].join('\n')
+  return insertAtSelection(view, `${start}${table}\n\n`, { from: start.length + 2, to: start.length + 2 })
 }

@@ -84,7 +84,7 @@ export function buildMarkdownSlashItems(
     item('bold', 'bold', 'catInline', Bold, 'bold strong 加粗 粗体', toggleBold),
     item('italic', 'italic', 'catInline', Italic, 'italic em 斜体', toggleItalic),
     item('image', 'image', 'catInsert', Image, 'image picture photo 图片 插图', openImagePicker),
-    item('table', 'table', 'catInsert', Table, 'table grid 表格', insertTableTemplate()),
+    item('table', 'table', 'catInsert', Table, 'table grid 表格', insertTableTemplate),
   ]
 }
 

@@ -70,11 +70,11 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     { name: 'blockquote', icon: Quote, action: toggleMarkdownBlockquote },
     { name: 'codeBlock', icon: SquareCode, action: toggleCodeFence },
     { name: 'horizontalRule', icon: Minus, action: insertHorizontalRule },
-    { name: 'insertLink', icon: Link, action: insertLinkTemplate() },
+    { name: 'insertLink', icon: Link, action: insertLinkTemplate },
     { name: 'insertImage', icon: Image, action: 'image' },
     { name: 'insertVideo', icon: Film, action: 'video' },
     { name: 'uploadAndInsertAttachment', icon: FileUp, action: 'file' },
-    { name: 'insertTable', icon: Table, action: insertTableTemplate() },
+    { name: 'insertTable', icon: Table, action: insertTableTemplate },
   ],
 ]
 

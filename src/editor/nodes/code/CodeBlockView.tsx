@@ -24,7 +24,7 @@ import { ChoiceList } from './ChoiceList'
 import { isMermaidLanguage, listCodeLanguages } from './codeLanguages'
 import { CODE_BLOCK_THEMES, setCodeBlockTheme, useCodeBlockTheme } from './codeThemes'
 import { DeferredMermaidView } from './DeferredMermaidView'
-import { canRunCodeBlockAction, dissolveCodeBlock } from './dissolveCodeBlock'
+import { dissolveCodeBlock } from './dissolveCodeBlock'
 
 export function CodeBlockView(view: NodeViewProps) {
   const { t } = useTranslation()
@@ -127,7 +127,6 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
     (listener) => subscribeEditableState(editor, listener),
     () => getEditableState(editor),
   )
-  const canDissolve = isEditable && canRunCodeBlockAction('dissolve', editor)
 
   useEffect(() => {
     if (!isCopied) return
@@ -157,8 +156,8 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
       </Tool>
       <Tool
         icon={Pilcrow}
-        title={t(canDissolve ? 'fixed.code.dissolveTitle' : 'fixed.code.dissolveLocked')}
-        disabled={!canDissolve}
+        title={t(isEditable ? 'fixed.code.dissolveTitle' : 'fixed.code.dissolveLocked')}
+        disabled={!isEditable}
         onMouseDown={(event) => event.preventDefault()}
         onClick={() => {
           const position = getPos()
@@ -216,7 +215,7 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
   }, [isOpen])
 
   const choose = (id: string) => {
-    if (canRunCodeBlockAction('language', view.editor)) view.updateAttributes({ language: id === 'auto' ? null : id })
+    view.updateAttributes({ language: id === 'auto' ? null : id })
     setIsOpen(false)
   }
 

@@ -1,12 +1,12 @@
 import { useTranslation } from 'react-i18next'
 import { useHeavyNodeRendering } from '@/content/runtime'
-import { MermaidView, type MermaidViewProps } from './MermaidView'
+import { MermaidView } from './MermaidView'
 
 /** A diagram that waits until it comes near the viewport, or in lightweight notes until somebody asks for it. */
-export function DeferredMermaidView(props: MermaidViewProps) {
+export function DeferredMermaidView({ source }: { source: string }) {
   const { t } = useTranslation()
   const rendering = useHeavyNodeRendering({
-    forceMount: !props.source.trim(),
+    forceMount: !source.trim(),
     rootMargin: '1200px 0px',
     manualInLightweight: true,
   })
@@ -21,7 +21,7 @@ export function DeferredMermaidView(props: MermaidViewProps) {
       }}
     >
       {isMounted ? (
-        <MermaidView {...props} />
+        <MermaidView source={source} />
       ) : (
         <div className="mermaid-view-deferred" contentEditable={false}>
           <strong>{t('fixed.diagram.deferred')}</strong>

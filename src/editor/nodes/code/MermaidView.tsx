@@ -1,4 +1,3 @@
-import clsx from 'clsx'
 import { Code, Copy, Download, Expand, type LucideIcon, TriangleAlert } from 'lucide-react'
 import { useTheme } from 'next-themes'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'
@@ -12,47 +11,41 @@ import { openLinkExternally } from '../../commands/selection'
 import { MermaidZoomViewer } from './MermaidZoomViewer'
 import { type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from './mermaid'
 
-export interface MermaidViewProps {
-  source: string
-  debounceMs?: number
-  showSourceOnError?: boolean
-  className?: string
-}
+/** A source that is being typed is not drawn at every key. */
+const DRAW_DELAY = 250
 
-export function MermaidView({ source, debounceMs = 250, showSourceOnError = true, className }: MermaidViewProps) {
+export function MermaidView({ source }: { source: string }) {
   const { t } = useTranslation()
-  const result = useRenderedDiagram(source, debounceMs)
+  const result = useRenderedDiagram(source)
   const svg = useMemo(() => (result?.svg ? sanitizeSvg(result.svg) : ''), [result])
   const [isZoomed, setIsZoomed] = useState(false)
 
   if (!source.trim()) return null
   if (!result) {
     return (
-      <div className={clsx('mermaid-view-loading', className)}>
+      <div className="mermaid-view-loading">
         <Spinner /> {t('fixed.diagram.rendering')}
       </div>
     )
   }
   if (result.error) {
     return (
-      <div className={clsx('mermaid-view-error', className)}>
+      <div className="mermaid-view-error">
         <strong>
           <TriangleAlert aria-hidden /> {t('fixed.diagram.syntaxError')}
         </strong>
         <pre>{result.error}</pre>
-        {showSourceOnError && (
-          <details>
-            <summary>{t('fixed.diagram.viewSource')}</summary>
-            <pre>{source}</pre>
-            <button
-              type="button"
-              className="mermaid-view-retry"
-              onClick={() => void copy(source, 'fixed.diagram.sourceCopied')}
-            >
-              {t('fixed.diagram.copySource')}
-            </button>
-          </details>
-        )}
+        <details>
+          <summary>{t('fixed.diagram.viewSource')}</summary>
+          <pre>{source}</pre>
+          <button
+            type="button"
+            className="mermaid-view-retry"
+            onClick={() => void copy(source, 'fixed.diagram.sourceCopied')}
+          >
+            {t('fixed.diagram.copySource')}
+          </button>
+        </details>
       </div>
     )
   }
@@ -66,7 +59,7 @@ export function MermaidView({ source, debounceMs = 250, showSourceOnError = true
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the links in the diagram are what is clicked
     // biome-ignore lint/a11y/useKeyWithClickEvents: keys click links, too
-    <div className={clsx('mermaid-view', className)} onClick={openLinkBeside}>
+    <div className="mermaid-view" onClick={openLinkBeside}>
       {/* biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above */}
       <div className="mermaid-view-svg" dangerouslySetInnerHTML={{ __html: svg }} />
       <div className="mermaid-view-tools" data-node-control="">
@@ -108,7 +101,7 @@ function openLinkBeside(event: MouseEvent) {
 const stop = (event: MouseEvent) => event.stopPropagation()
 
 /** Null while the newest source is being drawn. */
-function useRenderedDiagram(source: string, debounceMs: number): MermaidRenderResult | null {
+function useRenderedDiagram(source: string): MermaidRenderResult | null {
   const { resolvedTheme } = useTheme()
   const [result, setResult] = useState<MermaidRenderResult | null>(null)
 
@@ -124,12 +117,12 @@ function useRenderedDiagram(source: string, debounceMs: number): MermaidRenderRe
     const timer = window.setTimeout(async () => {
       const next = await renderMermaidSvg(source)
       if (active) setResult(next)
-    }, debounceMs)
+    }, DRAW_DELAY)
     return () => {
       active = false
       window.clearTimeout(timer)
     }
-  }, [source, debounceMs, resolvedTheme])
+  }, [source, resolvedTheme])
 
   return result
 }

@@ -3,13 +3,6 @@ import type { Node, Schema } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import { isEditorWritable } from '../../isEditorWritable'
 
-export type CodeBlockAction = 'language' | 'dissolve' | 'copy' | 'fold' | 'preview' | 'theme'
-
-/** Reading a note includes folding its code and choosing its colours. */
-export function canRunCodeBlockAction(action: CodeBlockAction, editor: Editor): boolean {
-  return !['language', 'dissolve'].includes(action) || isEditorWritable(editor)
-}
-
 /** One paragraph for each line. */
 export function textToParagraphNodes(schema: Schema, text: string): Node[] {
   const { paragraph } = schema.nodes

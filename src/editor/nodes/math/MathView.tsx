@@ -7,19 +7,14 @@ import { type RenderedLatex, renderLatex } from './typesetter'
 export interface MathViewProps {
   source: string
   display?: boolean
-  showSourceOnError?: boolean
   selected?: boolean
-  /** Shown for an empty source. */
-  placeholder?: string
-  className?: string
   onClick?: MouseEventHandler
 }
 
 const nothing: RenderedLatex = { html: '', error: '' }
 
 /** A typeset formula. Both editors and the preview draw formulas with it. */
-export function MathView(props: MathViewProps) {
-  const { source, display = false, showSourceOnError = true, selected, placeholder, className, onClick } = props
+export function MathView({ source, display = false, selected, onClick }: MathViewProps) {
   const { t } = useTranslation()
   const [rendered, setRendered] = useState(nothing)
   const Box = display ? 'div' : 'span'
@@ -36,18 +31,18 @@ export function MathView(props: MathViewProps) {
   const shared = { contentEditable: false, onClick } as const
   if (!source.trim()) {
     return (
-      <Box {...shared} className={clsx('math-view-placeholder', display ? 'block' : 'inline', className)}>
-        {placeholder ?? t(display ? 'fixed.math.blockPlaceholder' : 'fixed.math.inlinePlaceholder')}
+      <Box {...shared} className={clsx('math-view-placeholder', display ? 'block' : 'inline')}>
+        {t(display ? 'fixed.math.blockPlaceholder' : 'fixed.math.inlinePlaceholder')}
       </Box>
     )
   }
   if (rendered.error) {
     return (
-      <span {...shared} className={clsx('math-view-error', className)}>
+      <span {...shared} className="math-view-error">
         <span>
           <TriangleAlert aria-hidden /> {t('fixed.math.error')}
         </span>
-        {showSourceOnError && <code>{source}</code>}
+        <code>{source}</code>
         <span>{rendered.error}</span>
       </span>
     )
@@ -55,7 +50,7 @@ export function MathView(props: MathViewProps) {
   return (
     <Box
       {...shared}
-      className={clsx(display ? 'math-view-block' : 'math-view-inline', selected && 'math-selected', className)}
+      className={clsx(display ? 'math-view-block' : 'math-view-inline', selected && 'math-selected')}
       // biome-ignore lint/security/noDangerouslySetInnerHtml: the typesetter's own output; it escapes the source and refuses what needs trust
       dangerouslySetInnerHTML={{ __html: rendered.html }}
     />
