@@ -4,3 +4,12 @@ const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;
 export function escapeHtmlText(text: string): string {
   return text.replace(/[&<>"']/g, (character) => entities[character] as string)
 }
+
+/** As stored notes have it: with apostrophes left alone. */
+export function escapeHtmlAttribute(value: unknown): string {
+  return String(value)
+    .replaceAll('&', '&amp;')
+    .replaceAll('"', '&quot;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+}

@@ -1,4 +1,4 @@
-import { escapeHtmlAttribute } from './schema/video'
+import { escapeHtmlAttribute } from './escapeHtml'
 
 /** Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
 

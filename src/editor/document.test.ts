@@ -1,9 +1,10 @@
+import { Fragment, Slice } from '@tiptap/pm/model'
 import { describe, expect, it } from 'vitest'
 import { analyzeTiptapDoc, countTextStats } from './analysis/documentAnalysis'
 import { getEditorHeadings } from './analysis/liveAnalysis'
-import { toggleHeadingSmart } from './blockIds'
-import { closedSlice } from './insertAnchor'
-import { getCachedPlainText, insertPlainText, isHttpUrl } from './plainText'
+import { toggleHeadingSmart } from './commands/toggleHeading'
+import { isHttpUrl } from './links'
+import { getCachedPlainText, insertPlainText } from './plainText'
 import { block, doc, openEditor, outline, p, press, select, type } from './testEditor'
 
 const ids = (editor: ReturnType<typeof openEditor>['editor']) => {
@@ -145,7 +146,7 @@ describe('a late insertion', () => {
     const { editor, session } = openEditor(doc(p('ab')))
     select(editor, 'a')
     const anchor = session.anchors.take()
-    session.anchors.insert(anchor, closedSlice(editor.schema.text('xy')))
+    session.anchors.insert(anchor, new Slice(Fragment.from(editor.schema.text('xy')), 0, 0))
     expect(editor.state.selection.from).toBe(4)
     session.anchors.release(anchor)
     expect(session.anchors.insert(anchor, editor.schema.text('z'))).toBe(false)

@@ -1,4 +1,4 @@
-import { Fragment, type Node, Slice } from '@tiptap/pm/model'
+import { type Node, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
@@ -134,9 +134,4 @@ export function insertionEnd(transaction: Transaction, to: number): number {
     end = newTo
   })
   return end
-}
-
-/** Inline or block content that stands by itself. */
-export function closedSlice(content: Node | readonly Node[]): Slice {
-  return new Slice(Fragment.from(content), 0, 0)
 }

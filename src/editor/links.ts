@@ -19,9 +19,18 @@ export function detectPhoneOrUrl(text: string, touch = isTouchDevice()): Detecte
   return url ? { type: 'url', value: url, href: ensureHttpScheme(url) } : null
 }
 
-export function ensureHttpScheme(address: string): string {
+function ensureHttpScheme(address: string): string {
   const trimmed = address.trim()
   return /^https?:\/\//i.test(trimmed) ? trimmed : `https://${trimmed}`
+}
+
+/** Whether a typed address is one of the web. */
+export function isHttpUrl(text: string): boolean {
+  try {
+    return ['http:', 'https:'].includes(new URL(text.trim()).protocol)
+  } catch {
+    return false
+  }
 }
 
 export interface LinkAnswer {

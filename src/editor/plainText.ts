@@ -40,12 +40,3 @@ export function insertPlainText(view: EditorView, text: string, finish?: FinishP
   view.dispatch(tr.scrollIntoView())
   return true
 }
-
-/** Whether a typed address is one of the web. */
-export function isHttpUrl(text: string): boolean {
-  try {
-    return ['http:', 'https:'].includes(new URL(text.trim()).protocol)
-  } catch {
-    return false
-  }
-}

@@ -1,4 +1,5 @@
 import { mergeAttributes, Node } from '@tiptap/core'
+import { escapeHtmlAttribute } from '../escapeHtml'
 import { isFrameableAddress, resolveVideoEmbed } from './resolveVideoEmbed'
 
 export interface VideoAttributes {
@@ -47,14 +48,6 @@ export function videoAttrsFromUpload(upload: VideoUpload): VideoAttributes {
     mimeType: upload.mimeType ?? '',
     size: upload.size ?? 0,
   }
-}
-
-export function escapeHtmlAttribute(value: unknown): string {
-  return String(value)
-    .replaceAll('&', '&amp;')
-    .replaceAll('"', '&quot;')
-    .replaceAll('<', '&lt;')
-    .replaceAll('>', '&gt;')
 }
 
 function fileAttributes(attrs: Partial<VideoAttributes>): Record<string, string> {

@@ -6,7 +6,7 @@ import { showPromptDialog, toast } from '@/shell/feedback'
 import { documentText } from '../documentText'
 import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
-import { isHttpUrl } from '../plainText'
+import { isHttpUrl } from '../links'
 import { pickFile } from './pickFile'
 
 /** Insertions that finish later: each holds its place from the first click to the end. */

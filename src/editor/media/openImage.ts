@@ -1,5 +1,5 @@
 import { resolveAttachmentUrl } from '@/api'
-import { escapeHtmlAttribute } from '@/content/schema/video'
+import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import { dataUrlToBlob } from '../commands/downloads'
 
 /** Shows a picture by itself, in a tab of its own. */

@@ -36,7 +36,6 @@ import type { ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { getActiveListKind } from '../activeList'
-import { toggleHeadingSmart } from '../blockIds'
 import {
   insertEmptyMathBlock,
   insertMermaidFlowchart,
@@ -46,6 +45,7 @@ import {
 import { insertFootnote } from '../commands/insertFootnote'
 import { insertImageFromFile, insertImageFromUrl, insertVideoLink } from '../commands/insertMedia'
 import { moveBlocks } from '../commands/moveBlocks'
+import { toggleHeadingSmart } from '../commands/toggleHeading'
 import type { EditorSession, ListKind } from '../editorSession'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'

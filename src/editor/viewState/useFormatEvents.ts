@@ -2,7 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { useEffect } from 'react'
 import { isDesktopApp, sendDesktopFormatState } from '@/platform/desktopBridge'
 import type { FormatAction } from '@/shell/shortcuts'
-import { toggleHeadingSmart } from '../blockIds'
+import { toggleHeadingSmart } from '../commands/toggleHeading'
 import { isEditorAddressed, joinEditors, markEditorFocused } from '../focusedEditor'
 import { isEditorWritable } from '../isEditorWritable'
 
