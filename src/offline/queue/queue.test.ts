@@ -183,6 +183,18 @@ describe('a replay', () => {
       { sent: 2, result: { remaining: 1 }, first: { errorCode: 'NOTE_NOT_FOUND', body: { content: 'T1' } } },
     ],
     [
+      'finds another place for a note whose folder is gone',
+      itemOf(['create', { title: 'New', notebookId: 'gone' }]),
+      [refusal(404), { ok: true, status: 200, data: { version: 1 } }],
+      { sent: 3, result: { success: 2, remaining: 0 } },
+    ],
+    [
+      'keeps text for a note that is gone together with its folder',
+      itemOf(['update', { content: 'T1', version: 1, notebookId: 'gone' }]),
+      [refusal(404), refusal(404)],
+      { sent: 3, result: { remaining: 1 }, first: { errorCode: 'NOTE_NOT_FOUND', body: { content: 'T1' } } },
+    ],
+    [
       'counts a delete of a note that is gone',
       itemOf(['delete']),
       [refusal(404)],

@@ -196,7 +196,20 @@ class Delivery {
     if (item.type === 'deleteNote' && answer.status === 404) return this.settle(item, undefined)
     const isConflict = answer.status === 409 || code === 'VERSION_CONFLICT'
     if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.compare(item)
+    if (answer.status === 404 && this.leaveLostNotebook(item)) return 'again'
     return this.refuse(item, answer)
+  }
+
+  /** The folder may be gone, and not the note: sent without one, the text finds a place. */
+  private leaveLostNotebook(item: OfflineQueueItem): boolean {
+    const notebookId = item.body?.notebookId
+    if (notebookId === undefined) return false
+    this.rewrite((stored) => {
+      if (stored.body?.notebookId !== notebookId) return stored
+      const { notebookId: _lost, ...body } = stored.body
+      return { ...stored, body }
+    })
+    return true
   }
 
   private refuse(item: OfflineQueueItem, answer: TransportAnswer): Outcome {
