@@ -171,7 +171,8 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         else toast.success(t('sidebar.emptyTrashSuccess', { count: emptied.count }))
         if (!vacuumed && freedBytesEstimate >= smallestVacuumHint) toast.info(t('fixed.notes.vacuumHint'))
         window.dispatchEvent(new CustomEvent('sorna:storage-changed', { detail: { reason: 'trash-emptied' } }))
-        actions.setNotes([])
+        // Another view may have come up meanwhile.
+        actions.setNotes(getState().notes.filter((note) => note.isTrashed !== 1))
         if (getState().activeNote?.isTrashed === 1) actions.setActiveNote(null)
         // Locked notes were kept.
         if (skipped > 0) void reload()
