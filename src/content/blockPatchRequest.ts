@@ -8,12 +8,12 @@ import type { MarkdownBlockPatchOperation } from './markdownBlocks'
 
 /** Saving a note block by block: only what changed is sent, against a version of the note that both sides know. */
 
-export interface BlockPatchRequest<Operation> {
+export interface BlockPatchRequest {
   /** The version whose text the operations were planned against. */
   expectedNoteVersion: number
   /** A request sent again under the same id is applied once. */
   operationId: string
-  operations: Operation[]
+  operations: MarkdownBlockPatchOperation[]
 }
 
 export interface BlockPatchResult {
@@ -26,12 +26,11 @@ export interface BlockPatchResult {
   updatedAt: string
 }
 
-export class BlockPatchError extends Error {
+class BlockPatchError extends Error {
   constructor(
     message: string,
     readonly code?: string,
     readonly status?: number,
-    readonly currentVersion?: number,
   ) {
     super(message)
     this.name = 'BlockPatchError'
@@ -64,13 +63,6 @@ export function createBlockPatchOperationId(): string {
   return `block-patch-${randomUuid()}`
 }
 
-export function postMarkdownBlockPatch(
-  noteId: string,
-  request: BlockPatchRequest<MarkdownBlockPatchOperation>,
-): Promise<BlockPatchResult> {
-  return postBlockPatch(noteId, request)
-}
-
 /** No answer came, or too late: the same request may be sent once more. */
 export function isRetryableBlockPatchError(error: unknown): boolean {
   return isBlockPatchTimeout(error) || error instanceof TypeError
@@ -90,10 +82,7 @@ export function isBlockPatchFallbackError(error: unknown): boolean {
   return error instanceof BlockPatchError && error.code !== undefined && fallbackCodes.has(error.code)
 }
 
-async function postBlockPatch<Operation>(
-  noteId: string,
-  request: BlockPatchRequest<Operation>,
-): Promise<BlockPatchResult> {
+export async function postMarkdownBlockPatch(noteId: string, request: BlockPatchRequest): Promise<BlockPatchResult> {
   const controller = new AbortController()
   const timer = setTimeout(() => controller.abort(), TIME_LIMIT)
   const token = getAuthToken()
@@ -126,11 +115,10 @@ async function readRecord(response: Response): Promise<Record<string, unknown>> 
   }
 }
 
-function errorFrom(status: number, { error, code, currentVersion }: Record<string, unknown>): BlockPatchError {
+function errorFrom(status: number, { error, code }: Record<string, unknown>): BlockPatchError {
   return new BlockPatchError(
     typeof error === 'string' ? error : `HTTP ${status}`,
     typeof code === 'string' ? code : undefined,
     status,
-    typeof currentVersion === 'number' ? currentVersion : undefined,
   )
 }

@@ -26,11 +26,6 @@ export type MarkdownBlockPatchOperation =
   | { type: 'insert'; blockId: string; targetBlockId: string; position: 'before' | 'after'; content: string }
   | { type: 'move'; blockId: string; expectedHash: string; targetBlockId: string; position: 'before' | 'after' }
 
-export interface MarkdownBlockPatchPlan {
-  operations: MarkdownBlockPatchOperation[]
-  affectedBlockIds: string[]
-}
-
 export interface MarkdownHeading {
   id: string
   level: number
@@ -55,9 +50,9 @@ export class MarkdownBlockError extends Error {
   }
 }
 
-export const MAX_MARKDOWN_CHARACTERS = 20_000_000
-export const MAX_BLOCK_CHARACTERS = 1_000_000
-export const MAX_PATCH_OPERATIONS = 100
+const MAX_MARKDOWN_CHARACTERS = 20_000_000
+const MAX_BLOCK_CHARACTERS = 1_000_000
+const MAX_PATCH_OPERATIONS = 100
 
 const ANCHOR = /(?<![ \t])[ \t]+\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$|^\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/gm
 const OWN_ANCHOR = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
@@ -115,7 +110,7 @@ function isWholeBlock(content: string): boolean {
   return !fence || (lines.length > 1 && closesFence(lines[lines.length - 1] as string, fence))
 }
 
-export function parseSingleMarkdownBlock(content: string, blockId: string): MarkdownBlock | null {
+function parseSingleMarkdownBlock(content: string, blockId: string): MarkdownBlock | null {
   const parsed = parseMarkdownBlocks(content)
   const block = parsed?.blocks[0]
   return parsed?.blocks.length === 1 && !parsed.trailingNewline && block?.blockId === blockId ? block : null
@@ -164,7 +159,10 @@ export function applyMarkdownBlockPatch(
 }
 
 /** The operations that turn one text into the other. None: no safe patch exists, save the whole note. */
-export function computeMarkdownBlockPatch(oldText: string, newText: string): MarkdownBlockPatchPlan | null {
+export function computeMarkdownBlockPatch(
+  oldText: string,
+  newText: string,
+): { operations: MarkdownBlockPatchOperation[] } | null {
   if (!oldText || !newText || oldText === newText) return null
   const before = parseMarkdownBlocks(oldText)
   const after = before && parseMarkdownBlocks(newText)
@@ -177,7 +175,7 @@ export function computeMarkdownBlockPatch(oldText: string, newText: string): Mar
     // The plan doesn't hold: the whole save is always right.
     return null
   }
-  return { operations, affectedBlockIds: [...new Set(operations.map((operation) => operation.blockId))] }
+  return { operations }
 }
 
 /** Replacements, deletions, insertions, moves. Gives up with the first operation beyond the limit. */

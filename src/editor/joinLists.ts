@@ -3,7 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { canJoin } from '@tiptap/pm/transform'
 
 /** Where two lists of the same kind and look follow each other, at any depth, in document order. */
-export function findJoinableListBoundaries(document: Node): number[] {
+function findJoinableListBoundaries(document: Node): number[] {
   const boundaries: number[] = []
   const visit = (parent: Node, start: number) => {
     let previous: Node | null = null
@@ -21,7 +21,7 @@ export function findJoinableListBoundaries(document: Node): number[] {
   return boundaries
 }
 
-export function isSameAttrs(a: object | null | undefined, b: object | null | undefined): boolean {
+function isSameAttrs(a: object | null | undefined, b: object | null | undefined): boolean {
   return JSON.stringify(a ?? {}) === JSON.stringify(b ?? {})
 }
 

@@ -1,9 +1,10 @@
-import { Fragment, type Node, type Schema } from '@tiptap/pm/model'
+import type { Node, Schema } from '@tiptap/pm/model'
 import { detectFormat, type RichTextDocument, type RichTextNode } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { tiptapSchemaRepair } from '@/content/schemaRepair'
+import { paragraphsOf } from './plainText'
 
 /**
  * A stored text as a document of the editor. It always gives one: what can't be understood is shown as it is written,
@@ -22,7 +23,7 @@ export function parseRichTextContent(content: string | null | undefined, schema:
       // The next reader takes more liberties.
     }
   }
-  return plainDocument(schema, text)
+  return schema.topNodeType.create(null, paragraphsOf(schema, text))
 }
 
 function readers(text: string, format: 'tiptap-json' | 'html' | 'md'): (() => RichTextNode)[] {
@@ -64,10 +65,4 @@ const holdsSomething = (document: Node) => !isBlank(document.toJSON() as RichTex
 
 function emptyDocument(schema: Schema): Node {
   return schema.topNodeType.createAndFill() as Node
-}
-
-function plainDocument(schema: Schema, text: string): Node {
-  const lines = text.split(/\r\n?|\n/)
-  const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
-  return schema.topNodeType.create(null, Fragment.from(paragraphs))
 }

@@ -1,4 +1,4 @@
-import { DOMParser, Fragment, type Schema, Slice } from '@tiptap/pm/model'
+import { DOMParser, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import type { Selection, Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
@@ -22,6 +22,11 @@ export function parseOpenSlice(schema: Schema, content: HTMLElement): Slice {
   return Slice.maxOpen(DOMParser.fromSchema(schema).parseSlice(content).content, false)
 }
 
+/** One paragraph for each line. */
+export function paragraphsOf(schema: Schema, text: string): Node[] {
+  return text.split(/\r\n?|\n/).map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
+}
+
 /** Works on what was inserted, in the same step; `replaced` is the selection that it took the place of. */
 export type FinishPaste = (transaction: Transaction, replaced: Selection) => void
 
@@ -30,9 +35,7 @@ export function insertPlainText(view: EditorView, text: string, finish?: FinishP
   if (!text) return true
   const { tr, schema, selection } = view.state
   if (/[\r\n]/.test(text)) {
-    const lines = text.split(/\r\n?|\n/)
-    const paragraphs = lines.map((line) => schema.node('paragraph', null, line ? schema.text(line) : undefined))
-    tr.replaceSelection(Slice.maxOpen(Fragment.from(paragraphs)))
+    tr.replaceSelection(Slice.maxOpen(Fragment.from(paragraphsOf(schema, text))))
   } else {
     tr.insertText(text)
   }

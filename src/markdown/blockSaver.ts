@@ -9,7 +9,7 @@ import {
   isServerUnreachable,
   postMarkdownBlockPatch,
 } from '@/content/blockPatchRequest'
-import { computeMarkdownBlockPatch, type MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
+import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import type { EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
 import { confirmNoteSave, learnOwnText, saveDraft } from '@/offline'
 import type { AppActions } from '@/shell/store'
@@ -28,8 +28,6 @@ export interface SaverHost {
   /** A note that may be written, stored as Markdown, and belongs to no guest. */
   savesBlocks: boolean
 }
-
-type PatchRequest = BlockPatchRequest<MarkdownBlockPatchOperation>
 
 /** Text on its way, with those who wait for its fate. */
 interface Waiting {
@@ -59,7 +57,7 @@ export class NoteSaver {
   /** The last patch left the server without a part of the text. */
   private isCompleting = false
   /** No answer came in time. It may have been applied, so the same request goes first. */
-  private unanswered: { request: PatchRequest; update: EditorUpdate } | null = null
+  private unanswered: { request: BlockPatchRequest; update: EditorUpdate } | null = null
 
   constructor(private readonly noteId: string) {}
 
@@ -120,7 +118,7 @@ export class NoteSaver {
     }
   }
 
-  private plan({ title, content }: EditorUpdate): PatchRequest | null {
+  private plan({ title, content }: EditorUpdate): BlockPatchRequest | null {
     const note = this.host?.getActiveNote()
     const isPossible = this.isAttached && this.host?.savesBlocks && this.wholeSaves === 0
     if (!isPossible || !this.known || note?.id !== this.noteId || content === undefined) return null
@@ -151,7 +149,7 @@ export class NoteSaver {
     this.retire()
   }
 
-  private async sendPatch(sent: Waiting, request: PatchRequest): Promise<void> {
+  private async sendPatch(sent: Waiting, request: BlockPatchRequest): Promise<void> {
     this.isPatching = true
     this.keepDraft(sent.update)
     learnOwnText(this.noteId, request.expectedNoteVersion, sent.update)
@@ -171,7 +169,7 @@ export class NoteSaver {
   }
 
   private async repeatUnanswered(newest: Waiting): Promise<void> {
-    const { request, update } = this.unanswered as { request: PatchRequest; update: EditorUpdate }
+    const { request, update } = this.unanswered as { request: BlockPatchRequest; update: EditorUpdate }
     this.unanswered = null
     this.isPatching = true
     this.keepDraft(newest.update)
@@ -244,7 +242,7 @@ export class NoteSaver {
     this.host?.actions.updateNoteTab({ id, title, updatedAt, contentFormat, isLocked, isTrashed, notebookId })
   }
 
-  private failed(error: unknown, sent: Waiting, request: PatchRequest): void {
+  private failed(error: unknown, sent: Waiting, request: BlockPatchRequest): void {
     const hasNewer = this.waiting !== null
     this.putBack(sent)
     if (isBlockPatchFallbackError(error) || isServerUnreachable(error)) {

@@ -1,7 +1,7 @@
 import { type ContentProfile, profileContent } from './contentProfile'
 
 /** How much an editor does for a note, from everything to showing it only. */
-export const EDITOR_RUNTIME_MODES = ['normal', 'viewport-optimized', 'lightweight-edit', 'emergency-readonly'] as const
+const EDITOR_RUNTIME_MODES = ['normal', 'viewport-optimized', 'lightweight-edit', 'emergency-readonly'] as const
 export type EditorRuntimeMode = (typeof EDITOR_RUNTIME_MODES)[number]
 
 export type EditorRuntimeReason =
@@ -63,7 +63,7 @@ export function decideEditorRuntime(note: {
   return profile.contentFormat === 'markdown' ? decideMarkdownRuntime(profile) : decideRichTextRuntime(profile)
 }
 
-export function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
+function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight } = EDITOR_RUNTIME_THRESHOLDS.markdown
   const sizes = (tier: { characters: number; lines: number; longestLine: number }): Check[] => [
     ['serialized-size', profile.characters >= tier.characters],
@@ -76,7 +76,7 @@ export function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDec
   ])
 }
 
-export function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
+function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight, emergency } = EDITOR_RUNTIME_THRESHOLDS.richText
   const mediaNodes = profile.imageCount + profile.attachmentCount + profile.embedCount + profile.tableCount
   const heavyNodes = mediaNodes + profile.codeBlockCount

@@ -4,12 +4,12 @@ import { escalateEditorRuntime, getEditorRuntimeState } from './runtimeState'
 
 export const EDITOR_READY_TIMEOUT_MS = 1500
 
-export function isRuntimeNormalForNote(noteId: string): boolean {
+function isRuntimeNormalForNote(noteId: string): boolean {
   const { noteId: current, decision } = getEditorRuntimeState()
   return current === noteId && decision.mode === 'normal'
 }
 
-export function escalateOnInitializationTimeout(noteId: string): EditorRuntimeDecision | undefined {
+function escalateOnInitializationTimeout(noteId: string): EditorRuntimeDecision | undefined {
   if (isRuntimeNormalForNote(noteId)) return escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
 }
 

@@ -3,12 +3,12 @@ import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 
 /** What tables keep beyond the framework's own: row heights, alignments, and a description of their columns. */
 
-export const TABLE_ALIGNS_ATTRIBUTE = 'data-sorna-table-aligns'
-export const TABLE_COLGROUP_ATTRIBUTE = 'data-sorna-table-colgroup'
-export const CELL_ALIGN_ATTRIBUTE = 'data-sorna-cell-align'
-export const FIDELITY_MAX_DEPTH = 4
-export const FIDELITY_MAX_ITEMS = 128
-export const FIDELITY_MAX_TEXT = 256
+const TABLE_ALIGNS_ATTRIBUTE = 'data-sorna-table-aligns'
+const TABLE_COLGROUP_ATTRIBUTE = 'data-sorna-table-colgroup'
+const CELL_ALIGN_ATTRIBUTE = 'data-sorna-cell-align'
+const FIDELITY_MAX_DEPTH = 4
+const FIDELITY_MAX_ITEMS = 128
+const FIDELITY_MAX_TEXT = 256
 const MAX_KEY_LENGTH = 64
 
 export type TableAlign = 'left' | 'center' | 'right'
@@ -26,7 +26,7 @@ const alignWords: Record<string, TableAlign> = {
   end: 'right',
 }
 
-export function normalizeTableAlign(value: unknown): TableAlign | null {
+function normalizeTableAlign(value: unknown): TableAlign | null {
   const word = String(value ?? '')
     .trim()
     .toLowerCase()
@@ -61,7 +61,7 @@ export function sanitizeColgroupValue(value: unknown, depth = 0): ColgroupValue 
   return entries.length > 0 ? Object.fromEntries(entries) : null
 }
 
-export function readCellAlign(element: Element): TableAlign | null {
+function readCellAlign(element: Element): TableAlign | null {
   const style = /(?:^|;)\s*text-align\s*:([^;]*)/i.exec(element.getAttribute('style') ?? '')?.[1]
   return (
     normalizeTableAlign(element.getAttribute(CELL_ALIGN_ATTRIBUTE)) ??

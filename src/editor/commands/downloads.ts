@@ -48,7 +48,7 @@ export function dataUrlToBlob(address: string): Blob {
   return new Blob([bytes], { type: mimeType })
 }
 
-export function ensureImageExtension(name: string, mimeType: string): string {
+function ensureImageExtension(name: string, mimeType: string): string {
   if (/\.[a-z0-9]{2,5}$/i.test(name)) return name
   if (/jpe?g/.test(mimeType)) return `${name}.jpg`
   return mimeType.includes('webp') ? `${name}.webp` : `${name}.png`

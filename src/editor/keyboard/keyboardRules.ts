@@ -90,7 +90,7 @@ function insertBreakAfterImage(view: EditorView): boolean {
   return true
 }
 
-export function insertCodeBlockNewline(view: EditorView): boolean {
+function insertCodeBlockNewline(view: EditorView): boolean {
   const { $from, $to } = view.state.selection
   if ($from.parent.type.name !== 'codeBlock' || $to.parent.type.name !== 'codeBlock') return false
   view.dispatch(view.state.tr.insertText('\n').scrollIntoView())

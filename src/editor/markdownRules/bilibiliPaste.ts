@@ -11,7 +11,7 @@ export interface BilibiliVideo {
   originalUrl: string
 }
 
-export function resolveBilibiliPaste(text: string | null | undefined): BilibiliVideo | null {
+function resolveBilibiliPaste(text: string | null | undefined): BilibiliVideo | null {
   const originalUrl = (text ?? '').trim()
   if (!originalUrl || /\s/.test(originalUrl)) return null
   const embed = resolveVideoEmbed(originalUrl)

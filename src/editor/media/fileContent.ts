@@ -37,7 +37,7 @@ const attachmentLink =
     parseOpenSlice(schema, parseInertHtml(buildAttachmentLinkHtml(filename, url, size)))
 
 /** The space behind the link lets typing go on outside of it. */
-export function buildAttachmentLinkHtml(filename: string, url: string, size: number): string {
+function buildAttachmentLinkHtml(filename: string, url: string, size: number): string {
   const name = escapeHtmlText(filename || 'attachment')
   return (
     `<a href="${escapeHtmlText(url)}" download="${name}" data-attachment="1" data-size="${size}" target="_blank" ` +

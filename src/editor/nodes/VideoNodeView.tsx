@@ -46,7 +46,7 @@ export function VideoNodeView(view: NodeViewProps) {
 }
 
 /** How a played file is sized, by its natural width divided by its height. */
-export function videoFrameLayout(aspect?: number) {
+function videoFrameLayout(aspect?: number) {
   const ratio = aspect && Number.isFinite(aspect) && aspect > 0 ? aspect : undefined
   const isPortrait = ratio !== undefined && ratio < 1
   const width = ratio === undefined ? 480 : isPortrait ? 320 : 640
@@ -55,7 +55,7 @@ export function videoFrameLayout(aspect?: number) {
     width: `min(${width}px, ${isPortrait ? 'calc(100vw - 48px)' : '100%'})`,
     aspectRatio: ratio === undefined ? '16 / 9' : String(ratio),
   }
-  return { isPortrait, wrapper, video }
+  return { wrapper, video }
 }
 
 interface VideoFileProps {

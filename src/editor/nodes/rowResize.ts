@@ -1,8 +1,8 @@
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
-export const ROW_RESIZE_HANDLE_HEIGHT = 12
-export const MIN_TABLE_ROW_HEIGHT = 24
+const ROW_RESIZE_HANDLE_HEIGHT = 12
+const MIN_TABLE_ROW_HEIGHT = 24
 
 interface Drag {
   rowPosition: number

@@ -93,7 +93,7 @@ function storeBareAddresses(root: Element): void {
   }
 }
 
-export function isWordHtml(html: string): boolean {
+function isWordHtml(html: string): boolean {
   const head = html.slice(0, 4096)
   return (
     /xmlns:o\s*=\s*["']?urn:schemas-microsoft-com:office/i.test(head) ||

@@ -53,7 +53,7 @@ const MENU_HEIGHT = 320
 const MARGIN = 8
 
 /** Below the caret's line and inside the window; above the line when there is too little room below. */
-export function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
+function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
   const height = getVisibleHeight()
   const line = caretLine(view)
   const top = Math.max(MARGIN, Math.min(line.bottom + 4, height - MENU_HEIGHT - 20))

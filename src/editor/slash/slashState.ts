@@ -18,7 +18,7 @@ const LEAF = '\ufffc'
 
 export const createInactiveSlashState = (): SlashState => ({ active: false, from: 0, query: '' })
 
-export function normalizeSlashMeta(meta: unknown): SlashState | null {
+function normalizeSlashMeta(meta: unknown): SlashState | null {
   if (typeof meta !== 'object' || meta === null) return null
   const { active, from, query } = meta as Record<string, unknown>
   if (typeof active !== 'boolean') return null
@@ -49,7 +49,7 @@ function isNewSlashCharacter(transaction: Transaction, before: EditorState, posi
 }
 
 /** null: the menu has nothing to go by any more. */
-export function readSlashQuery(state: EditorState, from: number, composing = false): string | null {
+function readSlashQuery(state: EditorState, from: number, composing = false): string | null {
   const { selection, doc } = state
   if (!selection.empty && !composing) return null
   const end = composing ? selection.to : selection.from

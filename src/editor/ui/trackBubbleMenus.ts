@@ -34,7 +34,7 @@ export interface BubbleMenus {
 
 export type SelectionKind = 'empty' | 'cell' | 'image' | 'text' | 'other'
 
-export function bubbleMenuKind(input: {
+function bubbleMenuKind(input: {
   selectionKind: SelectionKind
   tableActive: boolean
   linkActive: boolean

@@ -16,7 +16,7 @@ export function focusLater(view: EditorView): void {
 }
 
 /** Puts marks around each selected range, or takes them away. */
-export function toggleWrap(before: string, after = before): MarkdownCommand {
+function toggleWrap(before: string, after = before): MarkdownCommand {
   return (view) => {
     const { state } = view
     const unwrap = (range: SelectionRange, outer: { from: number; to: number }) => {
@@ -83,7 +83,7 @@ const QUOTE = '> '
  * On every selected line, the first pattern that matches decides: the very prefix goes, another one is replaced. An item
  * of a deeper list stays as deep.
  */
-export function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): MarkdownCommand {
+function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): MarkdownCommand {
   return changeLines((text, isAlone) => {
     // Between selected paragraphs an empty line is no item; in a quote it holds them together.
     if (!isAlone && prefix !== QUOTE && !stripBlockMarkerTokens(text).trim()) return { length: 0, insert: '' }

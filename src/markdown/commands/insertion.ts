@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { focusLater, type MarkdownCommand } from './formatting'
 
 /** Replaces the main selection. The caret goes behind the text, or selects the part that `select` names. */
-export function insertAtSelection(view: EditorView, text: string, select?: { from: number; to: number }): boolean {
+function insertAtSelection(view: EditorView, text: string, select?: { from: number; to: number }): boolean {
   const { from, to } = view.state.selection.main
   const anchor = from + (select?.from ?? text.length)
   view.dispatch({

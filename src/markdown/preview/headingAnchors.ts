@@ -8,7 +8,7 @@ export interface HeadingAnchor {
   pos: number
 }
 
-export function headingSlug(text: string): string {
+function headingSlug(text: string): string {
   const slug = text
     .normalize('NFKC')
     .toLocaleLowerCase()

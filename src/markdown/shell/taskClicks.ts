@@ -3,7 +3,7 @@ import type { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 
 /** The mark between the brackets of the task box at a position, if one is there. */
-export function findTaskMark(state: EditorState, position: number): number | null {
+function findTaskMark(state: EditorState, position: number): number | null {
   for (const side of [1, -1] as const) {
     const node = syntaxTree(state).resolveInner(position, side)
     if (node.name === 'TaskMarker') return node.from + 1

@@ -1,7 +1,7 @@
 import { ChangeSet } from '@codemirror/state'
 
 /** The one stretch in which two texts differ. */
-export function changeBetween(before: string, after: string): ChangeSet {
+function changeBetween(before: string, after: string): ChangeSet {
   if (before === after) return ChangeSet.empty(before.length)
   const shorter = Math.min(before.length, after.length)
   let start = 0

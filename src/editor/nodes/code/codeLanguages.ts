@@ -1,4 +1,4 @@
-export const CODE_BLOCK_LANGUAGES = [
+const CODE_BLOCK_LANGUAGES = [
   'auto',
   'plaintext',
   'javascript',

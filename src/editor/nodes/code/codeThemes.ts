@@ -17,7 +17,7 @@ export const CODE_BLOCK_THEMES: readonly { id: CodeBlockTheme; label: string; ba
 const storageKey = 'sorna.codeBlockTheme'
 const changeEvent = 'sorna:codeblock-theme-change'
 
-export function getStoredCodeBlockTheme(): CodeBlockTheme {
+function getStoredCodeBlockTheme(): CodeBlockTheme {
   try {
     const stored = localStorage.getItem(storageKey)
     return CODE_BLOCK_THEMES.find(({ id }) => id === stored)?.id ?? 'github-dark'

@@ -1,19 +1,13 @@
 import type { Editor } from '@tiptap/core'
-import type { Node, Schema } from '@tiptap/pm/model'
+import type { Node } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import { isEditorWritable } from '../../isEditorWritable'
+import { paragraphsOf } from '../../plainText'
 
-/** One paragraph for each line. */
-export function textToParagraphNodes(schema: Schema, text: string): Node[] {
-  const { paragraph } = schema.nodes
-  if (!paragraph) return []
-  return text.split(/\r\n?|\n/).map((line) => paragraph.create(null, line ? schema.text(line) : null))
-}
-
+/** Each line becomes a paragraph. */
 export function dissolveCodeBlock(editor: Editor, position: number, node: Node): boolean {
   if (!isEditorWritable(editor)) return false
-  const paragraphs = textToParagraphNodes(editor.schema, node.textContent)
-  if (paragraphs.length === 0) return false
+  const paragraphs = paragraphsOf(editor.schema, node.textContent)
   const { tr } = editor.state
   tr.replaceWith(position, position + node.nodeSize, paragraphs)
   const end = position + paragraphs.reduce((size, paragraph) => size + paragraph.nodeSize, 0)

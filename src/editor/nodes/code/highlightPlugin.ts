@@ -219,7 +219,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   })
 }
 
-export function highlightCacheKey(language: string, code: string): string {
+function highlightCacheKey(language: string, code: string): string {
   return `${language}\0${code}`
 }
 
@@ -285,7 +285,7 @@ function attempt(highlight: () => Tree): HighlightSegment[] {
   }
 }
 
-export function toHighlightSegments(tree: TreeNode): HighlightSegment[] {
+function toHighlightSegments(tree: TreeNode): HighlightSegment[] {
   const segments: HighlightSegment[] = []
   let offset = 0
   const walk = (node: TreeNode, inherited: readonly string[]) => {

@@ -11,7 +11,7 @@ let loading: Promise<Renderer> | undefined
 let isInitialised = false
 let rendered = 0
 
-export function isDarkMode(): boolean {
+function isDarkMode(): boolean {
   return typeof document !== 'undefined' && document.documentElement.classList.contains('dark')
 }
 
@@ -21,7 +21,7 @@ export function resetMermaidInit(): void {
 }
 
 /** Comes with the first diagram. A failed load is tried again by the next one. */
-export async function loadMermaid(): Promise<Renderer> {
+async function loadMermaid(): Promise<Renderer> {
   loading ??= import('mermaid').then(
     (module) => module.default,
     (error: unknown) => {

@@ -8,7 +8,7 @@ export interface ResizeDrag {
   corner: Corner
 }
 
-export const clampImageWidth = (width: number) => Math.max(40, Math.min(4000, width))
+const clampImageWidth = (width: number) => Math.max(40, Math.min(4000, width))
 
 /** A picture that grows on both sides gains twice the way. */
 export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: number, isSymmetric: boolean): number {

@@ -107,7 +107,7 @@ interface LazyMathPlaceholderProps {
   onEdit(event: MouseEvent): void
 }
 
-export function LazyMathPlaceholder(props: LazyMathPlaceholderProps) {
+function LazyMathPlaceholder(props: LazyMathPlaceholderProps) {
   const { latex, displayMode, requiresInteraction, onLoad, onEdit } = props
   const { t } = useTranslation()
   const label = latex.trim() || t(displayMode ? 'fixed.math.blockLabel' : 'fixed.math.inlineLabel')

@@ -11,7 +11,7 @@ type Typesetter = typeof import('katex')['default']
 let typesetter: Promise<Typesetter> | undefined
 
 /** The library and its style sheet come with the first formula. A failed load is tried again by the next one. */
-export function loadMathTypesetter(): Promise<Typesetter> {
+function loadMathTypesetter(): Promise<Typesetter> {
   typesetter ??= load().catch((error: unknown) => {
     typesetter = undefined
     throw error
