@@ -17,13 +17,13 @@ import {
   removeKey,
   storeText,
 } from './localSpace'
-import { isOtherPageOpen, pageId } from './page'
+import { areOthersOpen, isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue } from './queue/items'
 import { getOfflineScope, getWriterScope } from './scope'
 
 /*
  * A draft is the last text of a note in one page. It stays until the server has confirmed that very text. Pages never
- * share a slot; the first one has the plain note id.
+ * share a slot; one that is alone has the plain note id.
  */
 
 export interface DraftText {
@@ -81,9 +81,12 @@ function storedDrafts(noteId: string, scope = getOfflineScope()): Stored[] {
 const ownDraft = (noteId: string) =>
   storedDrafts(noteId, getWriterScope(noteId)).find(({ draft }) => draft.page === pageId) ?? null
 
+/** Two windows may write their first draft of a note in the same moment: beside others, a page takes a slot of its own. */
 function freeSlot(noteId: string): string {
-  let slot = noteId
-  for (let n = 2; localStorage.getItem(DRAFT_PREFIX + slot) !== null; n++) slot = `${noteId}~${n}`
+  const isFree = (slot: string) => localStorage.getItem(DRAFT_PREFIX + slot) === null
+  if (!areOthersOpen() && isFree(noteId)) return noteId
+  let slot = `${noteId}~${pageId}`
+  for (let n = 2; !isFree(slot); n++) slot = `${noteId}~${pageId}~${n}`
   return slot
 }
 

@@ -32,6 +32,8 @@ export function isOtherPageOpen(page: string | undefined): boolean {
   return page !== undefined && others.has(page)
 }
 
+export const areOthersOpen = () => others.size > 0
+
 /** Sends a window event to one page: this one, or another window. */
 export function dispatchToPage(page: string | undefined, name: string, detail: unknown): void {
   if (page === undefined || page === pageId) window.dispatchEvent(new CustomEvent(name, { detail }))
