@@ -1,26 +1,6 @@
 import type { UserPreferences } from '@/api/records'
+import { isAllowedPreference } from '@/auth/preferences'
 import type { RouteFamily } from '../services'
-
-const isBoolean = (value: unknown) => typeof value === 'boolean'
-const isOneOf =
-  (...values: readonly unknown[]) =>
-  (value: unknown) =>
-    values.includes(value)
-
-const allowed: Record<keyof UserPreferences, (value: unknown) => boolean> = {
-  noteTitleAsAppTitle: isBoolean,
-  outlineDefaultOpen: isBoolean,
-  lockOnOpen: isBoolean,
-  folderAutoLockMinutes: isOneOf(0, 5, 15, 30, 60),
-  folderLockOnBackground: isBoolean,
-  readingDensity: isOneOf('cozy', 'compact'),
-  showNoteListUpdatedTime: isBoolean,
-  enableNoteTabs: isBoolean,
-  markdownDefaultViewMode: isOneOf('source', 'preview', 'split'),
-  defaultEditorMode: isOneOf('tiptap', 'md'),
-  codeBlockTheme: isOneOf('github-dark', 'github-light', 'dracula', 'monokai', 'solarized-light', 'one-dark', 'nord'),
-  noteListTitleOnly: isBoolean,
-}
 
 interface StoredRow {
   preferences: string
@@ -53,9 +33,7 @@ export const preferenceRoutes: RouteFamily = (app, { db, auth, transaction }) =>
     (request) => {
       const { id } = auth.requireUser(request)
       const changes = Object.fromEntries(
-        Object.entries(request.body).filter(
-          ([key, value]) => Object.hasOwn(allowed, key) && allowed[key as keyof UserPreferences](value),
-        ),
+        Object.entries(request.body).filter(([key, value]) => isAllowedPreference(key, value)),
       )
       return transaction(() => {
         const { preferences, revision } = read(id)

@@ -42,6 +42,11 @@ function isAllowed(key: keyof UserPreferences, value: unknown): boolean {
   return listed ? listed.includes(value) : typeof value === 'boolean'
 }
 
+/** The server stores nothing else. */
+export function isAllowedPreference(key: string, value: unknown): boolean {
+  return Object.hasOwn(DEFAULT_USER_PREFERENCES, key) && isAllowed(key as keyof UserPreferences, value)
+}
+
 function recordOf(input: unknown): Record<string, unknown> {
   return typeof input === 'object' && input !== null && !Array.isArray(input) ? (input as Record<string, unknown>) : {}
 }
