@@ -119,7 +119,8 @@ function writeElement(element: HTMLElement, around: Surroundings): string {
   }
 }
 
-const ADDRESS = /((?<!\w)(?:https?:\/\/|www\.)[^\s<>[\]`\\]*[^\s<>[\]`\\*_~]|[\w.+-]+@[\w-]+(?:\.[\w-]+)+)/i
+const ADDRESS =
+  /((?<!\w)(?:https?:\/\/|www\.)[^\s<>[\]`\\]*[^\s<>[\]`\\*_~]|[\w.+-]+@[\w-]+(?:\.[\w-]+)*\.[\w-]*[a-z\d])/i
 
 /**
  * Bare addresses stay as they are: readers make them links, and a backslash in them would belong to the address.
@@ -148,8 +149,8 @@ function escapeProse(text: string, { dollars }: Surroundings): string {
     .replace(/(?<!=)==(?!=)/g, (marks, index: number, whole: string) =>
       isBlank(whole[index - 1]) && isBlank(whole[index + 2]) ? marks : '\0==',
     )
-    .replace(/\\(?=[!-/:-@[-`{-~\0]|$)/g, '\0\\')
-    .replace(/[*`[\]]|<(?=[a-z/!?])|&(?=#?\w+;)|~(?=~)|(?<=~)~|!$|\^(?=blk_)/gi, '\0$&')
+    .replace(/\\(?=[!-/:-@[-`{-~\0]|\s*$)/g, '\0\\')
+    .replace(/[*`[\]]|<(?=[a-z/!?]|$)|&(?=#?\w+;)|~(?=~)|(?<=~)~|!$|\^(?=blk_)/gi, '\0$&')
     .replace(/\0`$/, '&#96;') // Before a code span a backslash is not enough for every reader.
     .replaceAll('\0', '\\')
   return dollars ? escaped.replaceAll('$', '\\$') : escaped
@@ -170,6 +171,9 @@ function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): s
 
 const isEdge = (character: string) => character === '' || /\s/.test(character) || PUNCTUATION.test(character)
 
+/** Readers take the marks behind a bare address for its end. */
+const ENDS_WITH_ADDRESS = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
+
 /**
  * Emphasis by marks where readers will see it as such, else by its tag. `**「a」**b`, for one, is no emphasis:
  * marks between punctuation and a letter don't close.
@@ -181,7 +185,8 @@ function delimited(element: HTMLElement, content: string, mark: string, tag: str
   const closes = !PUNCTUATION.test(inner.at(-1) ?? '') || isEdge(after || characterBeside(element, 'nextSibling'))
   const touches =
     (!before && /^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(element.previousSibling?.nodeName ?? '')) ||
-    (mark.charAt(0) !== '*' && lengthensMark(element, inner, mark.charAt(0)))
+    (mark.charAt(0) !== '*' && lengthensMark(element, inner, mark.charAt(0))) ||
+    (mark === '==' && ENDS_WITH_ADDRESS.test(inner))
   const written = opens && closes && !touches ? `${mark}${inner}${mark}` : `<${tag}>${inner}</${tag}>`
   return before + written + after
 }

@@ -150,12 +150,24 @@ test.each([
   '| a | b |',
   '```js',
   'see https://a.b/c_d_e, or www.x.y/a_b',
+  'ask a@b.org--or not',
   '\u3000\u3000段落',
 ])('the text %j stays text', (value) => {
   const plain = { type: 'doc' as const, content: [inner(text(value, 'bold'), text(value), text(value, 'italic'))] }
   const [block] = markdownToTiptapJSON(tiptapJsonToMarkdown(plain)).content ?? []
   expect(block?.type).toBe('paragraph')
   expect(block?.content?.map((part) => part.text).join('')).toBe(value.repeat(3))
+})
+
+test.each([
+  ['https://a.b/c', 'highlight'],
+  ['C:\\ ', 'bold'],
+])('%j stays whole where its mark (%s) ends', (value, mark) => {
+  const [block] =
+    markdownToTiptapJSON(tiptapJsonToMarkdown({ type: 'doc', content: [inner(text(value, mark), text('x'))] }))
+      .content ?? []
+  expect(block?.content?.map((part) => part.text).join('')).toBe(`${value}x`)
+  expect(block?.content?.[0]?.marks?.map(({ type }) => type)).toContain(mark)
 })
 
 test('stored text of any format reads as Markdown, and a failure gives the fallback', () => {
