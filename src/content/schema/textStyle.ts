@@ -1,4 +1,4 @@
-import { type Attribute, Extension, getStyleProperty } from '@tiptap/core'
+import { type Attribute, type Editor, Extension, getStyleProperty } from '@tiptap/core'
 import { Highlight } from '@tiptap/extension-highlight'
 import { Color, FontSize, TextStyle } from '@tiptap/extension-text-style'
 import { tableFidelity } from './tables'
@@ -94,15 +94,19 @@ const fontSize = FontSize.extend({
   },
 })
 
+const INLINE_FORMATS = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
+
+/** Links stay. */
+export function clearInlineFormats(editor: Editor): boolean {
+  return INLINE_FORMATS.reduce((chain, mark) => chain.unsetMark(mark), editor.chain().focus()).run()
+}
+
 const clearInlineFormatHotkey = Extension.create({
   name: 'clearInlineFormatHotkey',
 
   addKeyboardShortcuts() {
     return {
-      'Mod-Shift-x': ({ editor }) => {
-        const marks = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
-        return marks.reduce((chain, mark) => chain.unsetMark(mark), editor.chain().focus()).run()
-      },
+      'Mod-Shift-x': ({ editor }) => clearInlineFormats(editor),
     }
   },
 })

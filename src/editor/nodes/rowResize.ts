@@ -39,6 +39,7 @@ class RowResizer {
     cancelAnimationFrame(this.frame)
     this.handle.remove()
     this.guide.remove()
+    if (this.drag) document.body.classList.remove('is-resizing-row')
   }
 
   private readonly onMove = (event: MouseEvent) => {

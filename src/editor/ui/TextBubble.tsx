@@ -1,5 +1,6 @@
 import { Copy, ExternalLink, Phone, RemoveFormatting, TextSelect } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { clearInlineFormats } from '@/content/schema/textStyle'
 import { showConfirmDialog } from '@/shell/feedback'
 import { copySelectionText, selectAllContent } from '../commands/selection'
 import { useRichTextEditor } from '../editorContext'
@@ -9,13 +10,10 @@ import { EntryButton, ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import { codeBlockEntry, inlineCodeEntry, linkEntry, markEntries, styleMenus } from './toolbarEntries'
 import type { SelectionMenu } from './trackBubbleMenus'
 
-const inlineFormats = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
-
 /** Over selected text. */
 export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'text' }> }) {
   const { t } = useTranslation()
   const { editor, session } = useRichTextEditor()
-  const clearFormats = () => inlineFormats.reduce((chain, mark) => chain.unsetMark(mark), editor.chain().focus()).run()
 
   return (
     <FloatingBar place={menu} room={600} label={t('fixed.editor.selectionTools')}>
@@ -37,7 +35,7 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
       {[inlineCodeEntry, linkEntry, codeBlockEntry].map((entry) => (
         <EntryButton key={entry.name} entry={entry} />
       ))}
-      <ToolbarButton title={t('tiptap.clearFormat')} onClick={clearFormats}>
+      <ToolbarButton title={t('tiptap.clearFormat')} onClick={() => clearInlineFormats(editor)}>
         <RemoveFormatting />
       </ToolbarButton>
     </FloatingBar>
