@@ -11,8 +11,10 @@ export function focusOrigin(): HTMLElement | null {
   return menu ? document.getElementById(menu.getAttribute('aria-labelledby') ?? '') : active
 }
 
+/** Unless somebody has put the keyboard elsewhere since: by then it lies with the page, or with a dialog below. */
 export function giveFocusBack(origin: HTMLElement | null): void {
-  if (origin?.isConnected) origin.focus({ preventScroll: true })
+  const isFree = document.activeElement?.contains(origin) ?? true
+  if (isFree && origin?.isConnected) origin.focus({ preventScroll: true })
 }
 
 /** For dialogs without a button of their own: what to do when the dialog has closed. */

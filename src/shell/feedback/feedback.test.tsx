@@ -20,6 +20,7 @@ function renderHost() {
     <StrictMode>
       <DialogHost>
         <button type="button">page</button>
+        <input />
       </DialogHost>
     </StrictMode>,
   )
@@ -105,6 +106,14 @@ describe('questions', () => {
     expect(await choice).toBe('a')
     await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
     expect(document.activeElement?.textContent).toBe('page')
+
+    // Whoever has gone on elsewhere by then keeps the keyboard there.
+    const quick = ask(() => showConfirmDialog({ title: 'quick' }))
+    fireEvent.click(within(await asked('quick')).getByRole('button', { name: 'OK' }))
+    screen.getByRole('textbox').focus()
+    expect(await quick).toBe(true)
+    await act(() => new Promise((resolve) => setTimeout(resolve, 20)))
+    expect(document.activeElement?.tagName).toBe('INPUT')
 
     const left = ask(() => showConfirmDialog({ title: 'left' }))
     await asked('left')
