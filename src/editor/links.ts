@@ -1,7 +1,7 @@
 import { getMarkAttributes } from '@tiptap/core'
 import { t } from '@/i18n'
 import { isTouchDevice } from '@/platform/isTouchDevice'
-import { showPromptDialog, toast } from '@/shell/feedback'
+import { showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
 
 export interface DetectedTarget {
@@ -17,6 +17,12 @@ export function detectPhoneOrUrl(text: string, touch = isTouchDevice()): Detecte
   const run = /\b(?:https?:\/\/|www\.)[^\s<>"'`，。！？；：（）【】]*/i.exec(text)?.[0]
   const url = run?.replace(/[.,!?;:]+$/, '')
   return url ? { type: 'url', value: url, href: ensureHttpScheme(url) } : null
+}
+
+/** Opens the address, or asks whether to call the number. */
+export async function openDetectedTarget({ type, value, href }: DetectedTarget): Promise<void> {
+  if (type === 'url') window.open(href, '_blank', 'noopener,noreferrer')
+  else if (await showConfirmDialog({ title: t('tiptap.dialConfirm', { phone: value }) })) window.location.href = href
 }
 
 function ensureHttpScheme(address: string): string {

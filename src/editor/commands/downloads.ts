@@ -5,7 +5,7 @@ import { isNativeApp } from '@/platform/nativeApp'
 
 const OBJECT_ADDRESS_LIFETIME = 1000
 
-function saveBlob(blob: Blob, filename: string): void {
+export function saveBlob(blob: Blob, filename: string): void {
   const address = URL.createObjectURL(blob)
   followDownloadLink(address, filename)
   setTimeout(() => URL.revokeObjectURL(address), OBJECT_ADDRESS_LIFETIME)

@@ -1,10 +1,9 @@
 import { Copy, ExternalLink, Phone, RemoveFormatting, TextSelect } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { clearInlineFormats } from '@/content/schema/textStyle'
-import { showConfirmDialog } from '@/shell/feedback'
 import { copySelectionText, selectAllContent } from '../commands/selection'
 import { useRichTextEditor } from '../editorContext'
-import type { DetectedTarget } from '../links'
+import { openDetectedTarget } from '../links'
 import { FloatingBar } from './FloatingBar'
 import { EntryButton, ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import { codeBlockEntry, inlineCodeEntry, linkEntry, markEntries, styleMenus } from './toolbarEntries'
@@ -14,6 +13,7 @@ import type { SelectionMenu } from './trackBubbleMenus'
 export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'text' }> }) {
   const { t } = useTranslation()
   const { editor, session } = useRichTextEditor()
+  const { target } = menu
 
   return (
     <FloatingBar place={menu} room={600} label={t('fixed.editor.selectionTools')}>
@@ -23,7 +23,11 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
       <ToolbarButton title={t('tiptap.selectAllText')} onClick={() => selectAllContent(session)}>
         <TextSelect />
       </ToolbarButton>
-      {menu.target && <TargetButton target={menu.target} />}
+      {target && (
+        <ToolbarButton title={target.value} onClick={() => void openDetectedTarget(target)}>
+          {target.type === 'phone' ? <Phone /> : <ExternalLink />}
+        </ToolbarButton>
+      )}
       <ToolbarDivider />
       {markEntries.map((entry) => (
         <EntryButton key={entry.name} entry={entry} />
@@ -39,19 +43,5 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
         <RemoveFormatting />
       </ToolbarButton>
     </FloatingBar>
-  )
-}
-
-/** Calls the number, or opens the address, that the selected text holds. */
-function TargetButton({ target: { type, value, href } }: { target: DetectedTarget }) {
-  const { t } = useTranslation()
-  const open = async () => {
-    if (type === 'url') window.open(href, '_blank', 'noopener,noreferrer')
-    else if (await showConfirmDialog({ title: t('tiptap.dialConfirm', { phone: value }) })) window.location.href = href
-  }
-  return (
-    <ToolbarButton title={value} onClick={open}>
-      {type === 'phone' ? <Phone /> : <ExternalLink />}
-    </ToolbarButton>
   )
 }

@@ -1,14 +1,6 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState } from 'react'
 import { useSoftKeyboard } from '@/platform/useSoftKeyboard'
-
-const QUERY = '(max-width: 767px)'
-const media = () => (typeof window.matchMedia === 'function' ? window.matchMedia(QUERY) : null)
-
-function subscribeWidth(listener: () => void): () => void {
-  const list = media()
-  list?.addEventListener('change', listener)
-  return () => list?.removeEventListener('change', listener)
-}
+import { useMediaQuery } from '@/ui/useMediaQuery'
 
 export interface PhoneLayout {
   /** Narrower than 768 px. */
@@ -21,7 +13,7 @@ export interface PhoneLayout {
 }
 
 export function usePhoneLayout(noteId: string, editable: boolean): PhoneLayout {
-  const isPhone = useSyncExternalStore(subscribeWidth, () => media()?.matches ?? false)
+  const isPhone = useMediaQuery('(max-width: 767px)')
   const { visible } = useSoftKeyboard()
   const [isToolbarExpanded, setToolbarExpanded] = useState(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tools fold back whenever one of these changes

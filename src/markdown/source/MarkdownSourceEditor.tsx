@@ -6,9 +6,11 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { formatNoteLink } from '@/content/noteLink'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import { NoteLinkPicker, type NoteLinkPickerProps } from '@/editor/nodes/links/NoteLinkPicker'
+import type { Place } from '@/editor/ui/bubblePlaces'
 import { useWritingStart } from '@/editor/useWritingStart'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
+import { useMediaQuery } from '@/ui/useMediaQuery'
 import { focusLater } from '../commands/formatting'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
 import { buildMarkdownSlashItems } from '../commands/slashItems'
@@ -20,12 +22,11 @@ import { InsertPlaces } from '../shell/insertPlaces'
 import { CompactToolbar, ExpandedToolbar } from '../shell/MarkdownToolbar'
 import { NoteTitle } from '../shell/NoteTitle'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
-import { type BubblePosition, SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
+import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
 import { SplitHandle } from '../shell/SplitHandle'
 import { taskClicks } from '../shell/taskClicks'
 import type { FilePickerKind } from '../shell/toolbarEntries'
 import { uploadFiles } from '../shell/uploadFiles'
-import { useMediaQuery } from '../shell/useMediaQuery'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { followBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
@@ -50,7 +51,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const [previewText, setPreviewText] = useState<string | null>(null)
   const [counts, setCounts] = useState({ chars: 0, words: 0 })
   const [slash, setSlash] = useState(inactiveSlashQuery)
-  const [bubble, setBubble] = useState<BubblePosition | null>(null)
+  const [bubble, setBubble] = useState<Place | null>(null)
   const [openLink, setOpenLink] = useState<OpenNoteLink | null>(null)
   const host = useRef<HTMLDivElement>(null)
   const area = useRef<HTMLDivElement>(null)

@@ -7,6 +7,7 @@ import type { TextKey } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
+import { saveBlob } from '../../commands/downloads'
 import { openLinkExternally } from '../../commands/selection'
 import { MermaidZoomViewer } from './MermaidZoomViewer'
 import { type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from './mermaid'
@@ -53,7 +54,11 @@ export function MermaidView({ source }: { source: string }) {
   const tools: [LucideIcon, TextKey, () => void][] = [
     [Code, 'fixed.diagram.copySource', () => void copy(source, 'fixed.diagram.sourceCopied')],
     [Copy, 'fixed.diagram.copySvg', () => void copy(result.svg, 'fixed.diagram.svgCopied')],
-    [Download, 'fixed.diagram.downloadSvg', () => downloadSvg(result.svg)],
+    [
+      Download,
+      'fixed.diagram.downloadSvg',
+      () => saveBlob(new Blob([result.svg], { type: 'image/svg+xml' }), 'mermaid.svg'),
+    ],
     [Expand, 'fixed.diagram.enlarge', () => setIsZoomed(true)],
   ]
   return (
@@ -125,13 +130,4 @@ function useRenderedDiagram(source: string): MermaidRenderResult | null {
   }, [source, resolvedTheme])
 
   return result
-}
-
-function downloadSvg(svg: string) {
-  const address = URL.createObjectURL(new Blob([svg], { type: 'image/svg+xml' }))
-  const link = document.createElement('a')
-  link.href = address
-  link.download = 'mermaid.svg'
-  link.click()
-  window.setTimeout(() => URL.revokeObjectURL(address), 1000)
 }
