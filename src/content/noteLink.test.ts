@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import {
-  expandNoteLinkMarkup,
   findNoteLinkMarkup,
   findNoteLinkQuery,
   formatNoteLink,
+  noteLinkHtml,
   parseNoteLink,
   splitNoteLinkQuery,
 } from './noteLink'
@@ -43,7 +43,12 @@ test('wiki forms become elements, in prose only', () => {
     [`> \`\`\`\n> ${wiki}\n\n${wiki}`, `> \`\`\`\n> ${wiki}\n\n${link}`],
     [`one \` tick\n\n${wiki} and \` another`, `one \` tick\n\n${link} and \` another`],
   ]
-  for (const [markdown, html] of cases) expect(expandNoteLinkMarkup(markdown)).toBe(html)
+  const expand = (markdown: string) =>
+    findNoteLinkMarkup(markdown).reduceRight(
+      (text, link) => text.slice(0, link.from) + noteLinkHtml(link) + text.slice(link.to),
+      markdown,
+    )
+  for (const [markdown, html] of cases) expect(expand(markdown)).toBe(html)
 })
 
 test('the picker opens for the last open brackets of the line', () => {

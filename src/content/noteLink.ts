@@ -119,14 +119,3 @@ export function noteLinkHtml({ href, alias, embed }: Pick<NoteLinkMarkup, 'href'
   const label = escapeHtmlText(alias || NOTE_LINK_LABEL)
   return `<a href="${target}" data-sorna-title-mode="${mode}" rel="${noteLinkRel(mode)}">${label}</a>`
 }
-
-/** Wiki links and embeds as HTML elements, before anything else reads the Markdown. */
-export function expandNoteLinkMarkup(markdown: string): string {
-  let result = ''
-  let position = 0
-  for (const link of findNoteLinkMarkup(markdown)) {
-    result += markdown.slice(position, link.from) + noteLinkHtml(link)
-    position = link.to
-  }
-  return result + markdown.slice(position)
-}

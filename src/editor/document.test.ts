@@ -1,7 +1,6 @@
 import { Fragment, Slice } from '@tiptap/pm/model'
 import { describe, expect, it } from 'vitest'
 import { analyzeTiptapDoc, countTextStats } from './analysis/documentAnalysis'
-import { getEditorHeadings } from './analysis/liveAnalysis'
 import { toggleHeadingSmart } from './commands/toggleHeading'
 import { isHttpUrl } from './links'
 import { getCachedPlainText, insertPlainText } from './plainText'
@@ -92,8 +91,11 @@ describe('the analysis', () => {
   it('finds headings where the editor has them', () => {
     const { editor } = openEditor(content)
     const analysis = analyzeTiptapDoc(content as Parameters<typeof analyzeTiptapDoc>[0])
-    const places = (headings: { pos: number; level: number }[]) => headings.map(({ pos, level }) => [pos, level])
-    expect(places(analysis.headings)).toEqual(places(getEditorHeadings(editor)))
+    const places: [pos: number, level: number][] = []
+    editor.state.doc.descendants((node, pos) => {
+      if (node.type.name === 'heading') places.push([pos, node.attrs.level])
+    })
+    expect(analysis.headings.map(({ pos, level }) => [pos, level])).toEqual(places)
     expect(analysis.plainText).toBe('标题\n\nx\ncell\na\nb')
   })
 

@@ -72,7 +72,6 @@ export function editorExtensions(session: EditorSession): Extensions {
     footnoteReference,
     footnoteDefinition,
     ...textStyleExtras,
-    // Search and replace stands here.
     video,
     blockEmbed,
     blockHighlight,

@@ -2,28 +2,10 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { documentRecord } from '../documentText'
 import { getCachedPlainText } from '../plainText'
-import type { DocumentHeading } from '../saveContract'
 import { type AnalysisClient, createTiptapAnalysisClient } from './analysisClient'
 import type { DocumentAnalysis } from './documentAnalysis'
 
 const ANALYSIS_DELAY = 150
-
-export function getEditorHeadings(editor: Editor): DocumentHeading[] {
-  const headings: DocumentHeading[] = []
-  editor.state.doc.descendants((node, pos) => {
-    if (node.type.name === 'heading') {
-      const { level } = node.attrs
-      headings.push({
-        id: `h-${headings.length}`,
-        level: typeof level === 'number' ? level : 1,
-        text: node.textContent,
-        pos,
-      })
-    }
-    return !node.isTextblock
-  })
-  return headings
-}
 
 export function getEditorPlainText(editor: Editor): string {
   try {

@@ -6,7 +6,7 @@ import { collectHeadingAnchors } from './headingAnchors'
 import { MarkdownPreview } from './MarkdownPreview'
 import { frameSandbox, resolveFrameAddress } from './media'
 import { splitMarkdownSegments } from './segments'
-import { toggleTaskByIndex } from './tasks'
+import { findMarkdownTasks } from './tasks'
 
 vi.mock('@/editor/nodes/links/NoteLinkInline', () => ({
   NoteLinkInline: ({ href, titleMode, children }: Record<string, string>) => (
@@ -85,13 +85,14 @@ describe('preview', () => {
     const source = '```\n- [ ] code\n```\n\n- [x](https://x.org)\n\n> - [ ] quoted\n\n1. [x] numbered\n   - [ ] inner'
     const changed: string[] = []
     const tick = (index: number, checked: boolean) => {
-      const lines = toggleTaskByIndex(source, index, checked).split('\n')
+      const { mark } = findMarkdownTasks(source)[index] as { mark: number }
+      const lines = (source.slice(0, mark) + (checked ? 'x' : ' ') + source.slice(mark + 1)).split('\n')
       changed.push(...lines.filter((line, number) => line !== source.split('\n')[number]))
     }
     const { container } = render(<MarkdownPreview markdown={source} onTaskCheckboxChange={tick} />)
     for (const box of container.querySelectorAll('input')) fireEvent.click(box)
     expect(changed).toEqual(['> - [x] quoted', '1. [ ] numbered', '   - [x] inner'])
-    expect(toggleTaskByIndex(source, 3, true)).toBe(source)
+    expect(findMarkdownTasks(source)).toHaveLength(3)
   })
 })
 

@@ -27,9 +27,3 @@ export function findMarkdownTasks(source: string): MarkdownTask[] {
   })
   return tasks
 }
-
-/** The text with one task ticked or opened. An unknown index changes nothing. */
-export function toggleTaskByIndex(source: string, index: number, ticked: boolean): string {
-  const mark = findMarkdownTasks(source)[index]?.mark
-  return mark === undefined ? source : source.slice(0, mark) + (ticked ? 'x' : ' ') + source.slice(mark + 1)
-}
