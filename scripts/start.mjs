@@ -2,15 +2,16 @@
 // `npm start` and `npm run dev`: install what is missing, build what is old, start the server.
 // Plain Node without packages, since the first start has none.
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs'
+import { existsSync, readdirSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { installPackages, modified } from './installPackages.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const dev = process.argv.includes('--dev')
 
 checkNode()
-installPackages()
+if (!installPackages(root)) stop('The packages could not be installed. Is the network there? The lines above say more.')
 if (dev) startDevelopment()
 else {
   buildClient()
@@ -21,19 +22,6 @@ function checkNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major > 20 || (major === 20 && minor >= 19)) return
   stop(`sorna-note needs Node.js 20.19 or later; this is ${process.versions.node}.`)
-}
-
-function installPackages() {
-  const installed = join(root, 'node_modules/.package-lock.json')
-  if (modified(installed) >= modified(join(root, 'package-lock.json'))) return
-  console.log('Installing packages (only the first time, and after an update) …')
-  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: ['ignore', 'ignore', 'inherit'],
-    shell: process.platform === 'win32',
-  })
-  if (result.status !== 0) stop('The packages could not be installed. Is the network there? The lines above say more.')
-  if (existsSync(installed)) utimesSync(installed, new Date(), new Date())
 }
 
 function buildClient() {
@@ -86,10 +74,6 @@ function newestIn(path) {
   const own = modified(path)
   if (!statSync(path).isDirectory()) return own
   return readdirSync(path).reduce((newest, name) => Math.max(newest, newestIn(join(path, name))), own)
-}
-
-function modified(path) {
-  return existsSync(path) ? statSync(path).mtimeMs : 0
 }
 
 function stop(sentence) {

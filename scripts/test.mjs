@@ -1,12 +1,13 @@
 #!/usr/bin/env node
 // `npm test`: types, lint, unit tests and build side by side, then the journeys in a real browser.
 // The last line counts what the runners themselves reported.
-import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
+import { installPackages } from './installPackages.mjs'
 
 const root = join(fileURLToPath(import.meta.url), '../..')
 const reports = mkdtempSync(join(tmpdir(), 'sorna-test-'))
@@ -16,7 +17,7 @@ const total = { passed: 0, failed: 0 }
 
 process.exitCode = 1
 try {
-  installPackages()
+  if (!installPackages(root)) throw new Error('The packages could not be installed.')
   const browser = prepareChromium()
   await Promise.all([
     check('types', 'typescript/bin/tsc', ['--noEmit']),
@@ -33,16 +34,6 @@ try {
 } finally {
   rmSync(reports, { recursive: true, force: true })
   console.log(`${total.passed} passed, ${total.failed} failed`)
-}
-
-function installPackages() {
-  const installed = join(root, 'node_modules/.package-lock.json')
-  if (existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs) return
-  const result = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: 'inherit',
-  })
-  if (result.status !== 0) throw new Error('The packages could not be installed.')
 }
 
 /** On Debian as root the browser can simply be installed; elsewhere that is the developer's business. */
