@@ -32,6 +32,8 @@ it('names the default password until somebody has signed in, and gives the first
 
   const chosen = await startTestServer({ adminPassword: 'chosen-by-the-owner' })
   expect((await chosen.visitor().ask(config)).body).toMatchObject({ hasUsers: true })
+  const [owner] = await Promise.all([chosen.signIn(), chosen.signIn()])
+  expect((await owner.ask<Notebook[]>('/notebooks')).body).toHaveLength(1)
   await chosen.close()
 })
 

@@ -54,9 +54,10 @@ export const accountRoutes: RouteFamily = (app, services) => {
 
   function signIn(user: UserRow, request: FastifyRequest) {
     return transaction(() => {
-      const now = serverTimestamp()
-      db.prepare('UPDATE users SET lastLoginAt = ?, isClaimed = 1 WHERE id = ?').run(now, user.id)
-      if (!user.lastLoginAt) {
+      // Read anew: of two first sign-ins at once, one was the second.
+      const isFirst = !auth.userRow(user.id)?.lastLoginAt
+      db.prepare('UPDATE users SET lastLoginAt = ?, isClaimed = 1 WHERE id = ?').run(serverTimestamp(), user.id)
+      if (isFirst) {
         insertFirstNotebook(db, { userId: user.id, workspaceId: null }, speaksChinese(request) ? 'zh' : 'en')
       }
       return { token: auth.startSession(user, request), user: publicUser(user) }
