@@ -29,7 +29,10 @@ export const DEFAULT_USER_PREFERENCES: UserPreferences = {
 
 export const USER_PREFERENCE_KEYS = Object.keys(DEFAULT_USER_PREFERENCES) as (keyof UserPreferences)[]
 
-const choices: { [K in keyof UserPreferences]?: readonly UserPreferences[K][] } = {
+/** Of everything that is no plain switch. */
+const choices: {
+  [K in keyof UserPreferences as UserPreferences[K] extends boolean ? never : K]: readonly UserPreferences[K][]
+} = {
   folderAutoLockMinutes: [0, 5, 15, 30, 60],
   readingDensity: ['cozy', 'compact'],
   markdownDefaultViewMode: ['source', 'preview', 'split'],
@@ -38,7 +41,7 @@ const choices: { [K in keyof UserPreferences]?: readonly UserPreferences[K][] } 
 }
 
 function isAllowed(key: keyof UserPreferences, value: unknown): boolean {
-  const listed: readonly unknown[] | undefined = choices[key]
+  const listed = (choices as { [K in keyof UserPreferences]?: readonly unknown[] })[key]
   return listed ? listed.includes(value) : typeof value === 'boolean'
 }
 
