@@ -36,8 +36,7 @@ function migrate(db: Database, list: readonly Migration[]) {
   for (const { name, up } of list) {
     if (applied.has(name)) continue
     db.transaction(() => {
-      if (typeof up === 'string') db.exec(up)
-      else up(db)
+      db.exec(up)
       db.prepare('INSERT INTO migrations (name) VALUES (?)').run(name)
     }).immediate()
   }

@@ -1,10 +1,7 @@
-import type { Database } from 'better-sqlite3'
-import { noteMigrations } from './notes/migrations'
-
 export interface Migration {
   /** Stays for ever: data folders remember it. */
   name: string
-  up: string | ((db: Database) => void)
+  up: string
 }
 
 /**
@@ -153,10 +150,30 @@ const attachments = `
   CREATE INDEX note_files_by_attachment ON note_files(attachmentId);
 `
 
+/** The index keeps no text of its own, only where which word stands. */
+const foldersAndSearch = `
+  ALTER TABLE notebooks ADD COLUMN isExpanded INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE notebooks ADD COLUMN passwordHash TEXT;
+  CREATE TABLE note_search_ids (
+    rowid INTEGER PRIMARY KEY,
+    noteId TEXT NOT NULL UNIQUE
+  );
+  CREATE VIRTUAL TABLE note_search USING fts5(
+    title, body, content = '', contentless_delete = 1, tokenize = 'unicode61 remove_diacritics 2'
+  );
+  CREATE TABLE block_patches (
+    operationId TEXT PRIMARY KEY,
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    version INTEGER NOT NULL,
+    answer TEXT NOT NULL
+  );
+  CREATE INDEX block_patches_by_note ON block_patches(noteId, version);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
   { name: 'notes', up: notes },
   { name: 'attachments', up: attachments },
-  ...noteMigrations,
+  { name: 'folders and search', up: foldersAndSearch },
 ]
