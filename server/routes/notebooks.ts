@@ -20,7 +20,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction, realtime } = services
   const library = createLibrary(services)
 
-  function answer(user: SignedInUser, id: string): Notebook {
+  function tellAndAnswer(user: SignedInUser, id: string): Notebook {
     const found = library.notebook(user, id, 'read')
     realtime.publishNotesImported(found, 'folders-changed')
     const notebook = oneNotebook(db, found, id)
@@ -63,7 +63,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
         },
       ),
     )
-    return answer(user, id)
+    return tellAndAnswer(user, id)
   })
 
   app.put<OneNotebook>('/notebooks/:id', (request) => {
@@ -77,14 +77,14 @@ export const notebookRoutes: RouteFamily = (app, services) => {
       if ('parentId' in input) move(user, id, idOf(input, 'parentId'), numberOf(input, 'sortOrder'))
       else setOrder(id, numberOf(input, 'sortOrder'))
     })
-    return answer(user, id)
+    return tellAndAnswer(user, id)
   })
 
   app.put<OneNotebook>('/notebooks/:id/move', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     transaction(() => move(user, request.params.id, idOf(input, 'parentId'), numberOf(input, 'sortOrder')))
-    return answer(user, request.params.id)
+    return tellAndAnswer(user, request.params.id)
   })
 
   app.put('/notebooks/reorder/batch', (request) => {

@@ -11,7 +11,7 @@ const distance = 60
 /** Steeper than this, the finger scrolls. */
 const steepest = 0.6
 
-/** A swipe from the left edge opens the drawer; one to the left, while it is open, closes it. */
+/** Tells of a swipe from the left edge while the drawer is closed, and of one to the left while it is open. */
 export function useEdgeSwipe(options: EdgeSwipe): void {
   const latest = useRef(options)
   latest.current = options
