@@ -1,4 +1,5 @@
 import type { NoteListItem } from '@/api/records'
+import { writeChoice } from '@/lib/choices'
 import type { ViewMode } from '@/shell/store'
 
 export type NoteSortField = 'manual' | 'updatedAt' | 'createdAt' | 'title'
@@ -23,11 +24,7 @@ export function loadNoteListSort(): NoteListSort {
 }
 
 export function saveNoteListSort(sort: NoteListSort): void {
-  try {
-    localStorage.setItem(storageKey, JSON.stringify(sort))
-  } catch {
-    // Without storage the order lasts as long as the page.
-  }
+  writeChoice(storageKey, JSON.stringify(sort))
 }
 
 /** What choosing an entry of the sort menu leads to: the one in force turns round. */

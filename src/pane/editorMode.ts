@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import { EDITOR_MODE_EVENT } from '@/auth/preferences'
+import { readChoice, writeChoice } from '@/lib/choices'
 
 /*
  * Which editor a note gets, and the mode that other screens read. While the pane shows a note, its mode overrides the
@@ -28,15 +29,11 @@ export function setEditorModeOverride(mode: EditorMode | null): void {
 
 export function readEditorMode(fallback: EditorMode = 'tiptap'): EditorMode {
   if (override) return override
-  try {
-    const asked = new URLSearchParams(window.location.search).get('md')
-    if (asked === '1') return 'md'
-    if (asked === '0') return 'tiptap'
-    const stored = localStorage.getItem(storageKey)
-    return stored === 'md' || stored === 'tiptap' ? stored : fallback
-  } catch {
-    return fallback
-  }
+  const asked = new URLSearchParams(window.location.search).get('md')
+  if (asked === '1') return 'md'
+  if (asked === '0') return 'tiptap'
+  const stored = readChoice(storageKey)
+  return stored === 'md' || stored === 'tiptap' ? stored : fallback
 }
 
 export function writeEditorMode(mode: EditorMode): void {
@@ -44,11 +41,7 @@ export function writeEditorMode(mode: EditorMode): void {
     override = mode
     return
   }
-  try {
-    localStorage.setItem(storageKey, mode)
-  } catch {
-    // Whoever listens still learns it.
-  }
+  writeChoice(storageKey, mode)
   window.dispatchEvent(new CustomEvent(EDITOR_MODE_EVENT, { detail: mode }))
 }
 

@@ -1,4 +1,5 @@
 import { useCallback, useSyncExternalStore } from 'react'
+import { readChoice, writeChoice } from '@/lib/choices'
 
 /** How this device shows the navigation rail. */
 export type RailMode = 'icon' | 'label' | 'hidden'
@@ -12,12 +13,8 @@ let unstored: RailMode | undefined
 
 export function readRailMode(): RailMode {
   if (unstored) return unstored
-  try {
-    const stored = localStorage.getItem(storageKey)
-    return cycle.find((mode) => mode === stored) ?? 'icon'
-  } catch {
-    return 'icon'
-  }
+  const stored = readChoice(storageKey)
+  return cycle.find((mode) => mode === stored) ?? 'icon'
 }
 
 export function nextRailMode(mode: RailMode): RailMode {
@@ -27,12 +24,7 @@ export function nextRailMode(mode: RailMode): RailMode {
 export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => void] {
   const mode = useSyncExternalStore(subscribe, readRailMode)
   const setMode = useCallback((next: RailMode) => {
-    try {
-      localStorage.setItem(storageKey, next)
-      unstored = undefined
-    } catch {
-      unstored = next
-    }
+    unstored = writeChoice(storageKey, next) ? undefined : next
     window.dispatchEvent(new Event(changedEvent))
   }, [])
   return [mode, setMode]

@@ -4,6 +4,7 @@ import { type TouchEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Tag } from '@/api/records'
+import { readChoice, writeChoice } from '@/lib/choices'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { TagColorPicker } from './TagColorPicker'
@@ -13,13 +14,7 @@ import type { TreeVariant } from './useTreeNodes'
 const expandedKey = 'sorna-tags-expanded'
 const longPress = 500
 
-function readExpanded(): boolean {
-  try {
-    return (localStorage.getItem(expandedKey) ?? 'true') === 'true'
-  } catch {
-    return true
-  }
-}
+const readExpanded = () => (readChoice(expandedKey) ?? 'true') === 'true'
 
 /** The tags of the space, at the foot of the sidebar. */
 export function TagList({ variant }: { variant: TreeVariant }) {
@@ -35,11 +30,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
 
   const toggle = () => {
     setExpanded(!isExpanded)
-    try {
-      localStorage.setItem(expandedKey, String(!isExpanded))
-    } catch {
-      // It stays so while the page lives.
-    }
+    writeChoice(expandedKey, String(!isExpanded))
   }
 
   return (

@@ -1,3 +1,4 @@
+import { readChoice, writeChoice } from '@/lib/choices'
 import { type TreeSortMode, treeSortModes } from './model'
 import { announceTreeChange } from './treeEvents'
 
@@ -15,59 +16,43 @@ const keys = {
   mobileCompact: 'sorna.mobileKnowledgeTree.compact.v1',
 }
 
-function read(key: string): string | null {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-
-function write(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value)
-  } catch {
-    // The choice lasts as long as the views that hear of it.
-  }
-}
-
 function oneOf<T extends string>(choices: readonly T[], stored: string | null, fallback: T): T {
   return choices.find((choice) => choice === stored) ?? fallback
 }
 
 const tell = (event: string, detail: object) => window.dispatchEvent(new CustomEvent(event, { detail }))
 
-export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manual')
+export const getTreeSortMode = () => oneOf(treeSortModes, readChoice(keys.sort), 'manual')
 
 export function setTreeSortMode(mode: TreeSortMode): void {
-  write(keys.sort, mode)
+  writeChoice(keys.sort, mode)
   tell('sorna:knowledge-tree-sort-changed', { mode })
   announceTreeChange('sort-mode-changed')
 }
 
-export const getNavigatorSortMode = () => oneOf(treeSortModes, read(keys.navigatorSort), 'updated-desc')
-export const setNavigatorSortMode = (mode: TreeSortMode) => write(keys.navigatorSort, mode)
+export const getNavigatorSortMode = () => oneOf(treeSortModes, readChoice(keys.navigatorSort), 'updated-desc')
+export const setNavigatorSortMode = (mode: TreeSortMode) => writeChoice(keys.navigatorSort, mode)
 
 export const getDesktopTreeViewMode = () =>
-  oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
+  oneOf<DesktopTreeViewMode>(['quick', 'tree'], readChoice(keys.desktopViewMode), 'tree')
 
 export function setDesktopTreeViewMode(mode: DesktopTreeViewMode): void {
-  write(keys.desktopViewMode, mode)
+  writeChoice(keys.desktopViewMode, mode)
   tell('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
 }
 
 export const getMobileTreeViewMode = () =>
-  oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
+  oneOf<MobileTreeViewMode>(['navigator', 'tree'], readChoice(keys.mobileViewMode), 'navigator')
 
 export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
-  write(keys.mobileViewMode, mode)
+  writeChoice(keys.mobileViewMode, mode)
   tell('sorna:mobile-knowledge-tree-view-mode-changed', { mode })
 }
 
-export const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
+export const isMobileTreeCompact = () => readChoice(keys.mobileCompact) === 'true'
 
 export function setMobileTreeCompact(compact: boolean): void {
-  write(keys.mobileCompact, String(compact))
+  writeChoice(keys.mobileCompact, String(compact))
   tell('sorna:mobile-knowledge-tree-compact-changed', { compact })
 }
 
@@ -84,7 +69,7 @@ const newestFirst = (entries: RecentNodeEntry[], cap: number) =>
 
 export function readRecentNodes(): RecentNodeEntry[] {
   try {
-    const stored: unknown = JSON.parse(read(keys.recent) ?? '[]')
+    const stored: unknown = JSON.parse(readChoice(keys.recent) ?? '[]')
     return Array.isArray(stored) ? newestFirst(stored.filter(isRecentEntry), recentCap) : []
   } catch {
     return [] // unreadable counts as empty
@@ -97,7 +82,7 @@ function isRecentEntry(value: unknown): value is RecentNodeEntry {
 }
 
 export function writeRecentNodes(entries: readonly RecentNodeEntry[]): void {
-  write(keys.recent, JSON.stringify(entries.slice(0, recentCap)))
+  writeChoice(keys.recent, JSON.stringify(entries.slice(0, recentCap)))
 }
 
 /** The list with one more opened node, each node once. */

@@ -1,4 +1,5 @@
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
+import { readChoice, writeChoice } from '@/lib/choices'
 import type { NoteTab } from './noteTabs'
 
 export type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
@@ -101,7 +102,7 @@ export function createInitialAppState(): AppState {
     sidebarCollapsed: false,
     sidebarWidth: readWidth(sidebarWidthKey, SIDEBAR_MIN_WIDTH, SIDEBAR_MAX_WIDTH, SIDEBAR_DEFAULT_WIDTH),
     noteListWidth: readWidth(noteListWidthKey, NOTE_LIST_MIN_WIDTH, NOTE_LIST_MAX_WIDTH, NOTE_LIST_DEFAULT_WIDTH),
-    noteListCollapsed: read(noteListCollapsedKey) === '1',
+    noteListCollapsed: readChoice(noteListCollapsedKey) === '1',
     editorFullscreen: false,
     isLoading: false,
     noteLoading: false,
@@ -118,10 +119,10 @@ export function createInitialAppState(): AppState {
 
 /** Keeps what the next start begins with. */
 export function storeLayout(before: AppState, after: AppState): void {
-  if (after.sidebarWidth !== before.sidebarWidth) write(sidebarWidthKey, String(after.sidebarWidth))
-  if (after.noteListWidth !== before.noteListWidth) write(noteListWidthKey, String(after.noteListWidth))
+  if (after.sidebarWidth !== before.sidebarWidth) writeChoice(sidebarWidthKey, String(after.sidebarWidth))
+  if (after.noteListWidth !== before.noteListWidth) writeChoice(noteListWidthKey, String(after.noteListWidth))
   if (after.noteListCollapsed !== before.noteListCollapsed) {
-    write(noteListCollapsedKey, after.noteListCollapsed ? '1' : '0')
+    writeChoice(noteListCollapsedKey, after.noteListCollapsed ? '1' : '0')
   }
 }
 
@@ -131,22 +132,6 @@ export function isListOnlyViewMode(viewMode: ViewMode): boolean {
 }
 
 function readWidth(key: string, min: number, max: number, fallback: number): number {
-  const width = Number(read(key) || Number.NaN)
+  const width = Number(readChoice(key) || Number.NaN)
   return width >= min && width <= max ? width : fallback
-}
-
-function read(key: string): string | null {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-
-function write(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value)
-  } catch {
-    // Without storage the layout lasts as long as the page.
-  }
 }

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { TextKey } from '@/i18n'
+import { readChoice, writeChoice } from '@/lib/choices'
 
 export type Skin = 'default' | 'macos'
 
@@ -43,11 +44,7 @@ export function useSkin(): { skin: Skin; setSkin(skin: Skin): void; skins: reado
   }, [])
 
   const setSkin = useCallback((next: Skin) => {
-    try {
-      localStorage.setItem(storageKey, next)
-    } catch {
-      // Without storage the choice lasts as long as the page.
-    }
+    writeChoice(storageKey, next)
     show(next)
   }, [])
 
@@ -55,12 +52,8 @@ export function useSkin(): { skin: Skin; setSkin(skin: Skin): void; skins: reado
 }
 
 function readSkin(): Skin {
-  try {
-    const stored = localStorage.getItem(storageKey)
-    return skins.find((skin) => skin === stored) ?? 'default'
-  } catch {
-    return 'default'
-  }
+  const stored = readChoice(storageKey)
+  return skins.find((skin) => skin === stored) ?? 'default'
 }
 
 function applySkin(skin: Skin): void {

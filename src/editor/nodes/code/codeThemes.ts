@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { UserPreferences } from '@/api/records'
+import { readChoice, writeChoice } from '@/lib/choices'
 
 export type CodeBlockTheme = UserPreferences['codeBlockTheme']
 
@@ -18,21 +19,13 @@ const storageKey = 'sorna.codeBlockTheme'
 const changeEvent = 'sorna:codeblock-theme-change'
 
 function getStoredCodeBlockTheme(): CodeBlockTheme {
-  try {
-    const stored = localStorage.getItem(storageKey)
-    return CODE_BLOCK_THEMES.find(({ id }) => id === stored)?.id ?? 'github-dark'
-  } catch {
-    return 'github-dark' // storage is closed
-  }
+  const stored = readChoice(storageKey)
+  return CODE_BLOCK_THEMES.find(({ id }) => id === stored)?.id ?? 'github-dark'
 }
 
 /** One choice for every code block of the page; the preferences hear of it and take it to other devices. */
 export function setCodeBlockTheme(id: CodeBlockTheme): void {
-  try {
-    localStorage.setItem(storageKey, id)
-  } catch {
-    // storage is closed; the page still changes
-  }
+  writeChoice(storageKey, id)
   document.documentElement.dataset.codeTheme = id
   window.dispatchEvent(new CustomEvent(changeEvent, { detail: id }))
 }

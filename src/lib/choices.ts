@@ -1,0 +1,18 @@
+/** What was chosen on this device. Browsers may refuse to store it: then a choice lasts as long as the page. */
+export function readChoice(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+/** False when the browser stores nothing. */
+export function writeChoice(key: string, value: string): boolean {
+  try {
+    localStorage.setItem(key, value)
+    return true
+  } catch {
+    return false
+  }
+}
