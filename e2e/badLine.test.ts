@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import type { Note, Notebook } from '@/api/records'
-import { createWorld, type World } from './world'
+import type { Note } from '@/api/records'
+import { createWorld, editor, openNewNote, type World } from './world'
 
 let world: World
 
@@ -10,26 +10,15 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
 const notes = () => world.request<Note[]>('/notes')
 const stored = async ({ id }: Note) => (await world.request<Note>(`/notes/${id}`)).contentText
 const writes = /\/api\/(notes|blocks)\//
-
-async function openNew(title: string, contentFormat: string): Promise<{ page: Page; note: Note }> {
-  const [notebook] = await world.request<Notebook[]>('/notebooks')
-  const body = { notebookId: notebook?.id, title, content: '', contentText: '', contentFormat }
-  const note = await world.request<Note>('/notes', { method: 'POST', body })
-  const page = await world.open()
-  await page.locator('[data-note-id]', { hasText: title }).click()
-  await editor(page).click()
-  return { page, note }
-}
 
 const lineIsBack = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event('online')))
 
 describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format) => {
   it('arrives whole and in order, and nobody conflicts with themselves', async () => {
-    const { page, note } = await openNew(`Bad line ${format}`, format)
+    const { page, note } = await openNewNote(world, `Bad line ${format}`, format)
     const late = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
     const faults: ((route: Route) => Promise<unknown>)[] = [
       (route) => route.continue(),
@@ -57,7 +46,7 @@ describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format)
   })
 
   it('is not confirmed by the sign-in page of a hotel', async () => {
-    const { page, note } = await openNew(`Hotel ${format}`, format)
+    const { page, note } = await openNewNote(world, `Hotel ${format}`, format)
     const welcome = { status: 200, contentType: 'text/html', body: '<h1>Welcome</h1>' }
     await page.route(writes, (route) => route.fulfill(welcome))
     await page.keyboard.type('still ours')
@@ -72,7 +61,7 @@ describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format)
 })
 
 it('new notes written without the server are listed by their titles, and arrive later', async () => {
-  const { page } = await openNew('Before the storm', 'markdown')
+  const { page } = await openNewNote(world, 'Before the storm', 'markdown')
   await world.stopServer()
   for (const title of ['First in the dark', 'Second in the dark']) {
     await page.getByRole('button', { name: 'New Note' }).first().click()

@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import type { Note, Notebook } from '@/api/records'
-import { createWorld, type World } from './world'
+import type { Note } from '@/api/records'
+import { createWorld, editor, openNewNote, type World } from './world'
 
 let world: World
 
@@ -10,19 +10,8 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
 const stored = async (note: Note) => (await world.request<Note>(`/notes/${note.id}`)).content
 const saves = /\/api\/notes\//
-
-async function openNew(title: string, contentFormat: string): Promise<{ page: Page; note: Note }> {
-  const [notebook] = await world.request<Notebook[]>('/notebooks')
-  const body = { notebookId: notebook?.id, title, content: '', contentText: '', contentFormat }
-  const note = await world.request<Note>('/notes', { method: 'POST', body })
-  const page = await world.open()
-  await page.locator('[data-note-id]', { hasText: title }).click()
-  await editor(page).click()
-  return { page, note }
-}
 
 /** Writes leave, and nothing comes back for as long as the page lives. */
 const holdWrites = (page: Page) =>
@@ -30,7 +19,7 @@ const holdWrites = (page: Page) =>
 
 describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
   it('survives a reload in the middle of a slow save', async () => {
-    const { page, note } = await openNew(`Slow ${format}`, format)
+    const { page, note } = await openNewNote(world, `Slow ${format}`, format)
     await holdWrites(page)
     await page.keyboard.type('the last sentence')
     await page.waitForTimeout(800)
@@ -41,7 +30,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
   })
 
   it('is offered again after a crash', async () => {
-    const { page, note } = await openNew(`Crash ${format}`, format)
+    const { page, note } = await openNewNote(world, `Crash ${format}`, format)
     await holdWrites(page)
     await page.keyboard.type('words of a lost page')
     await page.waitForTimeout(800)
@@ -59,7 +48,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
   })
 
   it('that nothing holds is told of, keeps the page open, and is saved once the server is back', async () => {
-    const { page, note } = await openNew(`Full ${format}`, format)
+    const { page, note } = await openNewNote(world, `Full ${format}`, format)
     await page.evaluate(() => {
       for (let size = 1_000_000; size > 0; ) {
         try {
@@ -87,7 +76,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
 })
 
 it('keeps text whose note was deleted for good until its writer discards it', async () => {
-  const { page, note } = await openNew('Deleted elsewhere', 'markdown')
+  const { page, note } = await openNewNote(world, 'Deleted elsewhere', 'markdown')
   await page.context().setOffline(true)
   await page.keyboard.type('written too late')
   await page.getByText('Queued').first().waitFor()

@@ -4,6 +4,7 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import type { Note, Notebook } from '@/api/records'
 import { findChromium } from '../scripts/chromium.mjs'
 
 export const admin = { username: 'admin', password: 'journey-password' }
@@ -105,6 +106,23 @@ export async function createWorld(): Promise<World> {
       await rm(data, { recursive: true, force: true })
     },
   }
+}
+
+export const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
+
+/** An empty note, opened in a window of its own, the caret in its text. */
+export async function openNewNote(
+  world: World,
+  title: string,
+  contentFormat: string,
+): Promise<{ page: Page; note: Note }> {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const body = { notebookId: notebook?.id, title, content: '', contentText: '', contentFormat }
+  const note = await world.request<Note>('/notes', { method: 'POST', body })
+  const page = await world.open()
+  await page.locator('[data-note-id]', { hasText: title }).click()
+  await editor(page).click()
+  return { page, note }
 }
 
 export async function signIn(page: Page, account = admin) {

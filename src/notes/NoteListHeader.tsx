@@ -1,5 +1,5 @@
 import type { TFunction } from 'i18next'
-import { CalendarDays, FileText, Menu as MenuIcon, PanelLeftClose, Plus, Trash2 } from 'lucide-react'
+import { CalendarDays, FileText, PanelLeftClose, Plus, Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { type AppState, isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
@@ -8,6 +8,7 @@ import type { NoteCreateKind } from './createNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { NoteSortMenu } from './NoteSortMenu'
 import type { NoteListSort } from './noteSort'
+import { OpenDrawerButton } from './OpenDrawerButton'
 
 interface NoteListHeaderProps {
   sort: NoteListSort
@@ -23,22 +24,14 @@ interface NoteListHeaderProps {
 /** The view's title and tools. On phones the title stands in the middle, and a button leads to the drawer. */
 export function NoteListHeader(props: NoteListHeaderProps) {
   const { t } = useTranslation()
-  const { setMobileSidebar, toggleNoteListCollapsed } = useAppActions()
+  const { toggleNoteListCollapsed } = useAppActions()
   const { prefs, setPref } = useUserPreferences()
   const viewMode = useAppValue((state) => state.viewMode)
   const isInTrash = viewMode === 'trash'
   const isCalendarOn = props.isCalendarOpen || props.hasDay
   return (
     <header className="flex shrink-0 items-center gap-0.5 pt-(--safe-area-top,0px) pr-2 pl-4 max-md:min-h-13 max-md:pl-2 md:h-11">
-      <IconButton
-        size="lg"
-        label={t('fixed.app.layout.openMenu')}
-        title=""
-        className="md:hidden"
-        onClick={() => setMobileSidebar(true)}
-      >
-        <MenuIcon />
-      </IconButton>
+      <OpenDrawerButton />
       <FileText aria-hidden className="mr-1.5 size-[15px] shrink-0 text-faint max-md:hidden" />
       <h2 className="min-w-0 flex-1 truncate font-semibold text-md text-primary tracking-tight max-md:text-center max-md:text-lg">
         <ViewTitle />

@@ -1,4 +1,4 @@
-import { FileSearch, Menu, Search, X } from 'lucide-react'
+import { FileSearch, Search, X } from 'lucide-react'
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -13,6 +13,7 @@ import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { Spinner } from '@/ui/Spinner'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { labelNotebooks } from './notebookPaths'
+import { OpenDrawerButton } from './OpenDrawerButton'
 import { SearchResultCard } from './SearchResultCard'
 import { arrangeHits, type SearchField, type SearchOrder } from './searchResults'
 import { useNoteLoader } from './useNoteLoader'
@@ -31,7 +32,7 @@ const orderOptions: readonly [SearchOrder, TextKey][] = [
 /** Full-text search. The layout gives it the room of list and editor while the view mode is "search". */
 export function SearchCenter() {
   const { t } = useTranslation()
-  const { setSearchQuery, setMobileSidebar } = useAppActions()
+  const { setSearchQuery } = useAppActions()
   const query = useAppValue((state) => state.searchQuery)
   const { hits, isLoading, error } = useSearch(query)
   const [field, setField] = useState<SearchField>('all')
@@ -96,15 +97,7 @@ export function SearchCenter() {
       className="flex min-h-0 flex-1 flex-col bg-bg"
     >
       <header className="flex shrink-0 items-center gap-1.5 pt-(--safe-area-top,0px) pr-2 pl-5 max-md:min-h-13 max-md:pl-2 md:h-11">
-        <IconButton
-          size="lg"
-          label={t('fixed.app.layout.openMenu')}
-          title=""
-          className="md:hidden"
-          onClick={() => setMobileSidebar(true)}
-        >
-          <Menu />
-        </IconButton>
+        <OpenDrawerButton />
         <h2 className="font-semibold text-md text-primary tracking-tight max-md:text-lg">{t('fixed.search.title')}</h2>
         <span className="ml-2 min-w-0 flex-1 truncate text-quaternary text-xs">
           <span className="max-md:hidden">{t('fixed.search.keys')}</span>

@@ -72,11 +72,7 @@ export function MenuCheckItem({ icon, className, children, ...rest }: MenuCheckI
     <Radix.CheckboxItem {...rest} className={clsx('ui-menu-item', className)}>
       {icon}
       <span className="min-w-0 flex-1 truncate">{children}</span>
-      <Mark>
-        <Radix.ItemIndicator>
-          <Check className="size-3.5 text-accent-strong" />
-        </Radix.ItemIndicator>
-      </Mark>
+      <Mark />
     </Radix.CheckboxItem>
   )
 }
@@ -94,11 +90,7 @@ export function MenuRadioItem({ icon, className, children, ...rest }: MenuRadioI
     <Radix.RadioItem {...rest} className={clsx('ui-menu-item', className)}>
       {icon}
       <span className="min-w-0 flex-1 truncate">{children}</span>
-      <Mark>
-        <Radix.ItemIndicator>
-          <Check className="size-3.5 text-accent-strong" />
-        </Radix.ItemIndicator>
-      </Mark>
+      <Mark />
     </Radix.RadioItem>
   )
 }
@@ -130,6 +122,13 @@ export function MenuSeparator() {
 
 const panel = 'ui-panel ui-menu z-popover animate-menu-in'
 
-function Mark({ children }: { children: ReactNode }) {
-  return <span className="grid size-3.5 shrink-0 place-items-center">{children}</span>
+/** The tick of a chosen entry; the others keep its room free. */
+function Mark() {
+  return (
+    <span className="grid size-3.5 shrink-0 place-items-center">
+      <Radix.ItemIndicator>
+        <Check className="size-3.5 text-accent-strong" />
+      </Radix.ItemIndicator>
+    </span>
+  )
 }

@@ -1,0 +1,21 @@
+import { Menu } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { useAppActions } from '@/shell/store'
+import { IconButton } from '@/ui/IconButton'
+
+/** On phones, where the sidebar is a drawer. */
+export function OpenDrawerButton() {
+  const { t } = useTranslation()
+  const { setMobileSidebar } = useAppActions()
+  return (
+    <IconButton
+      size="lg"
+      label={t('fixed.app.layout.openMenu')}
+      title=""
+      className="md:hidden"
+      onClick={() => setMobileSidebar(true)}
+    >
+      <Menu />
+    </IconButton>
+  )
+}
