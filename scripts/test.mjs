@@ -1,5 +1,6 @@
 #!/usr/bin/env node
 // `npm test`: types, lint, unit tests and build side by side, then the journeys in a real browser.
+// `npm test <file> …`: these files alone. Journeys always get a client that was built for this run.
 // The last line counts what the runners themselves reported.
 import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
@@ -14,26 +15,49 @@ const reports = mkdtempSync(join(tmpdir(), 'sorna-test-'))
 /** The journeys' own client: `dist` belongs to the application that may be running, or being built, beside them. */
 const client = join(reports, 'client')
 const total = { passed: 0, failed: 0 }
+const named = process.argv.slice(2)
+const isJourney = (file) => /(^|\/)e2e\//.test(file)
 
 process.exitCode = 1
 try {
   if (!installPackages(root)) throw new Error('The packages could not be installed.')
-  const browser = prepareChromium()
-  await Promise.all([
-    check('types', 'typescript/bin/tsc', ['--noEmit']),
-    check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
-    check('build', 'vite/bin/vite.js', ['build', '--logLevel', 'error', '--bypass-lock', '--outDir', client]),
-    tests('unit tests', []),
-    browser,
-  ])
-  const chromium = findChromium()
-  const settings = { SORNA_CHROMIUM: chromium, SORNA_CLIENT: client }
-  if (chromium) await tests('journeys', ['--config', 'vitest.journeys.config.ts'], settings)
-  else fail('The journeys need Chromium: install it, or name its program in SORNA_CHROMIUM.')
+  if (named.length > 0) await testNamed()
+  else await testEverything()
   if (total.failed === 0) process.exitCode = 0
 } finally {
   rmSync(reports, { recursive: true, force: true })
   console.log(`${total.passed} passed, ${total.failed} failed`)
+}
+
+async function testEverything() {
+  await Promise.all([
+    check('types', 'typescript/bin/tsc', ['--noEmit']),
+    check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
+    buildClient(),
+    tests('unit tests', []),
+    prepareChromium(),
+  ])
+  await journeys([])
+}
+
+async function testNamed() {
+  const files = named.filter((file) => !isJourney(file))
+  const roads = named.filter(isJourney)
+  if (files.length > 0) await tests('unit tests', files)
+  if (roads.length === 0) return
+  await Promise.all([buildClient(), prepareChromium()])
+  await journeys(roads)
+}
+
+function buildClient() {
+  return check('build', 'vite/bin/vite.js', ['build', '--logLevel', 'error', '--bypass-lock', '--outDir', client])
+}
+
+async function journeys(files) {
+  const chromium = findChromium()
+  const settings = { SORNA_CHROMIUM: chromium, SORNA_CLIENT: client }
+  if (chromium) await tests('journeys', ['--config', 'vitest.journeys.config.ts', ...files], settings)
+  else fail('The journeys need Chromium: install it, or name its program in SORNA_CHROMIUM.')
 }
 
 /** On Debian as root the browser can simply be installed; elsewhere that is the developer's business. */
