@@ -6,6 +6,7 @@ import { api } from '@/api'
 import type { NoteTag, Tag } from '@/api/records'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
+import { useFieldLayer } from '@/ui/layers'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
 
 const TAG_NAME_MAX_LENGTH = 30
@@ -45,6 +46,11 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
     input.current?.focus()
   }
 
+  const typing = useFieldLayer(true, () => {
+    change('')
+    input.current?.blur()
+  })
+
   const handleKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
     const lastTag = noteTags.at(-1)
@@ -60,10 +66,6 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
     } else if (event.key === 'ArrowUp') {
       event.preventDefault()
       setHighlight(Math.max(highlight - 1, -1))
-    } else if (event.key === 'Escape') {
-      event.stopPropagation()
-      change('')
-      event.currentTarget instanceof HTMLElement && event.currentTarget.blur()
     }
   }
 
@@ -117,10 +119,12 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           onChange={(event) => change(event.currentTarget.value)}
           onKeyDown={handleKey}
           onFocus={() => {
+            typing.onFocus()
             clearTimeout(hiding.current)
             setOpen(true)
           }}
           onBlur={() => {
+            typing.onBlur()
             hiding.current = setTimeout(() => setOpen(false), HIDE_DELAY)
           }}
           className="h-[22px] w-24 bg-transparent text-primary text-sm outline-none placeholder:text-tertiary max-md:text-[16px]"

@@ -1,5 +1,6 @@
 import { type Content, Editor, Extension } from '@tiptap/core'
 import type { EditorProps } from '@tiptap/pm/view'
+import { isComposing } from '@/lib/isComposing'
 import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
@@ -53,6 +54,8 @@ function editorProps(session: EditorSession): EditorProps {
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
       click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(event)),
+      // The text has no use for it, but would keep it from whatever it ends outside.
+      keydown: (_view, event) => event.key === 'Escape' && !isComposing(event),
       dblclick: (view, event) => view.editable && handleImageClick(event),
     },
     handlePaste: (view, event, slice) => handlePaste(session, view, event, slice),

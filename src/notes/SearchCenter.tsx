@@ -8,6 +8,7 @@ import { isComposing } from '@/lib/isComposing'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
+import { useLayer } from '@/ui/layers'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { Spinner } from '@/ui/Spinner'
@@ -40,11 +41,11 @@ export function SearchCenter() {
   const [active, setActive] = useState(0)
   const { leave: leaveView, switchToTree, open } = useWaysOut()
   const [origin] = useState(focusOrigin)
-  const leave = useCallback(() => {
+  const leave = () => {
     leaveView()
     // Once the view that holds it is back.
     window.setTimeout(() => giveFocusBack(origin))
-  }, [leaveView, origin])
+  }
 
   const locked = useLockedNotebookIds()
   const openHits = useMemo(() => hits.filter((hit) => !locked.has(hit.notebookId)), [hits, locked])
@@ -62,21 +63,14 @@ export function SearchCenter() {
     const timer = window.setTimeout(() => input.current?.focus())
     return () => window.clearTimeout(timer)
   }, [])
-  useEffect(() => {
-    const leaveOnEscape = (event: globalThis.KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented) leave()
-    }
-    window.addEventListener('keydown', leaveOnEscape)
-    return () => window.removeEventListener('keydown', leaveOnEscape)
-  }, [leave])
+  useLayer(true, leave, 'page')
 
   const walk = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     const hit = shown[activeIndex]
-    if (event.key === 'Escape') leave()
-    else if (!hit) return
-    else if (event.key === 'Enter') open(hit)
+    if (!hit) return
+    if (event.key === 'Enter') open(hit)
     else if (step) {
       const next = Math.max(0, Math.min(activeIndex + step, shown.length - 1))
       setActive(next)

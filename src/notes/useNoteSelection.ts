@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { NoteListItem } from '@/api/records'
+import { useLayer } from '@/ui/layers'
 
 export type SelectingClick = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
 
@@ -28,13 +29,7 @@ export function useNoteSelection(rows: readonly NoteListItem[], scope: string): 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new scope is what ends the selection
   useEffect(clear, [scope, clear])
 
-  const hasSelection = selected.ids.size > 0
-  useEffect(() => {
-    if (!hasSelection) return
-    const clearOnEscape = (event: KeyboardEvent) => event.key === 'Escape' && !event.defaultPrevented && clear()
-    window.addEventListener('keydown', clearOnEscape)
-    return () => window.removeEventListener('keydown', clearOnEscape)
-  }, [hasSelection, clear])
+  useLayer(selected.ids.size > 0, clear, 'page')
 
   const click = useCallback((noteId: string, event: SelectingClick) => {
     const next = selectByClick(latest.current.rows, latest.current.selected, noteId, event)

@@ -2,6 +2,7 @@ import { Check, X } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
+import { useFieldLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
 import type { NewNodeEntry, TreeActions } from './useTreeActions'
@@ -31,6 +32,7 @@ export function NewNodeRow({ entry, level, variant, actions }: NewNodeRowProps) 
     if (error) input.current?.focus()
   }, [error])
 
+  const naming = useFieldLayer(true, () => saving || actions.cancelCreate())
   const submit = () => void actions.submitCreate(entry)
   return (
     <div
@@ -48,13 +50,9 @@ export function NewNodeRow({ entry, level, variant, actions }: NewNodeRowProps) 
         onChange={(event) => actions.changeNewNode(event.target.value)}
         onKeyDown={(event) => {
           event.stopPropagation()
-          if (isComposing(event.nativeEvent)) return
-          if (event.key === 'Escape' && !saving) {
-            event.preventDefault()
-            actions.cancelCreate()
-          }
-          if (event.key === 'Enter') submit()
+          if (event.key === 'Enter' && !isComposing(event.nativeEvent)) submit()
         }}
+        {...naming}
         className="ui-field h-[25px] min-w-0 flex-1 px-1.5 pointer-coarse:h-9"
       />
       <button

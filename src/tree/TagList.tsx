@@ -7,7 +7,7 @@ import type { Tag } from '@/api/records'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
-import { TagColorPicker } from './TagColorPicker'
+import { TagColorPicker } from '@/ui/TagColorPicker'
 import { messageOf } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 

@@ -1,6 +1,7 @@
 import { FolderInput, FolderRoot, X } from 'lucide-react'
 import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useLayer } from '@/ui/layers'
 import { ScrollArea } from '@/ui/ScrollArea'
 import {
   collectDescendantIds,
@@ -42,6 +43,7 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
     })
   }, [node, accessible, grouping])
 
+  useLayer(true, onClose)
   useEffect(() => closeButton.current?.focus(), [])
 
   return (
@@ -49,12 +51,6 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
       role="dialog"
       aria-label={t('fixed.tree.move.heading', { title: nodeTitle(node) })}
       className="absolute inset-0 z-20 flex animate-fade-in flex-col bg-sidebar-solid"
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape') return
-        event.preventDefault()
-        event.stopPropagation()
-        onClose()
-      }}
     >
       <div className="flex h-9 shrink-0 items-center gap-2 border-line border-b pr-2 pl-4">
         <FolderInput className="size-3.5 text-tertiary" />

@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { ChevronsDownUp, ChevronsUpDown, Ellipsis, Plus, RefreshCw, Search, X } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isComposing } from '@/lib/isComposing'
+import { useFieldLayer } from '@/ui/layers'
 import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator } from '@/ui/Menu'
 import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { AllNotesEntry } from './AllNotesEntry'
@@ -80,6 +80,7 @@ export function TreeToolbar(props: TreeToolbarProps) {
 
 function FilterBox({ filter, filterRef, onFilter, scope, onScope }: TreeToolbarProps) {
   const { t } = useTranslation()
+  const clearing = useFieldLayer(filter !== '', () => onFilter(''))
   return (
     <div data-tree-filter-surface="true" className="relative flex min-w-0 flex-1 items-center">
       <Search aria-hidden className="pointer-events-none absolute left-2 size-3.5 text-faint" />
@@ -93,11 +94,7 @@ function FilterBox({ filter, filterRef, onFilter, scope, onScope }: TreeToolbarP
         title={t('fixed.tree.filter.tooltip')}
         enterKeyHint="search"
         onChange={(event) => onFilter(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key !== 'Escape' || !filter || isComposing(event.nativeEvent)) return
-          event.preventDefault()
-          onFilter('')
-        }}
+        {...clearing}
         className={clsx(
           'ui-field h-7 text-ellipsis border-line pl-7 pointer-coarse:h-9',
           filter ? 'pr-[72px] pointer-coarse:pr-[104px]' : 'pr-12 pointer-coarse:pr-[72px]',

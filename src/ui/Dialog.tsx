@@ -5,6 +5,7 @@ import type { ComponentProps, ReactNode, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from './IconButton'
 import { InsideDialog } from './insideDialog'
+import { useLayer } from './layers'
 import { useReturnFocus } from './returnFocus'
 
 const widths = { sm: 'md:max-w-sm', md: 'md:max-w-lg', lg: 'md:max-w-3xl', xl: 'md:max-w-5xl' }
@@ -44,9 +45,11 @@ export function Dialog({
 }: DialogProps) {
   const { t } = useTranslation()
   const returnFocus = useReturnFocus(open)
+  const change = (next: boolean) => (next || dismissible) && onOpenChange(next)
+  useLayer(open, () => change(false))
   const fillsPhone = size === 'lg' || size === 'xl'
   return (
-    <Radix.Root open={open} onOpenChange={(next) => (next || dismissible) && onOpenChange(next)}>
+    <Radix.Root open={open} onOpenChange={change}>
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6">
           <Radix.Content

@@ -3,6 +3,7 @@ import { Check, ChevronRight } from 'lucide-react'
 import { DropdownMenu as Radix } from 'radix-ui'
 import { type ComponentProps, type ReactElement, type ReactNode, useContext } from 'react'
 import { InsideDialog } from './insideDialog'
+import { useOpenLayer } from './layers'
 import { swallowTapOutside } from './tapOutside'
 
 export interface MenuProps {
@@ -27,8 +28,9 @@ export function Menu({
   onOpenChange,
   className,
 }: MenuProps) {
+  const layer = useOpenLayer(open, onOpenChange)
   return (
-    <Radix.Root open={open} onOpenChange={onOpenChange} modal={useContext(InsideDialog)}>
+    <Radix.Root {...layer} modal={useContext(InsideDialog)}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
       <Radix.Portal>
         <Radix.Content

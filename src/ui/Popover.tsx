@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Popover as Radix } from 'radix-ui'
 import { type ReactElement, type ReactNode, useContext } from 'react'
 import { InsideDialog } from './insideDialog'
+import { useOpenLayer } from './layers'
 import { swallowTapOutside } from './tapOutside'
 
 export interface PopoverProps {
@@ -27,8 +28,9 @@ export function Popover({
   onOpenChange,
   className,
 }: PopoverProps) {
+  const layer = useOpenLayer(open, onOpenChange)
   return (
-    <Radix.Root open={open} onOpenChange={onOpenChange} modal={useContext(InsideDialog)}>
+    <Radix.Root {...layer} modal={useContext(InsideDialog)}>
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
       <Radix.Portal>
         <Radix.Content

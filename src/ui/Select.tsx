@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Check, ChevronDown } from 'lucide-react'
 import { Select as Radix } from 'radix-ui'
 import type { ReactNode } from 'react'
+import { useOpenLayer } from './layers'
 
 export interface SelectOption<Value extends string> {
   value: Value
@@ -31,6 +32,7 @@ export function Select<Value extends string>({
 }: SelectProps<Value>) {
   return (
     <Radix.Root
+      {...useOpenLayer()}
       value={mark(value)}
       onValueChange={(marked) => onValueChange(marked.slice(1) as Value)}
       disabled={disabled}

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { type ReactNode, useEffect } from 'react'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue } from '@/shell/store'
+import { useLayer } from '@/ui/layers'
 import { NamedSection } from '@/ui/NamedSection'
 import { NavRail } from '../rail/NavRail'
 import { NoteListResizer, SidebarResizer } from './ColumnResizer'
@@ -28,6 +29,8 @@ export function AppLayout() {
   }))
   const panels = resolvePanelVisibility({ ...view, railVisible: railMode !== 'hidden' || view.sidebarCollapsed })
 
+  const { setEditorFullscreen } = useAppActions()
+  useLayer(view.editorFullscreen, () => setEditorFullscreen(false), 'page')
   useAppResponses()
   useSearchKeys()
   useRefusedFileDrops()

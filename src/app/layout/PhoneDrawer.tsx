@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { type PointerEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useAppActions, useAppValue } from '@/shell/store'
+import { useLayer } from '@/ui/layers'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { NavRail } from '../rail/NavRail'
 import { columns } from './screens'
@@ -18,7 +19,9 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
   const { t } = useTranslation()
   const { setMobileSidebar } = useAppActions()
   const panel = useRef<HTMLDivElement>(null)
-  const press = useBackdropPress(() => setMobileSidebar(false))
+  const close = () => setMobileSidebar(false)
+  const press = useBackdropPress(close)
+  useLayer(!isLeaving, close)
 
   useEffect(() => {
     const origin = focusOrigin()
@@ -47,9 +50,6 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
           isLeaving ? 'animate-slide-out-left' : 'animate-slide-in-left',
         )}
         onAnimationEnd={(event) => isLeaving && event.target === event.currentTarget && onGone()}
-        onKeyDown={(event) => {
-          if (event.key === 'Escape' && !event.defaultPrevented) setMobileSidebar(false)
-        }}
       >
         <NavRail variant="mobile" />
         <div className="flex min-w-0 flex-1 flex-col">{Sidebar && <Sidebar />}</div>

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { useLayer } from '@/ui/layers'
 import { placeCaretBehind } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 import { type NodeViewProps, selectNode } from './componentNodeView'
@@ -40,6 +41,8 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
     })
   }
 
+  useLayer(isEditing, leave)
+
   /** Saving takes the box out of the page, and so blurs it: the second call has nothing to do. */
   const commit = () => {
     if (draft === null || !isOpen.current) return
@@ -75,11 +78,10 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
             return
           }
           const saves = event.key === 'Enter' && (entersWith === 'enter' || hasModifier)
-          if (event.key !== 'Escape' && !saves) return
+          if (!saves) return
           event.preventDefault()
           event.stopPropagation()
-          if (saves) commit()
-          else leave()
+          commit()
         },
         onBlur(event: { relatedTarget: EventTarget | null }) {
           if (!(event.relatedTarget instanceof Node) || !box.current?.contains(event.relatedTarget)) commit()

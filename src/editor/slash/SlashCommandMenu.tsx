@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { Fragment, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { useLayer } from '@/ui/layers'
 import type { SlashMenuPosition } from './slashCommands'
 import { filterSlashItems, type SlashCommandItem } from './slashItems'
 
@@ -23,6 +24,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
   const panel = useRef<HTMLDivElement>(null)
   const selected = useRef<HTMLButtonElement>(null)
 
+  useLayer(true, onClose)
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.isComposing || editor.view.composing) {
       // The Enter that ends a composition belongs to the input method alone.
@@ -36,7 +38,6 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
       ArrowDown: () => move(1),
       ArrowUp: () => move(-1),
       Enter: () => shown[index] && onSelect(shown[index]),
-      Escape: onClose,
     }
     const run = keys[event.key]
     if (!run) return

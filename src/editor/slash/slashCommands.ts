@@ -95,11 +95,6 @@ export function createSlashCommandsExtension({ onActivate, onDeactivate, onQuery
               view.dispatch(state.tr.insertText('/', from, to).setMeta(slashKey, { active: true, from, query: '' }))
               return true
             },
-            handleKeyDown(view, event) {
-              if (event.key !== 'Escape' || !slashKey.getState(view.state)?.active) return false
-              view.dispatch(view.state.tr.setMeta(slashKey, createInactiveSlashState()))
-              return true
-            },
           },
           view: (view) => ({
             update(_view, previous) {

@@ -70,7 +70,9 @@ export function ToolbarRow({ label, ...rest }: { label: string } & ComponentProp
       data-editor-bar
       onMouseDown={keepSelection}
       onKeyDown={(event) => {
-        if (event.key === 'Escape' && !event.defaultPrevented) editor.view.focus()
+        if (event.key !== 'Escape' || event.defaultPrevented) return
+        event.preventDefault()
+        editor.view.focus()
       }}
     />
   )

@@ -1,7 +1,8 @@
 import clsx from 'clsx'
 import { ChevronDown } from 'lucide-react'
 import { Popover } from 'radix-ui'
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useRef } from 'react'
+import { useOpenLayer } from '@/ui/layers'
 import { useRichTextEditor } from '../editorContext'
 import { keepSelection, ToolbarButton } from './ToolbarButton'
 
@@ -17,12 +18,12 @@ export interface ToolbarPopoverProps {
 /** A panel under a toolbar button. Opened by mouse or finger it leaves the focus in the text, opened by key it takes it. */
 export function ToolbarPopover({ title, icon, isActive, align = 'start', className, children }: ToolbarPopoverProps) {
   const { editor } = useRichTextEditor()
-  const [isOpen, setOpen] = useState(false)
+  const layer = useOpenLayer()
   const isKeyboard = useRef(false)
   const heldFocus = useRef(false)
 
   return (
-    <Popover.Root open={isOpen} onOpenChange={setOpen}>
+    <Popover.Root {...layer}>
       <Popover.Trigger
         asChild
         onClick={(event) => {
@@ -59,7 +60,7 @@ export function ToolbarPopover({ title, icon, isActive, align = 'start', classNa
           }}
           className={clsx('ui-panel z-popover animate-menu-in p-2', className)}
         >
-          {children(() => setOpen(false))}
+          {children(() => layer.onOpenChange(false))}
         </Popover.Content>
       </Popover.Portal>
     </Popover.Root>

@@ -2,6 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { getVisibleHeight } from '@/platform/visibleHeight'
+import { useLayer } from '@/ui/layers'
 import { filterSlashItems, type MarkdownSlashItem } from './slashItems'
 import type { SlashQueryState } from './slashQuery'
 
@@ -32,6 +33,9 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
     }
   }
 
+  const isShown = coords !== null && shown.length > 0
+  useLayer(isShown, onClose)
+
   const handleKey = useEffectEvent((event: KeyboardEvent) => {
     if (event.isComposing || view.composing || event.keyCode === 229) {
       // The Enter that ends a composition belongs to the input method alone.
@@ -44,7 +48,7 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
       Enter: () => choose(shown[index]),
       Tab: () => choose(shown[index]),
     }
-    const run = event.key === 'Escape' ? onClose : shown.length > 0 ? keys[event.key] : undefined
+    const run = shown.length > 0 ? keys[event.key] : undefined
     if (!run) return
     event.preventDefault()
     event.stopPropagation()

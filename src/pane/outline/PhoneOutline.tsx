@@ -3,6 +3,7 @@ import { Dialog as Radix } from 'radix-ui'
 import { useTranslation } from 'react-i18next'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { IconButton } from '@/ui/IconButton'
+import { useLayer } from '@/ui/layers'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { OutlineEntries } from './NoteOutlinePanel'
 
@@ -16,6 +17,7 @@ interface PhoneOutlineProps {
 /** The outline on phones: a sheet over the whole screen. */
 export function PhoneOutline({ open, headings, onSelect, onClose }: PhoneOutlineProps) {
   const { t } = useTranslation()
+  useLayer(open, onClose)
   const select = (pos: number) => {
     onClose()
     onSelect(pos)

@@ -1,5 +1,4 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
-import { isComposing } from '@/lib/isComposing'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { DialogView } from './DialogView'
 import { type DialogRequest, setDialogHost } from './dialogs'
@@ -65,17 +64,6 @@ export function DialogHost({ children }: { children: ReactNode }) {
 
   const open = requests.current.filter((entry) => entry.open)
   const topId = open.at(-1)?.id
-
-  useEffect(() => {
-    if (topId === undefined) return
-    const cancelTop = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || isComposing(event)) return
-      event.stopPropagation()
-      answer(topId, null)
-    }
-    window.addEventListener('keydown', cancelTop, true)
-    return () => window.removeEventListener('keydown', cancelTop, true)
-  }, [topId, answer])
 
   // Each dialog hides the page behind it from screen readers, so those asked together come one after the other.
   const firstNew = requests.current.findIndex((entry) => !entry.ready)

@@ -6,6 +6,7 @@ import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { useLayer } from '@/ui/layers'
 import type { DialogRequest } from './dialogs'
 
 export interface DialogViewProps {
@@ -30,6 +31,8 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
   const [error, setError] = useState('')
   const errorId = useId()
   const firstRef = useRef<HTMLInputElement & HTMLButtonElement>(null)
+
+  useLayer(open, onCancel)
 
   const confirm = () => {
     if (kind !== 'prompt') {
@@ -63,7 +66,6 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
             {...(description ? {} : { 'aria-describedby': undefined })}
             className="ui-panel relative w-full max-w-md animate-rise-in data-[state=closed]:animate-sink-out"
             onKeyDown={onKeyDown}
-            onEscapeKeyDown={(event) => event.preventDefault()}
             onOpenAutoFocus={(event) => {
               event.preventDefault()
               if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()

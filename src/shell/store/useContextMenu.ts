@@ -1,4 +1,5 @@
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { useLayer } from '@/ui/layers'
 
 export interface ContextMenuState {
   isOpen: boolean
@@ -65,6 +66,7 @@ export function useContextMenu(): ContextMenuControl {
     setMenu((last) => (last.isOpen ? { ...last, isOpen: false, targetId: null, targetType: null } : last))
   }, [])
 
+  useLayer(menu.isOpen, closeMenu)
   useEffect(() => {
     if (!menu.isOpen) return
     const isOutside = ({ target }: Event) => !(target instanceof Node && menuRef.current?.contains(target))
@@ -81,24 +83,16 @@ export function useContextMenu(): ContextMenuControl {
       event.preventDefault()
       closeMenu()
     }
-    // Before anybody else: whatever the menu lies on stays open.
-    const closeOnEscape = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return
-      event.preventDefault()
-      closeMenu()
-    }
     document.addEventListener('mousedown', closeOutside)
     document.addEventListener('touchstart', startTap, { passive: true })
     document.addEventListener('touchend', endTap, { passive: false })
     document.addEventListener('scroll', closeOutside, true)
-    document.addEventListener('keydown', closeOnEscape, true)
     window.addEventListener('resize', closeMenu)
     return () => {
       document.removeEventListener('mousedown', closeOutside)
       document.removeEventListener('touchstart', startTap)
       document.removeEventListener('touchend', endTap)
       document.removeEventListener('scroll', closeOutside, true)
-      document.removeEventListener('keydown', closeOnEscape, true)
       window.removeEventListener('resize', closeMenu)
     }
   }, [menu.isOpen, closeMenu])

@@ -3,6 +3,7 @@ import { type PointerEvent, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
+import { useLayer } from '@/ui/layers'
 
 const smallest = 0.25
 const largest = 6
@@ -32,9 +33,9 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
   const step = (change: number) =>
     setZoom((now) => ({ ...now, scale: clamp(Math.round((now.scale + change) * 100) / 100) }))
 
+  useLayer(true, onClose)
   useEffect(() => {
     const keys: Record<string, () => void> = {
-      Escape: onClose,
       '+': () => step(0.2),
       '=': () => step(0.2),
       '-': () => step(-0.2),

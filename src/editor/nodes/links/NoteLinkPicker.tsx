@@ -21,6 +21,7 @@ import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { toast } from '@/shell/feedback'
+import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 
 export interface NoteSearchHit {
@@ -161,11 +162,6 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
   }, [searching])
 
   const keys: Record<string, () => boolean> = {
-    Escape() {
-      if (note) open(null)
-      else onClose()
-      return true
-    },
     Backspace() {
       if (!note || aliasText) return false
       open(null)
@@ -186,6 +182,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     return true
   }
 
+  useLayer(true, () => (note ? open(null) : onClose()))
   usePageKeys(keys, () => {
     earlyPresses.current = 0 // typing goes on
   })

@@ -1,0 +1,122 @@
+import clsx from 'clsx'
+import { Check } from 'lucide-react'
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { ignoreOpeningTouch } from './ContextMenu'
+import { useLayer } from './layers'
+import { placeMenu } from './menuPlacement'
+import { focusOrigin, giveFocusBack } from './returnFocus'
+
+const TAG_COLOR_PRESETS = [
+  '#f85149',
+  '#f0883e',
+  '#d29922',
+  '#7ee787',
+  '#58a6ff',
+  '#bc8cff',
+  '#f778ba',
+  '#79c0ff',
+  '#56d4dd',
+  '#a5d6ff',
+  '#ffa657',
+  '#d2a8ff',
+  '#ff7b72',
+  '#8b949e',
+  '#e6edf3',
+  '#ffffff',
+] as const
+
+const light: readonly string[] = ['#e6edf3', '#ffffff']
+
+interface TagColorPickerProps {
+  x: number
+  y: number
+  currentColor: string
+  title?: string
+  /** The button that opened the picker, and closes it as well. */
+  trigger?: RefObject<HTMLElement | null>
+  onPick(color: string): void
+  onClose(): void
+}
+
+/** The colours of a tag. Whatever happens outside closes it. */
+export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onClose }: TagColorPickerProps) {
+  const { t } = useTranslation()
+  const root = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState({ x, y })
+  const close = useRef(onClose)
+  close.current = onClose
+
+  useLayoutEffect(() => {
+    if (!root.current) return
+    const { offsetWidth: width, offsetHeight: height } = root.current
+    setPlace(placeMenu({ x, y }, { width, height }, { width: window.innerWidth, height: window.innerHeight }))
+  }, [x, y])
+
+  useEffect(ignoreOpeningTouch, [])
+  useEffect(() => {
+    const origin = focusOrigin()
+    root.current?.querySelector<HTMLElement>('[aria-pressed="true"], button')?.focus({ preventScroll: true })
+    return () => giveFocusBack(origin)
+  }, [])
+  useLayer(true, onClose)
+  useEffect(() => {
+    const end = () => close.current()
+    const endOutside = ({ target }: Event) => {
+      if (!(target instanceof Node) || ![root, trigger].some((inside) => inside?.current?.contains(target))) end()
+    }
+    document.addEventListener('mousedown', endOutside)
+    document.addEventListener('touchstart', endOutside)
+    document.addEventListener('scroll', end, true)
+    window.addEventListener('resize', end)
+    return () => {
+      document.removeEventListener('mousedown', endOutside)
+      document.removeEventListener('touchstart', endOutside)
+      document.removeEventListener('scroll', end, true)
+      window.removeEventListener('resize', end)
+    }
+  }, [trigger])
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: keeps presses from what lies behind it
+    // biome-ignore lint/a11y/useKeyWithClickEvents: keeps presses from what lies behind it
+    <div
+      ref={root}
+      style={{ left: place.x, top: place.y }}
+      className="tag-input-area ui-panel fixed z-palette w-[180px] animate-menu-in p-2.5"
+      onContextMenu={(event) => event.preventDefault()}
+      onMouseDown={(event) => event.stopPropagation()}
+      onClick={(event) => event.stopPropagation()}
+    >
+      <p className="ui-caption mb-2 truncate">{title || t('tags.tagColor')}</p>
+      <div className="grid grid-cols-8 gap-1">
+        {TAG_COLOR_PRESETS.map((color) => {
+          const isCurrent = color === currentColor.toLowerCase()
+          const isLight = light.includes(color)
+          return (
+            <button
+              key={color}
+              type="button"
+              aria-label={color}
+              aria-pressed={isCurrent}
+              onClick={() => {
+                onPick(color)
+                onClose()
+              }}
+              style={{ backgroundColor: color }}
+              className={clsx(
+                'grid size-4 place-items-center rounded-full transition-transform hover:scale-115',
+                isLight && 'border border-line-strong',
+                isCurrent && 'ring-2 ring-accent ring-offset-1 ring-offset-elevated-solid',
+              )}
+            >
+              {isCurrent && <Check className={clsx('size-2.5 stroke-3', isLight ? 'text-black' : 'text-white')} />}
+            </button>
+          )
+        })}
+      </div>
+    </div>,
+    document.body,
+  )
+}
