@@ -173,11 +173,8 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
           <article className="note-column">
             {!presentationMode && (
               <TitleBlock
-                ref={titleInput}
-                onComposing={(isComposing) => {
-                  isTitleComposing.current = isComposing
-                }}
-                onCommit={(title) => live.current?.sync.commitTitle(title)}
+                field={{ input: titleInput, isComposing: isTitleComposing }}
+                onLeave={(title) => live.current?.sync.commitTitle(title)}
               />
             )}
             <BelowTitle />

@@ -1,51 +1,25 @@
-import type { KeyboardEvent, Ref } from 'react'
 import { useTranslation } from 'react-i18next'
 import { currentLanguage } from '@/i18n'
 import { parseServerDate } from '@/lib/serverTime'
+import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import { useRichTextEditor } from './editorContext'
 import { useValue } from './viewState/value'
 
-export interface TitleBlockProps {
-  ref: Ref<HTMLInputElement>
-  onComposing(isComposing: boolean): void
-  onCommit(title: string): void
-}
-
-/** The field keeps its own text: the note's title is written into it only when nobody is typing there. */
-export function TitleBlock({ ref, onComposing, onCommit }: TitleBlockProps) {
-  const { t } = useTranslation()
+export function TitleBlock({ field, onLeave }: { field: TitleHandle; onLeave(title: string): void }) {
   const { editor, session, note, editable, isCompact } = useRichTextEditor()
-
-  const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
-    const isSave = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 's'
-    if (event.key !== 'Enter' && !isSave) return
-    event.preventDefault()
-    if (isSave) {
-      if (editable) session.saveNow()
-      return
-    }
-    editor.commands.setTextSelection(0)
-    editor.view.focus()
-  }
-
   return (
     <header data-mobile-editor-title className="pb-3">
-      <input
-        ref={ref}
-        defaultValue={note.title}
-        placeholder={t('tiptap.titlePlaceholder')}
-        aria-label={t('tiptap.titlePlaceholder')}
-        readOnly={!editable}
-        spellCheck={false}
-        autoComplete="off"
-        onCompositionStart={() => onComposing(true)}
-        onCompositionEnd={() => onComposing(false)}
-        onBlur={(event) => onCommit(event.currentTarget.value)}
-        onKeyDown={handleKey}
-        className={`w-full bg-transparent font-bold tracking-tight text-pm-heading outline-none read-only:cursor-default ${
-          isCompact ? 'text-xl' : 'text-3xl max-md:text-2xl'
-        }`}
+      <TitleField
+        field={field}
+        title={note.title}
+        editable={editable}
+        small={isCompact}
+        onLeave={onLeave}
+        onEnter={() => {
+          editor.commands.setTextSelection(0)
+          editor.view.focus()
+        }}
+        onSave={() => editable && session.saveNow()}
       />
       {!isCompact && <Metadata />}
     </header>

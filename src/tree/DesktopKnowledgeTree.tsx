@@ -11,6 +11,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { ScrollArea } from '@/ui/ScrollArea'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { Spinner } from '@/ui/Spinner'
+import { VirtualRows } from '@/ui/VirtualRows'
 import {
   countOwnedNotes,
   countRootFolderNotes,
@@ -31,7 +32,6 @@ import type { NewNodeEntry, TreeActions } from './useTreeActions'
 import { useTreeKeys } from './useTreeKeys'
 import type { TreeVariant } from './useTreeNodes'
 import { useTreePointer } from './useTreePointer'
-import { VirtualRows } from './VirtualRows'
 
 export interface DesktopKnowledgeTreeProps {
   variant: TreeVariant

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLayer } from '@/ui/layers'
 import { ScrollArea } from '@/ui/ScrollArea'
+import { VirtualRows } from '@/ui/VirtualRows'
 import {
   collectDescendantIds,
   groupTreeChildren,
@@ -12,7 +13,6 @@ import {
 } from './model'
 import { nodeTitle } from './nodeTitle'
 import { NodeIcon } from './TreeRow'
-import { VirtualRows } from './VirtualRows'
 
 interface TreeMovePanelProps {
   node: KnowledgeTreeNode

@@ -9,7 +9,7 @@ import { insertImageFromFile } from './insertMedia'
 import { insertNoteLinkFromPicker } from './noteLinks'
 
 const pick = vi.hoisted(() => ({ file: null as File | null }))
-vi.mock('./pickFile', () => ({ pickFile: async () => pick.file }))
+vi.mock('@/platform/pickFile', () => ({ pickFile: async () => pick.file }))
 
 let toasts: Toast[] = []
 beforeEach(() => {

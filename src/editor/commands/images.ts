@@ -1,10 +1,11 @@
 import { NodeSelection } from '@tiptap/pm/state'
+import { downloadAttachment } from '@/files/download'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { openImage } from '../media/openImage'
-import { downloadAttachment, downloadEmbeddedImage, imageDownloadName } from './downloads'
+import { downloadEmbeddedImage, imageDownloadName } from './downloads'
 
 /** The attributes of the selected picture; null when something else is selected. */
 export function selectedImage({ editor }: EditorSession): { src: string; title?: unknown; alt?: unknown } | null {

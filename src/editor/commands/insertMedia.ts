@@ -2,12 +2,12 @@ import type { Node, Slice } from '@tiptap/pm/model'
 import { EDITOR_RUNTIME_THRESHOLDS } from '@/content/runtime/decideEditorRuntime'
 import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
 import { t } from '@/i18n'
+import { pickFile } from '@/platform/pickFile'
 import { showPromptDialog, toast } from '@/shell/feedback'
 import { documentText } from '../documentText'
 import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { isHttpUrl } from '../links'
-import { pickFile } from './pickFile'
 
 /** Insertions that finish later: each holds its place from the first click to the end. */
 export async function atThisPlace(session: EditorSession, run: (anchor: InsertAnchor) => Promise<void>): Promise<void> {

@@ -1,7 +1,7 @@
 import { EditorView } from '@codemirror/view'
-import { pickFile } from '@/editor/commands/pickFile'
 import { isVideoFile } from '@/editor/media/uploads'
 import { t } from '@/i18n'
+import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import type { FilePickerKind } from './toolbarEntries'
 

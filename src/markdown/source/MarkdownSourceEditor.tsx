@@ -10,6 +10,7 @@ import type { Place } from '@/editor/ui/bubblePlaces'
 import { useWritingStart } from '@/editor/useWritingStart'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
+import { TitleField } from '@/ui/TitleField'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { focusLater } from '../commands/formatting'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
@@ -20,7 +21,6 @@ import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { InsertPlaces } from '../shell/insertPlaces'
 import { CompactToolbar, ExpandedToolbar } from '../shell/MarkdownToolbar'
-import { NoteTitle } from '../shell/NoteTitle'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
 import { SplitHandle } from '../shell/SplitHandle'
@@ -160,9 +160,9 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             { source: 'max-w-[768px]', preview: 'max-w-[860px]', split: '' }[viewMode],
           )}
         >
-          <NoteTitle
+          <TitleField
             field={title}
-            note={note}
+            title={note.title}
             editable={editable}
             onLeave={() => current?.session.saveTitle()}
             onEnter={() => view?.focus()}

@@ -14,7 +14,7 @@ import { useTranslation } from 'react-i18next'
 import type { EditorHandle } from '@/editor/saveContract'
 import type { TextKey } from '@/i18n'
 import { toast } from '@/shell/feedback'
-import type { TitleField } from '../shell/NoteTitle'
+import type { TitleHandle } from '@/ui/TitleField'
 import type { TextCounts } from './countText'
 import { createMarkdownView, localTextSource, setDarkTheme, setEditable, type TextSource } from './createView'
 import type { SourceEditorInputs } from './MarkdownSourceEditor'
@@ -28,7 +28,7 @@ export interface NoteView {
 
 interface Around {
   host: RefObject<HTMLDivElement | null>
-  title: TitleField
+  title: TitleHandle
   /** Of the screen around the text. Read once. */
   listeners: Extension
   onTextSettled(text: string): void

@@ -1,26 +1,30 @@
+import clsx from 'clsx'
 import type { KeyboardEvent, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { Note } from '@/api/records'
+import { isComposing } from '@/lib/isComposing'
 
-export interface TitleField {
+/** How others reach the field's text. */
+export interface TitleHandle {
   input: RefObject<HTMLInputElement | null>
+  /** A word is being composed: the text isn't done yet. */
   isComposing: RefObject<boolean>
 }
 
-export interface NoteTitleProps {
-  field: TitleField
-  note: Note
+export interface TitleFieldProps {
+  field: TitleHandle
+  title: string
   editable: boolean
-  onLeave(): void
+  small?: boolean
+  onLeave(title: string): void
   onEnter(): void
   onSave(): void
 }
 
-/** The field keeps its own text: the note's title is written into it only when nobody is typing there. */
-export function NoteTitle({ field, note, editable, onLeave, onEnter, onSave }: NoteTitleProps) {
+/** The title above a document. It keeps its own text: others write into it only when nobody is typing there. */
+export function TitleField({ field, title, editable, small = false, onLeave, onEnter, onSave }: TitleFieldProps) {
   const { t } = useTranslation()
   const handleKey = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing || field.isComposing.current) return
+    if (isComposing(event.nativeEvent)) return
     const isSave = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 's'
     if (event.key !== 'Enter' && !isSave) return
     event.preventDefault()
@@ -30,7 +34,7 @@ export function NoteTitle({ field, note, editable, onLeave, onEnter, onSave }: N
   return (
     <input
       ref={field.input}
-      defaultValue={note.title}
+      defaultValue={title}
       placeholder={t('tiptap.titlePlaceholder')}
       aria-label={t('tiptap.titlePlaceholder')}
       readOnly={!editable}
@@ -43,8 +47,11 @@ export function NoteTitle({ field, note, editable, onLeave, onEnter, onSave }: N
       onCompositionEnd={() => {
         field.isComposing.current = false
       }}
-      onBlur={onLeave}
-      className="w-full bg-transparent font-bold text-3xl text-pm-heading tracking-tight outline-none read-only:cursor-default max-md:text-2xl"
+      onBlur={(event) => onLeave(event.currentTarget.value)}
+      className={clsx(
+        'w-full bg-transparent font-bold text-pm-heading tracking-tight outline-none read-only:cursor-default',
+        small ? 'text-xl' : 'text-3xl max-md:text-2xl',
+      )}
     />
   )
 }
