@@ -6,6 +6,7 @@ import { TextAlign } from '@tiptap/extension-text-align'
 import { StarterKit } from '@tiptap/starter-kit'
 import { blockEmbed } from './schema/blockEmbed'
 import { blockId } from './schema/blockId'
+import { code } from './schema/code'
 import { footnoteDefinition, footnoteReference } from './schema/footnotes'
 import { image } from './schema/image'
 import { mathBlock, mathInline } from './schema/math'
@@ -32,12 +33,14 @@ function once<Value>(make: () => Value): () => Value {
 function buildExtensions(pictures: typeof image): Extensions {
   return [
     StarterKit.configure({
+      code: false,
       codeBlock: false,
       heading: { levels: [1, 2, 3, 4, 5, 6] },
       link: { openOnClick: false, protocols: ['http', 'https', 'mailto', 'note'] },
       listKeymap: false,
       trailingNode: false,
     }),
+    code,
     pictures,
     CodeBlock,
     highlight,

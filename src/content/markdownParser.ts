@@ -1,9 +1,20 @@
-import { type BlockContext, GFM, type InlineContext, type Line, type MarkdownConfig, parser } from '@lezer/markdown'
+import {
+  type BlockContext,
+  GFM,
+  InlineContext,
+  type Line,
+  type MarkdownConfig,
+  type MarkdownParser,
+  parser,
+} from '@lezer/markdown'
+import { noteTags } from './noteTags'
 
 /** The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
 
 const DOLLAR = 36
+const LESS_THAN = 60
 const BRACKET = 91
+const CLOSING_BRACKET = 93
 const CARET = 94
 const EQUALS = 61
 
@@ -102,21 +113,36 @@ const HTML_BLOCK = new RegExp(
   'i',
 )
 
-/** HTML ends with a blank line. The parser's own rule overlooks blank lines that carry a quote's mark. */
-function parseQuotedHtml(cx: BlockContext, line: Line): boolean {
-  if (!isInQuote(cx) || !HTML_BLOCK.test(line.text.slice(line.pos))) return false
+/** What no blank line ends, and where it ends. */
+const LONG_HTML: readonly [start: RegExp, end: RegExp][] = [
+  [/^<!--/, /-->/],
+  [/^<\?/, /\?>/],
+  [/^<(?:script|style|textarea)(?:\s|>|$)/i, /<\/(?:script|style|textarea)>/i],
+  [/^<pre(?:\s|>|$)/i, /<\/pre>/i],
+]
+
+/**
+ * HTML ends with a blank line, in a quote too. What begins with a tag that notes don't hold is text; a comment or
+ * script is text as a whole.
+ */
+function parseHtml(cx: BlockContext, line: Line): boolean {
+  const start = line.next === LESS_THAN ? line.text.slice(line.pos) : ''
+  const end = LONG_HTML.find(([opening]) => opening.test(start))?.[1]
+  const tag = /^<\/?([a-z][a-z0-9]*)/i.exec(start)?.[1]?.toLowerCase() ?? ''
+  const isNoteTag = noteTags.has(tag) || tag === 'iframe'
+  if (!end && !(isNoteTag && HTML_BLOCK.test(start))) return false
   const from = cx.lineStart + line.pos
   const marks = []
-  while (cx.nextLine() && (line as Line & { depth: number }).depth >= cx.depth) {
-    if (!line.text.slice(line.basePos).trim()) break
+  let ended = end?.test(start)
+  while (cx.nextLine() && !ended && (line as Line & { depth: number }).depth >= cx.depth) {
+    const text = line.text.slice(line.basePos)
+    if (!end && !text.trim()) break
     marks.push(...line.markers)
+    ended = end?.test(text)
   }
-  cx.addElement(cx.elt('HTMLBlock', from, Math.max(cx.prevLineEnd(), from), marks))
+  const name = isNoteTag ? 'HTMLBlock' : 'CommentBlock'
+  cx.addElement(cx.elt(name, from, Math.max(cx.prevLineEnd(), from), marks))
   return true
-}
-
-function isInQuote(cx: BlockContext): boolean {
-  return Array.from({ length: cx.depth }, (_, depth) => cx.parentType(depth).name).includes('Blockquote')
 }
 
 const highlightDelimiter = { resolve: 'Highlight', mark: 'HighlightMark' }
@@ -149,7 +175,7 @@ const dialect: MarkdownConfig = {
       parse: parseFootnoteDefinition,
       endLeaf: (_, line) => opensFootnote(line),
     },
-    { name: 'QuotedHtml', before: 'HTMLBlock', parse: parseQuotedHtml },
+    { name: 'HTMLBlock', parse: parseHtml },
   ],
   parseInline: [
     { name: 'Math', before: 'Emphasis', parse: parseInlineMath },
@@ -188,4 +214,46 @@ const dialect: MarkdownConfig = {
   ],
 }
 
-export const noteMarkdownParser = parser.configure([GFM, dialect])
+/** The name under which a link finds its definition. */
+export function referenceLabel(text: string): string {
+  return text
+    .replace(/^\[|\]$/g, '')
+    .trim()
+    .replace(/\s+/g, ' ')
+    .toLowerCase()
+}
+
+/** What the library keeps to itself. */
+interface Internals {
+  inlineParsers: ((cx: InlineContext, next: number, position: number) => number)[]
+  inlineNames: string[]
+}
+
+const plainParser = parser.configure([GFM, dialect])
+const { inlineParsers, inlineNames } = plainParser as unknown as Internals
+const parseLinkEnd = inlineParsers[inlineNames.indexOf('LinkEnd')] as Internals['inlineParsers'][number]
+
+/** Brackets without an address are text, unless a definition gives them one. */
+export function noteMarkdownParser(isDefined: (label: string) => boolean = () => false): MarkdownParser {
+  return plainParser.configure({
+    parseInline: [
+      {
+        name: 'LinkEnd',
+        parse(cx, next, position) {
+          if (next !== CLOSING_BRACKET) return -1
+          const { linkStart, imageStart } = InlineContext
+          const opening = Math.max(cx.findOpeningDelimiter(linkStart) ?? -1, cx.findOpeningDelimiter(imageStart) ?? -1)
+          const delimiter = cx.getDelimiterAt(opening)
+          if (!delimiter) return -1
+          const after = textAt(cx, position + 1)
+          const label = /^\[(?!\^)[^[\]]*[^[\]\s][^[\]]*\]/.exec(after.slice(0, 1000))?.[0]
+          if (after.startsWith('(') || isDefined(label ?? cx.slice(delimiter.to, position))) {
+            return parseLinkEnd(cx, next, position)
+          }
+          ;(cx as unknown as { parts: unknown[] }).parts[opening] = null
+          return -1
+        },
+      },
+    ],
+  })
+}

@@ -1,7 +1,8 @@
-import type { SyntaxNode } from '@lezer/common'
+import type { SyntaxNode, Tree } from '@lezer/common'
 import { escapeHtmlText } from './escapeHtml'
-import { noteMarkdownParser } from './markdownParser'
+import { noteMarkdownParser, referenceLabel } from './markdownParser'
 import { findNoteLinkMarkup, type NoteLinkMarkup, noteLinkHtml } from './noteLink'
+import { foreignTagsAsText } from './noteTags'
 import { VIDEO_LINK_LABEL } from './schema/video'
 
 /**
@@ -59,7 +60,9 @@ const bare = (html: string): Rendered => ({ html, blockId: null })
 class MarkdownRenderer {
   /** Note links wait behind numbered placeholders: nothing in them is Markdown. */
   private readonly links: { markup: NoteLinkMarkup; source: string }[] = []
-  private readonly source: string
+  private source: string
+  /** The addresses that links name by a label, and which of them stand in a link by now. */
+  private readonly definitions = new Map<string, Definition>()
 
   constructor(
     markdown: string,
@@ -77,8 +80,43 @@ class MarkdownRenderer {
   }
 
   render(): string {
-    const { html } = this.blocks(childrenOf(noteMarkdownParser.parse(this.source).topNode))
+    const { html } = this.blocks(childrenOf(this.parse().topNode))
     return html || `<p>${this.prose(this.source)}</p>`
+  }
+
+  /** What a link means depends on the whole text, so some texts are read twice. */
+  private parse(): Tree {
+    const isDefined = (label: string) => this.definitions.has(referenceLabel(label))
+    let tree = noteMarkdownParser().parse(this.source)
+    const unclosed = findNodes(tree, 'UnclosedMath')
+    if (unclosed.length > 0) {
+      for (const { from } of unclosed.reverse()) {
+        this.source = `${this.source.slice(0, from)}\\$\\$${this.source.slice(from + 2)}`
+      }
+      tree = noteMarkdownParser().parse(this.source)
+    }
+    for (const node of findNodes(tree, 'LinkReference')) {
+      const [label, address] = [node.getChild('LinkLabel'), node.getChild('URL')]
+      const name = label ? referenceLabel(this.textOf(label)) : ''
+      if (!address || this.definitions.has(name)) continue
+      this.definitions.set(name, { from: node.from, address: this.address(address), title: this.title(node) })
+    }
+    if (this.definitions.size === 0) return tree
+    tree = noteMarkdownParser(isDefined).parse(this.source)
+    for (const node of [...findNodes(tree, 'Link'), ...findNodes(tree, 'Image')]) {
+      const definition = node.getChild('URL') ? undefined : this.definitionOf(node)
+      if (definition) definition.isUsed = true
+    }
+    return tree
+  }
+
+  private definitionOf(node: SyntaxNode): Definition | undefined {
+    const [open, close] = node.getChildren('LinkMark')
+    const label = node.getChild('LinkLabel')
+    const named = label && this.definitions.get(referenceLabel(this.textOf(label)))
+    return (
+      named ?? (open && close && this.definitions.get(referenceLabel(this.source.slice(open.to, close.from)))) ?? undefined
+    )
   }
 
   private textOf(node: { from: number; to: number }): string {
@@ -172,7 +210,7 @@ class MarkdownRenderer {
       case 'HorizontalRule':
         return bare('<hr>')
       case 'HTMLBlock': {
-        const source = this.withLinks(this.withoutQuoteMarks(node))
+        const source = foreignTagsAsText(this.withLinks(this.withoutQuoteMarks(node)))
         const html = source.replace(ENDING_MARKER, '')
         // A picture with a line of its own has a paragraph of its own, however it is written.
         const isPicture = this.use === 'document' && /^\s*(?:<img\b[^>]*>\s*)+$/i.test(html)
@@ -188,8 +226,10 @@ class MarkdownRenderer {
           blockId,
         }
       }
-      case 'UnclosedMath':
-        return bare(new MarkdownRenderer(`\\$\\$${this.asWritten(this.linesOf(node, 'MathText'))}`, this.use).render())
+      case 'LinkReference':
+        // The links have its address. Without any it is text.
+        if ([...this.definitions.values()].some(({ from, isUsed }) => isUsed && from === node.from)) return bare('')
+        return bare(`<p>${this.prose(this.withoutQuoteMarks(node))}</p>`)
       case 'FootnoteDefinition':
         return bare(this.footnoteDefinition(node))
       default: {
@@ -378,8 +418,9 @@ class MarkdownRenderer {
       case 'HardBreak':
         return '<br>'
       case 'HTMLTag':
+        return foreignTagsAsText(this.withLinks(text))
       case 'Entity':
-        return this.withLinks(text)
+        return text
       case 'Escape':
         return this.prose(text.slice(1))
       case 'InlineMath': {
@@ -389,10 +430,8 @@ class MarkdownRenderer {
       }
       case 'DisplayMath':
         return this.displayMath(this.cellText(node, text.slice(2, -2)))
-      case 'FootnoteReference': {
-        const id = text.slice(2, -1)
-        return `<sup data-footnote-ref="${id}" data-footnote-identifier="${id}">[^${id}]</sup>`
-      }
+      case 'FootnoteReference':
+        return footnoteReference(text.slice(2, -1))
       default:
         return node.firstChild ? this.inline(node).html : this.prose(text)
     }
@@ -419,19 +458,28 @@ class MarkdownRenderer {
       position = child.to
     }
     label += this.prose(this.source.slice(position, close.from))
-    const destination = this.destination(node, close)
-    const title = this.use === 'document' ? this.title(node) : ''
-    if (destination !== null) return `<a href="${escapeAttribute(destination)}"${title}>${label}</a>`
-    // Square brackets alone are text, unless a definition makes them a reference.
-    return node.getChild('LinkLabel') || this.isDefined(this.textOf(node)) ? label : `[${label}]`
+    const definition = this.definitionOf(node)
+    const address = this.destination(node, close) ?? definition?.address
+    if (address === undefined) return `[${label}]${this.prose(this.source.slice(close.to, node.to))}`
+    const title = this.use === 'document' ? (definition?.title ?? this.title(node)) : ''
+    return `<a href="${escapeAttribute(address)}"${title}>${label}</a>${this.footnoteBehind(node)}`
+  }
+
+  /** A footnote behind a link looks like the label of its address. */
+  private footnoteBehind(node: SyntaxNode): string {
+    const label = node.getChild('LinkLabel')
+    const id = label && /^\[\^([\w-]+)\]$/.exec(this.textOf(label))?.[1]
+    return id ? footnoteReference(id) : ''
   }
 
   private image(node: SyntaxNode): string {
     const [open, close] = node.getChildren('LinkMark')
-    const destination = close ? this.destination(node, close) : null
-    if (!open || !close || destination === null) return this.prose(this.textOf(node))
+    const definition = this.definitionOf(node)
+    const address = close && (this.destination(node, close) ?? definition?.address)
+    if (!open || !close || address === undefined) return this.prose(this.textOf(node))
     const alt = escapeHtmlText(unescapeMarkdown(this.asWritten(this.source.slice(open.to, close.from))))
-    return `<img src="${escapeAttribute(destination)}" alt="${alt}"${this.title(node)}>`
+    const title = definition?.title ?? this.title(node)
+    return `<img src="${escapeAttribute(address)}" alt="${alt}"${title}>${this.footnoteBehind(node)}`
   }
 
   private title(node: SyntaxNode): string {
@@ -439,21 +487,40 @@ class MarkdownRenderer {
     return title ? ` title="${escapeHtmlText(unescapeMarkdown(this.textOf(title).slice(1, -1)))}"` : ''
   }
 
-  private destination(node: SyntaxNode, close: SyntaxNode): string | null {
+  private destination(node: SyntaxNode, close: SyntaxNode): string | undefined {
     const address = node.getChildren('URL').findLast((url) => url.from >= close.to)
-    return address
-      ? unescapeMarkdown(
-          this.textOf(address)
-            .trim()
-            .replace(/^<([\s\S]*)>$/, '$1'),
-        )
-      : null
+    return address && this.address(address)
   }
 
-  private isDefined(label: string): boolean {
-    const wanted = `${label.toLowerCase()}:`
-    return this.source.split('\n').some((line) => line.trimStart().toLowerCase().startsWith(wanted))
+  private address(node: SyntaxNode): string {
+    return unescapeMarkdown(
+      this.textOf(node)
+        .trim()
+        .replace(/^<([\s\S]*)>$/, '$1'),
+    )
   }
+}
+
+interface Definition {
+  from: number
+  address: string
+  /** As an attribute. */
+  title: string
+  isUsed?: boolean
+}
+
+function findNodes(tree: Tree, name: string): SyntaxNode[] {
+  const found: SyntaxNode[] = []
+  tree.iterate({
+    enter(node) {
+      if (node.name === name) found.push(node.node)
+    },
+  })
+  return found
+}
+
+function footnoteReference(id: string): string {
+  return `<sup data-footnote-ref="${id}" data-footnote-identifier="${id}">[^${id}]</sup>`
 }
 
 function childrenOf(node: SyntaxNode): SyntaxNode[] {

@@ -1,16 +1,10 @@
 import DOMPurify, { type Config } from 'dompurify'
+import { noteTags } from './noteTags'
 
 /** One sanitiser for all HTML from outside, with a named profile for each place that HTML goes to. */
 
 const words = (text: string) => text.trim().split(/\s+/)
 
-const EDITOR_TAGS = words(`
-  p br h1 h2 h3 h4 h5 h6 blockquote pre code ul ol li hr div span section article details summary figure figcaption
-  time address dl dt dd
-  a strong em b i u s sub sup mark small abbr del ins kbd var samp
-  img video source audio picture
-  table thead tbody tfoot tr th td colgroup col
-`)
 const ADDRESS_ATTRIBUTES = ['href', 'src', 'poster', 'cite']
 const OTHER_ATTRIBUTES = words(`
   class id dir lang title target rel name alt width height style loading referrerpolicy controls preload colspan
@@ -18,7 +12,7 @@ const OTHER_ATTRIBUTES = words(`
 `)
 
 const editorProfile: Config = {
-  ALLOWED_TAGS: EDITOR_TAGS,
+  ALLOWED_TAGS: [...noteTags],
   ALLOWED_ATTR: [...ADDRESS_ATTRIBUTES, ...OTHER_ATTRIBUTES],
   ALLOWED_URI_REGEXP:
     /^(?:https?:|mailto:|note:|\/api\/attachments\/|data:image\/(?:png|jpeg|jpg|gif|webp|bmp|avif)(?:;|$))/i,

@@ -3,6 +3,7 @@ import { Highlight } from '@tiptap/extension-highlight'
 import { TaskList } from '@tiptap/extension-list'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { StarterKit } from '@tiptap/starter-kit'
+import { code } from '@/content/schema/code'
 import { tableCell, tableHeader } from '@/content/schema/tables'
 import { taskItem } from '@/content/schema/taskItem'
 import { textStyleExtras } from '@/content/schema/textStyle'
@@ -38,6 +39,7 @@ export function editorExtensions(session: EditorSession): Extensions {
   return [
     createKeyboardExtension(session),
     StarterKit.configure({
+      code: false,
       codeBlock: false,
       heading: { levels: [1, 2, 3, 4, 5, 6] },
       link: {
@@ -47,6 +49,7 @@ export function editorExtensions(session: EditorSession): Extensions {
       listKeymap: false,
       trailingNode: false,
     }),
+    code,
     placeholder,
     image.configure({ inline: true, allowBase64: true }),
     codeBlock,
