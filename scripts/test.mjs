@@ -31,7 +31,7 @@ try {
 
 async function testEverything() {
   await Promise.all([
-    check('types', 'typescript/bin/tsc', ['--noEmit']),
+    check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
     buildClient(),
     tests('unit tests', []),
