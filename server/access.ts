@@ -1,6 +1,12 @@
+import type { FastifyRequest } from 'fastify'
 import type { NotePermission } from '@/api/records'
+import type { WorkspaceFeatures } from '@/api/routes/accounts'
+import type { TokenLimits } from './accessTokens'
 import type { Database } from './db'
-import { forbidden, notFound } from './refusal'
+import { thingsWithFile } from './fileUses'
+import { type NodeKey, spaceFilter, spaceValue, splitNodeKey } from './notes/tree'
+import { forbidden, notFound, Refusal } from './refusal'
+import type { Secrets } from './secrets'
 
 /** Whose a thing is. Every stored notebook, note and tag says it in these two columns. */
 export interface Space {
@@ -9,69 +15,361 @@ export interface Space {
   workspaceId: string | null
 }
 
-export type Right = NotePermission
+/** Anything that rights are asked for. `node` is its place in the tree; null for a space and all that hangs on no node. */
+export interface Thing extends Space {
+  node: NodeKey | null
+}
 
-const rights: readonly Right[] = ['read', 'comment', 'write', 'manage']
+/** Whoever asks: somebody signed in, or one of their access tokens. */
+export interface Asker {
+  id: string
+  token?: TokenLimits
+}
+
+/**
+ * Each holds those before it. `read`: see, download. `write`: create; change text, titles, flags, tags, files.
+ * `maintain`: move, order, trash, restore, delete. `manage`: members, everybody's links, a folder's password.
+ */
+const rights = ['read', 'comment', 'write', 'maintain', 'manage'] as const
+export type Right = (typeof rights)[number]
+
+/** What somebody holds on a thing, and where it comes from decides all three. */
+export interface Held {
+  right: Right
+  mayDownload: boolean
+  mayReshare: boolean
+}
+
+export type Feature = keyof WorkspaceFeatures
+
 const rightOfRole: Record<string, Right> = {
   owner: 'manage',
   admin: 'manage',
-  editor: 'write',
+  editor: 'maintain',
   commenter: 'comment',
   viewer: 'read',
 }
 
+interface Grant {
+  node: NodeKey
+  right: Right | 'none'
+  mayDownload: 0 | 1
+  mayReshare: 0 | 1
+}
+
+/** The grants of one user. On one node the override wins. */
+const givenTo = `
+  SELECT node, right, mayDownload, mayReshare FROM node_grants AS given WHERE userId = ? AND (kind = 'override'
+    OR NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = given.userId AND node = given.node AND kind = 'override'))`
+
+/** All nodes for which one of the `chosen` grants is the nearest. */
+const decidedBy = (chosen: string) => `
+  WITH RECURSIVE given AS MATERIALIZED (${givenTo}), decided(node, right, mayDownload, mayReshare) AS (
+    SELECT * FROM given WHERE ${chosen}
+    UNION SELECT 'notebook:' || notebooks.id, decided.right, decided.mayDownload, decided.mayReshare
+      FROM decided JOIN notebooks ON notebooks.treeParent = decided.node
+      WHERE 'notebook:' || notebooks.id NOT IN (SELECT node FROM given)
+    UNION SELECT 'note:' || notes.id, decided.right, decided.mayDownload, decided.mayReshare
+      FROM decided JOIN notes ON notes.treeParent = decided.node
+      WHERE 'note:' || notes.id NOT IN (SELECT node FROM given)
+  )`
+
+const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> = {
+  notes: { kind: 'note', folder: 'notes.notebookId' },
+  notebooks: { kind: 'notebook', folder: 'notebooks.id' },
+}
+
+/** Does one right include the other? */
+export function holds(held: Right | 'none' | undefined, right: Right): boolean {
+  return held !== undefined && held !== 'none' && rights.indexOf(held) >= rights.indexOf(right)
+}
+
 export type Access = ReturnType<typeof createAccess>
 
-/** The one place that decides who may do what. Routes ask here; none compares owners itself. */
-export function createAccess(db: Database) {
+/** The one place that decides who may do what. Routes ask here; none compares owners, roles or grants itself. */
+export function createAccess(db: Database, secrets: Secrets) {
   const findRole = db.prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?').pluck()
-  const findNoteSpace = db.prepare('SELECT userId, workspaceId FROM notes WHERE id = ?')
-  const findFile = db.prepare('SELECT userId, noteId FROM attachments WHERE id = ?')
-  const findFileSpaces = db.prepare(
-    `SELECT notes.userId, notes.workspaceId FROM notes
-     WHERE notes.id IN (SELECT noteId FROM note_files WHERE attachmentId = @id
-                        UNION SELECT noteId FROM attachments WHERE id = @id)`,
+  const findMembers = db.prepare('SELECT userId FROM workspace_members WHERE workspaceId = ?').pluck()
+  const hasGrants = db.prepare('SELECT 1 FROM node_grants WHERE userId = ? LIMIT 1').pluck()
+  const findGrants = db.prepare(givenTo)
+  const findGrant = db.prepare(
+    `SELECT node, right, mayDownload, mayReshare FROM node_grants WHERE userId = ? AND node = ?
+     ORDER BY kind = 'override' DESC LIMIT 1`,
   )
+  const parentOf = {
+    notes: db.prepare('SELECT treeParent FROM notes WHERE id = ?').pluck(),
+    notebooks: db.prepare('SELECT treeParent FROM notebooks WHERE id = ?').pluck(),
+  }
+  const findNote = db.prepare("SELECT userId, workspaceId, 'note:' || id AS node FROM notes WHERE id = ?")
+  const findFolder = db.prepare('SELECT notebookId FROM notes WHERE id = ?').pluck()
+  const folderAbove = db.prepare('SELECT parentId FROM notebooks WHERE id = ?').pluck()
+  const findUploader = db.prepare('SELECT userId FROM attachments WHERE id = ?').pluck()
+  const findFileThings = thingsWithFile.map((select) => db.prepare(select))
+  const isDisabled = db.prepare('SELECT 1 FROM disabled_features WHERE workspaceId = ? AND feature = ?').pluck()
+  const findClosed = db
+    .prepare(
+      `WITH RECURSIVE closed(id) AS (
+         SELECT id FROM notebooks
+           WHERE passwordHash IS NOT NULL AND 'notebook:' || id NOT IN (SELECT value FROM json_each(?))
+         UNION SELECT notebooks.id FROM closed JOIN notebooks ON notebooks.parentId = closed.id
+       ) SELECT id FROM closed`,
+    )
+    .pluck()
+  const findTransfer = db.prepare('SELECT role, personalExportEnabled, personalImportEnabled FROM users WHERE id = ?')
 
-  /** The user's highest right on what lies in this space; undefined: none at all. */
-  function rightOn(user: { id: string }, thing: Space): Right | undefined {
-    if (thing.workspaceId === null) return thing.userId === user.id ? 'manage' : undefined
-    return rightOfRole[findRole.get(thing.workspaceId, user.id) as string]
+  /** The node and all above it, nearest first. */
+  function pathOf(node: NodeKey | null): NodeKey[] {
+    const path: NodeKey[] = []
+    for (let at = node; at && !path.includes(at); ) {
+      path.push(at)
+      const { table, id } = splitNodeKey(at) ?? { table: 'notes' as const, id: '' }
+      at = (parentOf[table].get(id) as NodeKey | null | undefined) ?? null
+    }
+    return path
   }
 
-  function may(user: { id: string }, right: Right, thing: Space): boolean {
-    const held = rightOn(user, thing)
-    return held !== undefined && rights.indexOf(held) >= rights.indexOf(right)
+  /** For one thing and many users, such as all who have a page open: what they share is looked up once. */
+  function judge(thing: Thing): (user: Asker) => Held | undefined {
+    let path: NodeKey[] | undefined
+    return (user) => {
+      const held = heldBy(user.id)
+      return held && user.token ? limited(held, user.token, thing.node) : held
+    }
+
+    function heldBy(userId: string): Held | undefined {
+      const { workspaceId } = thing
+      const role = workspaceId === null ? undefined : (findRole.get(workspaceId, userId) as string | undefined)
+      const isOwner = workspaceId === null ? thing.userId === userId : role === 'owner'
+      if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
+      if (thing.node && hasGrants.get(userId)) {
+        path ??= pathOf(thing.node)
+        for (const node of path) {
+          const grant = findGrant.get(userId, node) as Grant | undefined
+          if (grant) return heldThrough(grant, workspaceId !== null)
+        }
+      }
+      const right = role && rightOfRole[role]
+      return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
+    }
   }
 
-  /** Gives the thing back, or refuses: 404 for what the user may not even see, 403 for the rest. */
-  function require<T extends Space>(user: { id: string }, right: Right, thing: T | undefined): T {
-    if (!thing || !may(user, 'read', thing)) throw notFound()
-    if (!may(user, right, thing)) throw forbidden()
-    return thing
+  function heldThrough({ right, mayDownload, mayReshare }: Grant, inWorkspace: boolean): Held | undefined {
+    if (right === 'none') return undefined
+    return {
+      right,
+      mayDownload: mayDownload === 1,
+      mayReshare: mayReshare === 1 || holds(right, inWorkspace ? 'write' : 'manage'),
+    }
   }
 
-  /** The space that a request's `workspaceId` names; absent, empty or "personal" is the user's own. */
-  function openSpace(user: { id: string }, workspaceId: string | null | undefined, right: Right = 'read'): Space {
-    if (!workspaceId || workspaceId === 'personal') return { userId: user.id, workspaceId: null }
-    const space = { userId: user.id, workspaceId }
-    if (!may(user, right, space)) throw forbidden()
-    return space
+  /** Outside the tree, an access token's scope alone decides. */
+  function limited(held: Held, token: TokenLimits, node: NodeKey | null): Held | undefined {
+    const at = node && splitNodeKey(node)
+    if (!at) return held
+    const folder = at.table === 'notebooks' ? at.id : (findFolder.get(at.id) as string | null | undefined)
+    const most = rightOfToken(token, folder ?? null, closedFolders())
+    if (!most) return undefined
+    return holds(held.right, most) ? { ...held, right: most } : held
   }
 
-  function noteSpace(noteId: string): Space | undefined {
-    return findNoteSpace.get(noteId) as Space | undefined
+  function rightOfToken(token: TokenLimits, folder: string | null, closed: ReadonlySet<string>): Right | undefined {
+    if (folder && closed.has(folder)) return undefined
+    if (!token.notebooks) return 'manage'
+    const seen = new Set<string>()
+    for (let at = folder; at && !seen.has(at); at = folderAbove.get(at) as string | null) {
+      const entry = token.notebooks.get(at)
+      if (entry && (at === folder || entry.includeDescendants))
+        return entry.permission === 'write' ? 'maintain' : 'read'
+      seen.add(at)
+    }
+    return undefined
   }
 
-  /** A file is readable for whoever uploaded it, and for whoever may read a note that names it. */
-  function mayReadFile(user: { id: string }, attachmentId: string): boolean {
-    const file = findFile.get(attachmentId) as { userId: string } | undefined
-    if (!file) return false
-    return (
-      file.userId === user.id ||
-      (findFileSpaces.all({ id: attachmentId }) as Space[]).some((space) => may(user, 'read', space))
+  /** Folders behind a password, and all folders in them. */
+  function closedFolders(opened: readonly string[] = []): ReadonlySet<string> {
+    return new Set(findClosed.all(JSON.stringify(opened)) as string[])
+  }
+
+  /**
+   * What the user's unlock tokens leave closed. The screens hide these by themselves; where the server chooses what to
+   * hand out, nothing in them goes out.
+   */
+  function lockedFor(request: FastifyRequest, user: Asker): ReadonlySet<string> {
+    const sent = user.token ? undefined : request.headers['x-folder-unlock-tokens']
+    const tokens = typeof sent === 'string' ? sent.split(',') : []
+    return closedFolders(
+      tokens.flatMap((token) => {
+        const opened = secrets.readToken<{ userId: string; exp: number; folderId: string }>('folder-unlock', token)
+        return opened?.userId === user.id ? opened.folderId : []
+      }),
     )
   }
 
-  return { rightOn, may, require, openSpace, noteSpace, mayReadFile }
+  function rightsFor(feature?: Feature) {
+    const isOff = ({ workspaceId }: Space) =>
+      feature !== undefined && workspaceId !== null && isDisabled.get(workspaceId, feature) !== undefined
+
+    function heldOn(user: Asker, thing: Thing): Held | undefined {
+      return isOff(thing) ? undefined : judge(thing)(user)
+    }
+
+    function may(user: Asker, right: Right, thing: Thing): boolean {
+      return holds(heldOn(user, thing)?.right, right)
+    }
+
+    /** Gives the thing back, or refuses: 404 for what the user may not even see, 403 for the rest. */
+    function require<T extends Thing>(user: Asker, right: Right, thing: T | undefined): T {
+      const held = thing && judge(thing)(user)
+      if (!held) throw notFound()
+      if (isOff(thing)) throw featureDisabled()
+      if (!holds(held.right, right)) throw forbidden()
+      return thing
+    }
+
+    /** The space that a request's `workspaceId` names; absent, empty or "personal" is the user's own. */
+    function openSpace(user: Asker, workspaceId: string | null | undefined, right: Right = 'read'): Thing {
+      const isPersonal = !workspaceId || workspaceId === 'personal'
+      const space = { userId: user.id, workspaceId: isPersonal ? null : workspaceId, node: null }
+      const held = judge(space)(user)
+      if (held && isOff(space)) throw featureDisabled()
+      if (!holds(held?.right, right)) throw forbidden()
+      return space
+    }
+
+    /** Whoever may read may also download, unless the grant that decides says no. */
+    function mayDownload(user: Asker, thing: Thing): boolean {
+      return heldOn(user, thing)?.mayDownload === true
+    }
+
+    return { heldOn, may, require, openSpace, mayDownload }
+  }
+
+  /**
+   * The rows of a table that the user holds a right on, as a condition and its values: for lists, counts, search, and
+   * whatever changes many at once. `locked` leaves out what lies in those folders.
+   */
+  function listed(
+    user: Asker,
+    space: Space,
+    right: Right,
+    { table = 'notes', locked }: { table?: string; locked?: ReadonlySet<string> } = {},
+  ): { where: string; values: string[] } {
+    const where = [spaceFilter(space, `${table}.`)]
+    const values = [spaceValue(space)]
+    const also = (condition: string, ...more: string[]) => {
+      where.push(condition)
+      values.push(...more)
+    }
+    const tree = treeTables[table]
+    const held = judge({ ...space, node: null })({ id: user.id })
+    const isHeld = holds(held?.right, right)
+    const grants = tree && hasGrants.get(user.id) && !isOwner(user, space) ? (findGrants.all(user.id) as Grant[]) : []
+    const differing = grants.filter((grant) => holds(grant.right, right) !== isHeld)
+    if (tree && differing.length > 0) {
+      const enough = `right IN ('${rights.slice(rights.indexOf(right)).join("', '")}')`
+      also(
+        `${table}.id ${isHeld ? 'NOT IN' : 'IN'} (${decidedBy(isHeld ? `NOT ${enough}` : enough)}
+           SELECT substr(node, ${tree.kind.length + 2}) FROM decided WHERE node LIKE '${tree.kind}:%')`,
+        user.id,
+      )
+    } else if (!isHeld) also('0')
+
+    const { token } = user
+    if (tree && token) {
+      const closed = closedFolders()
+      const folders = db
+        .prepare(`SELECT id FROM notebooks WHERE ${spaceFilter(space)}`)
+        .pluck()
+        .all(spaceValue(space))
+      const open = (folders as string[]).filter((folder) => holds(rightOfToken(token, folder, closed), right))
+      const orNone = token.notebooks ? '' : `${tree.folder} IS NULL OR `
+      also(`(${orNone}${tree.folder} IN (SELECT value FROM json_each(?)))`, JSON.stringify(open))
+    }
+    if (tree && locked?.size) {
+      also(
+        `(${tree.folder} IS NULL OR ${tree.folder} NOT IN (SELECT value FROM json_each(?)))`,
+        JSON.stringify([...locked]),
+      )
+    }
+    return { where: where.join(' AND '), values }
+  }
+
+  function isOwner(user: Asker, { userId, workspaceId }: Space): boolean {
+    return workspaceId === null ? userId === user.id : findRole.get(workspaceId, user.id) === 'owner'
+  }
+
+  /** For a whole tree at once: what the user holds on each node of the space. */
+  function heldInTree(user: Asker, space: Space): (node: NodeKey) => Held | undefined {
+    const everywhere = judge({ ...space, node: null })(user)
+    if (isOwner(user, space) || !hasGrants.get(user.id)) return () => everywhere
+    const decided = db.prepare(`${decidedBy('1')} SELECT * FROM decided`).all(user.id) as Grant[]
+    const byNode = new Map(decided.map((grant) => [grant.node, heldThrough(grant, space.workspaceId !== null)]))
+    return (node) => (byNode.has(node) ? byNode.get(node) : everywhere)
+  }
+
+  /** The highest node above, itself included, that was shared with somebody who has no right on the space. */
+  function sharedRoot(user: Asker, thing: Thing): NodeKey | null {
+    const mayRead = (node: NodeKey | null) => judge({ ...thing, node })(user) !== undefined
+    if (mayRead(null)) return null
+    const path = pathOf(thing.node)
+    const end = path.findIndex((node) => !mayRead(node))
+    return path.slice(0, end === -1 ? undefined : end).at(-1) ?? null
+  }
+
+  function noteThing(noteId: string): Thing | undefined {
+    return findNote.get(noteId) as Thing | undefined
+  }
+
+  function membersOf(workspaceId: string): string[] {
+    return findMembers.all(workspaceId) as string[]
+  }
+
+  /** A file is readable for whoever uploaded it, and for whoever may read a thing that shows it. */
+  function mayReadFile(user: Asker, attachmentId: string): boolean {
+    const uploader = findUploader.get(attachmentId)
+    if (uploader === undefined) return false
+    if (uploader === user.id && !user.token) return true
+    return findFileThings.some((find) =>
+      (find.all({ id: attachmentId }) as Thing[]).some((thing) => judge(thing)(user) !== undefined),
+    )
+  }
+
+  /** An administrator may have taken from somebody the way out of, or into, their personal space. */
+  function requireTransfer(user: Asker, space: Space, way: 'export' | 'import') {
+    if (space.workspaceId !== null) return
+    const row = findTransfer.get(user.id) as Record<string, unknown>
+    const isOn = row[way === 'export' ? 'personalExportEnabled' : 'personalImportEnabled']
+    if (row.role === 'admin' || isOn) return
+    throw new Refusal(403, way === 'export' ? 'PERSONAL_EXPORT_DISABLED' : 'PERSONAL_IMPORT_DISABLED', {
+      en: `The administrator has disabled "Personal-space ${way}".`,
+      zh: `管理员已关闭「个人空间${way === 'export' ? '导出' : '导入'}」功能`,
+    })
+  }
+
+  return {
+    ...rightsFor(),
+    /** The same, for a module that a workspace may do without. */
+    of: rightsFor,
+    judge,
+    listed,
+    heldInTree,
+    sharedRoot,
+    lockedFor,
+    requireTransfer,
+    noteThing,
+    membersOf,
+    mayReadFile,
+  }
+}
+
+/** How notes and folders name a right: their screens know no `maintain`. */
+export function permissionOf(right: Right): NotePermission {
+  return right === 'maintain' ? 'write' : right
+}
+
+function featureDisabled(): Refusal {
+  return new Refusal(403, 'FEATURE_DISABLED', {
+    en: 'This module is switched off in this workspace.',
+    zh: '此工作区已关闭该功能',
+  })
 }

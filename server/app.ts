@@ -2,18 +2,30 @@
  * The server, ready to listen. It is made of families of routes, one file each in `routes/`, named as their twins in
  * `src/api/routes/`. To add one:
  *
- *   export const tagRoutes: RouteFamily = (app, { auth, access, db, transaction, realtime }) => {
- *     app.put<{ Params: { id: string }; Body: { color: string } }>('/tags/:id', (request) => {
+ *   export const taskRoutes: RouteFamily = (app, { auth, access: everywhere, db, transaction, realtime }) => {
+ *     const access = everywhere.of('tasks')                             // a workspace may have switched them off
+ *     app.get<InSpace>('/tasks', (request) => {
+ *       const user = auth.requireUser(request)
+ *       const space = access.openSpace(user, request.query.workspaceId) // 403 for a stranger's workspace
+ *       const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+ *       return db.prepare(`SELECT … FROM tasks WHERE ${where}`).all(...values)
+ *     })
+ *     app.put<OneTask>('/tasks/:id', (request) => {
  *       const user = auth.requireUser(request)                          // 401 without a living session
- *       const tag = access.require(user, 'write', findTag(request.params.id))  // 404 or 403
+ *       const title = textOf(inputOf(request.body), 'title')            // whoever sent it: see `input.ts`
+ *       const task = access.require(user, 'write', findTask(request.params.id))  // 404 or 403
  *       transaction(() => …)                                            // what belongs together
- *       realtime.publishNotesImported(tag)                              // only after it is stored
+ *       realtime.publishNotesImported(task)                             // only after it is stored
  *       return answer                                                   // JSON, always
  *     })
  *   }
  *
- * and put it into `families` below; its tables go to the end of `migrations.ts`. Refuse by throwing a `Refusal`.
- * A route for visitors without a session also goes into `openRoutes`.
+ * and put it into `families` below. Its tables go to the end of `migrations.ts`, and those with an owner also into
+ * `ownedTables.ts`. What `access` is asked about says `userId`, `workspaceId` and `node`, its place in the tree or null.
+ * Refuse by throwing a `Refusal`.
+ *
+ * A route's options say who else may come: `{ config: { open: true } }` lets in visitors without a session, and
+ * `{ config: { scope: 'notes:read' } }` access tokens of that scope. Without them, only somebody signed in gets through.
  */
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
@@ -55,21 +67,6 @@ const families: readonly RouteFamily[] = [
   blockRoutes,
 ]
 
-/** Everything else under `/api` needs a session; without one, a request is refused before its body is read. */
-const openRoutes = new Set([
-  'GET /api/health',
-  'GET /api/version',
-  'GET /api/settings',
-  'GET /api/fonts',
-  'GET /api/fonts/file/:id',
-  'GET /api/attachments/:id',
-  'GET /api/auth/register/config',
-  'POST /api/auth/register',
-  'POST /api/auth/login',
-  'POST /api/auth/2fa/verify',
-  'POST /api/auth/logout',
-])
-
 /** A page that lost its network in the middle of an upload never says so. */
 const silentSocket = 5 * 60_000
 
@@ -90,7 +87,10 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     routerOptions: { querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
     ajv: { customOptions: strict },
   })
-  app.addHook('onClose', async () => services.db.close())
+  app.addHook('onClose', async () => {
+    services.auth.accessTokens.storeCalls()
+    services.db.close()
+  })
 
   acceptEmptyJson(app)
   answerErrors(app)
@@ -107,6 +107,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       'X-Share-Session',
       'X-Folder-Unlock-Tokens',
       'X-Export-Filename',
+      'X-Time-Zone',
     ],
     exposedHeaders: ['Content-Disposition'],
     maxAge: 86_400,
@@ -120,10 +121,11 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     async (scope) => {
       scope.setNotFoundHandler(unknownRoute)
       compressAnswers(scope)
+      scope.addHook('onRoute', ({ config }) => {
+        if (config?.scope) services.auth.accessTokens.offer(config.scope)
+      })
       scope.addHook('onRequest', async (request) => {
-        const { url } = request.routeOptions
-        const method = request.method === 'HEAD' ? 'GET' : request.method
-        if (url && !openRoutes.has(`${method} ${url}`)) services.auth.requireUser(request)
+        if (request.routeOptions.url) services.auth.admit(request)
       })
       for (const addRoutes of families) addRoutes(scope, services)
     },
@@ -141,7 +143,7 @@ function openServices(settings: Settings): Services {
   const db = openDatabase(settings.dataFolder)
   const secrets = createSecrets(settings.dataFolder)
   const auth = createAuth(db, secrets)
-  const access = createAccess(db)
+  const access = createAccess(db, secrets)
   return {
     settings,
     db,

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { User } from '@/api/records'
+import type { Asker } from './access'
+import { createAccessTokens, isAccessToken, type TokenScope } from './accessTokens'
 import type { Database } from './db'
 import { serverTimestamp } from './notes/time'
 import { isPassword } from './passwords'
@@ -33,15 +35,26 @@ export interface UserRow {
   lastLoginAt: string | null
 }
 
+declare module 'fastify' {
+  interface FastifyContextConfig {
+    /** Visitors without a session get an answer, too. All other routes refuse them before reading a body. */
+    open?: true
+    /** What an access token must be good for. Without it the route is closed to them. */
+    scope?: TokenScope
+  }
+}
+
 /** Who sends a request, and through which of their sessions and sockets. */
-export interface SignedInUser {
-  id: string
+export interface SignedInUser extends Asker {
   username: string
   role: User['role']
-  sessionId: string
+  /** null: another program, with an access token. */
+  sessionId: string | null
   /** The page's realtime connection, as it names it itself. */
   connectionId: string | null
 }
+
+export type Session = SignedInUser & { sessionId: string }
 
 export type Auth = ReturnType<typeof createAuth>
 
@@ -52,6 +65,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     .pluck()
   const see = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
   const passwordAttempts = createThrottle(10, 10 * 60)
+  const accessTokens = createAccessTokens(db)
 
   db.prepare('DELETE FROM sessions WHERE expiresAt <= ?').run(serverTimestamp())
 
@@ -60,7 +74,7 @@ export function createAuth(db: Database, secrets: Secrets) {
   }
 
   /** The session behind a bearer token; undefined when it is over, for whatever reason. */
-  function findByToken(token: string): Omit<SignedInUser, 'connectionId'> | undefined {
+  function findByToken(token: string): (Omit<SignedInUser, 'connectionId'> & { sessionId: string }) | undefined {
     const claims = secrets.readToken('session', token)
     if (!claims) return undefined
     const now = new Date()
@@ -73,12 +87,35 @@ export function createAuth(db: Database, secrets: Secrets) {
     return { id: user.id, username: user.username, role: user.role, sessionId: claims.sessionId }
   }
 
+  /** The user behind an access token, as far as the route lets such tokens in. */
+  function findByAccessToken(text: string, request: FastifyRequest): Omit<SignedInUser, 'connectionId'> | undefined {
+    const token = accessTokens.find(text)
+    const user = token && userRow(token.userId)
+    if (!user || user.isDisabled) return undefined
+    const { scope, open } = request.routeOptions.config
+    if (scope && token.scopes.includes(scope)) {
+      return { id: user.id, username: user.username, role: user.role, sessionId: null, token }
+    }
+    if (open) return undefined
+    throw new Refusal(403, 'TOKEN_SCOPE_MISSING', {
+      en: 'This access token is not good for this request.',
+      zh: '该访问令牌没有执行此操作的权限',
+    })
+  }
+
   /** For routes that also answer visitors. */
   function findRequestUser(request: FastifyRequest): SignedInUser | undefined {
     const token = /^Bearer (.+)$/i.exec(request.headers.authorization ?? '')?.[1]
-    const user = token && findByToken(token)
+    const user = token && (isAccessToken(token) ? findByAccessToken(token, request) : findByToken(token))
     const connectionId = request.headers['x-connection-id']
     return user ? { ...user, connectionId: typeof connectionId === 'string' ? connectionId : null } : undefined
+  }
+
+  /** Before anything of a request is read: lets in whom its route lets in. */
+  function admit(request: FastifyRequest) {
+    const { open } = request.routeOptions.config
+    const user = open ? findRequestUser(request) : requireUser(request)
+    if (user?.token) accessTokens.count(user.token.id, request.ip)
   }
 
   function requireUser(request: FastifyRequest): SignedInUser {
@@ -88,8 +125,15 @@ export function createAuth(db: Database, secrets: Secrets) {
     throw new Refusal(401, request.headers.authorization ? 'TOKEN_INVALID' : 'UNAUTHENTICATED', said)
   }
 
-  function requireAdmin(request: FastifyRequest): SignedInUser {
+  /** For what belongs to somebody's own sign-in, and is nothing for other programs. */
+  function requireSession(request: FastifyRequest): Session {
     const user = requireUser(request)
+    if (user.sessionId === null) throw forbidden()
+    return user as Session
+  }
+
+  function requireAdmin(request: FastifyRequest): Session {
+    const user = requireSession(request)
     if (user.role !== 'admin') throw forbidden()
     return user
   }
@@ -126,7 +170,7 @@ export function createAuth(db: Database, secrets: Secrets) {
   }
 
   /** Checks a password of somebody who is signed in. A wrong one is no reason to sign anybody out, so never 401. */
-  async function confirmPassword(user: SignedInUser, password: string): Promise<UserRow> {
+  async function confirmPassword(user: Session, password: string): Promise<UserRow> {
     passwordAttempts.attempt(user.id)
     const row = userRow(user.id)
     if (!row || !(await isPassword(password, row.passwordHash))) {
@@ -136,7 +180,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     return row
   }
 
-  function grantSudo(user: SignedInUser): string {
+  function grantSudo(user: Session): string {
     const exp = Math.floor(Date.now() / 1000) + sudoSeconds
     return secrets.signToken('sudo', { userId: user.id, exp }, user.sessionId)
   }
@@ -146,14 +190,18 @@ export function createAuth(db: Database, secrets: Secrets) {
     const token = request.headers['x-sudo-token']
     const said = { en: 'Please confirm with your password.', zh: '请输入密码确认此操作' }
     if (typeof token !== 'string' || !token) throw new Refusal(403, 'SUDO_REQUIRED', said)
-    if (secrets.readToken('sudo', token)?.sessionId !== user.sessionId) throw new Refusal(403, 'SUDO_INVALID', said)
+    if (user.sessionId === null || secrets.readToken('sudo', token)?.sessionId !== user.sessionId)
+      throw new Refusal(403, 'SUDO_INVALID', said)
   }
 
   return {
+    accessTokens,
     userRow,
     findByToken,
     findRequestUser,
+    admit,
     requireUser,
+    requireSession,
     requireAdmin,
     startSession,
     renewToken,

@@ -170,10 +170,103 @@ const foldersAndSearch = `
   CREATE INDEX block_patches_by_note ON block_patches(noteId, version);
 `
 
+/**
+ * A document outside all folders names none; what clients expect there is worked out in the answer. What hangs on a
+ * node that is deleted for good goes with it, whoever deletes it.
+ */
+const looseDocuments = `
+  ALTER TABLE notes ALTER COLUMN notebookId DROP NOT NULL;
+  WITH RECURSIVE loose(id) AS (
+    SELECT id FROM notes WHERE treeParent IS NULL
+    UNION SELECT notes.id FROM loose JOIN notes ON notes.treeParent = 'note:' || loose.id
+  ) UPDATE notes SET notebookId = NULL WHERE id IN (SELECT id FROM loose);
+  UPDATE notebooks SET parentId = NULL
+    WHERE treeParent IN (SELECT 'note:' || id FROM notes WHERE notebookId IS NULL);
+  CREATE TRIGGER note_search_forgets AFTER DELETE ON notes BEGIN
+    DELETE FROM note_search WHERE rowid = (SELECT rowid FROM note_search_ids WHERE noteId = old.id);
+    DELETE FROM note_search_ids WHERE noteId = old.id;
+  END;
+`
+
+/** Which file is shown where: one column for each kind of thing that shows files, one row for each use. */
+const fileUses = `
+  CREATE TABLE file_uses (
+    attachmentId TEXT NOT NULL REFERENCES attachments(id) ON DELETE CASCADE,
+    noteId TEXT REFERENCES notes(id) ON DELETE CASCADE,
+    UNIQUE (noteId, attachmentId)
+  );
+  CREATE INDEX file_uses_by_attachment ON file_uses(attachmentId);
+  INSERT INTO file_uses (attachmentId, noteId) SELECT attachmentId, noteId FROM note_files;
+  DROP TABLE note_files;
+`
+
+/** What single users may do with a node and all below it; and the modules that a workspace does without. */
+const grants = `
+  CREATE TABLE node_grants (
+    node TEXT NOT NULL,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    kind TEXT NOT NULL CHECK (kind IN ('member', 'override')),
+    right TEXT NOT NULL CHECK (right IN ('none', 'read', 'comment', 'write', 'maintain', 'manage')),
+    mayDownload INTEGER NOT NULL DEFAULT 1,
+    mayReshare INTEGER NOT NULL DEFAULT 0,
+    source TEXT NOT NULL DEFAULT 'direct' CHECK (source IN ('direct', 'invite_link', 'publication')),
+    createdAt TEXT NOT NULL,
+    PRIMARY KEY (userId, node, kind)
+  ) WITHOUT ROWID;
+  CREATE INDEX node_grants_by_node ON node_grants(node);
+  CREATE TRIGGER note_grants_go AFTER DELETE ON notes BEGIN
+    DELETE FROM node_grants WHERE node = 'note:' || old.id;
+  END;
+  CREATE TRIGGER notebook_grants_go AFTER DELETE ON notebooks BEGIN
+    DELETE FROM node_grants WHERE node = 'notebook:' || old.id;
+  END;
+  CREATE TABLE disabled_features (
+    workspaceId TEXT NOT NULL REFERENCES workspaces(id) ON DELETE CASCADE,
+    feature TEXT NOT NULL,
+    PRIMARY KEY (workspaceId, feature)
+  ) WITHOUT ROWID;
+`
+
+/** Keys that users hand to other programs. Only a hash of each is kept. */
+const accessTokens = `
+  CREATE TABLE access_tokens (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    hash TEXT NOT NULL UNIQUE,
+    scopes TEXT NOT NULL,
+    resourceMode TEXT NOT NULL CHECK (resourceMode IN ('restricted', 'unrestricted')),
+    createdAt TEXT NOT NULL,
+    expiresAt TEXT,
+    lastUsedAt TEXT,
+    lastUsedIp TEXT,
+    revokedAt TEXT
+  );
+  CREATE INDEX access_tokens_by_user ON access_tokens(userId);
+  CREATE TABLE access_token_notebooks (
+    tokenId TEXT NOT NULL REFERENCES access_tokens(id) ON DELETE CASCADE,
+    notebookId TEXT NOT NULL REFERENCES notebooks(id) ON DELETE CASCADE,
+    notebookName TEXT NOT NULL,
+    permission TEXT NOT NULL CHECK (permission IN ('read', 'write')),
+    includeDescendants INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (tokenId, notebookId)
+  ) WITHOUT ROWID;
+  CREATE TABLE access_token_calls (
+    tokenId TEXT NOT NULL REFERENCES access_tokens(id) ON DELETE CASCADE,
+    day TEXT NOT NULL,
+    count INTEGER NOT NULL,
+    PRIMARY KEY (tokenId, day)
+  ) WITHOUT ROWID;
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
   { name: 'notes', up: notes },
   { name: 'attachments', up: attachments },
   { name: 'folders and search', up: foldersAndSearch },
+  { name: 'loose documents', up: looseDocuments },
+  { name: 'file uses', up: fileUses },
+  { name: 'grants', up: grants },
+  { name: 'access tokens', up: accessTokens },
 ]

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyInstance } from 'fastify'
 import type { WebSocket } from 'ws'
 import type { PresenceUser, RealtimeMessages } from '@/api/realtime'
-import type { Access, Space } from './access'
+import type { Access, Thing } from './access'
 import type { Auth, SignedInUser } from './auth'
 
 const heartbeat = 30_000
@@ -20,7 +20,7 @@ interface Connection {
 
 /** Who made a change: the signed-in user of the request. */
 type Actor = Pick<SignedInUser, 'id' | 'connectionId'>
-type Placed = Space & { id: string }
+type Placed = Thing & { id: string }
 type NoteChange = Omit<RealtimeMessages['note:updated'], 'noteId' | 'actorConnectionId' | 'actorUserId'>
 type ListedNote = RealtimeMessages['note:list-updated']['note']
 
@@ -34,16 +34,26 @@ export function createRealtime(auth: Auth, access: Access) {
   const connections = new Map<string, Connection>()
 
   function send<T extends keyof RealtimeMessages>(connection: Connection, type: T, message: RealtimeMessages[T]) {
-    if (connection.socket.readyState === connection.socket.OPEN) {
-      connection.socket.send(JSON.stringify({ type, ...message }))
-    }
+    sendTo([connection], type, message)
   }
 
-  /** To everybody who may read what lies in this space. */
-  function publish<T extends keyof RealtimeMessages>(space: Space, type: T, message: RealtimeMessages[T]) {
-    for (const connection of connections.values()) {
-      if (access.may(connection.user, 'read', space)) send(connection, type, message)
-    }
+  function sendTo<T extends keyof RealtimeMessages>(
+    chosen: Iterable<Connection>,
+    type: T,
+    message: RealtimeMessages[T],
+  ) {
+    const text = JSON.stringify({ type, ...message })
+    for (const { socket } of chosen) if (socket.readyState === socket.OPEN) socket.send(text)
+  }
+
+  function* readersOf(thing: Thing) {
+    const held = access.judge(thing)
+    for (const connection of connections.values()) if (held(connection.user)) yield connection
+  }
+
+  /** To everybody who may read the thing. */
+  function publish<T extends keyof RealtimeMessages>(thing: Thing, type: T, message: RealtimeMessages[T]) {
+    sendTo(readersOf(thing), type, message)
   }
 
   /** A page may only name its own connection: another one would take the change for its own and miss it. */
@@ -59,19 +69,32 @@ export function createRealtime(auth: Auth, access: Access) {
       publish(note, 'note:updated', { noteId: id, title, contentText, version, updatedAt, ...actorFields(actor) })
     },
     /** Anything that a list row shows has changed, or the note is new. */
-    publishListUpdated(note: Space & ListedNote, actor: Actor) {
-      publish(note, 'note:list-updated', { note, ...actorFields(actor) })
+    publishListUpdated({ node, ...note }: Thing & ListedNote, actor: Actor) {
+      publish({ ...note, node }, 'note:list-updated', { note, ...actorFields(actor) })
     },
     /** `trashed`: it can still be restored. */
     publishNoteDeleted(note: Placed, actor: Actor, trashed: boolean) {
       publish(note, 'note:deleted', { noteId: note.id, id: note.id, trashed, ...actorFields(actor) })
     },
-    publishNotesDeleted(space: Space, noteIds: string[], actor: Actor) {
+    publishNotesDeleted(space: Thing, noteIds: string[], actor: Actor) {
       if (noteIds.length > 0) publish(space, 'notes:deleted', { noteIds, ...actorFields(actor) })
     },
     /** Folders changed, or many notes at once: lists and trees load again. */
-    publishNotesImported(space: Space, reason?: string) {
-      publish(space, 'notes:imported', { reason })
+    publishNotesImported(thing: Thing, reason?: string) {
+      publish(thing, 'notes:imported', { reason })
+    },
+    /** Somebody was given a right, or lost one: what they see loads again. */
+    publishRightsChanged(userId: string) {
+      const pages = [...connections.values()].filter(({ user }) => user.id === userId)
+      sendTo(pages, 'notes:imported', { reason: 'rights-changed' })
+    },
+    /** To members, to administrators, and to `removed`, who no longer is one. */
+    publishWorkspaceUpdated(workspaceId: string, removed?: string) {
+      const told = new Set([...access.membersOf(workspaceId), removed])
+      const pages = [...connections.values()].filter(
+        ({ user }) => told.has(user.id) || auth.userRow(user.id)?.role === 'admin',
+      )
+      sendTo(pages, 'workspace:updated', { workspaceId })
     },
   }
 
@@ -90,9 +113,9 @@ export function createRealtime(auth: Auth, access: Access) {
     if (connection.presence.noteId) sharePresence(connection.presence.noteId)
   }
 
-  function present(noteId: string, space: Space): PresenceUser[] {
-    return [...connections.values()]
-      .filter(({ presence, user }) => presence.noteId === noteId && access.may(user, 'read', space))
+  function present(noteId: string, note: Thing): PresenceUser[] {
+    return [...readersOf(note)]
+      .filter(({ presence }) => presence.noteId === noteId)
       .map(({ id, user, presence }) => ({
         userId: user.id,
         username: user.username,
@@ -102,18 +125,15 @@ export function createRealtime(auth: Auth, access: Access) {
   }
 
   /** Rooms are only wishes: the right to read is asked whenever something is told. */
-  function inRoom(noteId: string, space: Space): Connection[] {
-    return [...connections.values()].filter(
-      ({ rooms, presence, user }) =>
-        (rooms.has(`note:${noteId}`) || presence.noteId === noteId) && access.may(user, 'read', space),
+  function inRoom(noteId: string, note: Thing): Connection[] {
+    return [...readersOf(note)].filter(
+      ({ rooms, presence }) => rooms.has(`note:${noteId}`) || presence.noteId === noteId,
     )
   }
 
   function sharePresence(noteId: string) {
-    const space = access.noteSpace(noteId)
-    if (!space) return
-    const users = present(noteId, space)
-    for (const connection of inRoom(noteId, space)) send(connection, 'presence', { noteId, users })
+    const note = access.noteThing(noteId)
+    if (note) sendTo(inRoom(noteId, note), 'presence', { noteId, users: present(noteId, note) })
   }
 
   const received: Record<string, (connection: Connection, message: Record<string, unknown>) => void> = {
@@ -121,9 +141,9 @@ export function createRealtime(auth: Auth, access: Access) {
       if (typeof room !== 'string' || room.length > 200 || connection.rooms.size >= mostRooms) return
       connection.rooms.add(room)
       const noteId = room.startsWith('note:') ? room.slice(5) : ''
-      const space = access.noteSpace(noteId)
-      if (space && access.may(connection.user, 'read', space)) {
-        send(connection, 'presence', { noteId, users: present(noteId, space) })
+      const note = access.noteThing(noteId)
+      if (note && access.may(connection.user, 'read', note)) {
+        send(connection, 'presence', { noteId, users: present(noteId, note) })
       }
     },
     unsubscribe(connection, { room }) {
@@ -142,11 +162,12 @@ export function createRealtime(auth: Auth, access: Access) {
       sharePresence(presence.noteId)
     },
     cursor(connection, { noteId, cursor }) {
-      const space = typeof noteId === 'string' ? access.noteSpace(noteId) : undefined
-      if (typeof noteId !== 'string' || !space || !access.may(connection.user, 'read', space)) return
+      const note = typeof noteId === 'string' ? access.noteThing(noteId) : undefined
+      if (typeof noteId !== 'string' || !note || !access.may(connection.user, 'read', note)) return
       const { id: connectionId, user } = connection
       const message = { noteId, cursorUpdate: true, connectionId, userId: user.id, username: user.username, cursor }
-      for (const other of inRoom(noteId, space)) if (other !== connection) send(other, 'presence', message)
+      const others = inRoom(noteId, note).filter((other) => other !== connection)
+      sendTo(others, 'presence', message)
     },
   }
 

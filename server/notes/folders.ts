@@ -1,22 +1,21 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import type { Notebook } from '@/api/records'
-import type { Space } from '../access'
+import type { Access, Asker, Space, Thing } from '../access'
 import { serverTimestamp } from './time'
 import {
-  leaveLostNotebooks,
+  looseFolder,
   type NodeKey,
   notebookAbove,
   notebookKey,
-  placeNode,
   promoteChildren,
   spaceFilter,
   spaceValue,
   splitNodeKey,
-  subtree,
 } from './tree'
 
-export interface StoredNotebook extends Space {
+export interface StoredNotebook extends Thing {
+  node: NodeKey
   id: string
   name: string
   icon: string
@@ -31,22 +30,27 @@ export interface StoredNotebook extends Space {
 }
 
 export function findNotebook(db: Database, id: string): StoredNotebook | undefined {
-  return db.prepare('SELECT * FROM notebooks WHERE id = ?').get(id) as StoredNotebook | undefined
+  return db.prepare("SELECT *, 'notebook:' || id AS node FROM notebooks WHERE id = ?").get(id) as
+    | StoredNotebook
+    | undefined
 }
 
-export function listNotebooks(db: Database, space: Space): Notebook[] {
+/** The folders of a space that the user may read, each with the number of its living notes. */
+export function listNotebooks({ db, access }: { db: Database; access: Access }, user: Asker, space: Space): Notebook[] {
+  const notebooks = access.listed(user, space, 'read', { table: 'notebooks' })
+  const notes = access.listed(user, space, 'read')
   return db
     .prepare(
-      `SELECT id, userId, workspaceId, name, icon, parentId, sortOrder, createdAt, updatedAt,
-         passwordHash IS NOT NULL AS isPasswordProtected,
-         (SELECT COUNT(*) FROM notes WHERE notebookId = notebooks.id AND isTrashed = 0) AS noteCount
-       FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0 ORDER BY sortOrder, createdAt, id`,
+      `WITH counted AS (
+         SELECT COALESCE(notebookId, ?) AS notebookId, COUNT(*) AS noteCount FROM notes
+         WHERE ${notes.where} AND isTrashed = 0 GROUP BY 1
+       )
+       SELECT id, userId, workspaceId, name, icon, parentId, sortOrder, createdAt, updatedAt,
+         passwordHash IS NOT NULL AS isPasswordProtected, COALESCE(noteCount, 0) AS noteCount
+       FROM notebooks LEFT JOIN counted ON counted.notebookId = notebooks.id
+       WHERE ${notebooks.where} AND isDeleted = 0 ORDER BY sortOrder, createdAt, id`,
     )
-    .all(spaceValue(space)) as Notebook[]
-}
-
-export function oneNotebook(db: Database, space: Space, id: string): Notebook | undefined {
-  return listNotebooks(db, space).find((notebook) => notebook.id === id)
+    .all(looseFolder(db, space), ...notes.values, ...notebooks.values) as Notebook[]
 }
 
 export interface NewNotebook {
@@ -87,12 +91,12 @@ export function insertFirstNotebook(db: Database, space: Space, language = 'zh')
   return insertNotebook(db, space, { name: language.startsWith('zh') ? '我的笔记' : 'My notes', icon: '📒' })
 }
 
-/** The node and all below it go to the recycle bin; the notes among them are told. */
-export function trashSubtree(db: Database, space: Space, key: NodeKey, makeFirst: () => string): string[] {
+/** These nodes go to the recycle bin; the notes among them are told. */
+export function trashNodes(db: Database, keys: readonly NodeKey[]): string[] {
   const now = serverTimestamp()
   const noteIds: string[] = []
-  for (const below of subtree(db, key)) {
-    const node = splitNodeKey(below)
+  for (const key of keys) {
+    const node = splitNodeKey(key)
     if (node?.table === 'notebooks') db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(node.id)
     else if (node) {
       const { changes } = db
@@ -101,15 +105,13 @@ export function trashSubtree(db: Database, space: Space, key: NodeKey, makeFirst
       if (changes > 0) noteIds.push(node.id)
     }
   }
-  leaveLostNotebooks(db, space, makeFirst)
   return noteIds
 }
 
 /** Only the folder goes; what it held moves up. */
-export function dissolveNotebook(db: Database, space: Space, id: string, makeFirst: () => string) {
+export function dissolveNotebook(db: Database, id: string) {
   db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(id)
-  promoteChildren(db, space, notebookKey(id), makeFirst)
-  leaveLostNotebooks(db, space, makeFirst)
+  promoteChildren(db, notebookKey(id))
 }
 
 export function renameNotebook(db: Database, id: string, changes: { name?: string; icon?: string }) {
@@ -119,8 +121,4 @@ export function renameNotebook(db: Database, id: string, changes: { name?: strin
     serverTimestamp(),
     id,
   )
-}
-
-export function moveNotebook(db: Database, space: Space, id: string, parent: NodeKey | null, makeFirst: () => string) {
-  placeNode(db, space, notebookKey(id), parent, makeFirst)
 }

@@ -1,75 +1,86 @@
 import type { Note } from '@/api/records'
-import type { Space } from '../access'
+import { permissionOf, type Right, type Space, type Thing } from '../access'
 import type { SignedInUser } from '../auth'
-import { notFound, Refusal } from '../refusal'
+import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
-import { findNotebook, insertFirstNotebook, insertNotebook, type StoredNotebook } from './folders'
+import { findNotebook, insertNotebook, type StoredNotebook } from './folders'
 import { completeNote, findNote, type StoredNote } from './notes'
-import { type NodeKey, notebookFor, notebookKey, spaceFilter, spaceValue } from './tree'
-
-const fileAddress = /\/api\/attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
+import { isInSubtree, looseFolder, type NodeKey, notebookKey, spaceFilter, spaceValue, subtree } from './tree'
 
 export type Library = ReturnType<typeof createLibrary>
 
 /** What the routes of notes, folders and the tree share: finding with rights, and telling others of a change. */
-export function createLibrary({ db, access, realtime, transaction }: Services) {
-  function note(user: SignedInUser, id: string, right: 'read' | 'write'): StoredNote {
+export function createLibrary({ db, access: everywhere, realtime, transaction }: Services) {
+  const access = { ...everywhere, ...everywhere.of('notes') }
+
+  function note(user: SignedInUser, id: string, right: Right): StoredNote {
     return access.require(user, right, findNote(db, id))
   }
 
-  function notebook(user: SignedInUser, id: string, right: 'read' | 'write'): StoredNotebook {
+  function notebook(user: SignedInUser, id: string, right: Right): StoredNotebook {
     const found = access.require(user, right, findNotebook(db, id))
     if (found.isDeleted) throw notFound()
     return found
   }
 
-  function makeFirst(space: Space): () => string {
-    return () => insertFirstNotebook(db, space)
+  /**
+   * Where something new goes: below a node, or to the root of a space. What others write in a shared folder belongs to
+   * the folder's owner, who would never see it otherwise.
+   */
+  function placeFor(
+    user: SignedInUser,
+    parent: Thing | undefined,
+    workspaceId?: string | null,
+  ): Space & { parent: NodeKey | null } {
+    if (!parent && user.token?.notebooks) throw forbidden()
+    const space = parent ? access.require(user, 'write', parent) : access.openSpace(user, workspaceId, 'write')
+    const userId = space.workspaceId === null ? space.userId : user.id
+    return { userId, workspaceId: space.workspaceId, parent: parent?.node ?? null }
   }
 
-  function notebookOf(space: Space, parent: NodeKey | null): string {
-    return notebookFor(db, space, parent, makeFirst(space))
+  /** A node may move wherever its user may write, but never out of the branch that was shared with them. */
+  function checkMove(user: SignedInUser, moved: Thing & { node: NodeKey }, parent: Thing | undefined) {
+    access.require(user, 'maintain', moved)
+    if (parent && !sameSpace(moved, parent)) throw crossWorkspace()
+    if (parent?.node && isInSubtree(db, parent.node, moved.node)) throw belowItself()
+    const target = parent ?? { ...moved, node: null }
+    const root = access.sharedRoot(user, moved)
+    const isOutside = root !== null && (root === moved.node || access.sharedRoot(user, target) !== root)
+    if (isOutside || (!parent && user.token?.notebooks)) throw forbidden()
+    access.require(user, 'write', target)
   }
 
-  /** The note with the reader's right on it, which owners don't need to be told. */
+  /** The node and all below it, for what the user may delete in whole. */
+  function wholeBranch(user: SignedInUser, root: Thing & { node: NodeKey }): NodeKey[] {
+    const nodes = subtree(db, root.node)
+    if (!nodes.every((node) => access.may(user, 'maintain', { ...root, node }))) throw forbidden()
+    return nodes
+  }
+
+  /** The note with the reader's right on it, which only those who are alone in their space don't need to be told. */
   function answer(user: SignedInUser, stored: StoredNote): Note {
     const complete = completeNote(db, stored)
-    const right = access.rightOn(user, stored)
-    return right && stored.userId !== user.id ? { ...complete, permission: right } : complete
+    const isOwn = stored.workspaceId === null && stored.userId === user.id
+    const right = access.heldOn(user, stored)?.right
+    return right && !isOwn ? { ...complete, permission: permissionOf(right) } : complete
   }
 
   function tellListed(user: SignedInUser, stored: StoredNote) {
     const { content: _, treeParent: __, ...row } = stored
-    realtime.publishListUpdated({ ...row, contentText: row.contentText.slice(0, 300) }, user)
-  }
-
-  const forgetFiles = db.prepare('DELETE FROM note_files WHERE noteId = ?')
-  const rememberFile = db.prepare(
-    'INSERT OR IGNORE INTO note_files (noteId, attachmentId) SELECT ?, id FROM attachments WHERE id = ?',
-  )
-  const knownFiles = db.prepare('SELECT attachmentId FROM note_files WHERE noteId = ?').pluck()
-
-  /** Which files a text shows, and its writer may read: readers of the note get them with it. */
-  function recordFiles(user: SignedInUser, stored: StoredNote) {
-    const named = new Set([...stored.content.matchAll(fileAddress)].map((match) => (match[1] ?? '').toLowerCase()))
-    const known = new Set(knownFiles.all(stored.id) as string[])
-    if (named.size === known.size && [...named].every((id) => known.has(id))) return
-    const readable = [...named].filter((id) => known.has(id) || access.mayReadFile(user, id))
-    forgetFiles.run(stored.id)
-    for (const id of readable) rememberFile.run(stored.id, id)
+    const notebookId = row.notebookId ?? looseFolder(db, stored)
+    realtime.publishListUpdated({ ...row, notebookId, contentText: row.contentText.slice(0, 300) }, user)
   }
 
   /** The folder at the end of a path of names, made as far as it is missing. */
-  function folderPath(space: Space, from: string | null, names: readonly string[]): string | null {
-    return names.reduce<string | null>((above, name) => {
-      const parent = above ? notebookKey(above) : null
+  function folderPath(space: Space, from: NodeKey | null, names: readonly string[]): NodeKey | null {
+    return names.reduce<NodeKey | null>((parent, name) => {
       const known = db
         .prepare(
           `SELECT id FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0 AND treeParent IS ? AND name = ?`,
         )
         .pluck()
         .get(spaceValue(space), parent, name.trim()) as string | undefined
-      return known ?? insertNotebook(db, space, { name: name.trim(), parent })
+      return notebookKey(known ?? insertNotebook(db, space, { name: name.trim(), parent }))
     }, from)
   }
 
@@ -80,13 +91,17 @@ export function createLibrary({ db, access, realtime, transaction }: Services) {
     transaction,
     note,
     notebook,
-    notebookOf,
-    makeFirst,
+    placeFor,
+    checkMove,
+    wholeBranch,
     folderPath,
     answer,
     tellListed,
-    recordFiles,
   }
+}
+
+function belowItself(): Refusal {
+  return invalid('A folder cannot be moved into itself.', '不能移动到自身或其子级之下', 'INVALID_MOVE')
 }
 
 export function crossWorkspace(): Refusal {

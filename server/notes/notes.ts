@@ -1,10 +1,12 @@
 import type { Database } from 'better-sqlite3'
 import type { ContentFormat, Flag, Note, NoteListItem, NoteTag } from '@/api/records'
-import type { Space } from '../access'
-import { indexNote, removeFromIndex } from './searchIndex'
+import type { Access, Asker, Space, Thing } from '../access'
+import { recordFileUses } from '../fileUses'
+import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
 import {
   findPlaced,
+  looseFolder,
   type NodeKey,
   notebookAbove,
   noteKey,
@@ -16,8 +18,10 @@ import {
 } from './tree'
 
 /** A note as it is stored; tags and rights are added when it is answered. */
-export interface StoredNote extends Omit<Note, 'tags' | 'permission'> {
-  workspaceId: string | null
+export interface StoredNote extends Omit<Note, 'tags' | 'permission' | 'notebookId' | 'workspaceId'>, Thing {
+  /** The nearest folder above; null outside all folders. */
+  notebookId: string | null
+  node: NodeKey
   contentFormat: ContentFormat
   sortOrder: number
   treeParent: NodeKey | null
@@ -43,7 +47,7 @@ const rowColumns = [
   'sortOrder',
 ] as const
 
-const columns = `${rowColumns.join(', ')}, content, treeParent`
+const columns = `${rowColumns.join(', ')}, content, treeParent, 'note:' || id AS node`
 
 /** What a client may set, at creation as in an update: queued edits are merged into a queued creation. */
 export interface NoteFields {
@@ -60,6 +64,12 @@ export interface NoteFields {
   sortOrder?: number
   createdAt?: string
   updatedAt?: string
+}
+
+/** What works on notes needs the database, and whoever writes must be asked which files they may read. */
+export interface Notes {
+  db: Database
+  access: Access
 }
 
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
@@ -79,8 +89,8 @@ export function noteTags(db: Database, noteId: string): NoteTag[] {
 }
 
 export function completeNote(db: Database, stored: StoredNote): Note {
-  const { treeParent: _, ...note } = stored
-  return { ...note, tags: noteTags(db, stored.id) }
+  const { treeParent: _, node: __, ...note } = stored
+  return { ...note, notebookId: note.notebookId ?? looseFolder(db, stored), tags: noteTags(db, stored.id) }
 }
 
 export interface NoteQuery {
@@ -95,16 +105,20 @@ export interface NoteQuery {
 }
 
 const previewLength = 300
+const plainColumns = rowColumns.filter((name) => name !== 'notebookId' && name !== 'contentText')
 
-/** Every matching row: a client that pulls deletes what is missing here. */
-export function listNotes(db: Database, space: Space, query: NoteQuery): NoteListItem[] {
-  const where = [spaceFilter(space, 'notes.'), 'notes.isTrashed = ?']
-  const values: (string | number)[] = [spaceValue(space), query.isTrashed === '1' ? 1 : 0]
+/** Every matching row that the user may read: a client that pulls deletes what is missing here. */
+export function listNotes({ db, access }: Notes, user: Asker, space: Space, query: NoteQuery): NoteListItem[] {
+  const listed = access.listed(user, space, 'read')
+  const loose = looseFolder(db, space)
+  const where = [listed.where, 'notes.isTrashed = ?']
+  const values: (string | number)[] = [loose, ...listed.values, query.isTrashed === '1' ? 1 : 0]
   const also = (condition: string, ...conditionValues: (string | number)[]) => {
     where.push(condition)
     values.push(...conditionValues)
   }
-  if (query.notebookId) also('notes.notebookId = ?', query.notebookId)
+  if (query.notebookId === loose) also('(notes.notebookId = ? OR notes.notebookId IS NULL)', loose)
+  else if (query.notebookId) also('notes.notebookId = ?', query.notebookId)
   if (query.isFavorite === '1') also('notes.isFavorite = 1')
   if (query.dateFrom) also('substr(notes.updatedAt, 1, 10) >= ?', query.dateFrom)
   if (query.dateTo) also('substr(notes.updatedAt, 1, 10) <= ?', query.dateTo)
@@ -113,11 +127,8 @@ export function listNotes(db: Database, space: Space, query: NoteQuery): NoteLis
   }
   return db
     .prepare(
-      `SELECT ${rowColumns
-        .map((name) =>
-          name === 'contentText' ? `substr(notes.contentText, 1, ${previewLength}) AS contentText` : `notes.${name}`,
-        )
-        .join(', ')},
+      `SELECT COALESCE(notes.notebookId, ?) AS notebookId, substr(notes.contentText, 1, ${previewLength}) AS contentText,
+         ${plainColumns.map((name) => `notes.${name}`).join(', ')},
          COALESCE(NULLIF(users.displayName, ''), users.username) AS creatorName
        FROM notes JOIN users ON users.id = notes.userId
        WHERE ${where.join(' AND ')} ORDER BY ${order(query)}`,
@@ -133,23 +144,32 @@ function order({ sortBy, sortOrder }: NoteQuery): string {
   return 'notes.isPinned DESC, notes.sortOrder, notes.updatedAt DESC, notes.id'
 }
 
-export interface NewNote extends NoteFields {
-  id: string
-  userId: string
-  workspaceId: string | null
+export interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
+  id?: string
   parent: NodeKey | null
-  notebookId: string
 }
 
-export function insertNote(db: Database, note: NewNote): StoredNote {
+/** What follows from a note's text, in the transaction that stores it. */
+const followers: readonly ((notes: Notes, writer: Asker, note: StoredNote) => void)[] = [
+  ({ db }, _, note) => indexNote(db, note),
+  (notes, writer, note) => recordFileUses(notes, writer, 'noteId', note.id, note.content),
+]
+
+export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNote {
+  const { db } = notes
   const now = serverTimestamp()
+  const id = note.id ?? crypto.randomUUID()
+  const notebookId = notebookAbove(db, note.parent)
   const first = db
-    .prepare('SELECT MIN(sortOrder) AS sortOrder FROM notes WHERE notebookId = ? AND isTrashed = 0')
-    .get(note.notebookId) as { sortOrder: number | null }
+    .prepare(
+      `SELECT MIN(sortOrder) AS sortOrder FROM notes WHERE ${spaceFilter(note)} AND notebookId IS ? AND isTrashed = 0`,
+    )
+    .get(spaceValue(note), notebookId) as { sortOrder: number | null }
   const stored: StoredNote = {
-    id: note.id,
+    id,
+    node: noteKey(id),
     userId: note.userId,
-    notebookId: note.notebookId,
+    notebookId,
     workspaceId: note.workspaceId,
     title: note.title ?? '',
     content: note.content ?? '',
@@ -171,7 +191,7 @@ export function insertNote(db: Database, note: NewNote): StoredNote {
   db.prepare(`INSERT INTO notes (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`).run(
     stored,
   )
-  indexNote(db, stored)
+  for (const follow of followers) follow(notes, writer, stored)
   return stored
 }
 
@@ -181,18 +201,26 @@ export type TextSave = 'unchanged' | 'stale' | 'saved'
  * Title, text and format go together under one version. A save that changes nothing succeeds whatever version it
  * names: it may be the second delivery of one that arrived.
  */
-export function saveText(db: Database, note: StoredNote, fields: NoteFields, version: number | undefined): TextSave {
+export function saveText(
+  notes: Notes,
+  writer: Asker,
+  note: StoredNote,
+  fields: NoteFields,
+  version: number | undefined,
+): TextSave {
   const changed = textFields.filter((name) => fields[name] !== undefined && fields[name] !== note[name])
   if (changed.length === 0) return 'unchanged'
   if (version !== note.version) return 'stale'
   for (const name of changed) Object.assign(note, { [name]: fields[name] })
   note.version += 1
   note.updatedAt = fields.updatedAt ?? serverTimestamp()
-  db.prepare(
-    `UPDATE notes SET title = @title, content = @content, contentText = @contentText, contentFormat = @contentFormat,
+  notes.db
+    .prepare(
+      `UPDATE notes SET title = @title, content = @content, contentText = @contentText, contentFormat = @contentFormat,
        version = @version, updatedAt = @updatedAt WHERE id = @id`,
-  ).run(note)
-  indexNote(db, note)
+    )
+    .run(note)
+  for (const follow of followers) follow(notes, writer, note)
   return 'saved'
 }
 
@@ -206,8 +234,8 @@ export function saveFlags(db: Database, note: StoredNote, fields: NoteFields) {
 }
 
 /** Into the recycle bin; what hangs on the note moves up, since nothing living may hang on a trashed node. */
-export function trashNote(db: Database, space: Space, id: string, makeFirst: () => string) {
-  promoteChildren(db, space, noteKey(id), makeFirst)
+export function trashNote(db: Database, id: string) {
+  promoteChildren(db, noteKey(id))
   db.prepare('UPDATE notes SET isTrashed = 1, trashedAt = ? WHERE id = ? AND isTrashed = 0').run(serverTimestamp(), id)
 }
 
@@ -215,10 +243,10 @@ export function trashNote(db: Database, space: Space, id: string, makeFirst: () 
  * Back from the recycle bin, to where the note was. A trashed folder on the way comes back too, without its other
  * notes, or the note would be where nobody can see it; a trashed document above it is passed over.
  */
-export function restoreNote(db: Database, space: Space, id: string, makeFirst: () => string) {
+export function restoreNote(db: Database, id: string) {
   const parent = revive(db, findPlaced(db, noteKey(id))?.treeParent ?? null)
   db.prepare('UPDATE notes SET isTrashed = 0, trashedAt = NULL WHERE id = ?').run(id)
-  placeNode(db, space, noteKey(id), parent, makeFirst)
+  placeNode(db, noteKey(id), parent)
 }
 
 function revive(db: Database, key: NodeKey | null): NodeKey | null {
@@ -239,21 +267,21 @@ function revive(db: Database, key: NodeKey | null): NodeKey | null {
 }
 
 /** For good. Files stay: the text may have been copied elsewhere. */
-export function deleteNote(db: Database, space: Space, id: string, makeFirst: () => string) {
-  promoteChildren(db, space, noteKey(id), makeFirst)
-  removeFromIndex(db, id)
+export function deleteNote(db: Database, id: string) {
+  promoteChildren(db, noteKey(id))
   db.prepare('DELETE FROM notes WHERE id = ?').run(id)
 }
 
-export function emptyTrash(db: Database, space: Space, makeFirst: () => string) {
+export function emptyTrash({ db, access }: Notes, user: Asker, space: Space) {
+  const { where, values } = access.listed(user, space, 'maintain')
   const trashed = db
     .prepare(
-      `SELECT id, isLocked, length(content) + length(contentText) AS size FROM notes WHERE ${spaceFilter(space)} AND isTrashed = 1`,
+      `SELECT id, isLocked, length(content) + length(contentText) AS size FROM notes WHERE ${where} AND isTrashed = 1`,
     )
-    .all(spaceValue(space)) as { id: string; isLocked: Flag; size: number }[]
+    .all(...values) as { id: string; isLocked: Flag; size: number }[]
   const doomed = trashed.filter((note) => !note.isLocked)
-  for (const note of doomed) deleteNote(db, space, note.id, makeFirst)
-  forgetEmptyFolders(db, space)
+  for (const note of doomed) deleteNote(db, note.id)
+  forgetEmptyFolders(db, access.listed(user, space, 'maintain', { table: 'notebooks' }))
   return {
     noteIds: doomed.map((note) => note.id),
     skipped: trashed.length - doomed.length,
@@ -262,13 +290,13 @@ export function emptyTrash(db: Database, space: Space, makeFirst: () => string) 
 }
 
 /** Trashed folders that hold nothing any more: no screen shows them, nothing can bring them back. */
-function forgetEmptyFolders(db: Database, space: Space) {
+function forgetEmptyFolders(db: Database, { where, values }: ReturnType<Access['listed']>) {
   const drop = db.prepare(
-    `DELETE FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 1
+    `DELETE FROM notebooks WHERE ${where} AND isDeleted = 1
        AND NOT EXISTS (SELECT 1 FROM notes WHERE notes.notebookId = notebooks.id)
        AND NOT EXISTS (SELECT 1 FROM notebooks AS child WHERE child.treeParent = 'notebook:' || notebooks.id)`,
   )
-  while (drop.run(spaceValue(space)).changes > 0) {
+  while (drop.run(...values).changes > 0) {
     // parents become empty once their children are gone
   }
 }

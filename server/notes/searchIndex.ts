@@ -17,12 +17,3 @@ export function indexNote(db: Database, note: IndexedNote) {
     indexText(note.contentText),
   )
 }
-
-export function removeFromIndex(db: Database, noteId: string) {
-  const row = db.prepare('SELECT rowid FROM note_search_ids WHERE noteId = ?').get(noteId) as
-    | { rowid: number }
-    | undefined
-  if (!row) return
-  db.prepare('DELETE FROM note_search WHERE rowid = ?').run(row.rowid)
-  db.prepare('DELETE FROM note_search_ids WHERE rowid = ?').run(row.rowid)
-}

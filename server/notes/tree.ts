@@ -76,31 +76,19 @@ export function notebookAbove(db: Database, parent: NodeKey | null): string | nu
   return null
 }
 
-/** A note always belongs to a notebook: at the root of the tree to the first one, made if there is none. */
-export function notebookFor(db: Database, space: Space, parent: NodeKey | null, makeFirst: () => string): string {
-  return notebookAbove(db, parent) ?? firstNotebook(db, space) ?? makeFirst()
-}
-
-/** Notes at the root move on to another notebook when theirs was deleted, or got a password that would hide them. */
-export function leaveLostNotebooks(db: Database, space: Space, makeFirst: () => string) {
-  const left = db
+/**
+ * Clients expect a folder of every document. For those outside all folders it is the first one that is open; without
+ * any, the space's own id, which no locked folder can hide.
+ */
+export function looseFolder(db: Database, space: Space): string {
+  const first = db
     .prepare(
-      `SELECT id FROM notes WHERE ${spaceFilter(space)} AND treeParent IS NULL AND isTrashed = 0
-         AND notebookId IN (SELECT id FROM notebooks WHERE isDeleted = 1 OR passwordHash IS NOT NULL)`,
+      `SELECT id FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0 AND parentId IS NULL
+         AND passwordHash IS NULL ORDER BY sortOrder, createdAt, id LIMIT 1`,
     )
     .pluck()
-    .all(spaceValue(space)) as string[]
-  for (const id of left) assignNotebook(db, id, notebookFor(db, space, null, makeFirst))
-}
-
-function firstNotebook(db: Database, space: Space): string | undefined {
-  const row = db
-    .prepare(
-      `SELECT id FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0
-       ORDER BY parentId IS NOT NULL, passwordHash IS NOT NULL, sortOrder, createdAt, id LIMIT 1`,
-    )
-    .get(spaceValue(space)) as { id: string } | undefined
-  return row?.id
+    .get(spaceValue(space)) as string | undefined
+  return first ?? spaceValue(space)
 }
 
 export function spaceFilter(space: Space, table = ''): string {
@@ -112,18 +100,16 @@ export function spaceValue(space: Space): string {
 }
 
 /** Hangs a node on its new parent and writes what follows from that for everything below it. */
-export function placeNode(db: Database, space: Space, key: NodeKey, parent: NodeKey | null, makeFirst: () => string) {
+export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null) {
   const node = splitNodeKey(key)
   if (!node) return
   db.prepare(`UPDATE ${node.table} SET treeParent = ? WHERE id = ?`).run(parent, node.id)
-  if (node.table === 'notebooks') {
-    db.prepare('UPDATE notebooks SET parentId = ? WHERE id = ?').run(notebookAbove(db, parent), node.id)
-  } else {
-    assignNotebook(db, node.id, notebookFor(db, space, parent, makeFirst))
-  }
+  const above = notebookAbove(db, parent)
+  if (node.table === 'notebooks') db.prepare('UPDATE notebooks SET parentId = ? WHERE id = ?').run(above, node.id)
+  else assignNotebook(db, node.id, above)
 }
 
-function assignNotebook(db: Database, noteId: string, notebookId: string) {
+function assignNotebook(db: Database, noteId: string, notebookId: string | null) {
   db.prepare('UPDATE notes SET notebookId = ? WHERE id = ?').run(notebookId, noteId)
   db.prepare('UPDATE notebooks SET parentId = ? WHERE treeParent = ?').run(notebookId, noteKey(noteId))
   const children = db.prepare('SELECT id FROM notes WHERE treeParent = ?').all(noteKey(noteId)) as { id: string }[]
@@ -131,9 +117,9 @@ function assignNotebook(db: Database, noteId: string, notebookId: string) {
 }
 
 /** What hangs on a node moves up to the node's own parent. */
-export function promoteChildren(db: Database, space: Space, key: NodeKey, makeFirst: () => string) {
+export function promoteChildren(db: Database, key: NodeKey) {
   const parent = findPlaced(db, key)?.treeParent ?? null
-  for (const child of children(db, key)) placeNode(db, space, child, parent, makeFirst)
+  for (const child of children(db, key)) placeNode(db, child, parent)
 }
 
 function children(db: Database, key: NodeKey): NodeKey[] {

@@ -1,6 +1,8 @@
 import type { Database } from 'better-sqlite3'
-import type { KnowledgeTreeNode } from '@/tree/model'
-import type { Space } from '../access'
+import type { KnowledgeTreeNode, NodeCapabilities } from '@/tree/model'
+import { type Access, type Asker, type Held, holds, type Space } from '../access'
+import { findNotebook } from './folders'
+import { findNote } from './notes'
 import { type NodeKey, spaceFilter, spaceValue, splitNodeKey } from './tree'
 
 type TreeRow = Omit<KnowledgeTreeNode, 'access' | 'childCount' | 'isDeleted'> & { gone: 0 | 1 }
@@ -20,13 +22,14 @@ const documentRows = `
 
 /** Every node of a space in one list. What lies below locked folders is in it: the client hides and counts it. */
 export function readTree(
-  db: Database,
+  { db, access }: { db: Database; access: Access },
+  user: Asker,
   space: Space,
-  mayWrite: () => boolean,
   includeDeleted = false,
 ): KnowledgeTreeNode[] {
   const owner = spaceValue(space)
   const living = includeDeleted ? '' : 'WHERE gone = 0'
+  const heldOn = access.heldInTree(user, space)
   const rows = db
     .prepare(
       `SELECT * FROM (
@@ -35,44 +38,59 @@ export function readTree(
     )
     .all(owner, owner) as TreeRow[]
 
-  const children = new Map<string, number>()
-  for (const { parentId } of rows) if (parentId) children.set(parentId, (children.get(parentId) ?? 0) + 1)
-  const access = accessOf(mayWrite())
-  return rows.map((row) => nodeOf(row, children.get(row.id) ?? 0, access))
+  const seen = rows.flatMap((row) => {
+    const held = heldOn(row.id as NodeKey)
+    return held ? { row, held } : []
+  })
+  const children = new Map(seen.map(({ row }) => [row.id, 0]))
+  return seen
+    .map(({ row, held }) => {
+      // Below a node that the user may not see, this one is a root.
+      const parentId = row.parentId && children.has(row.parentId) ? row.parentId : null
+      if (parentId) children.set(parentId, (children.get(parentId) ?? 0) + 1)
+      return { row: { ...row, parentId }, held }
+    })
+    .map(({ row, held }) => nodeOf(row, children.get(row.id) ?? 0, held))
 }
 
 /** A living node by itself; nothing hangs on it yet. */
-export function readNewNode(db: Database, key: NodeKey, mayWrite: boolean): KnowledgeTreeNode | undefined {
+export function readNewNode(
+  { db, access }: { db: Database; access: Access },
+  user: Asker,
+  key: NodeKey,
+): KnowledgeTreeNode | undefined {
   const node = splitNodeKey(key)
   if (!node) return undefined
+  const thing = node.table === 'notebooks' ? findNotebook(db, node.id) : findNote(db, node.id)
+  const held = thing && access.heldOn(user, thing)
   const rows = node.table === 'notebooks' ? folderRows : documentRows
   const row = db.prepare(`${rows} WHERE id = ?`).get(node.id) as TreeRow | undefined
-  return row && nodeOf(row, 0, accessOf(mayWrite))
+  return row && held && nodeOf(row, 0, held)
 }
 
-function nodeOf({ gone, ...row }: TreeRow, childCount: number, access: KnowledgeTreeNode['access']): KnowledgeTreeNode {
+function nodeOf({ gone, ...row }: TreeRow, childCount: number, held: Held): KnowledgeTreeNode {
   return {
     ...row,
     isDeleted: gone,
     childCount,
     createdAt: isoTime(row.createdAt),
     updatedAt: isoTime(row.updatedAt),
-    access,
+    access: { source: 'owner', capabilities: capabilitiesOf(held, row.resourceType) },
   }
 }
 
-function accessOf(allowed: boolean): KnowledgeTreeNode['access'] {
+function capabilitiesOf({ right, mayDownload, mayReshare }: Held, resourceType: string): NodeCapabilities {
+  const mayWrite = holds(right, 'write')
+  const mayMaintain = holds(right, 'maintain')
+  const mayManage = holds(right, 'manage')
   return {
-    source: 'owner',
-    capabilities: {
-      canCreate: allowed,
-      canEdit: allowed,
-      canMove: allowed,
-      canDelete: allowed,
-      canManageMembers: allowed,
-      canReshare: allowed,
-      canDownload: true,
-    },
+    canCreate: mayWrite,
+    canEdit: mayWrite,
+    canMove: mayMaintain,
+    canDelete: mayMaintain,
+    canManageMembers: mayManage,
+    canReshare: mayReshare && (mayManage || resourceType === 'note'),
+    canDownload: mayDownload,
   }
 }
 

@@ -15,6 +15,8 @@ const ticketSeconds = 5 * 60
 /** Visitors may send these, so there is little to read. */
 const largestBody = 64 * 2 ** 10
 
+const forVisitors = { config: { open: true } } as const
+
 const text = { type: 'string', maxLength: 1000 } as const
 const optionalText = { type: ['string', 'null'], maxLength: 1000 } as const
 
@@ -66,7 +68,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
 
   app.post<{ Body: Credentials }>(
     '/auth/login',
-    body({ username: text, password: text }, ['username', 'password']),
+    { ...body({ username: text, password: text }, ['username', 'password']), ...forVisitors },
     async (request) => {
       const username = request.body.username.trim()
       const name = `${request.ip} ${username.toLowerCase()}`
@@ -92,7 +94,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
 
   app.post<{ Body: { ticket: string; code: string } }>(
     '/auth/2fa/verify',
-    body({ ticket: text, code: text }, ['ticket', 'code']),
+    { ...body({ ticket: text, code: text }, ['ticket', 'code']), ...forVisitors },
     (request) => {
       const ticket = tickets.get(request.body.ticket)
       const user = ticket && ticket.until > Date.now() ? auth.userRow(ticket.userId) : undefined
@@ -123,7 +125,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
     return { allowRegistration: readSetting(db, 'allow_registration') !== 'false', hasUsers: userCount > 0, userCount }
   }
 
-  app.get('/auth/register/config', registration)
+  app.get('/auth/register/config', forVisitors, registration)
   app.put<{ Body: { allowRegistration: boolean } }>(
     '/auth/register/config',
     body({ allowRegistration: { type: 'boolean' } }, ['allowRegistration']),
@@ -136,7 +138,13 @@ export const accountRoutes: RouteFamily = (app, services) => {
 
   app.post<{ Body: Credentials & Profile }>(
     '/auth/register',
-    body({ username: text, password: text, email: optionalText, displayName: optionalText }, ['username', 'password']),
+    {
+      ...body({ username: text, password: text, email: optionalText, displayName: optionalText }, [
+        'username',
+        'password',
+      ]),
+      ...forVisitors,
+    },
     async (request) => {
       if (!registration().allowRegistration) {
         const said = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
@@ -165,7 +173,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
   app.get('/me', (request) => publicUser(auth.userRow(auth.requireUser(request).id)!))
 
   /** Also a success when the session was over before: the client is signed out either way. */
-  app.post('/auth/logout', { bodyLimit: largestBody }, (request) => {
+  app.post('/auth/logout', { bodyLimit: largestBody, ...forVisitors }, (request) => {
     const user = auth.findRequestUser(request)
     if (user) {
       db.prepare('DELETE FROM sessions WHERE id = ?').run(user.sessionId)
@@ -175,7 +183,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
   })
 
   app.post<{ Body: { password: string } }>('/auth/sudo', body({ password: text }, ['password']), async (request) => {
-    const user = auth.requireUser(request)
+    const user = auth.requireSession(request)
     await auth.confirmPassword(user, request.body.password)
     return { sudoToken: auth.grantSudo(user) }
   })
@@ -193,7 +201,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
       ['currentPassword'],
     ),
     async (request) => {
-      const session = auth.requireUser(request)
+      const session = auth.requireSession(request)
       const { currentPassword, newUsername, newEmail, newDisplayName, newPassword } = request.body
       await auth.confirmPassword(session, currentPassword)
       const passwordHash = newPassword === undefined ? undefined : await hashPassword(checkedPassword(newPassword))
@@ -238,7 +246,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
   })
 
   app.delete<{ Querystring: { keepCurrent?: string } }>('/auth/sessions', (request) => {
-    const user = auth.requireUser(request)
+    const user = auth.requireSession(request)
     const kept = request.query.keepCurrent === '0' ? '' : user.sessionId
     db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, kept)
     realtime.dropEndedSessions()

@@ -5,10 +5,11 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { listMarkdownBlocks, listRichTextBlocks } from '@/content/noteBlocks'
 import { parseNoteLink } from '@/content/noteLink'
 import type { SignedInUser } from '../auth'
+import { inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
-import { inputOf, listOf, numberOf, textOf } from '../notes/input'
 import { createLibrary } from '../notes/library'
 import { type StoredNote, saveText } from '../notes/notes'
+import { looseFolder } from '../notes/tree'
 import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
@@ -19,14 +20,15 @@ const keptAnswers = 5
 
 export const blockRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
+  const forReading = { config: { scope: 'notes:read' } } as const
   const library = createLibrary(services)
 
-  app.get<OneNote & { Querystring: { limit?: string } }>('/blocks/note/:noteId', (request) => {
+  app.get<OneNote & { Querystring: { limit?: string } }>('/blocks/note/:noteId', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.noteId, 'read')
     return { blocks: blocksOf(note, linkLabel(request)).slice(0, Number(request.query.limit) || 500) }
   })
 
-  app.get<{ Querystring: { link?: string } }>('/blocks/resolve', (request): NoteLinkResolution => {
+  app.get<{ Querystring: { link?: string } }>('/blocks/resolve', forReading, (request): NoteLinkResolution => {
     const user = auth.requireUser(request)
     const target = parseNoteLink(request.query.link ?? '')
     if (!target) throw invalid('This is not a link to a note.', '这不是笔记链接')
@@ -36,7 +38,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
       note: {
         id: note.id,
         title: note.title,
-        notebookName: findNotebook(db, note.notebookId)?.name,
+        notebookName: findNotebook(db, note.notebookId ?? looseFolder(db, note))?.name,
         excerpt: note.contentText.slice(0, 300),
       },
       block:
@@ -46,14 +48,14 @@ export const blockRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  app.get<{ Params: { noteId: string; blockId: string } }>('/blocks/:noteId/:blockId', (request) => {
+  app.get<{ Params: { noteId: string; blockId: string } }>('/blocks/:noteId/:blockId', forReading, (request) => {
     const note = library.note(auth.requireUser(request), request.params.noteId, 'read')
     const block = blocksOf(note, linkLabel(request)).find(({ blockId }) => blockId === request.params.blockId)
     if (!block) throw notFound()
     return block
   })
 
-  app.post<OneNote>('/blocks/:noteId/patch', (request) => {
+  app.post<OneNote>('/blocks/:noteId/patch', { config: { scope: 'notes:write' } }, (request) => {
     const user = auth.requireUser(request)
     const { note, answer, isNew } = transaction(() =>
       patchNote(user, request.params.noteId, inputOf(request.body), linkLabel(request)),
@@ -82,9 +84,9 @@ export const blockRoutes: RouteFamily = (app, services) => {
       throw patchRefusal('VERSION_CONFLICT', 409, { currentVersion: note.version })
     }
     const content = patched(note.content, listOf(input, 'operations') as unknown as MarkdownBlockPatchOperation[])
-    saveText(db, note, { content, contentText: markdownToPlainText(content, linkLabel) }, note.version)
-    library.recordFiles(user, note)
-    const { title, contentText, contentFormat, notebookId, version, updatedAt } = note
+    saveText(services, user, note, { content, contentText: markdownToPlainText(content, linkLabel) }, note.version)
+    const { title, contentText, contentFormat, version, updatedAt } = note
+    const notebookId = note.notebookId ?? looseFolder(db, note)
     const answer = { title, content, contentText, contentFormat, notebookId, version, updatedAt }
     db.prepare('INSERT INTO block_patches (operationId, noteId, version, answer) VALUES (?, ?, ?, ?)').run(
       operationKey,

@@ -2,11 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { Attachment } from '@/api/records'
 import { isInertType } from '@/lib/inertType'
+import { filesOfNote } from '../fileUses'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, isUuid, notFound, Refusal } from '../refusal'
 import { equal } from '../secrets'
 import type { RouteFamily } from '../services'
 
+const forWriting = { config: { scope: 'attachments:write' } } as const
 const largestFile = 2 ** 30
 const day = 86_400
 
@@ -48,13 +50,7 @@ interface Signature {
 export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files, transaction }) => {
   const findFile = db.prepare('SELECT id, userId, noteId, filename, mimeType, size FROM attachments WHERE id = ?')
 
-  /** Named in the note's text, or uploaded to it a moment before the text says so. */
-  const filesOfNote = db
-    .prepare(
-      `SELECT attachmentId FROM note_files WHERE noteId = @noteId
-       UNION SELECT id FROM attachments WHERE noteId = @noteId`,
-    )
-    .pluck()
+  const findFilesOfNote = db.prepare(filesOfNote).pluck()
 
   const signatureOf = (id: string, exp: string, scope: string) => secrets.mac('file', `${id} ${exp} ${scope}`)
 
@@ -80,7 +76,7 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
     })
   }
 
-  app.post('/attachments', async (request): Promise<Attachment> => {
+  app.post('/attachments', forWriting, async (request): Promise<Attachment> => {
     const user = auth.requireUser(request)
     let noteId: unknown
     let arrived: (Pick<FileRow, 'filename' | 'mimeType' | 'size'> & { id: string }) | undefined
@@ -108,7 +104,7 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
       if (!isUuid(noteId)) throw invalid('The note is missing.', '缺少笔记')
       const file = { ...arrived, noteId }
       transaction(() => {
-        access.require(user, 'write', access.noteSpace(file.noteId))
+        access.require(user, 'write', access.noteThing(file.noteId))
         db.prepare(
           `INSERT INTO attachments (id, userId, noteId, filename, mimeType, size, createdAt)
            VALUES (@id, @userId, @noteId, @filename, @mimeType, @size, @createdAt)`,
@@ -122,15 +118,21 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
     }
   })
 
-  app.get<{ Querystring: { noteId?: string } }>('/attachments/access/urls', (request) => {
-    const user = auth.requireUser(request)
-    const noteId = request.query.noteId ?? ''
-    access.require(user, 'read', access.noteSpace(noteId))
-    return { urls: signedAddresses(filesOfNote.all({ noteId }) as string[]) }
-  })
+  app.get<{ Querystring: { noteId?: string } }>(
+    '/attachments/access/urls',
+    { config: { scope: 'notes:read' } },
+    (request) => {
+      const user = auth.requireUser(request)
+      const noteId = request.query.noteId ?? ''
+      access.require(user, 'read', access.noteThing(noteId))
+      return { urls: signedAddresses(findFilesOfNote.all({ noteId }) as string[]) }
+    },
+  )
 
   app.get<{ Params: { id: string }; Querystring: Signature & { download?: string } }>(
     '/attachments/:id',
+    // A signed address is right enough.
+    { config: { open: true, scope: 'notes:read' } },
     (request, reply) => {
       const id = request.params.id.toLowerCase()
       if (!isSigned(id, request.query)) {
@@ -152,16 +154,15 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
   )
 
   /** Leaves its own note. The file itself stays while other notes still show it. */
-  app.delete<{ Params: { id: string } }>('/attachments/:id', async (request) => {
+  app.delete<{ Params: { id: string } }>('/attachments/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const file = findFile.get(request.params.id) as FileRow | undefined
     if (!file) throw notFound()
-    if (file.userId !== user.id) {
-      access.require(user, 'write', file.noteId ? access.noteSpace(file.noteId) : undefined)
-    }
+    if (file.noteId) access.require(user, 'write', access.noteThing(file.noteId))
+    else if (file.userId !== user.id) throw notFound()
     const isGone = transaction(() => {
-      db.prepare('DELETE FROM note_files WHERE attachmentId = ? AND noteId = ?').run(file.id, file.noteId)
-      if (db.prepare('SELECT 1 FROM note_files WHERE attachmentId = ?').get(file.id)) {
+      db.prepare('DELETE FROM file_uses WHERE attachmentId = ? AND noteId = ?').run(file.id, file.noteId)
+      if (db.prepare('SELECT 1 FROM file_uses WHERE attachmentId = ?').get(file.id)) {
         db.prepare('UPDATE attachments SET noteId = NULL WHERE id = ?').run(file.id)
         return false
       }

@@ -1,6 +1,7 @@
-import type { Note } from '@/api/records'
+import type { Thing } from '../access'
 import type { SignedInUser } from '../auth'
-import { idOf, inputOf, listOf, noteFieldsOf, numberOf } from '../notes/input'
+import { idOf, inputOf, listOf, noteFieldsOf, numberOf, textOf } from '../input'
+import { findNotebook } from '../notes/folders'
 import { createLibrary, crossWorkspace, type Library, sameSpace } from '../notes/library'
 import {
   deleteNote,
@@ -8,7 +9,6 @@ import {
   findNote,
   insertNote,
   listNotes,
-  type NoteFields,
   type NoteQuery,
   restoreNote,
   type StoredNote,
@@ -16,7 +16,7 @@ import {
   saveText,
   trashNote,
 } from '../notes/notes'
-import { notebookKey, noteKey, placeNode, spaceFilter, spaceValue } from '../notes/tree'
+import { looseFolder, placeNode } from '../notes/tree'
 import { Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 
@@ -25,50 +25,59 @@ type InSpace = { Querystring: { workspaceId?: string } }
 type OneNote = { Params: { id: string } }
 
 export const noteRoutes: RouteFamily = (app, services) => {
-  const { auth, access, db, transaction, realtime } = services
+  const { auth, db, transaction, realtime } = services
   const library = createLibrary(services)
+  const { access } = library
+  const forReading = { config: { scope: 'notes:read' } } as const
+  const forWriting = { config: { scope: 'notes:write' } } as const
 
-  app.get<{ Querystring: NoteListQuery }>('/notes', (request) => {
+  app.get<{ Querystring: NoteListQuery }>('/notes', forReading, (request) => {
+    const user = auth.requireUser(request)
     const { workspaceId, tagId, tagIds, ...query } = request.query
-    const space = access.openSpace(auth.requireUser(request), workspaceId)
-    return listNotes(db, space, { ...query, tagIds: (tagIds ?? tagId ?? '').split(',').filter(Boolean) })
+    const tags = (tagIds ?? tagId ?? '').split(',').filter(Boolean)
+    return listNotes(services, user, spaceOfList(user, workspaceId, query.notebookId), { ...query, tagIds: tags })
   })
 
-  app.post('/notes', (request) => {
+  /** A folder that somebody shared is listed from wherever its reader stands. */
+  function spaceOfList(user: SignedInUser, workspaceId?: string, notebookId?: string): Thing {
+    const folder = notebookId ? findNotebook(db, notebookId) : undefined
+    const isShared = folder && folder.workspaceId === null && folder.userId !== user.id
+    return isShared ? access.require(user, 'read', folder) : access.openSpace(user, workspaceId)
+  }
+
+  app.post('/notes', forWriting, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const note = transaction(() => {
-      const created = createNote(library, user, input)
-      library.recordFiles(user, created)
-      return created
-    })
+    const note = transaction(() => createNote(library, user, input))
     library.tellListed(user, note)
     return library.answer(user, note)
   })
 
-  app.get<InSpace>('/notes/trash/summary', (request) => {
-    const space = access.openSpace(auth.requireUser(request), request.query.workspaceId)
-    const count = db
-      .prepare(`SELECT COUNT(*) FROM notes WHERE ${spaceFilter(space)} AND isTrashed = 1`)
-      .pluck()
-      .get(spaceValue(space))
-    return { count }
+  app.get<InSpace>('/notes/trash/summary', forReading, (request) => {
+    const user = auth.requireUser(request)
+    const { where, values } = access.listed(user, access.openSpace(user, request.query.workspaceId), 'read')
+    return {
+      count: db
+        .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 1`)
+        .pluck()
+        .get(...values),
+    }
   })
 
-  app.delete<InSpace>('/notes/trash/empty', (request) => {
+  app.delete<InSpace>('/notes/trash/empty', forWriting, (request) => {
     const user = auth.requireUser(request)
-    const space = access.openSpace(user, request.query.workspaceId, 'write')
-    const emptied = transaction(() => emptyTrash(db, space, library.makeFirst(space)))
+    const space = access.openSpace(user, request.query.workspaceId, 'maintain')
+    const emptied = transaction(() => emptyTrash(services, user, space))
     realtime.publishNotesDeleted(space, emptied.noteIds, user)
     return { ...emptied, count: emptied.noteIds.length, vacuumed: false }
   })
 
-  app.put('/notes/reorder/batch', (request) => {
+  app.put('/notes/reorder/batch', forWriting, (request) => {
     const user = auth.requireUser(request)
     const items = listOf(inputOf(request.body), 'items')
     const [first] = transaction(() =>
       items.map((item) => {
-        const note = library.note(user, idOf(item, 'id') ?? '', 'write')
+        const note = library.note(user, idOf(item, 'id') ?? '', 'maintain')
         saveFlags(db, note, { sortOrder: numberOf(item, 'sortOrder') })
         return note
       }),
@@ -78,7 +87,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.get<OneNote & { Querystring: { slim?: string } }>('/notes/:id', (request) => {
+  app.get<OneNote & { Querystring: { slim?: string } }>('/notes/:id', forReading, (request) => {
     const user = auth.requireUser(request)
     const note = library.answer(user, library.note(user, request.params.id, 'read'))
     if (request.query.slim !== '1') return note
@@ -86,7 +95,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return slim
   })
 
-  app.put<OneNote>('/notes/:id', (request) => {
+  app.put<OneNote>('/notes/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
     const { note, saved, trashed } = transaction(() => updateNote(library, user, request.params.id, request.body))
     if (saved) realtime.publishNoteUpdated(note, user)
@@ -95,21 +104,23 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return library.answer(user, note)
   })
 
-  app.delete<OneNote>('/notes/:id', (request) => {
+  app.delete<OneNote>('/notes/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
-    const note = library.note(user, request.params.id, 'write')
-    transaction(() => deleteNote(db, note, note.id, library.makeFirst(note)))
-    realtime.publishNoteDeleted(note, user, false)
+    const note = library.note(user, request.params.id, 'maintain')
+    transaction(() => deleteNote(db, note.id))
+    realtime.publishNoteDeleted({ ...note, node: note.treeParent }, user, false)
     return { success: true }
   })
 
-  app.post<InSpace>('/export/import', (request) => {
+  app.post<InSpace>('/export/import', { config: { scope: 'export:import' } }, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
+    access.requireTransfer(user, space, 'import')
     const notes = transaction(() => importNotes(library, user, space, input))
     realtime.publishNotesImported(space, 'notes-imported')
-    const notebookIds = [...new Set(notes.map((note) => note.notebookId))]
+    const loose = looseFolder(db, space)
+    const notebookIds = [...new Set(notes.map((note) => note.notebookId ?? loose))]
     return {
       success: true,
       count: notes.length,
@@ -122,31 +133,24 @@ export const noteRoutes: RouteFamily = (app, services) => {
 }
 
 function createNote(library: Library, user: SignedInUser, input: Record<string, unknown>): StoredNote {
-  const { db, access } = library
-  const id = idOf(input, 'id') ?? crypto.randomUUID()
-  if (findNote(db, id)) {
+  const id = idOf(input, 'id')
+  if (id && findNote(library.db, id)) {
     throw new Refusal(409, 'NOTE_ID_CONFLICT', { en: 'This note exists already.', zh: '该笔记已存在' })
   }
-  const fields = noteFieldsOf(input)
-  const notebook = fields.notebookId ? library.notebook(user, fields.notebookId, 'write') : undefined
-  const named = input.workspaceId
-  const space = notebook ?? access.openSpace(user, typeof named === 'string' ? named : null, 'write')
-  return insertNote(db, {
-    ...fields,
-    id,
-    userId: user.id,
-    workspaceId: space.workspaceId,
-    parent: notebook ? notebookKey(notebook.id) : null,
-    notebookId: notebook?.id ?? library.notebookOf({ userId: user.id, workspaceId: space.workspaceId }, null),
-  })
+  const { notebookId, ...fields } = noteFieldsOf(input)
+  const workspaceId = textOf(input, 'workspaceId')
+  // A copy of a document outside all folders may name its space in place of a folder.
+  const isRoot = !notebookId || notebookId === user.id || notebookId === workspaceId
+  const parent = isRoot ? undefined : library.notebook(user, notebookId, 'write')
+  return insertNote(library, user, { ...fields, id, ...library.placeFor(user, parent, workspaceId) })
 }
 
 /** Everything that one request changes is kept, or nothing of it. */
 function updateNote(library: Library, user: SignedInUser, id: string, body: unknown) {
-  const { db } = library
+  const { db, access } = library
   const note = library.note(user, id, 'write')
-  const fields = noteFieldsOf(inputOf(body))
-  const save = saveText(db, note, fields, fields.version)
+  const { notebookId, ...fields } = noteFieldsOf(inputOf(body))
+  const save = saveText(library, user, note, fields, fields.version)
   if (save === 'stale') {
     const said = {
       en: 'This note has been changed elsewhere in the meantime.',
@@ -154,50 +158,33 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
     }
     throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: note.version })
   }
-  if (save === 'saved') library.recordFiles(user, note)
-  saveFlags(db, note, fields)
-  const makeFirst = library.makeFirst(note)
-  if (fields.notebookId && fields.notebookId !== note.notebookId) moveToNotebook(library, user, note, fields.notebookId)
+  const isMoved = notebookId !== undefined && notebookId !== (note.notebookId ?? looseFolder(db, note))
   const trashed = fields.isTrashed === 1 && !note.isTrashed
-  if (trashed) trashNote(db, note, id, makeFirst)
-  if (fields.isTrashed === 0 && note.isTrashed) restoreNote(db, note, id, makeFirst)
+  const restored = fields.isTrashed === 0 && note.isTrashed === 1
+  const isReordered = fields.sortOrder !== undefined && fields.sortOrder !== note.sortOrder
+  if (isMoved || trashed || restored || isReordered) access.require(user, 'maintain', note)
+  saveFlags(db, note, fields)
+  if (isMoved) {
+    const target = library.notebook(user, notebookId, 'write')
+    library.checkMove(user, note, target)
+    placeNode(db, note.node, target.node)
+  }
+  if (trashed) trashNote(db, id)
+  if (restored) restoreNote(db, id)
   return { note: findNote(db, id) ?? note, saved: save === 'saved', trashed }
 }
 
-function moveToNotebook(library: Library, user: SignedInUser, note: StoredNote, notebookId: string) {
-  const target = library.notebook(user, notebookId, 'write')
-  if (!sameSpace(note, target)) throw crossWorkspace()
-  placeNode(library.db, note, noteKey(note.id), notebookKey(target.id), library.makeFirst(note))
-}
-
-type ImportedNote = NoteFields & Pick<Note, 'id' | 'version' | 'notebookId'>
-
 /** Notes go to the named notebook, or below folders of the names they bring, made where they are missing. */
-function importNotes(
-  library: Library,
-  user: SignedInUser,
-  space: { userId: string; workspaceId: string | null },
-  input: Record<string, unknown>,
-): ImportedNote[] {
+function importNotes(library: Library, user: SignedInUser, space: Thing, input: Record<string, unknown>): StoredNote[] {
   const target = idOf(input, 'notebookId')
   const root = target ? library.notebook(user, target, 'write') : undefined
   if (root && !sameSpace(space, root)) throw crossWorkspace()
+  const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
   const common = typeof input.notebookName === 'string' ? [input.notebookName] : []
   return listOf(input, 'notes').map((entry) => {
     const path = Array.isArray(entry.notebookPath) ? entry.notebookPath : [entry.notebookName]
     const names = [...common, ...path].filter((name): name is string => typeof name === 'string' && name.trim() !== '')
-    const notebookId = library.folderPath(space, root?.id ?? null, names)
     const { notebookId: _, ...fields } = noteFieldsOf(entry)
-    const parent = notebookId ? notebookKey(notebookId) : null
-    const note = insertNote(library.db, {
-      ...fields,
-      id: crypto.randomUUID(),
-      ...space,
-      userId: user.id,
-      parent,
-      notebookId: notebookId ?? library.notebookOf(space, null),
-    })
-    library.recordFiles(user, note)
-    return note
+    return insertNote(library, user, { ...fields, ...place, parent: library.folderPath(place, parent, names) })
   })
 }

@@ -7,6 +7,8 @@ import { forbidden, notFound, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
+const forVisitors = { config: { open: true } } as const
+
 const largestFont = 64 * 2 ** 20
 
 /** What a font file begins with, whatever its name says. */
@@ -40,8 +42,8 @@ interface FontRow {
 }
 
 export const siteRoutes: RouteFamily = (app, { db, auth, transaction, files }) => {
-  app.get('/health', () => ({ status: 'ok' }))
-  app.get('/version', (): ServerVersionInfo => ({ appVersion: packageInfo.version }))
+  app.get('/health', forVisitors, () => ({ status: 'ok' }))
+  app.get('/version', forVisitors, (): ServerVersionInfo => ({ appVersion: packageInfo.version }))
 
   function siteSettings(): SiteSettings {
     const origin = readSetting(db, 'site_public_web_origin')
@@ -59,7 +61,7 @@ export const siteRoutes: RouteFamily = (app, { db, auth, transaction, files }) =
     }
   }
 
-  app.get('/settings', siteSettings)
+  app.get('/settings', forVisitors, siteSettings)
   app.put<{ Body: Record<string, string | boolean> }>('/settings', { schema: { body: settingsChange } }, (request) => {
     auth.requireAdmin(request)
     transaction(() => {
@@ -74,8 +76,8 @@ export const siteRoutes: RouteFamily = (app, { db, auth, transaction, files }) =
   const findFont = db.prepare('SELECT id, userId, name, format FROM fonts WHERE id = ?')
 
   // A style sheet can't send a token, so fonts are there for everybody.
-  app.get('/fonts', () => db.prepare('SELECT id, name, format FROM fonts ORDER BY name, id').all())
-  app.get<{ Params: { id: string } }>('/fonts/file/:id', (request, reply) => {
+  app.get('/fonts', forVisitors, () => db.prepare('SELECT id, name, format FROM fonts ORDER BY name, id').all())
+  app.get<{ Params: { id: string } }>('/fonts/file/:id', forVisitors, (request, reply) => {
     const font = findFont.get(request.params.id) as FontRow | undefined
     if (!font) throw notFound()
     reply.headers({

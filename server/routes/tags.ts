@@ -1,7 +1,7 @@
 import type { Tag } from '@/api/records'
-import type { Space } from '../access'
+import type { Space, Thing } from '../access'
 import type { SignedInUser } from '../auth'
-import { inputOf, requiredText, textOf } from '../notes/input'
+import { inputOf, requiredText, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
@@ -10,7 +10,7 @@ import type { RouteFamily } from '../services'
 
 type OneTag = { Params: { id: string } }
 type TagOnNote = { Params: { noteId: string; tagId: string } }
-type StoredTag = Tag & Space
+type StoredTag = Omit<Tag, 'workspaceId'> & Thing
 
 /** New tags take these in turn. */
 const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff', '#e3b341', '#ff7b72']
@@ -18,6 +18,7 @@ const colors = ['#58a6ff', '#7ee787', '#f778ba', '#d2a8ff', '#ffa657', '#79c0ff'
 export const tagRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction } = services
   const library = createLibrary(services)
+  const forWriting = { config: { scope: 'tags:write' } } as const
 
   function listTags(space: Space): Tag[] {
     return db
@@ -30,15 +31,15 @@ export const tagRoutes: RouteFamily = (app, services) => {
   }
 
   function tagOf(user: SignedInUser, id: string): StoredTag {
-    const tag = db.prepare('SELECT id, userId, workspaceId, name, color FROM tags WHERE id = ?').get(id)
+    const tag = db.prepare('SELECT id, userId, workspaceId, name, color, NULL AS node FROM tags WHERE id = ?').get(id)
     return access.require(user, 'write', tag as StoredTag | undefined)
   }
 
-  app.get<{ Querystring: { workspaceId?: string } }>('/tags', (request) =>
+  app.get<{ Querystring: { workspaceId?: string } }>('/tags', { config: { scope: 'tags:read' } }, (request) =>
     listTags(access.openSpace(auth.requireUser(request), request.query.workspaceId)),
   )
 
-  app.post<{ Querystring: { workspaceId?: string } }>('/tags', (request) => {
+  app.post<{ Querystring: { workspaceId?: string } }>('/tags', forWriting, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
@@ -57,8 +58,8 @@ export const tagRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.put<OneTag>('/tags/:id', (request) => {
-    const tag = tagOf(auth.requireUser(request), request.params.id)
+  app.put<OneTag>('/tags/:id', forWriting, (request) => {
+    const { node: _, ...tag } = tagOf(auth.requireUser(request), request.params.id)
     const input = inputOf(request.body)
     const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)
     const color = colorOf(input) ?? tag.color
@@ -66,13 +67,13 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return { ...tag, name, color }
   })
 
-  app.delete<OneTag>('/tags/:id', (request) => {
+  app.delete<OneTag>('/tags/:id', forWriting, (request) => {
     const tag = tagOf(auth.requireUser(request), request.params.id)
     db.prepare('DELETE FROM tags WHERE id = ?').run(tag.id)
     return { success: true }
   })
 
-  app.post<TagOnNote>('/tags/note/:noteId/tag/:tagId', (request) => {
+  app.post<TagOnNote>('/tags/note/:noteId/tag/:tagId', forWriting, (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'write')
     const tag = tagOf(user, request.params.tagId)
@@ -81,7 +82,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.delete<TagOnNote>('/tags/note/:noteId/tag/:tagId', (request) => {
+  app.delete<TagOnNote>('/tags/note/:noteId/tag/:tagId', forWriting, (request) => {
     const note = library.note(auth.requireUser(request), request.params.noteId, 'write')
     db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(note.id, request.params.tagId)
     return { success: true }

@@ -1,31 +1,22 @@
-import type { Space } from '../access'
+import type { Right } from '../access'
 import type { SignedInUser } from '../auth'
+import { inputOf, requiredText, textOf } from '../input'
 import {
   dissolveNotebook,
   findNotebook,
   insertNotebook,
   renameNotebook,
   type StoredNotebook,
-  trashSubtree,
+  trashNodes,
 } from '../notes/folders'
-import { inputOf, requiredText, textOf } from '../notes/input'
-import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
-import {
-  isInSubtree,
-  leaveLostNotebooks,
-  type NodeKey,
-  notebookKey,
-  noteKey,
-  placeNode,
-  splitNodeKey,
-} from '../notes/tree'
+import { type NodeKey, notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readTree } from '../notes/treeNodes'
 import { hashPassword, isPassword } from '../passwords'
 import { invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
-import { belowItself } from './notebooks'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 type OneNode = { Params: { id: string } }
@@ -33,47 +24,41 @@ type OneNode = { Params: { id: string } }
 const unlockSeconds = 12 * 60 * 60
 
 export const treeRoutes: RouteFamily = (app, services) => {
-  const { auth, access, db, transaction, realtime, secrets } = services
+  const { auth, db, transaction, realtime, secrets } = services
   const library = createLibrary(services)
+  const { access } = library
   const unlocking = createThrottle(10, 10 * 60)
 
-  /** The notebook or the note behind a node, with the right to change it. */
-  function nodeOf(user: SignedInUser, id: string): { key: NodeKey; notebook?: StoredNotebook; note?: StoredNote } {
+  /** The notebook or the note behind a node, as long as it is not in the recycle bin. */
+  function nodeOf(user: SignedInUser, id: string, right: Right): StoredNotebook | StoredNote {
     const node = splitNodeKey(id)
     if (!node) throw notFound()
-    if (node.table === 'notebooks') {
-      return { key: notebookKey(node.id), notebook: library.notebook(user, node.id, 'write') }
-    }
-    const note = library.note(user, node.id, 'write')
+    if (node.table === 'notebooks') return library.notebook(user, node.id, right)
+    const note = library.note(user, node.id, right)
     if (note.isTrashed) throw notFound()
-    return { key: noteKey(node.id), note }
+    return note
   }
 
   function folderOf(user: SignedInUser, id: string): StoredNotebook {
-    const { notebook } = nodeOf(user, id)
-    if (!notebook) throw invalid('Only folders can have a password.', '只有文件夹可以设置密码')
-    return notebook
-  }
-
-  function parentOf(user: SignedInUser, space: Space, id: string | undefined): NodeKey | null {
-    if (!id) return null
-    const parent = nodeOf(user, id)
-    if (!sameSpace(space, parent.notebook ?? (parent.note as StoredNote))) throw crossWorkspace()
-    return parent.key
+    const node = nodeOf(user, id, 'manage')
+    if (isNote(node)) throw invalid('Only folders can have a password.', '只有文件夹可以设置密码')
+    return node
   }
 
   /** Tells what a list row shows of the note; folders make lists and trees load again. */
-  function tell(user: SignedInUser, key: NodeKey, space: Space) {
+  function tell(user: SignedInUser, key: NodeKey) {
     const node = splitNodeKey(key)
-    const note = node?.table === 'notes' ? findNote(db, node.id) : undefined
+    if (!node) return
+    const note = node.table === 'notes' ? findNote(db, node.id) : undefined
     if (note) library.tellListed(user, note)
-    realtime.publishNotesImported(space, 'tree-changed')
+    const changed = note ?? findNotebook(db, node.id)
+    if (changed) realtime.publishNotesImported(changed, 'tree-changed')
   }
 
   app.get<InSpace & { Querystring: { includeDeleted?: string } }>('/knowledge-tree/', (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
-    return { nodes: readTree(db, space, () => access.may(user, 'write', space), request.query.includeDeleted === '1') }
+    return { nodes: readTree(services, user, space, request.query.includeDeleted === '1') }
   })
 
   /** Nothing can be shared with other users yet. */
@@ -85,69 +70,65 @@ export const treeRoutes: RouteFamily = (app, services) => {
   app.post<InSpace>('/knowledge-tree/nodes', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const space = { ...access.openSpace(user, request.query.workspaceId, 'write'), userId: user.id }
     const title = requiredText(input, 'title', 500)
+    const parentId = textOf(input, 'parentId')
     const key = transaction(() => {
-      const parent = parentOf(user, space, textOf(input, 'parentId'))
+      const above = parentId ? nodeOf(user, parentId, 'write') : undefined
+      const { parent, ...space } = library.placeFor(user, above, request.query.workspaceId)
       if (input.nodeType === 'folder') return notebookKey(insertNotebook(db, space, { name: title, parent }))
-      const note = insertNote(db, {
-        id: crypto.randomUUID(),
-        ...space,
-        parent,
-        notebookId: library.notebookOf(space, parent),
-        title,
-        contentFormat: input.nodeType === 'markdown' ? 'markdown' : 'tiptap-json',
-      })
-      return noteKey(note.id)
+      const contentFormat = input.nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
+      return insertNote(library, user, { ...space, parent, title, contentFormat }).node
     })
-    tell(user, key, space)
-    return readNewNode(db, key, true)
+    tell(user, key)
+    return readNewNode(library, user, key)
   })
 
   app.patch<OneNode>('/knowledge-tree/nodes/:id', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const { key, notebook, note } = nodeOf(user, request.params.id)
+    const node = nodeOf(user, request.params.id, 'write')
     const title = input.title === undefined ? undefined : requiredText(input, 'title', 500)
     transaction(() => {
-      if (notebook) {
-        if (title !== undefined) renameNotebook(db, notebook.id, { name: title })
-        if (typeof input.isExpanded === 'boolean') {
-          db.prepare('UPDATE notebooks SET isExpanded = ? WHERE id = ?').run(input.isExpanded ? 1 : 0, notebook.id)
-        }
-      } else if (note && title !== undefined) saveText(db, note, { title }, note.version)
+      if (isNote(node)) {
+        if (title !== undefined) saveText(library, user, node, { title }, node.version)
+        return
+      }
+      if (title !== undefined) renameNotebook(db, node.id, { name: title })
+      if (typeof input.isExpanded === 'boolean') {
+        db.prepare('UPDATE notebooks SET isExpanded = ? WHERE id = ?').run(input.isExpanded ? 1 : 0, node.id)
+      }
     })
-    const space = notebook ?? (note as StoredNote)
-    if (note && title !== undefined) realtime.publishNoteUpdated(note, user)
-    if (title !== undefined) tell(user, key, space)
+    if (isNote(node) && title !== undefined) realtime.publishNoteUpdated(node, user)
+    if (title !== undefined) tell(user, node.node)
     return { success: true }
   })
 
   app.put<OneNode>('/knowledge-tree/nodes/:id/move', (request) => {
     const user = auth.requireUser(request)
-    const { key, notebook, note } = nodeOf(user, request.params.id)
-    const space = notebook ?? (note as StoredNote)
+    const node = nodeOf(user, request.params.id, 'maintain')
+    const parentId = textOf(inputOf(request.body), 'parentId')
     transaction(() => {
-      const parent = parentOf(user, space, textOf(inputOf(request.body), 'parentId'))
-      if (parent && isInSubtree(db, parent, key)) throw belowItself()
-      placeNode(db, space, key, parent, library.makeFirst(space))
+      const parent = parentId ? nodeOf(user, parentId, 'write') : undefined
+      library.checkMove(user, node, parent)
+      placeNode(db, node.node, parent?.node ?? null)
     })
-    tell(user, key, space)
+    tell(user, node.node)
+    // Whoever saw it only where it was learns that it is gone.
+    if (node.treeParent) realtime.publishNotesImported({ ...node, node: node.treeParent }, 'tree-changed')
     return { success: true }
   })
 
   app.delete<OneNode & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', (request) => {
     const user = auth.requireUser(request)
-    const { key, notebook, note } = nodeOf(user, request.params.id)
-    const space = notebook ?? (note as StoredNote)
+    const node = nodeOf(user, request.params.id, 'maintain')
     const trashedNoteIds = transaction(() => {
-      if (request.query.mode !== 'promote') return trashSubtree(db, space, key, library.makeFirst(space))
-      if (notebook) dissolveNotebook(db, notebook, notebook.id, library.makeFirst(space))
-      else if (note) trashNote(db, note, note.id, library.makeFirst(space))
-      return note ? [note.id] : []
+      if (request.query.mode !== 'promote') return trashNodes(db, library.wholeBranch(user, node))
+      if (isNote(node)) trashNote(db, node.id)
+      else dissolveNotebook(db, node.id)
+      return isNote(node) ? [node.id] : []
     })
-    for (const id of trashedNoteIds) realtime.publishNoteDeleted({ ...space, id }, user, true)
-    realtime.publishNotesImported(space, 'tree-changed')
+    for (const id of trashedNoteIds) realtime.publishNoteDeleted({ ...node, node: noteKey(id), id }, user, true)
+    realtime.publishNotesImported(node, 'tree-changed')
     return { success: true, trashedNoteIds }
   })
 
@@ -169,7 +150,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     await checkFolderPassword(user, folder, textOf(inputOf(request.body), 'password'))
     const exp = Math.floor(Date.now() / 1000) + unlockSeconds
     const token = { userId: user.id, exp, folderId: notebookKey(folder.id) }
-    return { unlockToken: secrets.signToken('folder-unlock', token, user.sessionId) }
+    return { unlockToken: secrets.signToken('folder-unlock', token) }
   })
 
   app.put<OneNode>('/knowledge-tree/nodes/:id/password', async (request) => {
@@ -192,10 +173,9 @@ export const treeRoutes: RouteFamily = (app, services) => {
   })
 
   function storePassword(folder: StoredNotebook, hash: string | null) {
-    transaction(() => {
-      db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(hash, folder.id)
-      leaveLostNotebooks(db, folder, library.makeFirst(folder))
-    })
+    db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(hash, folder.id)
     realtime.publishNotesImported(folder, 'tree-changed')
   }
 }
+
+const isNote = (node: StoredNotebook | StoredNote): node is StoredNote => 'contentFormat' in node

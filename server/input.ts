@@ -1,6 +1,6 @@
 import type { ContentFormat, Flag } from '@/api/records'
-import { invalid, isUuid } from '../refusal'
-import type { NoteFields } from './notes'
+import type { NoteFields } from './notes/notes'
+import { invalid, isUuid } from './refusal'
 
 /** What clients send, read field by field: a wrong type is refused, an unknown field passed over. */
 export type Input = Record<string, unknown>

@@ -1,0 +1,129 @@
+import { createHash, randomBytes } from 'node:crypto'
+import type { Database } from './db'
+import { serverTimestamp } from './notes/time'
+
+/** What a key for other programs may be good for, in the order in which they are offered. */
+export const tokenScopes = [
+  'notes:read',
+  'notes:write',
+  'notebooks:read',
+  'notebooks:write',
+  'attachments:write',
+  'tags:read',
+  'tags:write',
+  'export:import',
+] as const
+export type TokenScope = (typeof tokenScopes)[number]
+
+/** What an access token leaves of its user's rights. */
+export interface TokenLimits {
+  id: string
+  scopes: readonly TokenScope[]
+  /** Folders that it may enter; null: all that its user may, but for those behind a password. */
+  notebooks: ReadonlyMap<string, { permission: 'read' | 'write'; includeDescendants: boolean }> | null
+}
+
+interface TokenRow {
+  id: string
+  userId: string
+  scopes: string
+  resourceMode: 'restricted' | 'unrestricted'
+}
+
+interface NotebookRow {
+  notebookId: string
+  permission: 'read' | 'write'
+  includeDescendants: 0 | 1
+}
+
+const prefix = 'sorna_'
+const storeEvery = 5000
+
+export function createTokenText(): string {
+  return prefix + randomBytes(32).toString('base64url')
+}
+
+export function isAccessToken(text: string): boolean {
+  return text.startsWith(prefix)
+}
+
+export function hashToken(text: string): string {
+  return createHash('sha256').update(text).digest('base64url')
+}
+
+export type AccessTokens = ReturnType<typeof createAccessTokens>
+
+export function createAccessTokens(db: Database) {
+  const findToken = db.prepare(
+    `SELECT id, userId, scopes, resourceMode FROM access_tokens
+     WHERE hash = ? AND revokedAt IS NULL AND (expiresAt IS NULL OR expiresAt > ?)`,
+  )
+  const findNotebooks = db.prepare(
+    'SELECT notebookId, permission, includeDescendants FROM access_token_notebooks WHERE tokenId = ?',
+  )
+  const offered = new Set<TokenScope>()
+  const calls = new Map<string, { tokenId: string; day: string; count: number; at: string; ip: string }>()
+  let timer: NodeJS.Timeout | undefined
+
+  function find(text: string): (TokenLimits & { userId: string }) | undefined {
+    const row = findToken.get(hashToken(text), serverTimestamp()) as TokenRow | undefined
+    if (!row) return undefined
+    const { id, userId, resourceMode } = row
+    const notebooks = new Map(
+      (findNotebooks.all(id) as NotebookRow[]).map(({ notebookId, permission, includeDescendants }) => [
+        notebookId,
+        { permission, includeDescendants: includeDescendants === 1 },
+      ]),
+    )
+    return { id, userId, scopes: JSON.parse(row.scopes), notebooks: resourceMode === 'restricted' ? notebooks : null }
+  }
+
+  /** Only what some route asks for can be chosen. */
+  function offer(scope: TokenScope) {
+    offered.add(scope)
+  }
+
+  /** A call is counted at once and stored a little later, or each read would be a write. */
+  function count(tokenId: string, ip: string) {
+    const at = serverTimestamp()
+    const day = at.slice(0, 10)
+    const key = `${tokenId} ${day}`
+    calls.set(key, { tokenId, day, count: (calls.get(key)?.count ?? 0) + 1, at, ip })
+    timer ??= setTimeout(storeCalls, storeEvery).unref()
+  }
+
+  /** To be called before the counts are read, and on closing. */
+  function storeCalls() {
+    clearTimeout(timer)
+    timer = undefined
+    const counted = [...calls.values()]
+    calls.clear()
+    const store = db.transaction(() => {
+      for (const call of counted) {
+        // The token may be gone by now.
+        const seen = db
+          .prepare('UPDATE access_tokens SET lastUsedAt = @at, lastUsedIp = @ip WHERE id = @tokenId')
+          .run({ tokenId: call.tokenId, at: call.at, ip: call.ip })
+        if (seen.changes === 0) continue
+        db.prepare(
+          `INSERT INTO access_token_calls (tokenId, day, count) VALUES (?, ?, ?)
+           ON CONFLICT DO UPDATE SET count = count + excluded.count`,
+        ).run(call.tokenId, call.day, call.count)
+      }
+    })
+    try {
+      store()
+    } catch (error) {
+      // Nobody waits for these, and an error that nobody catches would end the server.
+      console.error('Counting the calls of access tokens:', error)
+    }
+  }
+
+  return {
+    find,
+    count,
+    storeCalls,
+    offer,
+    availableScopes: () => tokenScopes.filter((scope) => offered.has(scope)),
+  }
+}

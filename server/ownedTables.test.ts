@@ -1,0 +1,95 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { type Database, openDatabase } from './db'
+import { deleteAccount, deleteWorkspace, ownedTables } from './ownedTables'
+
+let folder: string
+let db: Database
+
+/** Ann owns the team that Ben writes in; each also has a folder of their own. */
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'sorna-owned-'))
+  db = openDatabase(folder)
+  const add = (table: string, row: Record<string, string | null>) => {
+    const names = Object.keys(row)
+    const values = names.map((name) => `@${name}`).join(', ')
+    db.prepare(`INSERT INTO ${table} (${names.join(', ')}) VALUES (${values})`).run(row)
+  }
+  const times = { createdAt: '', updatedAt: '' }
+  for (const id of ['ann', 'ben', 'cid']) add('users', { id, username: id, passwordHash: '', createdAt: '' })
+  add('workspaces', { id: 'team', name: 'Team', createdAt: '' })
+  add('workspace_members', { workspaceId: 'team', userId: 'ann', role: 'owner', joinedAt: '' })
+  add('workspace_members', { workspaceId: 'team', userId: 'ben', role: 'editor', joinedAt: '' })
+  for (const [userId, workspaceId] of [
+    ['ann', null],
+    ['ben', null],
+    ['ben', 'team'],
+  ] as const) {
+    const name = `${userId}-${workspaceId ?? 'own'}`
+    add('notebooks', { id: `folder-${name}`, userId, workspaceId, name, ...times })
+    const notebookId = `folder-${name}`
+    add('notes', { id: name, userId, workspaceId, notebookId, treeParent: `notebook:${notebookId}`, ...times })
+    add('tags', { id: `tag-${name}`, userId, workspaceId, name: 'red', color: '', createdAt: '' })
+    add('note_tags', { noteId: name, tagId: `tag-${name}` })
+    add('attachments', {
+      id: `file-${name}`,
+      userId,
+      noteId: name,
+      filename: '',
+      mimeType: '',
+      size: '0',
+      createdAt: '',
+    })
+  }
+  // A picture that Ben once uploaded for himself, and now shows the team.
+  add('file_uses', { attachmentId: 'file-ben-own', noteId: 'ben-team' })
+  add('node_grants', { node: 'note:ben-team', userId: 'cid', kind: 'member', right: 'read', createdAt: '' })
+})
+afterEach(() => {
+  db.close()
+  rmSync(folder, { recursive: true })
+})
+
+const owners = (table: string) =>
+  Object.fromEntries(
+    (db.prepare(`SELECT * FROM ${table} ORDER BY id`).all() as Record<string, string>[]).map((row) => [
+      row.id,
+      row.workspaceId ? `${row.userId} in ${row.workspaceId}` : row.userId,
+    ]),
+  )
+
+it('names every table that belongs to somebody', () => {
+  const owned = db
+    .prepare(
+      `SELECT DISTINCT tables.name FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns
+       WHERE tables.type = 'table' AND columns.name IN ('userId', 'workspaceId')`,
+    )
+    .pluck()
+    .all() as string[]
+  expect(Object.keys(ownedTables).sort()).toEqual(owned.sort())
+})
+
+it('leaves what a deleted workspace held to its owner, tags of one name as one', () => {
+  deleteWorkspace(db, 'team')
+  expect(owners('notes')).toEqual({ 'ann-own': 'ann', 'ben-own': 'ben', 'ben-team': 'ann' })
+  expect(owners('tags')).toEqual({ 'tag-ann-own': 'ann', 'tag-ben-own': 'ben' })
+  expect(db.prepare("SELECT tagId FROM note_tags WHERE noteId = 'ben-team'").pluck().all()).toEqual(['tag-ann-own'])
+  expect(db.prepare('SELECT * FROM node_grants').all()).toEqual([])
+})
+
+it('deletes an account with what was its own, and leaves others theirs, pictures included', () => {
+  expect(deleteAccount(db, 'ben')).toEqual([])
+  expect(owners('notes')).toEqual({ 'ann-own': 'ann', 'ben-team': 'ann in team' })
+  expect(owners('attachments')).toEqual({ 'file-ann-own': 'ann', 'file-ben-own': 'ann', 'file-ben-team': 'ann' })
+  expect(deleteAccount(db, 'ann').sort()).toEqual(['file-ann-own', 'file-ben-own', 'file-ben-team'])
+  expect(db.prepare('SELECT COUNT(*) FROM notes').pluck().get()).toBe(0)
+})
+
+it('hands an account over, its workspaces included', () => {
+  expect(deleteAccount(db, 'ann', 'ben')).toEqual([])
+  expect(owners('notes')).toEqual({ 'ann-own': 'ben', 'ben-own': 'ben', 'ben-team': 'ben in team' })
+  expect(owners('tags')).toEqual({ 'tag-ann-own': 'ben', 'tag-ben-team': 'ben in team' })
+  expect(db.prepare('SELECT userId, role FROM workspace_members').all()).toEqual([{ userId: 'ben', role: 'owner' }])
+})

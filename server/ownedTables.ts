@@ -1,0 +1,150 @@
+import type { Database } from './db'
+import { thingsWithFile } from './fileUses'
+
+/** Whose rows change hands. A step reads only the names of its own event. */
+interface Parties {
+  /** The workspace that is deleted, and its owner. */
+  workspace: string
+  owner: string
+  /** The account that is deleted, and who receives its data. */
+  user: string
+  receiver: string
+}
+
+/** SQL with `@names`, or what SQL alone can't say. */
+type Step = string | ((db: Database, parties: Parties) => void)
+
+interface Fate {
+  /** A deleted workspace leaves its content to its owner's personal space. */
+  workspaceDeleted: Step
+  /** Nobody receives the data: what is personal goes for good. */
+  accountDeleted: Step
+  handedOver: Step
+}
+
+/** The database itself drops these rows, or their owner's name, with the account or the workspace. */
+const byItself = ''
+
+/** What somebody wrote in other people's workspaces stays there, and goes to their owners. */
+const leaveToOwners = (table: string) =>
+  `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
+     WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
+   WHERE userId = @user AND workspaceId IS NOT NULL;`
+
+const content = (table: string): Fate => ({
+  workspaceDeleted: `UPDATE ${table} SET workspaceId = NULL, userId = @owner WHERE workspaceId = @workspace`,
+  accountDeleted: `${leaveToOwners(table)} DELETE FROM ${table} WHERE userId = @user`,
+  handedOver: `${leaveToOwners(table)} UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
+})
+
+const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
+
+/**
+ * Every table with a `userId` or a `workspaceId`, and what becomes of its rows. The steps run in this order: a table
+ * stands before those that its rows point to.
+ */
+export const ownedTables: Readonly<Record<string, Fate>> = {
+  workspace_members: {
+    ...personal,
+    handedOver: `
+      INSERT INTO workspace_members (workspaceId, userId, role, joinedAt)
+        SELECT workspaceId, @receiver, role, joinedAt FROM workspace_members WHERE userId = @user AND role = 'owner'
+        ON CONFLICT DO UPDATE SET role = 'owner';
+      DELETE FROM workspace_members WHERE userId = @user`,
+  },
+  node_grants: {
+    ...personal,
+    workspaceDeleted: `DELETE FROM node_grants WHERE node IN (
+      SELECT 'notebook:' || id FROM notebooks WHERE workspaceId = @workspace
+      UNION ALL SELECT 'note:' || id FROM notes WHERE workspaceId = @workspace)`,
+    // Nobody holds a grant on what is their own.
+    handedOver: `DELETE FROM node_grants WHERE userId = @receiver AND node IN (
+      SELECT 'notebook:' || id FROM notebooks WHERE userId = @user AND workspaceId IS NULL
+      UNION ALL SELECT 'note:' || id FROM notes WHERE userId = @user AND workspaceId IS NULL)`,
+  },
+  disabled_features: personal,
+  notes: content('notes'),
+  notebooks: content('notebooks'),
+  tags: {
+    workspaceDeleted: (db, parties) => {
+      run(db, content('tags').workspaceDeleted, parties)
+      mergeTags(db, parties.owner)
+    },
+    accountDeleted: content('tags').accountDeleted,
+    handedOver: (db, parties) => {
+      run(db, content('tags').handedOver, parties)
+      mergeTags(db, parties.receiver)
+    },
+  },
+  attachments: {
+    workspaceDeleted: byItself,
+    accountDeleted: leaveFiles,
+    handedOver: leaveFiles,
+  },
+  sessions: personal,
+  recovery_codes: personal,
+  user_preferences: personal,
+  access_tokens: personal,
+  fonts: personal,
+}
+
+function run(db: Database, step: Step, parties: Parties) {
+  if (typeof step === 'function') return step(db, parties)
+  for (const statement of step.split(';').filter((part) => part.trim())) db.prepare(statement).run(parties)
+}
+
+/** Two tags of one name in one personal space become one. */
+function mergeTags(db: Database, userId: string) {
+  const twins = db
+    .prepare(
+      `SELECT tags.id AS gone, MIN(other.id) AS kept FROM tags
+       JOIN tags AS other ON other.name = tags.name AND other.id < tags.id
+         AND other.userId = tags.userId AND other.workspaceId IS NULL
+       WHERE tags.userId = ? AND tags.workspaceId IS NULL GROUP BY tags.id`,
+    )
+    .all(userId) as { gone: string; kept: string }[]
+  for (const { gone, kept } of twins) {
+    db.prepare('UPDATE OR IGNORE note_tags SET tagId = ? WHERE tagId = ?').run(kept, gone)
+    db.prepare('DELETE FROM tags WHERE id = ?').run(gone)
+  }
+}
+
+/** A file goes along with the things that show it, or to the receiver. */
+function leaveFiles(db: Database, { user, receiver }: Parties) {
+  for (const id of db.prepare('SELECT id FROM attachments WHERE userId = ?').pluck().all(user)) {
+    const things = thingsWithFile.flatMap((select) => db.prepare(select).all({ id }) as { userId: string }[])
+    const isReceivers = things.length === 0 || things.some(({ userId }) => userId === receiver)
+    const heir = isReceivers ? receiver : things[0]?.userId
+    if (heir) db.prepare('UPDATE attachments SET userId = ? WHERE id = ?').run(heir, id)
+    else db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
+  }
+}
+
+/** Inside a transaction. All content goes to the owner's personal space. */
+export function deleteWorkspace(db: Database, workspace: string) {
+  const owner = db
+    .prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'")
+    .pluck()
+    .get(workspace) as string
+  const parties = { workspace, owner, user: '', receiver: '' }
+  for (const { workspaceDeleted } of Object.values(ownedTables)) run(db, workspaceDeleted, parties)
+  db.prepare('DELETE FROM workspaces WHERE id = ?').run(workspace)
+}
+
+/**
+ * Inside a transaction. Without a receiver, what is personal goes for good, workspaces of one's own included. Gives the
+ * ids of files that nothing shows any more: remove them from the store afterwards.
+ */
+export function deleteAccount(db: Database, user: string, receiver?: string): string[] {
+  const files = () => db.prepare('SELECT id FROM attachments').pluck().all() as string[]
+  const before = files()
+  if (!receiver) {
+    const owned = db.prepare("SELECT workspaceId FROM workspace_members WHERE userId = ? AND role = 'owner'")
+    for (const workspace of owned.pluck().all(user) as string[]) deleteWorkspace(db, workspace)
+  }
+  const parties = { workspace: '', owner: '', user, receiver: receiver ?? '' }
+  for (const fate of Object.values(ownedTables)) run(db, receiver ? fate.handedOver : fate.accountDeleted, parties)
+  db.prepare('DELETE FROM users WHERE id = ?').run(user)
+  const left = new Set(files())
+  return before.filter((id) => !left.has(id))
+}
