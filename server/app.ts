@@ -85,7 +85,6 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     forceCloseConnections: true,
     // A name that comes twice would be a list, and no route asks for lists.
     routerOptions: { querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
-    ajv: { customOptions: strict },
   })
   app.addHook('onClose', async () => {
     services.auth.accessTokens.storeCalls()
@@ -135,8 +134,6 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
 }
 
 const builtClient = fileURLToPath(new URL('../dist', import.meta.url))
-
-const strict = { coerceTypes: false, removeAdditional: false } as const
 
 function openServices(settings: Settings): Services {
   mkdirSync(settings.dataFolder, { recursive: true, mode: 0o700 })

@@ -1,8 +1,10 @@
-import type { ContentFormat, Flag } from '@/api/records'
-import type { NoteFields } from './notes/notes'
+import type { Flag } from '@/api/records'
 import { invalid, isUuid } from './refusal'
 
-/** What clients send, read field by field: a wrong type is refused, an unknown field passed over. */
+/**
+ * What clients send, read field by field: `const title = textOf(inputOf(request.body), 'title')`. A wrong type is
+ * refused, an unknown field passed over, null as good as missing.
+ */
 export type Input = Record<string, unknown>
 
 export function inputOf(body: unknown): Input {
@@ -23,6 +25,14 @@ export function requiredText(input: Input, name: string, longest: number): strin
   return value
 }
 
+/** Exactly as it was typed, since passwords may hold spaces. */
+export function typedText(input: Input, name: string): string {
+  const value = textOf(input, name)
+  if (value === undefined) throw invalid(`The field "${name}" is missing.`, `缺少字段“${name}”`)
+  if (value.length > 1000) throw invalid(`The field "${name}" is too long.`, `字段“${name}”过长`)
+  return value
+}
+
 export function idOf(input: Input, name: string): string | undefined {
   const value = textOf(input, name)
   if (value && !isUuid(value)) throw invalid(`The field "${name}" is not an id.`, `字段“${name}”不是有效的标识`)
@@ -40,39 +50,8 @@ export function numberOf(input: Input, name: string): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }
 
-function flagOf(input: Input, name: string): Flag | undefined {
+export function flagOf(input: Input, name: string): Flag | undefined {
   const value = input[name]
   if (value === undefined || value === null) return undefined
   return value === 1 || value === true || value === '1' ? 1 : 0
-}
-
-const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
-
-export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
-  const contentFormat = textOf(input, 'contentFormat') as ContentFormat | undefined
-  if (contentFormat && !formats.includes(contentFormat)) throw invalid('Unknown note format.', '未知的笔记格式')
-  return {
-    title: textOf(input, 'title'),
-    content: textOf(input, 'content'),
-    contentText: textOf(input, 'contentText'),
-    contentFormat,
-    notebookId: idOf(input, 'notebookId'),
-    isPinned: flagOf(input, 'isPinned'),
-    isFavorite: flagOf(input, 'isFavorite'),
-    isLocked: flagOf(input, 'isLocked'),
-    isArchived: flagOf(input, 'isArchived'),
-    isTrashed: flagOf(input, 'isTrashed'),
-    sortOrder: numberOf(input, 'sortOrder'),
-    createdAt: timeOf(input, 'createdAt'),
-    updatedAt: timeOf(input, 'updatedAt'),
-    version: numberOf(input, 'version'),
-  }
-}
-
-/** Imports bring times of their own, in whatever zone; what can't be read is left out. */
-function timeOf(input: Input, name: string): string | undefined {
-  const value = textOf(input, name)
-  if (!value) return undefined
-  const time = Date.parse(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(value) ? `${value.replace(' ', 'T')}Z` : value)
-  return Number.isNaN(time) ? undefined : new Date(time).toISOString().slice(0, 19).replace('T', ' ')
 }

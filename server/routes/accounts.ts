@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import { publicUser, type UserRow } from '../auth'
+import { flagOf, inputOf, textOf, typedText } from '../input'
 import { insertFirstNotebook } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { hashPassword, isPassword } from '../passwords'
@@ -12,34 +13,13 @@ import { createThrottle } from '../throttle'
 
 const ticketSeconds = 5 * 60
 
-/** Visitors may send these, so there is little to read. */
-const largestBody = 64 * 2 ** 10
-
-const forVisitors = { config: { open: true } } as const
-
-const text = { type: 'string', maxLength: 1000 } as const
-const optionalText = { type: ['string', 'null'], maxLength: 1000 } as const
-
-function body<P extends Record<string, object>>(properties: P, required: (keyof P)[]) {
-  return { bodyLimit: largestBody, schema: { body: { type: 'object', properties, required } } }
-}
-
-interface Credentials {
-  username: string
-  password: string
-}
+/** Little is to be read, and visitors may send it. */
+const small = { bodyLimit: 64 * 2 ** 10 }
+const forVisitors = { ...small, config: { open: true } } as const
 
 interface Profile {
   email?: string | null
   displayName?: string | null
-}
-
-interface AccountChange {
-  currentPassword: string
-  newUsername?: string
-  newEmail?: string | null
-  newDisplayName?: string | null
-  newPassword?: string
 }
 
 export const accountRoutes: RouteFamily = (app, services) => {
@@ -66,59 +46,56 @@ export const accountRoutes: RouteFamily = (app, services) => {
     })
   }
 
-  app.post<{ Body: Credentials }>(
-    '/auth/login',
-    { ...body({ username: text, password: text }, ['username', 'password']), ...forVisitors },
-    async (request) => {
-      const username = request.body.username.trim()
-      const name = `${request.ip} ${username.toLowerCase()}`
-      perAddress.attempt(request.ip)
-      perName.attempt(name)
-      const user = findByName.get(username) as UserRow | undefined
-      const isRight = await isPassword(request.body.password, user?.passwordHash ?? (await nobodysPassword))
-      if (!user || !isRight) {
-        throw new Refusal(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
-      }
-      if (user.isDisabled) {
-        throw new Refusal(403, 'LOGIN_DISABLED', { en: 'This account is disabled.', zh: '该账号已被禁用' })
-      }
-      perName.succeeded(name)
-      perAddress.succeeded(request.ip)
-      if (!user.twoFactorSecret) return signIn(user, request)
-      for (const [id, { until }] of tickets) if (until <= Date.now()) tickets.delete(id)
-      const ticket = randomUUID()
-      tickets.set(ticket, { userId: user.id, until: Date.now() + ticketSeconds * 1000 })
-      return { requires2FA: true, ticket, username: user.username, expiresIn: ticketSeconds }
-    },
-  )
+  app.post('/auth/login', forVisitors, async (request) => {
+    const input = inputOf(request.body)
+    const username = typedText(input, 'username').trim()
+    const password = typedText(input, 'password')
+    const name = `${request.ip} ${username.toLowerCase()}`
+    perAddress.attempt(request.ip)
+    perName.attempt(name)
+    const user = findByName.get(username) as UserRow | undefined
+    const isRight = await isPassword(password, user?.passwordHash ?? (await nobodysPassword))
+    if (!user || !isRight) {
+      throw new Refusal(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
+    }
+    if (user.isDisabled) {
+      throw new Refusal(403, 'LOGIN_DISABLED', { en: 'This account is disabled.', zh: '该账号已被禁用' })
+    }
+    perName.succeeded(name)
+    perAddress.succeeded(request.ip)
+    if (!user.twoFactorSecret) return signIn(user, request)
+    for (const [id, { until }] of tickets) if (until <= Date.now()) tickets.delete(id)
+    const ticket = randomUUID()
+    tickets.set(ticket, { userId: user.id, until: Date.now() + ticketSeconds * 1000 })
+    return { requires2FA: true, ticket, username: user.username, expiresIn: ticketSeconds }
+  })
 
-  app.post<{ Body: { ticket: string; code: string } }>(
-    '/auth/2fa/verify',
-    { ...body({ ticket: text, code: text }, ['ticket', 'code']), ...forVisitors },
-    (request) => {
-      const ticket = tickets.get(request.body.ticket)
-      const user = ticket && ticket.until > Date.now() ? auth.userRow(ticket.userId) : undefined
-      if (!user || user.isDisabled) {
-        throw invalid(
-          'This sign-in took too long. Please start again.',
-          '两步验证会话已过期，请重新登录',
-          'TFA_TICKET_EXPIRED',
-        )
+  app.post('/auth/2fa/verify', forVisitors, (request) => {
+    const input = inputOf(request.body)
+    const ticketId = typedText(input, 'ticket')
+    const code = typedText(input, 'code')
+    const ticket = tickets.get(ticketId)
+    const user = ticket && ticket.until > Date.now() ? auth.userRow(ticket.userId) : undefined
+    if (!user || user.isDisabled) {
+      throw invalid(
+        'This sign-in took too long. Please start again.',
+        '两步验证会话已过期，请重新登录',
+        'TFA_TICKET_EXPIRED',
+      )
+    }
+    if (!user.twoFactorSecret) {
+      throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')
+    }
+    codes.attempt(user.id)
+    return transaction(() => {
+      if (!acceptSecondFactor(db, secrets, user, code)) {
+        throw invalid('The code is wrong.', '验证码错误', 'TFA_INVALID_CODE')
       }
-      if (!user.twoFactorSecret) {
-        throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')
-      }
-      codes.attempt(user.id)
-      return transaction(() => {
-        if (!acceptSecondFactor(db, secrets, user, request.body.code)) {
-          throw invalid('The code is wrong.', '验证码错误', 'TFA_INVALID_CODE')
-        }
-        codes.succeeded(user.id)
-        tickets.delete(request.body.ticket)
-        return signIn(user, request)
-      })
-    },
-  )
+      codes.succeeded(user.id)
+      tickets.delete(ticketId)
+      return signIn(user, request)
+    })
+  })
 
   function registration() {
     const userCount = db.prepare('SELECT COUNT(*) FROM users WHERE isClaimed = 1').pluck().get() as number
@@ -126,42 +103,31 @@ export const accountRoutes: RouteFamily = (app, services) => {
   }
 
   app.get('/auth/register/config', forVisitors, registration)
-  app.put<{ Body: { allowRegistration: boolean } }>(
-    '/auth/register/config',
-    body({ allowRegistration: { type: 'boolean' } }, ['allowRegistration']),
-    (request) => {
-      auth.requireAdmin(request)
-      writeSetting(db, 'allow_registration', String(request.body.allowRegistration))
-      return registration()
-    },
-  )
+  app.put('/auth/register/config', small, (request) => {
+    auth.requireAdmin(request)
+    const isAllowed = flagOf(inputOf(request.body), 'allowRegistration')
+    if (isAllowed === undefined) throw invalid('The choice is missing.', '缺少设置值')
+    writeSetting(db, 'allow_registration', isAllowed ? 'true' : 'false')
+    return registration()
+  })
 
-  app.post<{ Body: Credentials & Profile }>(
-    '/auth/register',
-    {
-      ...body({ username: text, password: text, email: optionalText, displayName: optionalText }, [
-        'username',
-        'password',
-      ]),
-      ...forVisitors,
-    },
-    async (request) => {
-      if (!registration().allowRegistration) {
-        const said = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
-        throw new Refusal(403, 'REGISTRATION_CLOSED', said)
-      }
-      // Each costs as much as a sign-in, and stays.
-      perAddress.attempt(request.ip)
-      const { password, email, displayName } = request.body
-      const username = checkedName(request.body.username)
-      const passwordHash = await hashPassword(checkedPassword(password))
-      return transaction(() => {
-        refuseTakenName(username)
-        const id = insertUser(db, { username, passwordHash, role: 'user', isClaimed: 1, email, displayName })
-        return signIn(auth.userRow(id)!, request)
-      })
-    },
-  )
+  app.post('/auth/register', forVisitors, async (request) => {
+    if (!registration().allowRegistration) {
+      const said = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
+      throw new Refusal(403, 'REGISTRATION_CLOSED', said)
+    }
+    // Each costs as much as a sign-in, and stays.
+    perAddress.attempt(request.ip)
+    const input = inputOf(request.body)
+    const username = checkedName(typedText(input, 'username'))
+    const passwordHash = await hashPassword(checkedPassword(typedText(input, 'password')))
+    const [email, displayName] = [textOf(input, 'email'), textOf(input, 'displayName')]
+    return transaction(() => {
+      refuseTakenName(username)
+      const id = insertUser(db, { username, passwordHash, role: 'user', isClaimed: 1, email, displayName })
+      return signIn(auth.userRow(id)!, request)
+    })
+  })
 
   function refuseTakenName(username: string, ownId?: string) {
     const holder = findByName.get(username) as UserRow | undefined
@@ -173,7 +139,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
   app.get('/me', (request) => publicUser(auth.userRow(auth.requireUser(request).id)!))
 
   /** Also a success when the session was over before: the client is signed out either way. */
-  app.post('/auth/logout', { bodyLimit: largestBody, ...forVisitors }, (request) => {
+  app.post('/auth/logout', forVisitors, (request) => {
     const user = auth.findRequestUser(request)
     if (user) {
       db.prepare('DELETE FROM sessions WHERE id = ?').run(user.sessionId)
@@ -182,50 +148,40 @@ export const accountRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  app.post<{ Body: { password: string } }>('/auth/sudo', body({ password: text }, ['password']), async (request) => {
+  app.post('/auth/sudo', small, async (request) => {
     const user = auth.requireSession(request)
-    await auth.confirmPassword(user, request.body.password)
+    await auth.confirmPassword(user, typedText(inputOf(request.body), 'password'))
     return { sudoToken: auth.grantSudo(user) }
   })
 
-  app.post<{ Body: AccountChange }>(
-    '/auth/change-password',
-    body(
-      {
-        currentPassword: text,
-        newUsername: text,
-        newEmail: optionalText,
-        newDisplayName: optionalText,
-        newPassword: text,
-      },
-      ['currentPassword'],
-    ),
-    async (request) => {
-      const session = auth.requireSession(request)
-      const { currentPassword, newUsername, newEmail, newDisplayName, newPassword } = request.body
-      await auth.confirmPassword(session, currentPassword)
-      const passwordHash = newPassword === undefined ? undefined : await hashPassword(checkedPassword(newPassword))
-      const answer = transaction(() => {
-        const user = auth.userRow(session.id)
-        if (!user) throw notFound()
-        if (newUsername !== undefined) user.username = checkedName(newUsername)
-        refuseTakenName(user.username, user.id)
-        if (newEmail !== undefined) user.email = newEmail?.trim() || null
-        if (newDisplayName !== undefined) user.displayName = newDisplayName?.trim() || null
-        if (passwordHash) {
-          user.passwordHash = passwordHash
-          db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, session.sessionId)
-        }
-        db.prepare(
-          `UPDATE users SET username = @username, email = @email, displayName = @displayName,
+  app.post('/auth/change-password', small, async (request) => {
+    const session = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const newUsername = textOf(input, 'newUsername')
+    const newPassword = textOf(input, 'newPassword')
+    await auth.confirmPassword(session, typedText(input, 'currentPassword'))
+    const passwordHash = newPassword === undefined ? undefined : await hashPassword(checkedPassword(newPassword))
+    const answer = transaction(() => {
+      const user = auth.userRow(session.id)
+      if (!user) throw notFound()
+      if (newUsername !== undefined) user.username = checkedName(newUsername)
+      refuseTakenName(user.username, user.id)
+      // null clears these two.
+      if ('newEmail' in input) user.email = textOf(input, 'newEmail')?.trim() || null
+      if ('newDisplayName' in input) user.displayName = textOf(input, 'newDisplayName')?.trim() || null
+      if (passwordHash) {
+        user.passwordHash = passwordHash
+        db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, session.sessionId)
+      }
+      db.prepare(
+        `UPDATE users SET username = @username, email = @email, displayName = @displayName,
              passwordHash = @passwordHash WHERE id = @id`,
-        ).run(user)
-        return { success: true, token: auth.renewToken(user, session.sessionId), user: publicUser(user) }
-      })
-      realtime.dropEndedSessions()
-      return answer
-    },
-  )
+      ).run(user)
+      return { success: true, token: auth.renewToken(user, session.sessionId), user: publicUser(user) }
+    })
+    realtime.dropEndedSessions()
+    return answer
+  })
 
   app.get('/auth/sessions', (request) => {
     const { id, sessionId } = auth.requireUser(request)

@@ -1,8 +1,9 @@
 import type { Thing } from '../access'
 import type { SignedInUser } from '../auth'
-import { idOf, inputOf, listOf, noteFieldsOf, numberOf, textOf } from '../input'
+import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { createLibrary, crossWorkspace, type Library, sameSpace } from '../notes/library'
+import { noteFieldsOf } from '../notes/noteFields'
 import {
   deleteNote,
   emptyTrash,

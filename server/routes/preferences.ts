@@ -1,5 +1,6 @@
 import type { UserPreferences } from '@/api/records'
 import { isAllowedPreference } from '@/auth/preferences'
+import { inputOf } from '../input'
 import type { RouteFamily } from '../services'
 
 interface StoredRow {
@@ -27,25 +28,19 @@ export const preferenceRoutes: RouteFamily = (app, { db, auth, transaction }) =>
    * Changes merge key by key, whatever revision they were made on: the last word on a key counts. A migration is a
    * device's whole old state, so it only fills what no other device has set meanwhile.
    */
-  app.put<{ Body: Record<string, unknown> }>(
-    '/user-preferences',
-    { schema: { body: { type: 'object' } } },
-    (request) => {
-      const { id } = auth.requireUser(request)
-      const changes = Object.fromEntries(
-        Object.entries(request.body).filter(([key, value]) => isAllowedPreference(key, value)),
+  app.put('/user-preferences', (request) => {
+    const { id } = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const changes = Object.fromEntries(Object.entries(input).filter(([key, value]) => isAllowedPreference(key, value)))
+    return transaction(() => {
+      const { preferences, revision } = read(id)
+      const merged = input._migration === true ? { ...changes, ...preferences } : { ...preferences, ...changes }
+      db.prepare('INSERT OR REPLACE INTO user_preferences (userId, preferences, revision) VALUES (?, ?, ?)').run(
+        id,
+        JSON.stringify(merged),
+        revision + 1,
       )
-      return transaction(() => {
-        const { preferences, revision } = read(id)
-        const merged =
-          request.body._migration === true ? { ...changes, ...preferences } : { ...preferences, ...changes }
-        db.prepare('INSERT OR REPLACE INTO user_preferences (userId, preferences, revision) VALUES (?, ?, ?)').run(
-          id,
-          JSON.stringify(merged),
-          revision + 1,
-        )
-        return answer(id)
-      })
-    },
-  )
+      return answer(id)
+    })
+  })
 }

@@ -2,8 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { ServerVersionInfo, SiteSettings } from '@/api/records'
 import packageInfo from '../../package.json' with { type: 'json' }
+import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, notFound, speaksChinese } from '../refusal'
+import { forbidden, invalid, notFound, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
@@ -22,17 +23,15 @@ const fontTypes: Record<string, string> = {
   woff2: 'font/woff2',
 }
 
-const settingsChange = {
-  type: 'object',
-  properties: {
-    site_title: { type: 'string', maxLength: 100 },
-    // A picture of one MiB, as a data address.
-    site_favicon: { type: 'string', maxLength: 1_500_000, pattern: '^(data:image/.*)?$' },
-    site_public_web_origin: { type: 'string', maxLength: 500, pattern: '^(https?://[^\\s]+)?$' },
-    editor_font_family: { type: 'string', maxLength: 64, pattern: '^[\\w-]*$' },
-    web_ui_enabled: { enum: [true, false, 'true', 'false'] },
-  },
-} as const
+/** What an administrator may change, and what each value must look like. */
+const changeable: Record<string, RegExp> = {
+  site_title: /^.{0,100}$/s,
+  // A picture of one MiB, as a data address.
+  site_favicon: /^(?!.{1500001})(data:image\/.*)?$/s,
+  site_public_web_origin: /^(?!.{501})(https?:\/\/\S+)?$/,
+  editor_font_family: /^[\w-]{0,64}$/,
+  web_ui_enabled: /^(true|false)$/,
+}
 
 interface FontRow {
   id: string
@@ -62,12 +61,15 @@ export const siteRoutes: RouteFamily = (app, { db, auth, transaction, files }) =
   }
 
   app.get('/settings', forVisitors, siteSettings)
-  app.put<{ Body: Record<string, string | boolean> }>('/settings', { schema: { body: settingsChange } }, (request) => {
+  app.put('/settings', (request) => {
     auth.requireAdmin(request)
+    const input = inputOf(request.body)
     transaction(() => {
-      for (const key of Object.keys(settingsChange.properties)) {
-        const value = request.body[key]
-        if (value !== undefined) writeSetting(db, key, String(value).trim())
+      for (const [key, form] of Object.entries(changeable)) {
+        if (input[key] === undefined) continue
+        const value = typeof input[key] === 'boolean' ? String(input[key]) : (textOf(input, key) ?? '').trim()
+        if (!form.test(value)) throw invalid(`The value of "${key}" is not allowed.`, `“${key}”的值无效`)
+        writeSetting(db, key, value)
       }
     })
     return siteSettings()

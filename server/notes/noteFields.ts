@@ -1,0 +1,35 @@
+import type { ContentFormat } from '@/api/records'
+import { flagOf, type Input, idOf, numberOf, textOf } from '../input'
+import { invalid } from '../refusal'
+import type { NoteFields } from './notes'
+
+const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
+
+export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
+  const contentFormat = textOf(input, 'contentFormat') as ContentFormat | undefined
+  if (contentFormat && !formats.includes(contentFormat)) throw invalid('Unknown note format.', '未知的笔记格式')
+  return {
+    title: textOf(input, 'title'),
+    content: textOf(input, 'content'),
+    contentText: textOf(input, 'contentText'),
+    contentFormat,
+    notebookId: idOf(input, 'notebookId'),
+    isPinned: flagOf(input, 'isPinned'),
+    isFavorite: flagOf(input, 'isFavorite'),
+    isLocked: flagOf(input, 'isLocked'),
+    isArchived: flagOf(input, 'isArchived'),
+    isTrashed: flagOf(input, 'isTrashed'),
+    sortOrder: numberOf(input, 'sortOrder'),
+    createdAt: timeOf(input, 'createdAt'),
+    updatedAt: timeOf(input, 'updatedAt'),
+    version: numberOf(input, 'version'),
+  }
+}
+
+/** Imports bring times of their own, in whatever zone; what can't be read is left out. */
+function timeOf(input: Input, name: string): string | undefined {
+  const value = textOf(input, name)
+  if (!value) return undefined
+  const time = Date.parse(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/.test(value) ? `${value.replace(' ', 'T')}Z` : value)
+  return Number.isNaN(time) ? undefined : new Date(time).toISOString().slice(0, 19).replace('T', ' ')
+}
