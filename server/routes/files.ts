@@ -1,36 +1,11 @@
-import { randomUUID } from 'node:crypto'
-import { extname } from 'node:path'
 import type { Attachment } from '@/api/records'
 import { isInertType } from '@/lib/inertType'
+import { createAttachments, type Signature } from '../attachments'
 import { filesOfNote } from '../fileUses'
-import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, isUuid, notFound, Refusal } from '../refusal'
-import { equal } from '../secrets'
+import { forbidden, invalid, isUuid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 
 const forWriting = { config: { scope: 'attachments:write' } } as const
-const largestFile = 2 ** 30
-const day = 86_400
-
-/** For files that come without a type of their own. */
-const typesByExtension: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.avif': 'image/avif',
-  '.svg': 'image/svg+xml',
-  '.pdf': 'application/pdf',
-  '.mp3': 'audio/mpeg',
-  '.m4a': 'audio/mp4',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.mov': 'video/quicktime',
-  '.txt': 'text/plain',
-  '.md': 'text/markdown',
-  '.html': 'text/html',
-}
 
 interface FileRow {
   id: string
@@ -41,81 +16,19 @@ interface FileRow {
   size: number
 }
 
-interface Signature {
-  exp?: string
-  sig?: string
-  scope?: string
-}
-
-export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files, transaction }) => {
+export const fileRoutes: RouteFamily = (app, services) => {
+  const { db, auth, access, files, transaction } = services
+  const attachments = createAttachments(services)
   const findFile = db.prepare('SELECT id, userId, noteId, filename, mimeType, size FROM attachments WHERE id = ?')
-
   const findFilesOfNote = db.prepare(filesOfNote).pluck()
 
-  const signatureOf = (id: string, exp: string, scope: string) => secrets.mac('file', `${id} ${exp} ${scope}`)
-
-  /**
-   * Good for one to two days, and the same all day long: a picture once seen comes from the browser's own store.
-   * Needs no look at the file.
-   */
-  function signedAddress(id: string): string {
-    const exp = String((Math.floor(Date.now() / 1000 / day) + 2) * day)
-    return `/api/attachments/${id}?exp=${exp}&sig=${signatureOf(id, exp, 'note')}&scope=note`
-  }
-
-  function signedAddresses(ids: readonly string[]): Record<string, string> {
-    return Object.fromEntries(ids.map((id) => [id, signedAddress(id)]))
-  }
-
-  function isSigned(id: string, { exp = '', sig = '', scope = '' }: Signature): boolean {
-    if (!equal(sig, signatureOf(id, exp, scope))) return false
-    if (Number(exp) * 1000 > Date.now()) return true
-    throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
-      en: 'This link has expired. Please reload the note.',
-      zh: '附件链接已过期，请刷新笔记后重试',
-    })
-  }
-
-  app.post('/attachments', forWriting, async (request): Promise<Attachment> => {
+  app.post('/attachments', forWriting, (request): Promise<Attachment> => {
     const user = auth.requireUser(request)
-    let noteId: unknown
-    let arrived: (Pick<FileRow, 'filename' | 'mimeType' | 'size'> & { id: string }) | undefined
-    try {
-      for await (const part of request.parts({ limits: { fileSize: largestFile, files: 1, fields: 10 } })) {
-        if (part.type === 'field') {
-          if (part.fieldname === 'noteId') noteId = part.value
-          continue
-        }
-        const incoming = await files.receive(part.file)
-        // Browsers write quotation marks in names so. Other programs may send no name at all.
-        const filename = part.filename?.replace(/%22/g, '"') || 'file'
-        if (part.file.truncated) {
-          await incoming.drop()
-          throw new Refusal(413, 'TOO_LARGE', {
-            // Clients know this refusal by the words in brackets.
-            en: 'This file is too large (max 1024 MB).',
-            zh: '文件过大 (max 1024 MB)',
-          })
-        }
-        arrived = { id: randomUUID(), filename, mimeType: trueType(part.mimetype, filename), size: incoming.size }
-        await incoming.keep(arrived.id)
-      }
-      if (!arrived) throw invalid('The file is missing.', '缺少文件')
+    return attachments.receive(request, user, ({ noteId }) => {
       if (!isUuid(noteId)) throw invalid('The note is missing.', '缺少笔记')
-      const file = { ...arrived, noteId }
-      transaction(() => {
-        access.require(user, 'write', access.noteThing(file.noteId))
-        db.prepare(
-          `INSERT INTO attachments (id, userId, noteId, filename, mimeType, size, createdAt)
-           VALUES (@id, @userId, @noteId, @filename, @mimeType, @size, @createdAt)`,
-        ).run({ ...file, userId: user.id, createdAt: serverTimestamp() })
-      })
-      const category = file.mimeType.startsWith('image/') ? 'image' : 'file'
-      return { ...file, url: `/api/attachments/${file.id}`, category, accessUrls: signedAddresses([file.id]) }
-    } catch (error) {
-      if (arrived) await files.remove(arrived.id)
-      throw error
-    }
+      access.require(user, 'write', access.noteThing(noteId))
+      return { noteId }
+    })
   })
 
   app.get<{ Querystring: { noteId?: string } }>(
@@ -125,7 +38,7 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
       const user = auth.requireUser(request)
       const noteId = request.query.noteId ?? ''
       access.require(user, 'read', access.noteThing(noteId))
-      return { urls: signedAddresses(findFilesOfNote.all({ noteId }) as string[]) }
+      return { urls: attachments.signedAddresses(findFilesOfNote.all({ noteId }) as string[]) }
     },
   )
 
@@ -135,7 +48,7 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
     { config: { open: true, scope: 'notes:read' } },
     (request, reply) => {
       const id = request.params.id.toLowerCase()
-      if (!isSigned(id, request.query)) {
+      if (!attachments.isSigned(id, request.query)) {
         const user = auth.findRequestUser(request)
         if (!user || !access.mayReadFile(user, id)) throw forbidden()
       }
@@ -172,13 +85,6 @@ export const fileRoutes: RouteFamily = (app, { db, auth, access, secrets, files,
     if (isGone) await files.remove(file.id)
     return { success: true }
   })
-}
-
-function trueType(declared: string, filename: string): string {
-  const known = /^[\w.+-]+\/[\w.+-]+$/.test(declared) && declared !== 'application/octet-stream'
-  return known
-    ? declared.toLowerCase()
-    : (typesByExtension[extname(filename).toLowerCase()] ?? 'application/octet-stream')
 }
 
 function disposition(isDownload: boolean, filename: string): string {
