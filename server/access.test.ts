@@ -150,7 +150,11 @@ it('says the same of lists, whole trees and single things, whatever was granted 
       }
       // Access tokens never get to see the tree.
       if (asker.token) continue
-      for (const thing of inSpace) expect(heldInTree(thing.node)).toEqual(access.heldOn(asker, thing))
+      for (const thing of inSpace) {
+        const held = access.heldOn(asker, thing)
+        expect(heldInTree(thing.node)).toEqual(held)
+        expect(access.readersOf(thing)(asker.id)).toBe(held !== undefined)
+      }
     }
   }
 })

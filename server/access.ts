@@ -89,12 +89,16 @@ export type Access = ReturnType<typeof createAccess>
 /** The one place that decides who may do what. Routes ask here; none compares owners, roles or grants itself. */
 export function createAccess(db: Database, secrets: Secrets) {
   const findRole = db.prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?').pluck()
-  const findMembers = db.prepare('SELECT userId FROM workspace_members WHERE workspaceId = ?').pluck()
+  const findMembers = db.prepare('SELECT userId, role FROM workspace_members WHERE workspaceId = ?')
   const hasGrants = db.prepare('SELECT 1 FROM node_grants WHERE userId = ? LIMIT 1').pluck()
   const findGrants = db.prepare(givenTo)
   const findGrant = db.prepare(
     `SELECT node, right, mayDownload, mayReshare FROM node_grants WHERE userId = ? AND node = ?
      ORDER BY kind = 'override' DESC LIMIT 1`,
+  )
+  const findGrantsOn = db.prepare(
+    `SELECT userId, node, right, mayDownload, mayReshare FROM node_grants WHERE node = ?
+     ORDER BY kind = 'override' DESC`,
   )
   const parentOf = {
     notes: db.prepare('SELECT treeParent FROM notes WHERE id = ?').pluck(),
@@ -128,29 +132,41 @@ export function createAccess(db: Database, secrets: Secrets) {
     return path
   }
 
-  /** For one thing and many users, such as all who have a page open: what they share is looked up once. */
-  function judge(thing: Thing): (user: Asker) => Held | undefined {
-    let path: NodeKey[] | undefined
-    return (user) => {
-      const held = heldBy(user.id)
-      return held && user.token ? limited(held, user.token, thing.node) : held
-    }
-
-    function heldBy(userId: string): Held | undefined {
-      const { workspaceId } = thing
-      const role = workspaceId === null ? undefined : (findRole.get(workspaceId, userId) as string | undefined)
-      const isOwner = workspaceId === null ? thing.userId === userId : role === 'owner'
-      if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
-      if (thing.node && hasGrants.get(userId)) {
-        path ??= pathOf(thing.node)
-        for (const node of path) {
-          const grant = findGrant.get(userId, node) as Grant | undefined
-          if (grant) return heldThrough(grant, workspaceId !== null)
-        }
+  function judge(user: Asker, thing: Thing): Held | undefined {
+    const { workspaceId, node } = thing
+    const role = workspaceId === null ? undefined : (findRole.get(workspaceId, user.id) as string | undefined)
+    let grant: Grant | undefined
+    if (node && hasGrants.get(user.id)) {
+      for (const at of pathOf(node)) {
+        grant = findGrant.get(user.id, at) as Grant | undefined
+        if (grant) break
       }
-      const right = role && rightOfRole[role]
-      return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
     }
+    const held = decide(user.id, thing, role, grant)
+    return held && user.token ? limited(held, user.token, node) : held
+  }
+
+  /** Who of many may read a thing, such as all who have a page open: everything is looked up once. */
+  function readersOf(thing: Thing): (userId: string) => boolean {
+    const { workspaceId, node } = thing
+    const members = workspaceId === null ? [] : (findMembers.all(workspaceId) as { userId: string; role: string }[])
+    const roles = new Map(members.map(({ userId, role }) => [userId, role]))
+    const nearest = new Map<string, Grant>()
+    for (const at of pathOf(node)) {
+      for (const grant of findGrantsOn.all(at) as (Grant & { userId: string })[]) {
+        if (!nearest.has(grant.userId)) nearest.set(grant.userId, grant)
+      }
+    }
+    return (userId) => decide(userId, thing, roles.get(userId), nearest.get(userId)) !== undefined
+  }
+
+  /** The owner first, then the nearest grant, then the role in the workspace. */
+  function decide(userId: string, thing: Space, role: string | undefined, grant: Grant | undefined): Held | undefined {
+    const isOwner = thing.workspaceId === null ? thing.userId === userId : role === 'owner'
+    if (isOwner) return { right: 'manage', mayDownload: true, mayReshare: true }
+    if (grant) return heldThrough(grant, thing.workspaceId !== null)
+    const right = role && rightOfRole[role]
+    return right ? { right, mayDownload: true, mayReshare: holds(right, 'write') } : undefined
   }
 
   function heldThrough({ right, mayDownload, mayReshare }: Grant, inWorkspace: boolean): Held | undefined {
@@ -210,7 +226,7 @@ export function createAccess(db: Database, secrets: Secrets) {
       feature !== undefined && workspaceId !== null && isDisabled.get(workspaceId, feature) !== undefined
 
     function heldOn(user: Asker, thing: Thing): Held | undefined {
-      return isOff(thing) ? undefined : judge(thing)(user)
+      return isOff(thing) ? undefined : judge(user, thing)
     }
 
     function may(user: Asker, right: Right, thing: Thing): boolean {
@@ -219,7 +235,7 @@ export function createAccess(db: Database, secrets: Secrets) {
 
     /** Gives the thing back, or refuses: 404 for what the user may not even see, 403 for the rest. */
     function require<T extends Thing>(user: Asker, right: Right, thing: T | undefined): T {
-      const held = thing && judge(thing)(user)
+      const held = thing && judge(user, thing)
       if (!held) throw notFound()
       if (isOff(thing)) throw featureDisabled()
       if (!holds(held.right, right)) throw forbidden()
@@ -230,7 +246,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     function openSpace(user: Asker, workspaceId: string | null | undefined, right: Right = 'read'): Thing {
       const isPersonal = !workspaceId || workspaceId === 'personal'
       const space = { userId: user.id, workspaceId: isPersonal ? null : workspaceId, node: null }
-      const held = judge(space)(user)
+      const held = judge(user, space)
       if (held && isOff(space)) throw featureDisabled()
       if (!holds(held?.right, right)) throw forbidden()
       return space
@@ -261,7 +277,7 @@ export function createAccess(db: Database, secrets: Secrets) {
       values.push(...more)
     }
     const tree = treeTables[table]
-    const held = judge({ ...space, node: null })({ id: user.id })
+    const held = judge({ id: user.id }, { ...space, node: null })
     const isHeld = holds(held?.right, right)
     const grants = tree && hasGrants.get(user.id) && !isOwner(user, space) ? (findGrants.all(user.id) as Grant[]) : []
     const differing = grants.filter((grant) => holds(grant.right, right) !== isHeld)
@@ -300,7 +316,7 @@ export function createAccess(db: Database, secrets: Secrets) {
 
   /** For a whole tree at once: what the user holds on each node of the space. */
   function heldInTree(user: Asker, space: Space): (node: NodeKey) => Held | undefined {
-    const everywhere = judge({ ...space, node: null })(user)
+    const everywhere = judge(user, { ...space, node: null })
     if (isOwner(user, space) || !hasGrants.get(user.id)) return () => everywhere
     const decided = db.prepare(`${decidedBy('1')} SELECT * FROM decided`).all(user.id) as Grant[]
     const byNode = new Map(decided.map((grant) => [grant.node, heldThrough(grant, space.workspaceId !== null)]))
@@ -309,7 +325,7 @@ export function createAccess(db: Database, secrets: Secrets) {
 
   /** The highest node above, itself included, that was shared with somebody who has no right on the space. */
   function sharedRoot(user: Asker, thing: Thing): NodeKey | null {
-    const mayRead = (node: NodeKey | null) => judge({ ...thing, node })(user) !== undefined
+    const mayRead = (node: NodeKey | null) => judge(user, { ...thing, node }) !== undefined
     if (mayRead(null)) return null
     const path = pathOf(thing.node)
     const end = path.findIndex((node) => !mayRead(node))
@@ -321,7 +337,7 @@ export function createAccess(db: Database, secrets: Secrets) {
   }
 
   function membersOf(workspaceId: string): string[] {
-    return findMembers.all(workspaceId) as string[]
+    return (findMembers.all(workspaceId) as { userId: string }[]).map(({ userId }) => userId)
   }
 
   /** A file is readable for whoever uploaded it, and for whoever may read a thing that shows it. */
@@ -330,7 +346,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     if (uploader === undefined) return false
     if (uploader === user.id && !user.token) return true
     return findFileThings.some((find) =>
-      (find.all({ id: attachmentId }) as Thing[]).some((thing) => judge(thing)(user) !== undefined),
+      (find.all({ id: attachmentId }) as Thing[]).some((thing) => judge(user, thing) !== undefined),
     )
   }
 
@@ -350,7 +366,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     ...rightsFor(),
     /** The same, for a module that a workspace may do without. */
     of: rightsFor,
-    judge,
+    readersOf,
     listed,
     heldInTree,
     sharedRoot,

@@ -47,8 +47,8 @@ export function createRealtime(auth: Auth, access: Access) {
   }
 
   function* readersOf(thing: Thing) {
-    const held = access.judge(thing)
-    for (const connection of connections.values()) if (held(connection.user)) yield connection
+    const mayRead = access.readersOf(thing)
+    for (const connection of connections.values()) if (mayRead(connection.user.id)) yield connection
   }
 
   /** To everybody who may read the thing. */
