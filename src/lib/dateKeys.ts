@@ -1,0 +1,65 @@
+/*
+ * A day of this device's calendar as text: "2024-05-06". Keys sort as text. Days are counted at noon, so that a clock
+ * change never leads to a neighbouring day.
+ */
+
+export function toDateKey(date: Date): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+}
+
+/** Noon of that day. */
+export function parseLocalDateKey(key: string): Date {
+  const match = /^(\d{4})-(\d{2})-(\d{2})$/.exec(key)
+  if (!match) throw new Error(`Invalid local date key: ${key}`)
+  const [year, month, day] = match.slice(1).map(Number) as [number, number, number]
+  const date = noon(year, month - 1, day)
+  if (date.getFullYear() !== year || date.getMonth() !== month - 1 || date.getDate() !== day) {
+    throw new Error(`Invalid calendar date: ${key}`)
+  }
+  return date
+}
+
+export function isDateKey(text: string): boolean {
+  try {
+    parseLocalDateKey(text)
+    return true
+  } catch {
+    return false
+  }
+}
+
+export function dateKeyFromToday(days = 0, now = new Date()): string {
+  return toDateKey(noon(now.getFullYear(), now.getMonth(), now.getDate() + days))
+}
+
+export function addDaysToDateKey(key: string, days: number): string {
+  const date = parseLocalDateKey(key)
+  return toDateKey(noon(date.getFullYear(), date.getMonth(), date.getDate() + days))
+}
+
+/** The same day of another month, or its last one. */
+export function addMonthsToDateKey(key: string, months: number): string {
+  const date = parseLocalDateKey(key)
+  const length = noon(date.getFullYear(), date.getMonth() + months + 1, 0).getDate()
+  return toDateKey(noon(date.getFullYear(), date.getMonth() + months, Math.min(date.getDate(), length)))
+}
+
+/** Whole days from one to the other, whatever clocks did meanwhile. */
+export function daysBetween(from: string, to: string): number {
+  return Math.round((parseLocalDateKey(to).getTime() - parseLocalDateKey(from).getTime()) / 86_400_000)
+}
+
+/** Six weeks around a month, given by any of its days; they begin on Monday. */
+export function monthCells(key: string): string[] {
+  const first = `${key.slice(0, 8)}01`
+  const before = (parseLocalDateKey(first).getDay() + 6) % 7
+  return Array.from({ length: 42 }, (_, index) => addDaysToDateKey(first, index - before))
+}
+
+/** `new Date(99, …)` means 1999. */
+function noon(year: number, month: number, day: number): Date {
+  const date = new Date(2000, 0, 1, 12)
+  date.setFullYear(year, month, day)
+  return date
+}

@@ -1,0 +1,20 @@
+const units = ['B', 'KB', 'MB', 'GB', 'TB'] as const
+
+interface Style {
+  /** Behind the point, for anything above bytes. */
+  decimals?: number
+  /** From this value on, the decimals go. */
+  wholeFrom?: number
+  largestUnit?: (typeof units)[number]
+}
+
+/** "1.5 KB". What is no size, or none at all, is "0 B". */
+export function formatBytes(bytes: number | null | undefined, style: Style = {}): string {
+  const { decimals = 1, wholeFrom = Number.POSITIVE_INFINITY, largestUnit = 'TB' } = style
+  if (!bytes || !Number.isFinite(bytes) || bytes < 0) return '0 B'
+  const last = units.indexOf(largestUnit)
+  let value = bytes
+  let unit = 0
+  for (; value >= 1024 && unit < last; unit += 1) value /= 1024
+  return `${value.toFixed(unit === 0 || value >= wholeFrom ? 0 : decimals)} ${units[unit]}`
+}
