@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
+import { holds, type Right } from './access'
+import { createTokenText, hashToken, tokenScopes } from './accessTokens'
 import { type Database, openDatabase } from './db'
 import { startTestServer, type Visitor } from './testServer'
 
@@ -36,10 +38,7 @@ beforeAll(async () => {
   routes = readRoutes(server.app.printRoutes({ commonPrefix: false }))
   owner = await server.register('owner')
   own = await createThings('personal')
-  const workspaceId = randomUUID()
-  db.prepare("INSERT INTO workspaces VALUES (?, 'Team', '')").run(workspaceId)
-  join(workspaceId, owner, 'owner')
-  shared = await createThings(workspaceId)
+  shared = await createThings(createWorkspace())
 })
 afterAll(async () => {
   db.close()
@@ -61,6 +60,13 @@ function readRoutes(tree: string): Route[] {
 
 function idOf(visitor: Visitor): string {
   return JSON.parse(Buffer.from(visitor.token.split('.')[1] ?? '', 'base64url').toString()).userId
+}
+
+function createWorkspace(): string {
+  const id = randomUUID()
+  db.prepare("INSERT INTO workspaces (id, name, createdAt) VALUES (?, 'Team', '')").run(id)
+  join(id, owner, 'owner')
+  return id
 }
 
 function join(workspaceId: string, visitor: Visitor, role: string) {
@@ -193,40 +199,161 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
   await expect(server.visitor(token).listen()).rejects.toThrow('4401')
 })
 
-it('shows another user nothing, and lets them change nothing', async () => {
-  const stranger = await server.register('stranger')
-  const before = [stored(own), stored(shared)]
-  for (const things of [own, shared]) {
-    for (const route of routes.filter(({ pattern }) => pattern !== '/api/auth/logout')) {
+interface Stranger {
+  who: string
+  /** The highest right on what was made for the walk; undefined: none. */
+  right: Right | undefined
+  workspaceId: () => string
+  /** Lets them in, as far as they may, and gives the token that they ask with. */
+  enter: (things: Things) => Promise<string>
+}
+
+const newcomer = () => server.register(`user-${randomUUID().slice(0, 8)}`)
+
+const members: Stranger[] = (
+  [
+    ['viewer', 'read'],
+    ['commenter', 'comment'],
+    ['editor', 'maintain'],
+    ['admin', 'manage'],
+  ] as const
+).map(([role, right]) => ({
+  who: `a ${role} of the workspace`,
+  right,
+  workspaceId: createWorkspace,
+  enter: async ({ workspaceId }) => {
+    const visitor = await newcomer()
+    join(workspaceId, visitor, role)
+    return visitor.token
+  },
+}))
+
+const guests: Stranger[] = (['read', 'comment', 'write', 'maintain', 'manage'] as const).map((right) => ({
+  who: `somebody with the right to ${right} on one folder`,
+  right,
+  workspaceId: () => 'personal',
+  enter: async ({ notebook }) => {
+    const visitor = await newcomer()
+    const grant = "INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', ?, '')"
+    db.prepare(grant).run(`notebook:${notebook.id}`, idOf(visitor), right)
+    return visitor.token
+  },
+}))
+
+const outsiders: Stranger[] = [
+  ['another user', 'personal', async () => (await newcomer()).token] as const,
+  ['an administrator who is no member', 'team', async () => (await server.signIn()).token] as const,
+  [
+    'a removed member',
+    'team',
+    async ({ workspaceId }: Things) => {
+      const visitor = await newcomer()
+      join(workspaceId, visitor, 'admin')
+      await visitor.ask(`/notes?workspaceId=${workspaceId}`)
+      db.prepare('DELETE FROM workspace_members WHERE userId = ?').run(idOf(visitor))
+      return visitor.token
+    },
+  ] as const,
+].map(([who, space, enter]) => ({
+  who,
+  right: undefined,
+  workspaceId: () => (space === 'team' ? createWorkspace() : space),
+  enter,
+}))
+
+/** Tags hang on no folder: there the scope alone decides, so these tokens have none for them. */
+const programs: Stranger[] = (
+  [
+    ['with all that its user may', 'maintain', null],
+    ['that may read the folder', 'read', 'read'],
+    ['that may write in the folder', 'maintain', 'write'],
+    ['for another folder', undefined, 'elsewhere'],
+  ] as const
+).map(([which, right, permission]) => ({
+  who: `an access token ${which}`,
+  right,
+  workspaceId: createWorkspace,
+  enter: async ({ notebook, workspaceId }) => {
+    const user = await newcomer()
+    join(workspaceId, user, 'editor')
+    const [id, token] = [randomUUID(), createTokenText()]
+    const scopes = JSON.stringify(tokenScopes.filter((scope) => !scope.startsWith('tags')))
+    const mode = permission ? 'restricted' : 'unrestricted'
+    db.prepare(
+      `INSERT INTO access_tokens (id, userId, name, hash, scopes, resourceMode, createdAt)
+       VALUES (?, ?, 'program', ?, ?, ?, '')`,
+    ).run(id, idOf(user), hashToken(token), scopes, mode)
+    const elsewhere = (await user.ask<Notebook[]>('/notebooks')).body[0]!
+    if (permission) {
+      const [folder, may] = permission === 'elsewhere' ? [elsewhere.id, 'write'] : [notebook.id, permission]
+      db.prepare('INSERT INTO access_token_notebooks VALUES (?, ?, ?, ?, 0)').run(id, folder, '', may)
+    }
+    return token
+  },
+}))
+
+/** What stays as it was for whoever holds less than the named right. */
+function guarded(things: Things, right: Right | undefined) {
+  const { note, notebook, workspaceId } = things
+  const rows = (sql: string, ...values: string[]) => db.prepare(sql).all(...values)
+  if (!holds(right, 'write')) return stored(things)
+  return {
+    places: !holds(right, 'maintain') && [
+      rows('SELECT notebookId, treeParent, sortOrder, isTrashed FROM notes WHERE id = ?', note.id),
+      rows('SELECT parentId, treeParent, sortOrder, isDeleted FROM notebooks WHERE id = ?', notebook.id),
+      rows('SELECT id FROM tags WHERE id = ?', things.tag.id),
+    ],
+    people: !holds(right, 'manage') && [
+      rows('SELECT id FROM notebooks WHERE id = ? AND passwordHash IS NOT NULL', notebook.id),
+      rows('SELECT userId, right FROM node_grants WHERE node = ?', `notebook:${notebook.id}`),
+      rows('SELECT userId, role FROM workspace_members WHERE workspaceId = ? ORDER BY userId', workspaceId),
+      rows('SELECT * FROM workspaces WHERE id = ?', workspaceId),
+    ],
+    beside: [
+      rows('SELECT * FROM notes WHERE id = ?', own.note.id),
+      rows('SELECT * FROM notebooks WHERE id = ?', own.notebook.id),
+      rows('SELECT * FROM tags WHERE id = ?', own.tag.id),
+    ],
+  }
+}
+
+it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more than that', async (stranger) => {
+  const { right } = stranger
+  const things = await createThings(stranger.workspaceId())
+  const token = await stranger.enter(things)
+  const before = guarded(things, right)
+  const shown = new Set<string>()
+  const walk = async (method: RegExp, fields = {}) => {
+    for (const route of routes.filter((one) => method.test(one.method) && one.pattern !== '/api/auth/logout')) {
       for (const id of things.ids) {
-        const answer = await call(route, stranger.token, things, id)
-        expect(answer.body).not.toContain(secret)
-        if (route.pattern.includes('/:')) expect([403, 404], answer.route).toContain(answer.status)
-        else expect([401, 500], answer.route).not.toContain(answer.status)
+        const answer = await call(route, token, things, id, fields)
+        if (answer.body.includes(secret)) shown.add(route.pattern)
+        expect([401, 500], answer.route).not.toContain(answer.status)
+        // Unlocking a folder changes only what the reader sees.
+        const isWrite = route.method !== 'GET' && route.pattern.includes('/:') && !route.pattern.endsWith('/unlock')
+        if (isWrite && !holds(right, 'write')) expect([403, 404], answer.route).toContain(answer.status)
       }
     }
   }
-  expect([stored(own), stored(shared)]).toEqual(before)
+  await walk(/GET|POST|PUT|PATCH/)
+  await walk(/PUT|PATCH/, { isTrashed: 1, sortOrder: 9 })
+  await walk(/DELETE/)
+  expect(guarded(things, right)).toEqual(before)
+  if (right) expect([...shown]).toEqual(expect.arrayContaining(['/api/notes/:id', '/api/attachments/:id']))
+  else expect([...shown]).toEqual([])
 })
 
-it('lets a reader of a workspace read, and change nothing', async () => {
-  const reader = await server.register('reader')
-  join(shared.workspaceId, reader, 'viewer')
-  const before = stored(shared)
-  const shown = new Set<string>()
-  for (const route of routes.filter(({ pattern }) => pattern !== '/api/auth/logout')) {
-    for (const id of shared.ids) {
-      const answer = await call(route, reader.token, shared, id)
-      if (answer.body.includes(secret)) shown.add(route.pattern)
-      // Unlocking a folder changes only what the reader sees.
-      const isWrite = route.method !== 'GET' && route.pattern.includes('/:') && !route.pattern.endsWith('/unlock')
-      if (isWrite) expect([403, 404], answer.route).toContain(answer.status)
-    }
-  }
-  expect(stored(shared)).toEqual(before)
-  // The walk does reach what it looks for.
-  expect([...shown]).toEqual(expect.arrayContaining(['/api/search', '/api/notes/:id', '/api/attachments/:id']))
-  expect((await reader.ask(`/notes/${shared.note.id}`)).body).toMatchObject({ title: secret, permission: 'read' })
+it('tells everybody but those who are alone in their space what they may do with a note', async () => {
+  const writer = await server.register('writer-of-notes')
+  const ofWriter = (await writer.ask<Note>('/notes', { method: 'POST', body: { title: 'Mine' } })).body
+  expect(ofWriter.permission).toBeUndefined()
+  const { workspaceId } = shared
+  join(workspaceId, writer, 'editor')
+  const body = { title: 'Ours', workspaceId }
+  const { id, permission } = (await writer.ask<Note>('/notes', { method: 'POST', body })).body
+  expect(permission).toBe('write')
+  db.prepare("UPDATE workspace_members SET role = 'viewer' WHERE userId = ?").run(idOf(writer))
+  expect((await writer.ask<Note>(`/notes/${id}`)).body.permission).toBe('read')
 })
 
 it('takes no odd input for a fault of its own', async () => {

@@ -116,11 +116,12 @@ export const accountRoutes: RouteFamily = (app, services) => {
       const said = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
       throw new Refusal(403, 'REGISTRATION_CLOSED', said)
     }
-    // Each costs as much as a sign-in, and stays.
-    perAddress.attempt(request.ip)
     const input = inputOf(request.body)
     const username = checkedName(typedText(input, 'username'))
-    const passwordHash = await hashPassword(checkedPassword(typedText(input, 'password')))
+    const password = checkedPassword(typedText(input, 'password'))
+    // Each costs as much as a sign-in, and stays.
+    perAddress.attempt(request.ip)
+    const passwordHash = await hashPassword(password)
     const [email, displayName] = [textOf(input, 'email'), textOf(input, 'displayName')]
     return transaction(() => {
       refuseTakenName(username)

@@ -1,10 +1,9 @@
 import type { Tag } from '@/api/records'
-import type { Space, Thing } from '../access'
+import type { Right, Space, Thing } from '../access'
 import type { SignedInUser } from '../auth'
 import { inputOf, requiredText, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
-import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid } from '../refusal'
 import type { RouteFamily } from '../services'
 
@@ -20,24 +19,28 @@ export const tagRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const forWriting = { config: { scope: 'tags:write' } } as const
 
-  function listTags(space: Space): Tag[] {
+  function listTags(user: SignedInUser, space: Space): Tag[] {
+    const tags = access.listed(user, space, 'read', { table: 'tags' })
+    const notes = access.listed(user, space, 'read')
     return db
       .prepare(
         `SELECT id, userId, workspaceId, name, color,
-           (SELECT COUNT(*) FROM note_tags JOIN notes ON notes.id = noteId WHERE tagId = tags.id AND isTrashed = 0) AS noteCount
-         FROM tags WHERE ${spaceFilter(space)} ORDER BY name COLLATE NOCASE, id`,
+           (SELECT COUNT(*) FROM note_tags JOIN notes ON notes.id = noteId
+            WHERE tagId = tags.id AND isTrashed = 0 AND ${notes.where}) AS noteCount
+         FROM tags WHERE ${tags.where} ORDER BY name COLLATE NOCASE, id`,
       )
-      .all(spaceValue(space)) as Tag[]
+      .all(...notes.values, ...tags.values) as Tag[]
   }
 
-  function tagOf(user: SignedInUser, id: string): StoredTag {
+  function tagOf(user: SignedInUser, id: string, right: Right = 'write'): StoredTag {
     const tag = db.prepare('SELECT id, userId, workspaceId, name, color, NULL AS node FROM tags WHERE id = ?').get(id)
-    return access.require(user, 'write', tag as StoredTag | undefined)
+    return access.require(user, right, tag as StoredTag | undefined)
   }
 
-  app.get<{ Querystring: { workspaceId?: string } }>('/tags', { config: { scope: 'tags:read' } }, (request) =>
-    listTags(access.openSpace(auth.requireUser(request), request.query.workspaceId)),
-  )
+  app.get<{ Querystring: { workspaceId?: string } }>('/tags', { config: { scope: 'tags:read' } }, (request) => {
+    const user = auth.requireUser(request)
+    return listTags(user, access.openSpace(user, request.query.workspaceId))
+  })
 
   app.post<{ Querystring: { workspaceId?: string } }>('/tags', forWriting, (request) => {
     const user = auth.requireUser(request)
@@ -45,7 +48,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
     const name = requiredText(input, 'name', 100)
     return transaction(() => {
-      const tags = listTags(space)
+      const tags = listTags(user, space)
       const known = tags.find((tag) => tag.name === name)
       if (known) return known
       const color = colorOf(input) ?? colors[tags.length % colors.length] ?? '#58a6ff'
@@ -68,7 +71,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
   })
 
   app.delete<OneTag>('/tags/:id', forWriting, (request) => {
-    const tag = tagOf(auth.requireUser(request), request.params.id)
+    const tag = tagOf(auth.requireUser(request), request.params.id, 'maintain')
     db.prepare('DELETE FROM tags WHERE id = ?').run(tag.id)
     return { success: true }
   })
