@@ -1,0 +1,91 @@
+import type { Task, TaskDependency } from '@/api/routes/tasks'
+import { addDaysToDateKey, dateKeyFromToday, daysBetween } from '@/lib/dateKeys'
+import { taskDatePart, taskDueDay, taskTimePart } from './fields'
+import { isDone } from './tree'
+
+type Edge = Pick<TaskDependency, 'predecessorTaskId' | 'successorTaskId'>
+
+/** Would the predecessor have to wait for its own successor? */
+export function wouldCreateDependencyCycle(edges: readonly Edge[], predecessor: string, successor: string): boolean {
+  const successorsOf = new Map<string, string[]>()
+  for (const { predecessorTaskId, successorTaskId } of edges) {
+    const known = successorsOf.get(predecessorTaskId)
+    if (known) known.push(successorTaskId)
+    else successorsOf.set(predecessorTaskId, [successorTaskId])
+  }
+  const reached = new Set([successor])
+  for (const id of reached) for (const next of successorsOf.get(id) ?? []) reached.add(next)
+  return reached.has(predecessor)
+}
+
+interface BlockerIndex {
+  edges: readonly Edge[]
+  tasks: readonly Task[]
+  blockersOf: Map<string, Task[]>
+}
+
+let index: BlockerIndex | undefined
+
+/** The unfinished tasks that this one waits for. Rows ask one by one, so the lists are indexed once. */
+export function blockingPredecessors(taskId: string, edges: readonly Edge[], tasks: readonly Task[]): Task[] {
+  if (index?.edges !== edges || index.tasks !== tasks) index = { edges, tasks, blockersOf: findBlockers(edges, tasks) }
+  return index.blockersOf.get(taskId) ?? []
+}
+
+export function isTaskBlocked(taskId: string, edges: readonly Edge[], tasks: readonly Task[]): boolean {
+  return blockingPredecessors(taskId, edges, tasks).length > 0
+}
+
+function findBlockers(edges: readonly Edge[], tasks: readonly Task[]): Map<string, Task[]> {
+  const open = new Map(tasks.filter((task) => !isDone(task)).map((task) => [task.id, task]))
+  const blockersOf = new Map<string, Task[]>()
+  for (const { predecessorTaskId, successorTaskId } of edges) {
+    const predecessor = open.get(predecessorTaskId)
+    if (!predecessor) continue
+    const known = blockersOf.get(successorTaskId)
+    if (known) known.push(predecessor)
+    else blockersOf.set(successorTaskId, [predecessor])
+  }
+  return blockersOf
+}
+
+export interface ScheduleSuggestion {
+  startDay: string
+  dueDay: string | null
+}
+
+/** Moves a task behind what it waits for; null when its dates are fine, or when nothing can be said. */
+export function suggestDependencySchedule(
+  taskId: string,
+  edges: readonly Edge[],
+  tasks: readonly Task[],
+  today = dateKeyFromToday(),
+): ScheduleSuggestion | null {
+  const task = tasks.find(({ id }) => id === taskId)
+  const dueDays = blockingPredecessors(taskId, edges, tasks).flatMap((blocker) => taskDueDay(blocker) ?? [])
+  const latest = dueDays.sort().at(-1)
+  if (!task || !latest) return null
+  const start = taskDatePart(task.startDate)
+  const due = taskDueDay(task)
+  if (!start && !due) return null
+  const overlaps = (start !== '' && start <= latest) || (due !== null && due <= latest)
+  if (!overlaps && !dueDays.some((day) => day < today)) return null
+  const startDay = addDaysToDateKey(latest, 1)
+  if (!due) return { startDay, dueDay: null }
+  return { startDay, dueDay: start ? addDaysToDateKey(startDay, Math.max(0, daysBetween(start, due))) : startDay }
+}
+
+/** Times of day stay as they were. */
+export function applySuggestion(
+  task: Pick<Task, 'startDate' | 'dueAt'>,
+  { startDay, dueDay }: ScheduleSuggestion,
+): Partial<Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>> {
+  const at = (day: string, earlier: string | null) => {
+    const time = taskTimePart(earlier)
+    return time ? `${day}T${time}` : day
+  }
+  return {
+    startDate: at(startDay, task.startDate),
+    ...(dueDay && { dueDate: dueDay, ...(taskTimePart(task.dueAt) && { dueAt: at(dueDay, task.dueAt) }) }),
+  }
+}

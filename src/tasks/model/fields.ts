@@ -1,0 +1,80 @@
+import type { Task, TaskChange } from '@/api/routes/tasks'
+
+/*
+ * Days and times of a task are texts without a zone: "2024-05-06", and "2024-05-06T09:30" with a time of day. Both sort
+ * in the order of time.
+ */
+
+type DateText = string | null | undefined
+
+/** What a task of its own needs no server for: whether it is due, starts or repeats. */
+export type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
+
+export function taskDatePart(value: DateText): string {
+  return (value ?? '').replace(' ', 'T').split('T')[0] ?? ''
+}
+
+export function taskTimePart(value: DateText): string {
+  return ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
+}
+
+export function hasTimeOfDay(value: DateText): boolean {
+  return /[T ]\d{2}:\d{2}/.test(value ?? '')
+}
+
+export function taskScheduleKind({ startDate, dueDate, dueAt }: TaskDates): 'unscheduled' | 'timed' | 'all-day' {
+  const dates = [startDate, dueDate, dueAt]
+  if (!dates.some(taskDatePart)) return 'unscheduled'
+  return dates.some(hasTimeOfDay) ? 'timed' : 'all-day'
+}
+
+export function isAllDayTask(task: TaskDates): boolean {
+  return taskScheduleKind(task) === 'all-day'
+}
+
+export function composeStartDate(date: string, time: string): string | null {
+  if (!date) return null
+  return time ? `${date}T${time.slice(0, 5)}` : date
+}
+
+/** null: due on a whole day, or not at all. */
+export function composeDueAt(date: string, time: string): string | null {
+  return date && time ? `${date}T${time.slice(0, 5)}` : null
+}
+
+export function isStartAfterDue(start: DateText, dueDate: DateText, dueAt: DateText): boolean {
+  const from = (start ?? '').replace(' ', 'T')
+  const to = (dueAt || dueDate || '').replace(' ', 'T')
+  if (!from || !to) return false
+  if (from.slice(0, 10) !== to.slice(0, 10)) return from.slice(0, 10) > to.slice(0, 10)
+  return from.includes('T') && to.includes('T') && from > to
+}
+
+/** The task's due day in one word, whichever of the two fields holds it. */
+export function taskDueDay({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): string | null {
+  return taskDatePart(dueAt) || taskDatePart(dueDate) || null
+}
+
+/** A time of day stays when the day changes; without a day, nothing can repeat. */
+export function buildDueDatePatch(task: Pick<Task, 'dueAt' | 'repeatRule'>, date: string): TaskChange {
+  if (date) {
+    return { dueDate: date, ...(hasTimeOfDay(task.dueAt) && { dueAt: composeDueAt(date, taskTimePart(task.dueAt)) }) }
+  }
+  const repeats = task.repeatRule && task.repeatRule !== 'none'
+  return {
+    dueDate: null,
+    dueAt: null,
+    ...(repeats && { repeatRule: 'none', repeatInterval: 1, repeatEndDate: null, repeatEndCount: null }),
+  }
+}
+
+export function clampTaskInteger(value: unknown, min: number, max: number, fallback: number): number {
+  const number = typeof value === 'string' && !value.trim() ? Number.NaN : Number(value ?? Number.NaN)
+  return Number.isFinite(number) ? Math.min(max, Math.max(min, Math.trunc(number))) : fallback
+}
+
+export function normalizeWeekdays(value: unknown): number[] {
+  if (!Array.isArray(value)) return []
+  const days = value.map(Number).filter((day) => Number.isInteger(day) && day >= 0 && day <= 6)
+  return [...new Set(days)].sort((a, b) => a - b)
+}

@@ -1,0 +1,193 @@
+import type { Task } from '@/api/routes/tasks'
+import { addDaysToDateKey, addMonthsToDateKey, daysBetween, parseLocalDateKey, toDateKey } from '@/lib/dateKeys'
+import { clampTaskInteger, normalizeWeekdays } from './fields'
+import { findLunarDay, toLunarDate } from './lunar'
+
+export type RepeatFrequency = 'day' | 'week' | 'month' | 'year'
+
+/** The rule of a "custom" series, with a value in every field, as the editor needs it. */
+export interface RepeatRuleDraft {
+  calendar: 'gregorian' | 'lunar'
+  frequency: RepeatFrequency
+  interval: number
+  /** 0 is Sunday. */
+  weekdays: number[]
+  monthDay: number
+  yearMonth: number
+  yearDay: number
+  lunarMonth: number
+  lunarDay: number
+}
+
+/** As it is stored: only the fields that its frequency reads. */
+export type TaskRepeatRule = Partial<RepeatRuleDraft>
+
+/** Never fails: what can't be read is no rule. */
+export function parseRepeatRule(stored: unknown): TaskRepeatRule {
+  let value = stored
+  if (typeof stored === 'string') {
+    try {
+      value = JSON.parse(stored)
+    } catch {
+      return {}
+    }
+  }
+  return value && typeof value === 'object' && !Array.isArray(value) ? (value as TaskRepeatRule) : {}
+}
+
+export function readRepeatRuleDraft(stored: unknown, today = new Date()): RepeatRuleDraft {
+  const rule = parseRepeatRule(stored)
+  const calendar = rule.calendar === 'lunar' ? 'lunar' : 'gregorian'
+  const frequency = (['week', 'month', 'year'] as const).find((known) => known === rule.frequency) ?? 'day'
+  return {
+    calendar,
+    frequency: calendar === 'lunar' ? 'year' : frequency,
+    interval: clampTaskInteger(rule.interval, 1, 999, 2),
+    weekdays: normalizeWeekdays(rule.weekdays),
+    monthDay: clampTaskInteger(rule.monthDay, 1, 31, today.getDate()),
+    yearMonth: clampTaskInteger(rule.yearMonth, 1, 12, today.getMonth() + 1),
+    yearDay: clampTaskInteger(rule.yearDay, 1, 31, today.getDate()),
+    lunarMonth: clampTaskInteger(rule.lunarMonth, 1, 12, 1),
+    lunarDay: clampTaskInteger(rule.lunarDay, 1, 30, 1),
+  }
+}
+
+export function buildRepeatRule(draft: TaskRepeatRule, changes: TaskRepeatRule = {}): TaskRepeatRule {
+  const rule = { ...draft, ...changes }
+  const interval = clampTaskInteger(rule.interval, 1, 999, 1)
+  if (rule.calendar === 'lunar') {
+    return {
+      calendar: 'lunar',
+      frequency: 'year',
+      interval,
+      lunarMonth: clampTaskInteger(rule.lunarMonth, 1, 12, 1),
+      lunarDay: clampTaskInteger(rule.lunarDay, 1, 30, 1),
+    }
+  }
+  const frequency = rule.frequency ?? 'day'
+  const weekdays = normalizeWeekdays(rule.weekdays)
+  return {
+    calendar: 'gregorian',
+    frequency,
+    interval,
+    ...(frequency === 'week' && weekdays.length > 0 && { weekdays }),
+    ...(frequency === 'month' && { monthDay: clampTaskInteger(rule.monthDay, 1, 31, 1) }),
+    ...(frequency === 'year' && {
+      yearMonth: clampTaskInteger(rule.yearMonth, 1, 12, 1),
+      yearDay: clampTaskInteger(rule.yearDay, 1, 31, 1),
+    }),
+  }
+}
+
+export function serializeRepeatRule(rule: TaskRepeatRule): string {
+  return JSON.stringify(rule)
+}
+
+export type RepeatEndMode = 'never' | 'date' | 'count'
+
+export function getRepeatEndMode(task: Pick<Task, 'repeatEndCount' | 'repeatEndDate'>): RepeatEndMode {
+  if (task.repeatEndCount) return 'count'
+  return task.repeatEndDate ? 'date' : 'never'
+}
+
+/** null: no limit. */
+export function parseRepeatEndCount(text: string): number | null {
+  const typed = text.trim()
+  if (!typed) return null
+  return clampTaskInteger(/^\d+/.exec(typed)?.[0], 1, 999, 1)
+}
+
+export function repeats(task: Pick<Task, 'repeatRule'>): boolean {
+  return Boolean(task.repeatRule) && task.repeatRule !== 'none'
+}
+
+const frequencyOf: Partial<Record<Task['repeatRule'], RepeatFrequency>> = {
+  daily: 'day',
+  weekly: 'week',
+  monthly: 'month',
+  yearly: 'year',
+}
+
+/**
+ * The due day of the next task of a series, counted from this one's; days before `today` are passed over. `seriesDay` is
+ * the due day with which the series began: after the last of February, the 31st comes back. null: no such day.
+ */
+export function nextRepeatDay(
+  task: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>,
+  due: string,
+  { seriesDay = due, today = due }: { seriesDay?: string; today?: string } = {},
+): string | null {
+  const isCustom = task.repeatRule === 'custom'
+  const rule: TaskRepeatRule = isCustom
+    ? parseRepeatRule(task.repeatRuleJson)
+    : { frequency: frequencyOf[task.repeatRule], interval: task.repeatInterval }
+  if (!isCustom && !rule.frequency) return null
+  const interval = clampTaskInteger(rule.interval, 1, 999, 1)
+  const isPast = (day: string) => day <= due || day < today
+  if (rule.calendar === 'lunar') return nextLunarDay(rule, interval, due, isPast)
+  switch (rule.frequency) {
+    case 'week':
+      return nextOfWeek(normalizeWeekdays(rule.weekdays), interval, due, isPast)
+    case 'month':
+      return firstLeft(monthsAway, isPast)
+    case 'year':
+      return firstLeft(yearsAway, isPast)
+    default: {
+      const missed = Math.max(0, daysBetween(due, today))
+      return addDaysToDateKey(due, Math.max(1, Math.ceil(missed / interval)) * interval)
+    }
+  }
+
+  function monthsAway(steps: number): string {
+    return dayInMonth(due, steps * interval, clampTaskInteger(rule.monthDay, 1, 31, dayOf(seriesDay)))
+  }
+
+  function yearsAway(steps: number): string {
+    const month = clampTaskInteger(rule.yearMonth, 1, 12, monthOf(seriesDay))
+    const day = clampTaskInteger(rule.yearDay, 1, 31, dayOf(seriesDay))
+    return dayInMonth(due, steps * interval * 12 + month - monthOf(due), day)
+  }
+}
+
+/** The rule's own day may still come in the month or year of the due day, when the task was due on another. */
+function firstLeft(away: (steps: number) => string, isPast: (day: string) => boolean): string | null {
+  for (let steps = 0; steps < 20_000; steps += 1) {
+    const day = away(steps)
+    if (!isPast(day)) return day
+  }
+  return null
+}
+
+function nextOfWeek(weekdays: number[], interval: number, due: string, isPast: (day: string) => boolean): string {
+  const weekday = parseLocalDateKey(due).getDay()
+  const chosen = weekdays.length > 0 ? weekdays : [weekday]
+  // Weeks begin on Monday.
+  const monday = addDaysToDateKey(due, -((weekday + 6) % 7))
+  for (let week = 0; ; week += interval) {
+    const days = chosen.map((day) => addDaysToDateKey(monday, week * 7 + ((day + 6) % 7))).sort()
+    const next = days.find((day) => !isPast(day))
+    if (next) return next
+  }
+}
+
+function nextLunarDay(
+  rule: TaskRepeatRule,
+  interval: number,
+  due: string,
+  isPast: (day: string) => boolean,
+): string | null {
+  const month = clampTaskInteger(rule.lunarMonth, 1, 12, 1)
+  const day = clampTaskInteger(rule.lunarDay, 1, 30, 1)
+  const { year } = toLunarDate(due)
+  return firstLeft((steps) => findLunarDay(year + steps * interval, month, day), isPast)
+}
+
+const dayOf = (key: string) => Number(key.slice(8, 10))
+const monthOf = (key: string) => Number(key.slice(5, 7))
+
+/** That day of the month so many months later, or the month's last. */
+function dayInMonth(key: string, months: number, day: number): string {
+  const first = addMonthsToDateKey(`${key.slice(0, 8)}01`, months)
+  const last = parseLocalDateKey(addDaysToDateKey(addMonthsToDateKey(first, 1), -1)).getDate()
+  return toDateKey(new Date(parseLocalDateKey(first).setDate(Math.min(day, last))))
+}

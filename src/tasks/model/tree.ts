@@ -1,0 +1,156 @@
+import type { Task } from '@/api/routes/tasks'
+
+export interface TaskTreeNode extends Task {
+  children: TaskTreeNode[]
+}
+
+export interface VisibleTask {
+  node: TaskTreeNode
+  /** 0 for a root. */
+  depth: number
+  isLastChild: boolean
+}
+
+export interface TaskProgress {
+  /** 0 to 100 */
+  progress: number
+  completedChildren: number
+  totalChildren: number
+}
+
+type TaskOrder = (a: Task, b: Task) => number
+
+export function isDone(task: Pick<Task, 'isCompleted'>): boolean {
+  return task.isCompleted === 1
+}
+
+/** Ties keep the order in which the tasks came. */
+export function orderTasksIncompleteFirst(tasks: readonly Task[], compare: TaskOrder = () => 0): Task[] {
+  return [...tasks].sort((a, b) => Number(isDone(a)) - Number(isDone(b)) || compare(a, b))
+}
+
+/** Tasks without a date come last. */
+export function compareTasksByDue(a: Task, b: Task): number {
+  const [first, second] = [taskDueInstant(a), taskDueInstant(b)]
+  if (first !== second) return first < second ? -1 : 1
+  return (
+    (a.isCompleted || 0) - (b.isCompleted || 0) ||
+    (a.sortOrder || 0) - (b.sortOrder || 0) ||
+    compareTexts(b.createdAt || '', a.createdAt || '')
+  )
+}
+
+/** Milliseconds by this device's clock; a whole day is due at its end. */
+export function taskDueInstant({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): number {
+  const due = dueAt || (dueDate ? `${dueDate}T23:59:59` : '')
+  const instant = due ? new Date(due).getTime() : Number.NaN
+  return Number.isNaN(instant) ? Number.POSITIVE_INFINITY : instant
+}
+
+function compareTexts(a: string, b: string): number {
+  return a === b ? 0 : a < b ? -1 : 1
+}
+
+/** Roots first, so that subtasks whose parent isn't there come after them. */
+export function orderForTree(tasks: readonly Task[], compareRoots?: TaskOrder): Task[] {
+  const roots = tasks.filter((task) => !task.parentId)
+  const children = tasks.filter((task) => task.parentId)
+  return [...orderTasksIncompleteFirst(roots, compareRoots), ...orderTasksIncompleteFirst(children)]
+}
+
+/** A task hangs below its parent, unless that isn't there or the two name each other in a circle. */
+export function buildTaskTree(tasks: readonly Task[]): TaskTreeNode[] {
+  const nodes = new Map<string, TaskTreeNode>()
+  for (const task of tasks) if (!nodes.has(task.id)) nodes.set(task.id, { ...task, children: [] })
+  const circles = tasksInCircles(nodes)
+  const roots: TaskTreeNode[] = []
+  for (const node of nodes.values()) {
+    const parent = node.parentId && !circles.has(node.id) ? nodes.get(node.parentId) : undefined
+    if (parent) parent.children.push(node)
+    else roots.push(node)
+  }
+  return roots
+}
+
+/** Each task is walked over once, however deep the tree is. */
+function tasksInCircles(tasks: ReadonlyMap<string, Pick<Task, 'parentId'>>): Set<string> {
+  const circles = new Set<string>()
+  const done = new Set<string>()
+  for (const start of tasks.keys()) {
+    const path = new Map<string, number>()
+    let at: string | null | undefined = start
+    while (at && tasks.has(at) && !done.has(at) && !path.has(at)) {
+      path.set(at, path.size)
+      at = tasks.get(at)?.parentId
+    }
+    const from = at ? path.get(at) : undefined
+    if (from !== undefined) for (const id of [...path.keys()].slice(from)) circles.add(id)
+    for (const id of path.keys()) done.add(id)
+  }
+  return circles
+}
+
+export function flattenVisibleTaskTree(
+  nodes: readonly TaskTreeNode[],
+  expandedIds: ReadonlySet<string>,
+  depth = 0,
+): VisibleTask[] {
+  const visible: VisibleTask[] = []
+  const add = (siblings: readonly TaskTreeNode[], at: number) => {
+    siblings.forEach((node, index) => {
+      visible.push({ node, depth: at, isLastChild: index === siblings.length - 1 })
+      if (node.children.length > 0 && expandedIds.has(node.id)) add(node.children, at + 1)
+    })
+  }
+  add(nodes, depth)
+  return visible
+}
+
+const progressOf = new WeakMap<TaskTreeNode, TaskProgress>()
+
+/** The mean of the children's progress; each node is worked out once, since trees are built anew for every change. */
+export function computeTaskProgress(node: TaskTreeNode): TaskProgress {
+  let result = progressOf.get(node)
+  if (!result) {
+    const { children } = node
+    const sum = children.reduce((total, child) => total + computeTaskProgress(child).progress, 0)
+    result = {
+      progress: children.length > 0 ? Math.round(sum / children.length) : isDone(node) ? 100 : 0,
+      completedChildren: children.filter(isDone).length,
+      totalChildren: children.length,
+    }
+    progressOf.set(node, result)
+  }
+  return result
+}
+
+/** The nearest ancestors, farthest first. */
+export function listTaskAncestors(task: Task, tasksById: ReadonlyMap<string, Task>, most = 3): Task[] {
+  const ancestors: Task[] = []
+  const seen = new Set([task.id])
+  let at = task.parentId
+  while (at && !seen.has(at) && ancestors.length < most) {
+    const parent = tasksById.get(at)
+    if (!parent) break
+    seen.add(at)
+    ancestors.unshift(parent)
+    at = parent.parentId
+  }
+  return ancestors
+}
+
+/** The tasks themselves and everything below them: what a deletion takes along. */
+export function withDescendants(ids: Iterable<string>, tasks: readonly Pick<Task, 'id' | 'parentId'>[]): Set<string> {
+  const childrenOf = new Map<string, string[]>()
+  for (const { id, parentId } of tasks) {
+    if (parentId) childrenOf.set(parentId, [...(childrenOf.get(parentId) ?? []), id])
+  }
+  const all = new Set<string>()
+  const left = [...ids]
+  for (let id = left.pop(); id !== undefined; id = left.pop()) {
+    if (all.has(id)) continue
+    all.add(id)
+    left.push(...(childrenOf.get(id) ?? []))
+  }
+  return all
+}
