@@ -1,0 +1,77 @@
+import type { Task } from '@/api/routes/tasks'
+import { taskDatePart, taskDueDay } from '../model/fields'
+import { isDone } from '../model/tree'
+
+/** What somebody means to do on one day, in one space. */
+export interface DayPlan {
+  date: string
+  /** "personal" or the workspace's id */
+  workspaceId: string
+  taskIds: string[]
+  focusTaskIds: string[]
+  /** null: not stored yet */
+  updatedAt: string | null
+}
+
+export const mostPlannedTasks = 200
+export const mostFocusTasks = 3
+
+export function emptyDayPlan(date: string): DayPlan {
+  return { date, workspaceId: 'personal', taskIds: [], focusTaskIds: [], updatedAt: null }
+}
+
+export function isDueOn(task: Task, day: string): boolean {
+  return !isDone(task) && taskDueDay(task) === day
+}
+
+export function isOverdueOn(task: Task, day: string): boolean {
+  const due = taskDueDay(task)
+  return !isDone(task) && due !== null && due < day
+}
+
+export function startsOn(task: Task, day: string): boolean {
+  return !isDone(task) && taskDatePart(task.startDate) === day
+}
+
+/** Focus tasks are planned ones. `knownIds`: tasks that are still there; all count without it. */
+export function normalizeDayPlanIds(
+  taskIds: readonly string[],
+  focusIds: readonly string[],
+  knownIds?: ReadonlySet<string> | null,
+): Pick<DayPlan, 'taskIds' | 'focusTaskIds'> {
+  const planned = unique(taskIds)
+    .filter((id) => !knownIds || knownIds.has(id))
+    .slice(0, mostPlannedTasks)
+  const isPlanned = new Set(planned)
+  return {
+    taskIds: planned,
+    focusTaskIds: unique(focusIds)
+      .filter((id) => isPlanned.has(id))
+      .slice(0, mostFocusTasks),
+  }
+}
+
+const unique = (ids: readonly string[]) => [...new Set(ids.filter(Boolean))]
+
+/** Overdue ones first, then by priority and due day. */
+export function suggestMyDayTasks(tasks: readonly Task[], day: string, plannedIds: readonly string[]): Task[] {
+  const planned = new Set(plannedIds)
+  const dueOf = (task: Task) => taskDueDay(task) ?? '9999-12-31'
+  return tasks
+    .filter((task) => !planned.has(task.id) && (isOverdueOn(task, day) || isDueOn(task, day) || startsOn(task, day)))
+    .sort(
+      (a, b) =>
+        Number(isOverdueOn(b, day)) - Number(isOverdueOn(a, day)) ||
+        b.priority - a.priority ||
+        (dueOf(a) < dueOf(b) ? -1 : Number(dueOf(a) > dueOf(b))),
+    )
+}
+
+/** Focus tasks first, completed ones last, otherwise as planned. */
+export function orderDayPlanTasks(tasks: readonly Task[], plan: Pick<DayPlan, 'taskIds' | 'focusTaskIds'>): Task[] {
+  const byId = new Map(tasks.map((task) => [task.id, task]))
+  const hasFocus = new Set(plan.focusTaskIds)
+  return plan.taskIds
+    .flatMap((id) => byId.get(id) ?? [])
+    .sort((a, b) => Number(hasFocus.has(b.id)) - Number(hasFocus.has(a.id)) || Number(isDone(a)) - Number(isDone(b)))
+}

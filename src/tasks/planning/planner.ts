@@ -1,0 +1,74 @@
+import { addDaysToDateKey, parseLocalDateKey } from '@/lib/dateKeys'
+
+/** An hour given to a task. Both ends are instants, as ISO text in UTC. */
+export interface TimeBlock {
+  id: string
+  taskId: string
+  startAt: string
+  endAt: string
+}
+
+export const PLANNER_DURATION_PRESETS = [15, 30, 45, 60, 90, 120, 180] as const
+/** Planned minutes that fill a day. */
+export const PLANNER_DAY_CAPACITY_MINUTES = 8 * 60
+
+/** From midnight to midnight, which is 23 or 25 hours when the clocks change. */
+export function dayRangeIso(day: string): { from: string; to: string } {
+  return { from: localDateTimeToIso(day, '00:00'), to: localDateTimeToIso(addDaysToDateKey(day, 1), '00:00') }
+}
+
+export function localDateTimeToIso(day: string, time: string): string {
+  const [hours = 0, minutes = 0] = time.split(':').map((part) => Number(part) || 0)
+  return new Date(parseLocalDateKey(day).setHours(hours, minutes)).toISOString()
+}
+
+export function addMinutesToIso(instant: string, minutes: number): string {
+  return new Date(new Date(instant).getTime() + minutes * 60_000).toISOString()
+}
+
+export function minutesBetween(from: string, to: string): number {
+  return Math.max(0, Math.round((new Date(to).getTime() - new Date(from).getTime()) / 60_000))
+}
+
+export function formatDurationMinutes(minutes: number, isChinese = true): string {
+  const whole = Math.max(0, Math.round(minutes))
+  const hours = Math.floor(whole / 60)
+  const rest = whole % 60
+  const parts = [
+    hours > 0 && `${hours}${isChinese ? ' 小时' : 'h'}`,
+    (rest > 0 || hours === 0) && `${rest}${isChinese ? ' 分钟' : 'm'}`,
+  ]
+  return parts.filter(Boolean).join(' ')
+}
+
+/** Ids of all blocks that share time with another. */
+export function findOverlappingBlocks(blocks: readonly TimeBlock[]): Set<string> {
+  const overlapping = new Set<string>()
+  const sorted = [...blocks].sort((a, b) => new Date(a.startAt).getTime() - new Date(b.startAt).getTime())
+  sorted.forEach((block, index) => {
+    for (const next of sorted.slice(index + 1)) {
+      if (new Date(next.startAt) >= new Date(block.endAt)) break
+      if (new Date(next.endAt) > new Date(block.startAt)) overlapping.add(block.id).add(next.id)
+    }
+  })
+  return overlapping
+}
+
+export function nextHalfHourStart(now = new Date()): string {
+  const next = new Date(now)
+  next.setMinutes(now.getMinutes() < 30 ? 30 : 60, 0, 0)
+  return formatClockTime(next.toISOString())
+}
+
+export function formatClockTime(instant: string): string {
+  const date = new Date(instant)
+  return [date.getHours(), date.getMinutes()].map((value) => String(value).padStart(2, '0')).join(':')
+}
+
+export function formatPlannerDayLabel(day: string, isChinese: boolean): string {
+  return new Intl.DateTimeFormat(isChinese ? 'zh-CN' : undefined, {
+    month: 'short',
+    day: 'numeric',
+    weekday: 'short',
+  }).format(parseLocalDateKey(day))
+}

@@ -1,0 +1,33 @@
+import type { CheckinStatus } from '@/api/routes/habits'
+import { isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
+import { parseServerDate } from '@/lib/serverTime'
+
+/** A bare day is this device's; a time without a zone is the server's, in UTC. */
+export function parseDateValue(value: string | null | undefined): Date | null {
+  if (!value) return null
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(value)) return parseServerDate(value)
+  return isDateKey(value) ? new Date(parseLocalDateKey(value).setHours(0)) : null
+}
+
+export function percentOf(part: number, total: number): number {
+  return total === 0 ? 0 : Math.round((part / total) * 100)
+}
+
+/** Ever stronger, from nothing on that day to four and more. */
+export function heatmapColorClass(count: number): string {
+  const levels = ['bg-field', 'bg-success/25', 'bg-success/45', 'bg-success/70', 'bg-success']
+  return levels[Math.min(4, Math.max(0, count))] as string
+}
+
+export function checkinStatusClass(status: CheckinStatus | null | undefined): string {
+  switch (status) {
+    case 'success':
+      return 'bg-success/15 text-success'
+    case 'partial':
+      return 'bg-warning/15 text-warning'
+    case 'failure':
+      return 'bg-danger/15 text-danger'
+    default:
+      return 'bg-field text-secondary'
+  }
+}
