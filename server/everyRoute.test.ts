@@ -336,7 +336,8 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more 
     }
   }
   await walk(/GET|POST|PUT|PATCH/)
-  await walk(/PUT|PATCH/, { isTrashed: 1, sortOrder: 9 })
+  await walk(/PUT|PATCH/, { sortOrder: 9 })
+  await walk(/PUT|PATCH/, { isTrashed: 1 })
   await walk(/DELETE/)
   expect(guarded(things, right)).toEqual(before)
   if (right) expect([...shown]).toEqual(expect.arrayContaining(['/api/notes/:id', '/api/attachments/:id']))
