@@ -44,12 +44,18 @@ import { answerErrors, unknownRoute } from './refusal'
 import { accountRoutes, ensureAdministrator } from './routes/accounts'
 import { blockRoutes } from './routes/blocks'
 import { fileRoutes } from './routes/files'
+import { habitRoutes } from './routes/habits'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
 import { preferenceRoutes } from './routes/preferences'
 import { searchRoutes } from './routes/search'
 import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
+import { taskFileRoutes } from './routes/taskFiles'
+import { taskInboxRoutes } from './routes/taskInbox'
+import { taskLabelRoutes } from './routes/taskLabels'
+import { taskReminderRoutes } from './routes/taskReminders'
+import { taskRoutes } from './routes/tasks'
 import { treeRoutes } from './routes/tree'
 import { createSecrets } from './secrets'
 import { defaultAdminPassword, type RouteFamily, type Services, type Settings } from './services'
@@ -65,6 +71,12 @@ const families: readonly RouteFamily[] = [
   tagRoutes,
   searchRoutes,
   blockRoutes,
+  taskRoutes,
+  taskReminderRoutes,
+  taskFileRoutes,
+  taskInboxRoutes,
+  taskLabelRoutes,
+  habitRoutes,
 ]
 
 /** A page that lost its network in the middle of an upload never says so. */

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
-import type { FastifyRequest } from 'fastify'
+import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Attachment } from '@/api/records'
+import { isInertType } from '@/lib/inertType'
 import type { Asker } from './access'
 import type { Input } from './input'
 import { serverTimestamp } from './notes/time'
-import { invalid, Refusal } from './refusal'
+import { invalid, notFound, Refusal } from './refusal'
 import { equal } from './secrets'
 import type { Services } from './services'
 
@@ -41,6 +42,7 @@ export interface Signature {
 
 /** What all routes share that take files in or hand out their addresses. */
 export function createAttachments({ db, secrets, files, transaction }: Services) {
+  const findFile = db.prepare('SELECT filename, mimeType FROM attachments WHERE id = ?')
   const signatureOf = (id: string, exp: string, scope: string) => secrets.mac('file', `${id} ${exp} ${scope}`)
 
   /**
@@ -114,7 +116,28 @@ export function createAttachments({ db, secrets, files, transaction }: Services)
     }
   }
 
-  return { receive, signedAddresses, isSigned }
+  /** The bytes, to somebody who may have them. */
+  function send(reply: FastifyReply, id: string, { isDownload = false } = {}) {
+    const file = findFile.get(id) as Pick<Attachment, 'filename' | 'mimeType'> | undefined
+    if (!file) throw notFound()
+    reply.headers({
+      // The page runs scripts of its own server, and this is none.
+      'Content-Type': file.mimeType.endsWith('script') ? 'text/plain' : file.mimeType,
+      'Content-Disposition': contentDisposition(file.filename, isDownload),
+      'Cache-Control': 'private, max-age=31536000, immutable',
+      'X-Content-Type-Options': 'nosniff',
+    })
+    if (!isInertType(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
+    return reply.sendFile(files.place(id), files.folder, { contentType: false, cacheControl: false })
+  }
+
+  return { receive, send, signedAddresses, isSigned }
+}
+
+export function contentDisposition(filename: string, isDownload: boolean): string {
+  const plain = filename.replace(/[^\x20-\x7e]|["\\%]/g, '_')
+  const encoded = encodeURIComponent(filename).replace(/['()*]/g, (c) => `%${c.charCodeAt(0).toString(16)}`)
+  return `${isDownload ? 'attachment' : 'inline'}; filename="${plain}"; filename*=UTF-8''${encoded}`
 }
 
 function trueType(declared: string, filename: string): string {

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
+import type { Habit } from '@/api/routes/habits'
+import type { Task, TaskProject } from '@/api/routes/tasks'
 import { holds, type Right } from './access'
 import { createTokenText, hashToken, tokenScopes } from './accessTokens'
 import { type Database, openDatabase } from './db'
@@ -86,12 +88,17 @@ async function createThings(workspaceId: string): Promise<Things> {
     contentFormat: 'markdown',
   })
   await create(`/tags/note/${note.id}/tag/${tag.id}`, {})
+  const task = await create<Task>('/tasks', { title: secret, noteId: note.id })
+  const inSpace = `?workspaceId=${workspaceId}`
+  const habit = await create<Habit>(`/habits${inSpace}`, { title: secret })
+  const project = await create<TaskProject>(`/task-projects${inSpace}`, { name: secret })
   const form = new FormData()
   form.append('noteId', note.id)
   form.append('file', new File([secret], `${secret}.txt`))
   const file = (await (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
   const session = db.prepare('SELECT id FROM sessions WHERE userId = ?').pluck().get(idOf(owner)) as string
-  const ids = [note.id, notebook.id, tag.id, file.id, session, `note:${note.id}`, `notebook:${notebook.id}`]
+  const ofTasks = [task.id, habit.id, project.id]
+  const ids = [note.id, notebook.id, tag.id, file.id, session, `note:${note.id}`, `notebook:${notebook.id}`, ...ofTasks]
   return { ids, note, notebook, tag, workspaceId }
 }
 
@@ -137,6 +144,9 @@ function stored(things: Things) {
     notes: rows('notes'),
     notebooks: rows('notebooks'),
     tags: rows('tags'),
+    tasks: rows('tasks'),
+    habits: rows('habits'),
+    projects: rows('task_projects'),
     attachments: rows('attachments'),
     sessions: rows('sessions').map((row) => (row as { id: string }).id),
     noteTags: db.prepare('SELECT * FROM note_tags').all(),
@@ -302,6 +312,8 @@ function guarded(things: Things, right: Right | undefined) {
       rows('SELECT notebookId, treeParent, sortOrder, isTrashed FROM notes WHERE id = ?', note.id),
       rows('SELECT parentId, treeParent, sortOrder, isDeleted FROM notebooks WHERE id = ?', notebook.id),
       rows('SELECT id FROM tags WHERE id = ?', things.tag.id),
+      rows('SELECT id FROM tasks WHERE userId = ?', note.userId),
+      rows('SELECT id FROM habits WHERE userId = ?', note.userId),
     ],
     people: !holds(right, 'manage') && [
       rows('SELECT id FROM notebooks WHERE id = ? AND passwordHash IS NOT NULL', notebook.id),

@@ -1,7 +1,7 @@
 import type { Access, Asker } from './access'
 import type { Database } from './db'
 
-const fileAddress = /\/api\/attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
+const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 
 /** A note also shows what was uploaded to it a moment before its text says so. */
 export const filesOfNote = `
@@ -23,7 +23,7 @@ export const thingsWithFile: readonly string[] = [
 export function recordFileUses(
   { db, access }: { db: Database; access: Access },
   writer: Asker,
-  column: 'noteId',
+  column: 'noteId' | 'taskId',
   holderId: string,
   text: string,
 ) {

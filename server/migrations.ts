@@ -259,6 +259,149 @@ const accessTokens = `
   ) WITHOUT ROWID;
 `
 
+/**
+ * Tasks, and what belongs to them. `repeatSeriesDay` is the due day with which a series began, `repeatNumber` counts its
+ * tasks, deleted ones too. `inboxAt`: captured and not yet put in its place. A `clientKey` makes a repeated attempt
+ * answer the first record.
+ */
+const tasks = `
+  CREATE TABLE task_projects (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id),
+    workspaceId TEXT REFERENCES workspaces(id),
+    name TEXT NOT NULL,
+    icon TEXT NOT NULL,
+    color TEXT NOT NULL,
+    sortOrder INTEGER NOT NULL DEFAULT 0,
+    createdAt TEXT NOT NULL,
+    updatedAt TEXT NOT NULL
+  );
+  CREATE INDEX task_projects_by_user ON task_projects(userId, workspaceId);
+  CREATE TABLE tasks (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id),
+    workspaceId TEXT REFERENCES workspaces(id),
+    title TEXT NOT NULL,
+    description TEXT NOT NULL DEFAULT '',
+    priority INTEGER NOT NULL DEFAULT 2,
+    status TEXT NOT NULL DEFAULT 'todo',
+    isCompleted INTEGER NOT NULL DEFAULT 0,
+    completedAt TEXT,
+    startDate TEXT,
+    dueDate TEXT,
+    dueAt TEXT,
+    noteId TEXT REFERENCES notes(id) ON DELETE SET NULL,
+    parentId TEXT,
+    projectId TEXT REFERENCES task_projects(id) ON DELETE SET NULL,
+    sortOrder INTEGER NOT NULL DEFAULT 0,
+    repeatRule TEXT NOT NULL DEFAULT 'none',
+    repeatInterval INTEGER NOT NULL DEFAULT 1,
+    repeatRuleJson TEXT,
+    repeatEndDate TEXT,
+    repeatEndCount INTEGER,
+    repeatGroupId TEXT,
+    repeatGeneratedFromId TEXT UNIQUE,
+    repeatSeriesDay TEXT,
+    repeatNumber INTEGER NOT NULL DEFAULT 1,
+    estimatedMinutes INTEGER,
+    captureSourceType TEXT,
+    captureSourceId TEXT,
+    captureSourceTitle TEXT,
+    captureExcerpt TEXT,
+    inboxAt TEXT,
+    clientKey TEXT,
+    createdAt TEXT NOT NULL,
+    updatedAt TEXT NOT NULL,
+    UNIQUE (userId, clientKey)
+  );
+  CREATE INDEX tasks_by_user ON tasks(userId, workspaceId, sortOrder);
+  CREATE INDEX tasks_by_workspace ON tasks(workspaceId, sortOrder);
+  CREATE INDEX tasks_by_parent ON tasks(parentId);
+  CREATE INDEX tasks_by_note ON tasks(noteId);
+  CREATE INDEX tasks_by_project ON tasks(projectId);
+  CREATE TABLE task_reminders (
+    id TEXT PRIMARY KEY,
+    taskId TEXT NOT NULL REFERENCES tasks(id) ON DELETE CASCADE,
+    offsetMinutes INTEGER NOT NULL,
+    enabled INTEGER NOT NULL DEFAULT 1,
+    snoozedUntil TEXT,
+    UNIQUE (taskId, offsetMinutes)
+  );
+  CREATE TABLE task_dependencies (
+    id TEXT PRIMARY KEY,
+    predecessorTaskId TEXT NOT NULL REFERENCES tasks(id) ON DELETE CASCADE,
+    successorTaskId TEXT NOT NULL REFERENCES tasks(id) ON DELETE CASCADE,
+    UNIQUE (successorTaskId, predecessorTaskId)
+  );
+  CREATE INDEX task_dependencies_by_predecessor ON task_dependencies(predecessorTaskId);
+  CREATE TABLE task_templates (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id),
+    workspaceId TEXT REFERENCES workspaces(id),
+    name TEXT NOT NULL,
+    description TEXT,
+    items TEXT NOT NULL,
+    createdAt TEXT NOT NULL
+  );
+  CREATE TABLE task_labels (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id),
+    workspaceId TEXT REFERENCES workspaces(id),
+    name TEXT NOT NULL,
+    color TEXT NOT NULL,
+    createdAt TEXT NOT NULL
+  );
+  CREATE TABLE task_label_uses (
+    taskId TEXT NOT NULL REFERENCES tasks(id) ON DELETE CASCADE,
+    labelId TEXT NOT NULL REFERENCES task_labels(id) ON DELETE CASCADE,
+    PRIMARY KEY (taskId, labelId)
+  ) WITHOUT ROWID;
+  CREATE INDEX task_label_uses_by_label ON task_label_uses(labelId);
+  CREATE TABLE task_views (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    workspaceId TEXT REFERENCES workspaces(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    filters TEXT NOT NULL,
+    createdAt TEXT NOT NULL
+  );
+  CREATE TABLE task_events (
+    taskId TEXT NOT NULL,
+    userId TEXT NOT NULL REFERENCES users(id),
+    workspaceId TEXT REFERENCES workspaces(id),
+    eventType TEXT NOT NULL CHECK (eventType IN ('created', 'completed')),
+    occurredAt TEXT NOT NULL
+  );
+  CREATE INDEX task_events_by_user ON task_events(userId, workspaceId, occurredAt);
+  CREATE INDEX task_events_by_workspace ON task_events(workspaceId, occurredAt);
+  CREATE TABLE habits (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id),
+    workspaceId TEXT REFERENCES workspaces(id),
+    title TEXT NOT NULL,
+    icon TEXT NOT NULL,
+    color TEXT NOT NULL,
+    sortOrder INTEGER NOT NULL DEFAULT 0,
+    archivedAt TEXT,
+    clientKey TEXT,
+    createdAt TEXT NOT NULL,
+    updatedAt TEXT NOT NULL,
+    UNIQUE (userId, clientKey)
+  );
+  CREATE TABLE habit_checkins (
+    id TEXT PRIMARY KEY,
+    habitId TEXT NOT NULL REFERENCES habits(id) ON DELETE CASCADE,
+    checkinDate TEXT NOT NULL,
+    status TEXT NOT NULL CHECK (status IN ('success', 'partial', 'failure')),
+    note TEXT NOT NULL DEFAULT '',
+    createdAt TEXT NOT NULL,
+    updatedAt TEXT NOT NULL,
+    UNIQUE (habitId, checkinDate)
+  );
+  ALTER TABLE file_uses ADD COLUMN taskId TEXT REFERENCES tasks(id) ON DELETE CASCADE;
+  CREATE UNIQUE INDEX file_uses_by_task ON file_uses(taskId, attachmentId);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -269,4 +412,5 @@ export const migrations: readonly Migration[] = [
   { name: 'file uses', up: fileUses },
   { name: 'grants', up: grants },
   { name: 'access tokens', up: accessTokens },
+  { name: 'tasks', up: tasks },
 ]

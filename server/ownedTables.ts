@@ -65,6 +65,13 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   disabled_features: personal,
   notes: content('notes'),
   notebooks: content('notebooks'),
+  tasks: content('tasks'),
+  task_projects: content('task_projects'),
+  task_templates: content('task_templates'),
+  task_labels: content('task_labels'),
+  task_views: personal,
+  task_events: content('task_events'),
+  habits: content('habits'),
   tags: {
     workspaceDeleted: (db, parties) => {
       run(db, content('tags').workspaceDeleted, parties)

@@ -83,6 +83,11 @@ export function createRealtime(auth: Auth, access: Access) {
     publishNotesImported(thing: Thing, reason?: string) {
       publish(thing, 'notes:imported', { reason })
     },
+    /** Also to those who saw the node only where it was. `treeParent` names that place. */
+    publishMoved(moved: Thing & { treeParent: Thing['node'] }) {
+      const pages = new Set([...readersOf(moved), ...readersOf({ ...moved, node: moved.treeParent })])
+      sendTo(pages, 'notes:imported', { reason: 'tree-changed' })
+    },
     /** Somebody was given a right, or lost one: what they see loads again. */
     publishRightsChanged(userId: string) {
       const pages = [...connections.values()].filter(({ user }) => user.id === userId)

@@ -1,5 +1,4 @@
 import type { Attachment } from '@/api/records'
-import { isInertType } from '@/lib/inertType'
 import { createAttachments, type Signature } from '../attachments'
 import { filesOfNote } from '../fileUses'
 import { forbidden, invalid, isUuid, notFound } from '../refusal'
@@ -11,15 +10,12 @@ interface FileRow {
   id: string
   userId: string
   noteId: string | null
-  filename: string
-  mimeType: string
-  size: number
 }
 
 export const fileRoutes: RouteFamily = (app, services) => {
   const { db, auth, access, files, transaction } = services
   const attachments = createAttachments(services)
-  const findFile = db.prepare('SELECT id, userId, noteId, filename, mimeType, size FROM attachments WHERE id = ?')
+  const findFile = db.prepare('SELECT id, userId, noteId FROM attachments WHERE id = ?')
   const findFilesOfNote = db.prepare(filesOfNote).pluck()
 
   app.post('/attachments', forWriting, (request): Promise<Attachment> => {
@@ -52,17 +48,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
         const user = auth.findRequestUser(request)
         if (!user || !access.mayReadFile(user, id)) throw forbidden()
       }
-      const file = findFile.get(id) as FileRow | undefined
-      if (!file) throw notFound()
-      reply.headers({
-        // The page runs scripts of its own server, and this is none.
-        'Content-Type': file.mimeType.endsWith('script') ? 'text/plain' : file.mimeType,
-        'Content-Disposition': disposition(request.query.download === '1', file.filename),
-        'Cache-Control': 'private, max-age=31536000, immutable',
-        'X-Content-Type-Options': 'nosniff',
-      })
-      if (!isInertType(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
-      return reply.sendFile(files.place(id), files.folder, { contentType: false, cacheControl: false })
+      return attachments.send(reply, id, { isDownload: request.query.download === '1' })
     },
   )
 
@@ -85,10 +71,4 @@ export const fileRoutes: RouteFamily = (app, services) => {
     if (isGone) await files.remove(file.id)
     return { success: true }
   })
-}
-
-function disposition(isDownload: boolean, filename: string): string {
-  const plain = filename.replace(/[^\x20-\x7e]|["\\%]/g, '_')
-  const encoded = encodeURIComponent(filename).replace(/['()*]/g, (c) => `%${c.charCodeAt(0).toString(16)}`)
-  return `${isDownload ? 'attachment' : 'inline'}; filename="${plain}"; filename*=UTF-8''${encoded}`
 }

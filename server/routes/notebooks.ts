@@ -25,11 +25,13 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   function move(user: SignedInUser, id: string, parentId: string | undefined, sortOrder?: number) {
     const notebook = library.notebook(user, id, 'maintain')
     const parent = parentId ? library.notebook(user, parentId, 'write') : undefined
-    if (notebook.parentId !== (parentId ?? null)) {
+    const target = parent?.node ?? null
+    if (notebook.treeParent !== target) {
       library.checkMove(user, notebook, parent)
-      placeNode(db, notebook.node, parent?.node ?? null)
+      placeNode(db, notebook.node, target)
     }
     setOrder(id, sortOrder)
+    return notebook
   }
 
   function setOrder(id: string, sortOrder: number | undefined) {
@@ -83,7 +85,10 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   app.put<OneNotebook>('/notebooks/:id/move', forWriting, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    transaction(() => move(user, request.params.id, idOf(input, 'parentId'), numberOf(input, 'sortOrder')))
+    const moved = transaction(() =>
+      move(user, request.params.id, idOf(input, 'parentId'), numberOf(input, 'sortOrder')),
+    )
+    realtime.publishMoved(moved)
     return tellAndAnswer(user, request.params.id)
   })
 

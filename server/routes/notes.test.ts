@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem, SearchHit } from '@/api/records'
 import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { buildApp } from '../app'
+import { openDatabase } from '../db'
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'sorna-notes-'))
 let app: FastifyInstance
@@ -154,6 +155,15 @@ describe('the tree', () => {
     const open = (await send<Notebook[]>('GET', '/notebooks')).filter((notebook) => !notebook.isPasswordProtected)
     expect(open.map(({ id }) => id)).toContain((await read(free.id)).notebookId)
     expect(await treeNode(`note:${free.id}`)).toMatchObject({ parentId: null })
+    // Behind passwords only, no folder may hide it. A copy that names the same place gets there, too.
+    for (const { id } of open) await send('PUT', `/knowledge-tree/nodes/notebook:${id}/password`, { newPassword: 'x' })
+    const [row] = (await send<NoteListItem[]>('GET', '/notes')).filter(({ id }) => id === free.id)
+    const { notebookId } = row!
+    expect((await send<Notebook[]>('GET', '/notebooks')).map(({ id }) => id)).not.toContain(notebookId)
+    const copy = await note({ notebookId, title: 'Copy' })
+    expect(await treeNode(`note:${copy.id}`)).toMatchObject({ parentId: null })
+    for (const { id } of open)
+      await send('DELETE', `/knowledge-tree/nodes/notebook:${id}/password`, { currentPassword: 'x' })
   })
 
   it('empties the trash but for locked notes', async () => {
@@ -177,6 +187,29 @@ describe('the tree', () => {
     expect(payload).toEqual({ userId: expect.any(String), exp: expect.any(Number), folderId: `notebook:${id}` })
     expect((await refused('DELETE', `${path}/password`, { currentPassword: 'guess' })).status).toBe(403)
   })
+})
+
+it('refuses a module that the workspace has switched off, and keeps all that it holds', async () => {
+  const db = openDatabase(dataFolder)
+  const [workspaceId, userId] = ['team', (await send<{ id: string }>('GET', '/me')).id]
+  db.prepare("INSERT INTO workspaces (id, name, createdAt) VALUES (?, 'Team', '')").run(workspaceId)
+  db.prepare("INSERT INTO workspace_members VALUES (?, ?, 'owner', '')").run(workspaceId, userId)
+  const { id } = await note({ workspaceId, title: 'Ours', isFavorite: 1 })
+  const list = `/notes?workspaceId=${workspaceId}`
+  const off = { status: 403, code: 'FEATURE_DISABLED' }
+
+  const disable = db.prepare('INSERT INTO disabled_features VALUES (?, ?)')
+  disable.run(workspaceId, 'favorites')
+  expect(await refused('GET', `${list}&isFavorite=1`)).toMatchObject(off)
+  expect(await send<NoteListItem[]>('GET', list)).toMatchObject([{ id, isFavorite: 1 }])
+  disable.run(workspaceId, 'notes')
+  for (const path of [list, `/notes/${id}`, `/search?q=ours&workspaceId=${workspaceId}`]) {
+    expect(await refused('GET', path)).toMatchObject(off)
+  }
+  expect(await refused('PUT', `/notes/${id}`, { title: 'New', version: 1 })).toMatchObject(off)
+  db.exec('DELETE FROM disabled_features')
+  expect(await read(id)).toMatchObject({ title: 'Ours' })
+  db.close()
 })
 
 describe('search', () => {

@@ -35,6 +35,8 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: NoteListQuery }>('/notes', forReading, (request) => {
     const user = auth.requireUser(request)
     const { workspaceId, tagId, tagIds, ...query } = request.query
+    // Only the list of favourites can be switched off: the flag itself travels with the note.
+    if (query.isFavorite === '1') services.access.of('favorites').openSpace(user, workspaceId)
     const tags = (tagIds ?? tagId ?? '').split(',').filter(Boolean)
     return listNotes(services, user, spaceOfList(user, workspaceId, query.notebookId), { ...query, tagIds: tags })
   })
@@ -98,10 +100,13 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.put<OneNote>('/notes/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
-    const { note, saved, trashed } = transaction(() => updateNote(library, user, request.params.id, request.body))
+    const { note, saved, trashed, movedFrom } = transaction(() =>
+      updateNote(library, user, request.params.id, request.body),
+    )
     if (saved) realtime.publishNoteUpdated(note, user)
     if (trashed) realtime.publishNoteDeleted(note, user, true)
     library.tellListed(user, note)
+    if (movedFrom !== undefined) realtime.publishMoved({ ...note, treeParent: movedFrom })
     return library.answer(user, note)
   })
 
@@ -172,7 +177,8 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
   }
   if (trashed) trashNote(db, id)
   if (restored) restoreNote(db, id)
-  return { note: findNote(db, id) ?? note, saved: save === 'saved', trashed }
+  const movedFrom = isMoved ? note.treeParent : undefined
+  return { note: findNote(db, id) ?? note, saved: save === 'saved', trashed, movedFrom }
 }
 
 /** Notes go to the named notebook, or below folders of the names they bring, made where they are missing. */

@@ -112,9 +112,9 @@ export const treeRoutes: RouteFamily = (app, services) => {
       library.checkMove(user, node, parent)
       placeNode(db, node.node, parent?.node ?? null)
     })
-    tell(user, node.node)
-    // Whoever saw it only where it was learns that it is gone.
-    if (node.treeParent) realtime.publishNotesImported({ ...node, node: node.treeParent }, 'tree-changed')
+    const note = isNote(node) ? findNote(db, node.id) : undefined
+    if (note) library.tellListed(user, note)
+    realtime.publishMoved(node)
     return { success: true }
   })
 

@@ -47,6 +47,8 @@ export interface HabitStats {
   currentStreak: number
   successCount: number
   partialCount: number
+  failureCount: number
+  habitCount: number
 }
 
 export interface DayRange {

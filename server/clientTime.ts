@@ -1,0 +1,57 @@
+import type { FastifyRequest } from 'fastify'
+
+/*
+ * Days and times of tasks, and the days that lists ask for, are those of the user's device. Each request names its time
+ * zone; the server's own never counts.
+ */
+
+/** As `Intl` names zones; "UTC" for clients that say nothing, or nothing known. */
+export function timeZoneOf(request: FastifyRequest): string {
+  const zone = request.headers['x-time-zone']
+  return typeof zone === 'string' && isZone(zone) ? zone : 'UTC'
+}
+
+const known = new Map<string, boolean>()
+
+function isZone(zone: string): boolean {
+  let is = known.get(zone)
+  if (is === undefined) {
+    try {
+      new Intl.DateTimeFormat('en', { timeZone: zone })
+      is = true
+    } catch {
+      is = false
+    }
+    if (known.size < 1000) known.set(zone, is)
+  }
+  return is
+}
+
+const clocks = new Map<string, Intl.DateTimeFormat>()
+
+/** "2024-05-06T09:30:00" by the clocks of that zone. */
+export function localTime(zone: string, instant = new Date()): string {
+  let clock = clocks.get(zone)
+  if (!clock) {
+    clock = new Intl.DateTimeFormat('sv-SE', {
+      timeZone: zone,
+      dateStyle: 'short',
+      timeStyle: 'medium',
+    })
+    clocks.set(zone, clock)
+  }
+  return clock.format(instant).replace(' ', 'T')
+}
+
+export function localDay(zone: string, instant = new Date()): string {
+  return localTime(zone, instant).slice(0, 10)
+}
+
+/** Milliseconds since the epoch of a time on that zone's clocks. */
+export function instantOf(local: string, zone: string): number {
+  const asUtc = Date.parse(`${local.slice(0, 16).replace(' ', 'T')}Z`)
+  const offsetAt = (instant: number) =>
+    Date.parse(`${localTime(zone, new Date(instant))}Z`) - Math.floor(instant / 1000) * 1000
+  const first = asUtc - offsetAt(asUtc)
+  return asUtc - offsetAt(first)
+}

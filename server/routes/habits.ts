@@ -1,0 +1,215 @@
+import { randomUUID } from 'node:crypto'
+import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
+import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
+import type { Asker, Right, Space } from '../access'
+import { localDay, timeZoneOf } from '../clientTime'
+import { type Input, inputOf, requiredText, textOf } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { invalid } from '../refusal'
+import type { RouteFamily } from '../services'
+import { createTaskStore } from '../tasks/tasks'
+import { colorOf } from './tasks'
+
+type One = { Params: { id: string } }
+interface Query {
+  workspaceId?: string
+  includeArchived?: string
+  checkinDate?: string
+  from?: string
+  to?: string
+}
+
+const statuses: readonly CheckinStatus[] = ['success', 'partial', 'failure']
+
+/** Habits belong to a space, as tasks do: there is one check-in for each habit and day. */
+export const habitRoutes: RouteFamily = (app, services) => {
+  const { db, auth, transaction } = services
+  const store = createTaskStore(services)
+  const { access } = store
+
+  const fields = `id, userId, workspaceId, title, icon, color, sortOrder, archivedAt, createdAt, updatedAt,
+    (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = habits.userId) AS creatorName`
+
+  function habit(user: Asker, id: string, right: Right): Habit & Space {
+    const row = db.prepare(`SELECT ${fields} FROM habits WHERE id = ?`).get(id) as (Habit & Space) | undefined
+    access.require(user, right, row && { ...row, node: null })
+    return row as Habit & Space
+  }
+
+  app.get<{ Querystring: Query }>('/habits', (request) => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    const day = dayOf(request.query.checkinDate) ?? localDay(timeZoneOf(request))
+    const canManage = access.may(user, 'write', space)
+    const checkins = new Map(
+      (
+        db.prepare('SELECT habitId, status, note FROM habit_checkins WHERE checkinDate = ?').all(day) as HabitCheckin[]
+      ).map((checkin) => [checkin.habitId, checkin]),
+    )
+    return store
+      .list<Habit>(user, space, 'habits', fields, 'sortOrder, createdAt, id')
+      .filter((one) => request.query.includeArchived === '1' || !one.archivedAt)
+      .map((one) => {
+        const checkin = checkins.get(one.id)
+        return {
+          ...one,
+          canManage,
+          todayStatus: checkin?.status ?? null,
+          todayNote: checkin?.note ?? null,
+          todayCheckinDate: checkin ? day : null,
+        }
+      })
+  })
+
+  app.post<{ Querystring: Query }>('/habits', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = access.openSpace(user, request.query.workspaceId, 'write')
+    const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
+    return transaction(() => {
+      const known = clientKey && db.prepare('SELECT id FROM habits WHERE userId = ? AND clientKey = ?').pluck()
+      const first = known && (known.get(user.id, clientKey) as string | undefined)
+      if (first) return habit(user, first, 'read')
+      const id = randomUUID()
+      const now = serverTimestamp()
+      db.prepare(
+        `INSERT INTO habits (id, userId, workspaceId, title, icon, color, clientKey, createdAt, updatedAt)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      ).run(
+        id,
+        user.id,
+        space.workspaceId,
+        requiredText(input, 'title', 500),
+        textOf(input, 'icon')?.slice(0, 32) || '🎯',
+        colorOf(input) ?? '#6366f1',
+        clientKey,
+        now,
+        now,
+      )
+      return habit(user, id, 'read')
+    })
+  })
+
+  app.put<One>('/habits/:id', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const stored = habit(user, request.params.id, 'write')
+    db.prepare('UPDATE habits SET title = ?, color = ?, updatedAt = ? WHERE id = ?').run(
+      input.title === undefined ? stored.title : requiredText(input, 'title', 500),
+      colorOf(input) ?? stored.color,
+      serverTimestamp(),
+      stored.id,
+    )
+    return habit(user, stored.id, 'read')
+  })
+
+  app.patch<One>('/habits/:id/archive', (request) => {
+    const user = auth.requireUser(request)
+    const stored = habit(user, request.params.id, 'write')
+    const isArchived = inputOf(request.body).archived !== false
+    const now = serverTimestamp()
+    db.prepare('UPDATE habits SET archivedAt = ?, updatedAt = ? WHERE id = ?').run(
+      isArchived ? now : null,
+      now,
+      stored.id,
+    )
+    return habit(user, stored.id, 'read')
+  })
+
+  app.delete<One>('/habits/:id', (request) => {
+    const stored = habit(auth.requireUser(request), request.params.id, 'maintain')
+    db.prepare('DELETE FROM habits WHERE id = ?').run(stored.id)
+    return { success: true }
+  })
+
+  /** Newest first; with their habit's name when they are of many. */
+  function checkinsOf(habitIds: readonly string[], { from, to }: Query): HabitCheckin[] {
+    const first = dayOf(from) ?? '0000-00-00'
+    const last = dayOf(to) ?? '9999-12-31'
+    return db
+      .prepare(
+        `SELECT habit_checkins.*, title AS habitTitle, color AS habitColor, icon AS habitIcon,
+           archivedAt AS habitArchivedAt FROM habit_checkins JOIN habits ON habits.id = habitId
+         WHERE habitId IN (SELECT value FROM json_each(?)) AND checkinDate BETWEEN ? AND ?
+         ORDER BY checkinDate DESC, habit_checkins.updatedAt DESC`,
+      )
+      .all(JSON.stringify(habitIds), first, last) as HabitCheckin[]
+  }
+
+  app.get<{ Querystring: Query }>('/habits/checkins', (request) => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    const habits = store
+      .list<Habit>(user, space, 'habits', 'id, archivedAt', 'id')
+      .filter((one) => request.query.includeArchived !== '0' || !one.archivedAt)
+    return checkinsOf(
+      habits.map(({ id }) => id),
+      request.query,
+    )
+  })
+
+  app.get<{ Querystring: Query }>('/habits/stats', (request): HabitStats => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    const habits = store
+      .list<Habit>(user, space, 'habits', 'id, archivedAt', 'id')
+      .filter((one) => request.query.includeArchived === '1' || !one.archivedAt)
+    const checkins = checkinsOf(
+      habits.map(({ id }) => id),
+      {},
+    )
+    const count = (status: CheckinStatus) => checkins.filter((checkin) => checkin.status === status).length
+    return {
+      totalCheckins: checkins.length,
+      checkinDays: new Set(checkins.map((checkin) => checkin.checkinDate)).size,
+      currentStreak: currentStreak(checkins, dayOf(request.query.checkinDate) ?? localDay(timeZoneOf(request))),
+      successCount: count('success'),
+      partialCount: count('partial'),
+      failureCount: count('failure'),
+      habitCount: habits.length,
+    }
+  })
+
+  app.get<One & { Querystring: Query }>('/habits/:id/checkins', (request) => {
+    const stored = habit(auth.requireUser(request), request.params.id, 'read')
+    return checkinsOf([stored.id], request.query)
+  })
+
+  /** The later one of a day replaces the earlier. */
+  app.post<One>('/habits/:id/checkins', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    return transaction(() => {
+      const stored = habit(user, request.params.id, 'write')
+      const status = statuses.find((one) => one === input.status)
+      if (!status) throw invalid('This result is unknown.', '打卡状态无效')
+      const day = dayOf(textOf(input, 'checkinDate')) ?? localDay(timeZoneOf(request))
+      const now = serverTimestamp()
+      db.prepare(
+        `INSERT INTO habit_checkins (id, habitId, checkinDate, status, note, createdAt, updatedAt)
+         VALUES (?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT (habitId, checkinDate) DO UPDATE SET status = excluded.status, note = excluded.note,
+           updatedAt = excluded.updatedAt`,
+      ).run(randomUUID(), stored.id, day, status, noteOf(input), now, now)
+      return checkinsOf([stored.id], { from: day, to: day })[0]
+    })
+  })
+}
+
+/** Days in a row without a failure, up to today, or to yesterday while today has nothing yet. */
+function currentStreak(checkins: readonly HabitCheckin[], today: string): number {
+  const failed = new Set(checkins.filter(({ status }) => status === 'failure').map((checkin) => checkin.checkinDate))
+  const days = new Set(checkins.map((checkin) => checkin.checkinDate).filter((day) => !failed.has(day)))
+  let day = days.has(today) || failed.has(today) ? today : addDaysToDateKey(today, -1)
+  let streak = 0
+  for (; days.has(day); day = addDaysToDateKey(day, -1)) streak += 1
+  return streak
+}
+
+function noteOf(input: Input): string {
+  return (textOf(input, 'note') ?? '').slice(0, 20_000)
+}
+
+function dayOf(text: string | undefined): string | undefined {
+  return text && isDateKey(text) ? text : undefined
+}

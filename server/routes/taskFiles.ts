@@ -1,0 +1,71 @@
+import type { TaskAttachmentUpload } from '@/api/routes/tasks'
+import { createAttachments } from '../attachments'
+import { inputOf, textOf } from '../input'
+import { forbidden, invalid, notFound } from '../refusal'
+import type { RouteFamily } from '../services'
+import { createTaskStore } from '../tasks/tasks'
+
+type One = { Params: { id: string } }
+
+const largestPicture = 50 * 2 ** 20
+
+/** Pictures in titles and descriptions of tasks. Until one is bound, only its uploader sees it. */
+export const taskFileRoutes: RouteFamily = (app, services) => {
+  const { db, auth, access, files, transaction } = services
+  const attachments = createAttachments(services)
+  const store = createTaskStore(services)
+  const findUploader = db.prepare('SELECT userId FROM attachments WHERE id = ?').pluck()
+  const bind = db.prepare('INSERT OR IGNORE INTO file_uses (taskId, attachmentId) VALUES (?, ?)')
+
+  app.post<{ Querystring: { workspaceId?: string } }>(
+    '/task-attachments',
+    async (request): Promise<TaskAttachmentUpload> => {
+      const user = auth.requireUser(request)
+      let taskId: string | undefined
+      const { id, filename, size, mimeType } = await attachments.receive(request, user, (fields) => {
+        taskId = textOf(fields, 'taskId') || undefined
+        if (taskId) store.task(user, taskId, 'write')
+        else store.access.openSpace(user, request.query.workspaceId, 'write')
+        return { noteId: null }
+      })
+      if (size > largestPicture || !mimeType.startsWith('image/')) {
+        db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
+        await files.remove(id)
+        throw invalid('Only pictures of up to 50 MB can be added to a task.', '任务只能添加不超过 50 MB 的图片')
+      }
+      if (taskId) bind.run(taskId, id)
+      return { id, url: `/api/task-attachments/${id}`, filename }
+    },
+  )
+
+  app.get<One>('/task-attachments/:id', (request, reply) => {
+    const user = auth.requireUser(request)
+    if (!access.mayReadFile(user, request.params.id)) throw notFound()
+    return attachments.send(reply, request.params.id)
+  })
+
+  app.patch<One>('/task-attachments/:id/bind', (request) => {
+    const user = auth.requireUser(request)
+    transaction(() => {
+      const task = store.task(user, textOf(inputOf(request.body), 'taskId') ?? '', 'write')
+      if (!access.mayReadFile(user, request.params.id)) throw notFound()
+      bind.run(task.id, request.params.id)
+    })
+    return { success: true }
+  })
+
+  /** Only its uploader, and only while nothing else shows it. */
+  app.delete<One>('/task-attachments/:id', async (request) => {
+    const user = auth.requireUser(request)
+    const { id } = request.params
+    if (!access.mayReadFile(user, id)) throw notFound()
+    if (findUploader.get(id) !== user.id) throw forbidden()
+    const isGone = transaction(() => {
+      const uses = db.prepare('SELECT noteId FROM file_uses WHERE attachmentId = ?').all(id)
+      if (uses.length > 1 || uses.some((use) => (use as { noteId: string | null }).noteId)) return false
+      return db.prepare('DELETE FROM attachments WHERE id = ? AND noteId IS NULL').run(id).changes > 0
+    })
+    if (isGone) await files.remove(id)
+    return { success: true }
+  })
+}

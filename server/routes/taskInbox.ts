@@ -1,0 +1,60 @@
+import { inputOf, textOf } from '../input'
+import { serverTimestamp } from '../notes/time'
+import type { RouteFamily } from '../services'
+import { createTaskStore, taskFields } from '../tasks/tasks'
+
+type InSpace = { Querystring: { workspaceId?: string } }
+
+/** What was captured in passing, and waits to be put in its place. */
+export const taskInboxRoutes: RouteFamily = (app, services) => {
+  const { db, auth, access: everywhere, transaction } = services
+  const store = createTaskStore(services)
+  const { access } = store
+
+  const isWaiting = 'inboxAt IS NOT NULL AND isCompleted = 0'
+
+  function count(user: Parameters<typeof everywhere.listed>[0], space: Parameters<typeof everywhere.listed>[1]) {
+    const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+    return db
+      .prepare(`SELECT COUNT(*) FROM tasks WHERE ${where} AND ${isWaiting}`)
+      .pluck()
+      .get(...values)
+  }
+
+  app.get<InSpace>('/user-preferences/task-inbox', (request) => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+    const items = db
+      .prepare(
+        `SELECT ${taskFields('captureExcerpt', 'inboxAt')} FROM tasks WHERE ${where} AND ${isWaiting}
+         ORDER BY inboxAt DESC, tasks.rowid DESC`,
+      )
+      .all(...values)
+    return { items }
+  })
+
+  app.post('/user-preferences/task-inbox/capture', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = access.openSpace(user, textOf(input, 'workspaceId'), 'write')
+    const short = (name: string, longest: number) => textOf(input, name)?.slice(0, longest) || null
+    const { id } = transaction(() =>
+      store.create(user, space, input, {
+        captureSourceType: short('sourceType', 100) as 'manual' | null,
+        captureSourceTitle: short('sourceTitle', 500),
+        inboxAt: serverTimestamp(),
+        ...{ captureSourceId: short('sourceId', 500), captureExcerpt: short('excerpt', 8000) },
+      }),
+    )
+    return { task: store.answer(id), count: count(user, space) }
+  })
+
+  /** Out of the inbox; the task itself stays. */
+  app.delete<{ Params: { id: string } }>('/user-preferences/task-inbox/:id', (request) => {
+    const user = auth.requireUser(request)
+    const task = store.task(user, request.params.id, 'write')
+    db.prepare('UPDATE tasks SET inboxAt = NULL WHERE id = ?').run(task.id)
+    return { count: count(user, task) }
+  })
+}

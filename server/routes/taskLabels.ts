@@ -1,0 +1,152 @@
+import { randomUUID } from 'node:crypto'
+import type { Asker, Right, Space } from '../access'
+import { inputOf, textOf } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { invalid, notFound } from '../refusal'
+import type { RouteFamily } from '../services'
+import { createTaskStore } from '../tasks/tasks'
+import { colorOf } from './tasks'
+
+type One = { Params: { id: string } }
+
+const at = '/user-preferences/task-metadata'
+
+interface StoredView {
+  id: string
+  name: string
+  filters: string
+}
+
+/** Labels belong to the space and all who work in it, saved views to the account. */
+export const taskLabelRoutes: RouteFamily = (app, services) => {
+  const { db, auth, transaction } = services
+  const store = createTaskStore(services)
+  const { access } = store
+
+  app.get<{ Querystring: { workspaceId?: string } }>(at, (request) => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    const labels = store.list<{ id: string }>(
+      user,
+      space,
+      'task_labels',
+      'id, name, color, (SELECT COUNT(*) FROM task_label_uses WHERE labelId = task_labels.id) AS taskCount',
+      'createdAt, rowid',
+    )
+    const assignments: Record<string, string[]> = {}
+    for (const { taskId, labelId } of db
+      .prepare('SELECT taskId, labelId FROM task_label_uses WHERE labelId IN (SELECT value FROM json_each(?))')
+      .all(JSON.stringify(labels.map(({ id }) => id))) as { taskId: string; labelId: string }[]) {
+      assignments[taskId] = [...(assignments[taskId] ?? []), labelId]
+    }
+    const views = db
+      .prepare(
+        'SELECT id, name, filters FROM task_views WHERE userId = ? AND workspaceId IS ? ORDER BY createdAt, rowid',
+      )
+      .all(user.id, space.workspaceId) as StoredView[]
+    return { workspaceId: space.workspaceId ?? 'personal', labels, assignments, views: views.map(shownView) }
+  })
+
+  function label(user: Asker, id: string, right: Right): Space & { id: string; name: string; color: string } {
+    const row = db.prepare('SELECT * FROM task_labels WHERE id = ?').get(id) as ReturnType<typeof label> | undefined
+    access.require(user, right, row && { ...row, node: null })
+    return row as ReturnType<typeof label>
+  }
+
+  app.post(`${at}/labels`, (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = access.openSpace(user, textOf(input, 'workspaceId'), 'write')
+    const row = { id: randomUUID(), name: nameOf(input.name), color: colorOf(input) ?? '#6366f1' }
+    db.prepare(
+      'INSERT INTO task_labels (id, userId, workspaceId, name, color, createdAt) VALUES (?, ?, ?, ?, ?, ?)',
+    ).run(row.id, user.id, space.workspaceId, row.name, row.color, serverTimestamp())
+    return { label: { ...row, taskCount: 0 } }
+  })
+
+  app.put<One>(`${at}/labels/:id`, (request) => {
+    const input = inputOf(request.body)
+    const stored = label(auth.requireUser(request), request.params.id, 'write')
+    db.prepare('UPDATE task_labels SET name = ?, color = ? WHERE id = ?').run(
+      input.name === undefined ? stored.name : nameOf(input.name),
+      colorOf(input) ?? stored.color,
+      stored.id,
+    )
+    return { success: true }
+  })
+
+  app.delete<One>(`${at}/labels/:id`, (request) => {
+    const stored = label(auth.requireUser(request), request.params.id, 'maintain')
+    db.prepare('DELETE FROM task_labels WHERE id = ?').run(stored.id)
+    return { success: true }
+  })
+
+  /** The task's whole new list. */
+  app.put<One>(`${at}/tasks/:id/labels`, (request) => {
+    const user = auth.requireUser(request)
+    const { labelIds } = inputOf(request.body)
+    transaction(() => {
+      const task = store.task(user, request.params.id, 'write')
+      if (!Array.isArray(labelIds)) throw invalid('The labels are missing.', '缺少标签')
+      db.prepare('DELETE FROM task_label_uses WHERE taskId = ?').run(task.id)
+      for (const id of new Set(labelIds)) {
+        if (typeof id !== 'string' || !store.inSpace('task_labels', id, task)) throw notFound()
+        db.prepare('INSERT INTO task_label_uses VALUES (?, ?)').run(task.id, id)
+      }
+    })
+    return { success: true }
+  })
+
+  function view(user: Asker, id: string): StoredView {
+    const row = db.prepare('SELECT id, name, filters FROM task_views WHERE id = ? AND userId = ?').get(id, user.id)
+    if (!row) throw notFound()
+    return row as StoredView
+  }
+
+  app.post(`${at}/views`, (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = access.openSpace(user, textOf(input, 'workspaceId'))
+    const row = { id: randomUUID(), name: nameOf(input.name), filters: filtersOf(input.filters) }
+    db.prepare(
+      'INSERT INTO task_views (id, userId, workspaceId, name, filters, createdAt) VALUES (?, ?, ?, ?, ?, ?)',
+    ).run(row.id, user.id, space.workspaceId, row.name, row.filters, serverTimestamp())
+    return { view: shownView(row) }
+  })
+
+  app.put<One>(`${at}/views/:id`, (request) => {
+    const input = inputOf(request.body)
+    const stored = view(auth.requireUser(request), request.params.id)
+    db.prepare('UPDATE task_views SET name = ?, filters = ? WHERE id = ?').run(
+      input.name === undefined ? stored.name : nameOf(input.name),
+      input.filters === undefined ? stored.filters : filtersOf(input.filters),
+      stored.id,
+    )
+    return { success: true }
+  })
+
+  app.delete<One>(`${at}/views/:id`, (request) => {
+    const stored = view(auth.requireUser(request), request.params.id)
+    db.prepare('DELETE FROM task_views WHERE id = ?').run(stored.id)
+    return { success: true }
+  })
+}
+
+function shownView({ filters, ...view }: StoredView) {
+  return { ...view, filters: JSON.parse(filters) }
+}
+
+/** As it was typed. */
+function nameOf(value: unknown): string {
+  if (typeof value !== 'string' || !value.trim()) throw invalid('Please enter a name.', '请输入名称')
+  if (value.length > 200) throw invalid('This name is too long.', '名称过长')
+  return value
+}
+
+function filtersOf(value: unknown): string {
+  const text = JSON.stringify(value)
+  if (typeof value !== 'object' || value === null || text.length > 20_000) {
+    throw invalid('The filters are invalid.', '筛选条件无效')
+  }
+  return text
+}

@@ -1,0 +1,163 @@
+import { randomUUID } from 'node:crypto'
+import type { ReminderNotice, Task, TaskReminder } from '@/api/routes/tasks'
+import { clampTaskInteger } from '@/tasks/model/fields'
+import type { Asker } from '../access'
+import { timeZoneOf } from '../clientTime'
+import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { invalid, notFound } from '../refusal'
+import type { RouteFamily } from '../services'
+import { firedReminders, overdueNotices, reminderOverview, type StoredReminder } from '../tasks/reminders'
+import { createTaskStore, timeOf } from '../tasks/tasks'
+
+/** A page that slept for weeks isn't told of all that it missed. */
+const longestWindow = 7 * 86_400_000
+const mostMinutes = 366 * 24 * 60
+
+export const taskReminderRoutes: RouteFamily = (app, services) => {
+  const { db, auth, transaction } = services
+  const store = createTaskStore(services)
+  const { access } = store
+  const findReminder = db.prepare('SELECT * FROM task_reminders WHERE id = ?')
+
+  /** Of open tasks that the user made and may still read. */
+  function remindersOf(user: Asker, condition: string, values: unknown[]): StoredReminder[] {
+    return db
+      .prepare(
+        `SELECT task_reminders.*, title, dueAt, dueDate, tasks.workspaceId FROM task_reminders
+         JOIN tasks ON tasks.id = taskId WHERE tasks.userId = ? AND isCompleted = 0 AND ${condition}`,
+      )
+      .all(user.id, ...values) as StoredReminder[]
+  }
+
+  /** Leaves out tasks of workspaces that the user has left, or that do without tasks. */
+  function stillOpen<T>(user: Asker, rows: T[]): T[] {
+    const open = new Map<string | null, boolean>()
+    return rows.filter((row) => {
+      const { workspaceId } = row as { workspaceId: string | null }
+      let isOpen = open.get(workspaceId)
+      if (isOpen === undefined) {
+        isOpen = access.may(user, 'read', { userId: user.id, workspaceId, node: null })
+        open.set(workspaceId, isOpen)
+      }
+      return isOpen
+    })
+  }
+
+  /** Worked out when it is asked for: no timer has to run. `now` is the `since` of the next question. */
+  app.get<{ Querystring: { since?: string } }>('/task-reminders/recent', (request) => {
+    const user = auth.requireUser(request)
+    const now = Date.now()
+    const asked = Number(request.query.since)
+    const since = Math.min(now, Math.max(Number.isFinite(asked) ? asked : now, now - longestWindow))
+    const window = { since, until: now, zone: timeZoneOf(request) }
+    const open = stillOpen(
+      user,
+      db
+        .prepare('SELECT id, title, dueAt, dueDate, workspaceId FROM tasks WHERE userId = ? AND isCompleted = 0')
+        .all(user.id) as Pick<Task, 'id' | 'title' | 'dueAt' | 'dueDate' | 'workspaceId'>[],
+    )
+    return {
+      reminders: [
+        ...firedReminders(stillOpen(user, remindersOf(user, 'enabled = 1', [])), window),
+        ...readyTasks(user, since),
+        ...overdueNotices(open, window),
+      ],
+      now,
+    }
+  })
+
+  /** Whose last predecessor has just been done. Times are stored in whole seconds. */
+  function readyTasks(user: Asker, since: number): ReminderNotice[] {
+    const rows = db
+      .prepare(
+        `SELECT tasks.id, tasks.title, tasks.workspaceId, MAX(before.completedAt) AS readyAt
+         FROM tasks JOIN task_dependencies ON successorTaskId = tasks.id
+         JOIN tasks AS before ON before.id = predecessorTaskId
+         WHERE tasks.userId = ? AND tasks.isCompleted = 0
+         GROUP BY tasks.id HAVING MIN(before.isCompleted) = 1 AND readyAt >= ?`,
+      )
+      .all(user.id, serverTimestamp(new Date(since))) as { id: string; title: string; readyAt: string }[]
+    return stillOpen(user, rows).map(({ id, title, readyAt }) => ({
+      reminderId: `${id}@${readyAt}`,
+      type: 'dependency_ready',
+      taskTitle: title,
+    }))
+  }
+
+  app.get<{ Querystring: { workspaceId?: string; days?: string } }>('/task-reminders/overview', (request) => {
+    const user = auth.requireUser(request)
+    const { workspaceId } = access.openSpace(user, request.query.workspaceId)
+    const reminders = remindersOf(user, 'tasks.workspaceId IS ?', [workspaceId])
+    return reminderOverview(reminders, {
+      zone: timeZoneOf(request),
+      days: clampTaskInteger(request.query.days, 1, 366, 7),
+    })
+  })
+
+  app.get<{ Params: { taskId: string } }>('/task-reminders/:taskId', (request) => {
+    const task = store.task(auth.requireUser(request), request.params.taskId, 'read')
+    return db.prepare('SELECT * FROM task_reminders WHERE taskId = ? ORDER BY offsetMinutes').all(task.id)
+  })
+
+  app.post<{ Params: { taskId: string } }>('/task-reminders/:taskId', (request) => {
+    const user = auth.requireUser(request)
+    return transaction(() => {
+      const task = store.task(user, request.params.taskId, 'write')
+      const offsetMinutes = offsetOf(inputOf(request.body))
+      const known = db
+        .prepare('SELECT * FROM task_reminders WHERE taskId = ? AND offsetMinutes = ?')
+        .get(task.id, offsetMinutes)
+      if (known) return known
+      const id = randomUUID()
+      db.prepare('INSERT INTO task_reminders (id, taskId, offsetMinutes) VALUES (?, ?, ?)').run(
+        id,
+        task.id,
+        offsetMinutes,
+      )
+      return findReminder.get(id)
+    })
+  })
+
+  function reminder(user: Asker, id: string): TaskReminder {
+    const found = findReminder.get(id) as TaskReminder | undefined
+    if (!found) throw notFound()
+    store.task(user, found.taskId, 'write')
+    return found
+  }
+
+  app.put<{ Params: { id: string } }>('/task-reminders/:id', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    return transaction(() => {
+      const stored = reminder(user, request.params.id)
+      const snoozedUntil = 'snoozedUntil' in input ? isoTime(input) : stored.snoozedUntil
+      db.prepare('UPDATE task_reminders SET enabled = ?, snoozedUntil = ?, offsetMinutes = ? WHERE id = ?').run(
+        flagOf(input, 'enabled') ?? stored.enabled,
+        snoozedUntil,
+        input.offsetMinutes === undefined ? stored.offsetMinutes : offsetOf(input),
+        stored.id,
+      )
+      return findReminder.get(stored.id)
+    })
+  })
+
+  app.delete<{ Params: { id: string } }>('/task-reminders/:id', (request) => {
+    const stored = reminder(auth.requireUser(request), request.params.id)
+    db.prepare('DELETE FROM task_reminders WHERE id = ?').run(stored.id)
+    return { success: true }
+  })
+}
+
+function offsetOf(input: Input): number {
+  const minutes = numberOf(input, 'offsetMinutes')
+  if (minutes === undefined || minutes < 0 || minutes > mostMinutes) {
+    throw invalid('This reminder is no number of minutes.', '提醒时间无效')
+  }
+  return Math.trunc(minutes)
+}
+
+function isoTime(input: Input): string | null {
+  const time = textOf(input, 'snoozedUntil') ? timeOf(input, 'snoozedUntil') : undefined
+  return time ? `${time.replace(' ', 'T')}Z` : null
+}

@@ -1,0 +1,144 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { Task, TaskDependency, TaskReminder, TaskUpdateResult } from '@/api/routes/tasks'
+import { addDaysToDateKey } from '@/lib/dateKeys'
+import { localDay, localTime } from '../clientTime'
+import { startTestServer, type Visitor } from '../testServer'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let ann: Visitor
+
+beforeAll(async () => {
+  server = await startTestServer()
+  ann = await server.register('ann')
+})
+afterAll(() => server.close())
+
+const zone = 'Asia/Shanghai'
+const headers = { 'X-Time-Zone': zone }
+
+async function ask<T = Task>(method: string, path: string, body?: unknown, visitor = ann): Promise<T> {
+  const answer = await visitor.ask<T>(path, { method, body, headers })
+  if (answer.status !== 200) throw Object.assign(new Error(JSON.stringify(answer.body)), { status: answer.status })
+  return answer.body
+}
+const add = (task: object) => ask('POST', '/tasks', task)
+
+describe('a repeating task', () => {
+  it('opens its next one once, with all that belongs to it', async () => {
+    const due = addDaysToDateKey(localDay(zone), 10)
+    const first = await add({
+      title: 'Rent',
+      dueAt: `${due}T09:30`,
+      startDate: addDaysToDateKey(due, -2),
+      repeatRule: 'weekly',
+      repeatEndCount: 2,
+    })
+    await ask('POST', `/task-reminders/${first.id}`, { offsetMinutes: 30 })
+    const { task, generatedTask: next } = await ask<TaskUpdateResult>('PATCH', `/tasks/${first.id}/toggle`, {
+      isCompleted: 1,
+    })
+    expect(task).toMatchObject({ status: 'done', isCompleted: 1 })
+    expect(next).toMatchObject({
+      dueAt: `${addDaysToDateKey(due, 7)}T09:30`,
+      startDate: addDaysToDateKey(due, 5),
+      repeatGeneratedFromId: first.id,
+      activeReminderCount: 1,
+      status: 'todo',
+    })
+    await ask('PUT', `/tasks/${first.id}`, { status: 'todo' })
+    expect(await ask('PUT', `/tasks/${first.id}`, { status: 'done' })).toMatchObject({ generatedTask: null })
+    // The second of two ends the series.
+    expect(await ask('PUT', `/tasks/${next?.id}`, { isCompleted: 1 })).toMatchObject({ generatedTask: null })
+  })
+
+  it('keeps the day with which it began', async () => {
+    const days = []
+    let id = (await add({ title: 'Report', dueDate: '2096-01-31', repeatRule: 'monthly' })).id
+    for (let month = 0; month < 3; month += 1) {
+      const { generatedTask } = await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, { status: 'done' })
+      days.push(generatedTask?.dueDate)
+      id = generatedTask?.id ?? ''
+    }
+    expect(days).toEqual(['2096-02-29', '2096-03-31', '2096-04-30'])
+  })
+})
+
+it('answers a repeated attempt with the first record', async () => {
+  const task = { title: 'Once', clientKey: 'key-1' }
+  const [first, second] = await Promise.all([add(task), add(task)])
+  expect(second.id).toBe(first.id)
+})
+
+it('keeps trees free of circles, spaces apart, and deletes a branch whole', async () => {
+  const root = await add({ title: 'Root' })
+  const child = await add({ title: 'Child', parentId: root.id })
+  await expect(ask('PUT', `/tasks/${root.id}`, { parentId: child.id })).rejects.toMatchObject({ status: 400 })
+  const ben = await server.register('ben')
+  await expect(ask('POST', '/tasks', { title: 'x', parentId: root.id }, ben)).rejects.toMatchObject({ status: 400 })
+  await expect(ask('GET', `/tasks/${root.id}`, undefined, ben)).rejects.toMatchObject({ status: 404 })
+  await ask('DELETE', `/tasks/${root.id}`)
+  await expect(ask('GET', `/tasks/${child.id}`)).rejects.toMatchObject({ status: 404 })
+})
+
+it('refuses dependencies that would wait for each other, and tells when the last one is done', async () => {
+  const [a, b] = [await add({ title: 'a' }), await add({ title: 'b' })]
+  const edge = { predecessorTaskId: a.id, successorTaskId: b.id }
+  const first = await ask<TaskDependency>('POST', '/task-dependencies', edge)
+  expect(await ask('POST', '/task-dependencies', edge)).toEqual(first)
+  const back = { predecessorTaskId: b.id, successorTaskId: a.id }
+  await expect(ask('POST', '/task-dependencies', back)).rejects.toMatchObject({ status: 409 })
+  const since = Date.now()
+  await ask('PUT', `/tasks/${a.id}`, { status: 'done' })
+  const { reminders } = await ask<{ reminders: object[] }>('GET', `/task-reminders/recent?since=${since}`)
+  expect(reminders).toContainEqual(expect.objectContaining({ type: 'dependency_ready', taskTitle: 'b' }))
+})
+
+it('fires reminders by the clocks of the device, each once', async () => {
+  const inTwoMinutes = localTime(zone, new Date(Date.now() + 120_000)).slice(0, 16)
+  const task = await add({ title: 'Call', dueAt: inTwoMinutes })
+  const reminder = await ask<TaskReminder>('POST', `/task-reminders/${task.id}`, { offsetMinutes: 2 })
+  type Recent = { reminders: { taskTitle: string }[]; now: number }
+  const recent = (since: number) => ask<Recent>('GET', `/task-reminders/recent?since=${since}`)
+  const first = await recent(Date.now() - 60_000)
+  expect(first.reminders.filter(({ taskTitle }) => taskTitle === 'Call')).toHaveLength(1)
+  expect((await recent(first.now)).reminders.filter(({ taskTitle }) => taskTitle === 'Call')).toHaveLength(0)
+  await ask('PUT', `/task-reminders/${reminder.id}`, { snoozedUntil: new Date(Date.now() - 1000).toISOString() })
+  expect((await recent(Date.now() - 5000)).reminders.some(({ taskTitle }) => taskTitle === 'Call')).toBe(true)
+})
+
+it('captures into the inbox, and forgets a note that the user may not read', async () => {
+  const capture = { title: 'Later', noteId: crypto.randomUUID(), sourceType: 'note', excerpt: 'text' }
+  const { task, count } = await ask<{ task: Task; count: number }>(
+    'POST',
+    '/user-preferences/task-inbox/capture',
+    capture,
+  )
+  expect([task.noteId, task.captureSourceType, count]).toEqual([null, 'note', 1])
+  expect(await ask('DELETE', `/user-preferences/task-inbox/${task.id}`)).toEqual({ count: 0 })
+})
+
+it('shows a picture to those who may read its task', async () => {
+  const task = await add({ title: 'With picture' })
+  const form = new FormData()
+  form.append('file', new File(['png'], 'a.png', { type: 'image/png' }))
+  const sent = await ann.fetch(`/api/task-attachments?workspaceId=personal`, { method: 'POST', body: form })
+  const picture = (await sent.json()) as { id: string; url: string }
+  await ask('PUT', `/tasks/${task.id}`, { title: `See ![a](${picture.url})` })
+  const eve = await server.register('eve')
+  expect((await eve.fetch(picture.url)).status).toBe(404)
+  expect(await (await ann.fetch(picture.url)).text()).toBe('png')
+})
+
+it('counts a streak up to today or yesterday', async () => {
+  const habit = await ask<{ id: string }>('POST', '/habits', { title: 'Run' })
+  const today = localDay(zone)
+  for (const days of [-1, -2, -4]) {
+    await ask('POST', `/habits/${habit.id}/checkins`, {
+      checkinDate: addDaysToDateKey(today, days),
+      status: 'success',
+    })
+  }
+  expect(await ask('GET', '/habits/stats')).toMatchObject({ currentStreak: 2, totalCheckins: 3, habitCount: 1 })
+  await ask('POST', `/habits/${habit.id}/checkins`, { status: 'failure' })
+  expect(await ask('GET', '/habits/stats')).toMatchObject({ currentStreak: 0, failureCount: 1 })
+})

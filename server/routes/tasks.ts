@@ -1,0 +1,362 @@
+import { randomUUID } from 'node:crypto'
+import type { TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
+import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
+import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
+import { clampTaskInteger } from '@/tasks/model/fields'
+import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
+import type { Asker, Right, Space } from '../access'
+import { localDay, timeZoneOf } from '../clientTime'
+import { type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
+import { sameSpace } from '../notes/library'
+import { serverTimestamp } from '../notes/time'
+import { invalid, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+import { createTaskStore, taskFields } from '../tasks/tasks'
+
+type InSpace = { Querystring: { workspaceId?: string } }
+type One = { Params: { id: string } }
+
+const filters: readonly TaskFilter[] = ['today', 'week', 'overdue', 'completed']
+
+export const taskRoutes: RouteFamily = (app, services) => {
+  const { db, auth, transaction } = services
+  const store = createTaskStore(services)
+  const { access } = store
+
+  app.get<{ Querystring: InSpace['Querystring'] & { filter?: string; noteId?: string; projectId?: string } }>(
+    '/tasks',
+    (request) => {
+      const user = auth.requireUser(request)
+      const { workspaceId, noteId, projectId, filter } = request.query
+      const space = access.openSpace(user, workspaceId)
+      const today = localDay(timeZoneOf(request))
+      const chosen = filters.find((one) => one === filter) ?? 'all'
+      return store
+        .list<ReturnType<typeof store.answer>>(
+          user,
+          space,
+          'tasks',
+          taskFields(),
+          'tasks.sortOrder, tasks.createdAt DESC, tasks.rowid DESC',
+        )
+        .filter(
+          (task) =>
+            (!noteId || task.noteId === noteId) &&
+            (!projectId || task.projectId === projectId) &&
+            matchesTaskFilter(task, chosen, today),
+        )
+    },
+  )
+
+  app.get<InSpace>('/tasks/stats/summary', (request) => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    const tasks = store.list<Parameters<typeof computeTaskStats>[0][number]>(
+      user,
+      space,
+      'tasks',
+      'isCompleted, dueDate, dueAt',
+      'id',
+    )
+    return computeTaskStats(tasks, localDay(timeZoneOf(request)))
+  })
+
+  app.get<One>('/tasks/:id', (request) =>
+    store.answer(store.task(auth.requireUser(request), request.params.id, 'read').id),
+  )
+
+  app.post<InSpace>('/tasks', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
+    return store.answer(transaction(() => store.create(user, space, input)).id)
+  })
+
+  app.put<One>('/tasks/:id', (request) => {
+    const user = auth.requireUser(request)
+    return transaction(() =>
+      store.update(request, user, store.task(user, request.params.id, 'write'), inputOf(request.body)),
+    )
+  })
+
+  /** Names the state that is wanted; without one it flips what stands. */
+  app.patch<One>('/tasks/:id/toggle', (request) => {
+    const user = auth.requireUser(request)
+    const { isCompleted } = inputOf(request.body)
+    return transaction(() => {
+      const task = store.task(user, request.params.id, 'write')
+      return store.update(request, user, task, { isCompleted: isCompleted ?? (task.isCompleted === 1 ? 0 : 1) })
+    })
+  })
+
+  app.delete<One>('/tasks/:id', (request) => {
+    const user = auth.requireUser(request)
+    transaction(() => store.remove(store.task(user, request.params.id, 'maintain').id))
+    return { success: true }
+  })
+
+  app.put('/tasks/reorder/batch', (request) => {
+    const user = auth.requireUser(request)
+    const items = listOf(inputOf(request.body), 'items')
+    transaction(() => {
+      for (const item of items) {
+        const task = store.task(user, textOf(item, 'id') ?? '', 'write')
+        db.prepare('UPDATE tasks SET sortOrder = ? WHERE id = ?').run(
+          Math.trunc(numberOf(item, 'sortOrder') ?? 0),
+          task.id,
+        )
+      }
+    })
+    return { success: true }
+  })
+
+  app.post('/tasks/batch', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const ids = input.ids
+    if (!Array.isArray(ids) || !ids.every((id) => typeof id === 'string')) {
+      throw invalid('The tasks are missing.', '缺少任务')
+    }
+    const isDeletion = textOf(input, 'action') === 'delete'
+    if (!isDeletion && textOf(input, 'action') !== 'complete') throw invalid('This action is unknown.', '未知操作')
+    transaction(() => {
+      // A subtask may be named beside its parent: rights first, or it would be gone by its turn.
+      const tasks = ids.map((id) => store.task(user, id, isDeletion ? 'maintain' : 'write'))
+      for (const task of tasks) {
+        if (isDeletion) store.remove(task.id)
+        else if (task.isCompleted !== 1) store.update(request, user, task, { isCompleted: 1 })
+      }
+    })
+    return { success: true }
+  })
+
+  /** Projects, templates and the like: found by id, for somebody who holds that right on their space. */
+  function own<T>(user: Asker, table: 'task_projects' | 'task_templates', id: string, right: Right): T & Space {
+    const row = db.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(id) as (T & Space) | undefined
+    access.require(user, right, row && { ...row, node: null })
+    return row as T & Space
+  }
+
+  const projectFields = `id, name, icon, color, sortOrder, createdAt, updatedAt,
+    (SELECT COUNT(*) FROM tasks WHERE projectId = task_projects.id) AS taskCount,
+    (SELECT COUNT(*) FROM tasks WHERE projectId = task_projects.id AND isCompleted = 1) AS completedCount`
+
+  function withProgress(project: Omit<TaskProject, 'progress'>): TaskProject {
+    const { taskCount, completedCount } = project
+    return { ...project, progress: taskCount > 0 ? Math.round((completedCount / taskCount) * 100) : 0 }
+  }
+
+  function project(id: string): TaskProject {
+    return withProgress(
+      db.prepare(`SELECT ${projectFields} FROM task_projects WHERE id = ?`).get(id) as Omit<TaskProject, 'progress'>,
+    )
+  }
+
+  app.get<InSpace>('/task-projects', (request) => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    return store
+      .list<Omit<TaskProject, 'progress'>>(user, space, 'task_projects', projectFields, 'sortOrder, createdAt, id')
+      .map(withProgress)
+  })
+
+  app.post<InSpace>('/task-projects', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = access.openSpace(user, request.query.workspaceId, 'write')
+    const id = randomUUID()
+    const now = serverTimestamp()
+    const last = store.list<{ sortOrder: number }>(user, space, 'task_projects', 'sortOrder', 'sortOrder DESC').at(0)
+    db.prepare(
+      `INSERT INTO task_projects (id, userId, workspaceId, name, icon, color, sortOrder, createdAt, updatedAt)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    ).run(
+      id,
+      user.id,
+      space.workspaceId,
+      requiredText(input, 'name', 200),
+      textOf(input, 'icon')?.slice(0, 32) || '📁',
+      colorOf(input) ?? '#6366f1',
+      (last?.sortOrder ?? -1) + 1,
+      now,
+      now,
+    )
+    return project(id)
+  })
+
+  app.put<One>('/task-projects/:id', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const stored = own<TaskProject>(user, 'task_projects', request.params.id, 'write')
+    db.prepare('UPDATE task_projects SET name = ?, icon = ?, color = ?, sortOrder = ?, updatedAt = ? WHERE id = ?').run(
+      input.name === undefined ? stored.name : requiredText(input, 'name', 200),
+      textOf(input, 'icon')?.slice(0, 32) || stored.icon,
+      colorOf(input) ?? stored.color,
+      Math.trunc(numberOf(input, 'sortOrder') ?? stored.sortOrder),
+      serverTimestamp(),
+      stored.id,
+    )
+    return project(stored.id)
+  })
+
+  /** Its tasks stay. */
+  app.delete<One>('/task-projects/:id', (request) => {
+    const stored = own<TaskProject>(auth.requireUser(request), 'task_projects', request.params.id, 'maintain')
+    db.prepare('DELETE FROM task_projects WHERE id = ?').run(stored.id)
+    return { success: true }
+  })
+
+  app.get<{ Querystring: InSpace['Querystring'] & { taskId?: string } }>('/task-dependencies', (request) => {
+    const user = auth.requireUser(request)
+    const { workspaceId, taskId } = request.query
+    const space = taskId ? store.task(user, taskId, 'read') : access.openSpace(user, workspaceId)
+    return edgesIn(user, space).filter(
+      (edge) => !taskId || edge.predecessorTaskId === taskId || edge.successorTaskId === taskId,
+    )
+  })
+
+  function edgesIn(user: Asker, space: Space): TaskDependency[] {
+    const { where, values } = services.access.listed(user, space, 'read', { table: 'tasks' })
+    return db
+      .prepare(
+        `SELECT task_dependencies.id, predecessorTaskId, successorTaskId, 'finish_to_start' AS type
+         FROM task_dependencies JOIN tasks ON tasks.id = successorTaskId WHERE ${where} ORDER BY task_dependencies.rowid`,
+      )
+      .all(...values) as TaskDependency[]
+  }
+
+  app.post('/task-dependencies', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    return transaction((): TaskDependency => {
+      const predecessor = store.task(user, textOf(input, 'predecessorTaskId') ?? '', 'write')
+      const successor = store.task(user, textOf(input, 'successorTaskId') ?? '', 'write')
+      if (!sameSpace(predecessor, successor)) {
+        throw invalid('Both tasks must be in one space.', '两个任务必须在同一空间', 'OTHER_SPACE')
+      }
+      const edge = { predecessorTaskId: predecessor.id, successorTaskId: successor.id }
+      const edges = edgesIn(user, predecessor)
+      const known = edges.find(
+        (one) => one.predecessorTaskId === edge.predecessorTaskId && one.successorTaskId === edge.successorTaskId,
+      )
+      if (known) return known
+      if (wouldCreateDependencyCycle(edges, edge.predecessorTaskId, edge.successorTaskId)) {
+        throw new Refusal(409, 'DEPENDENCY_CYCLE', {
+          en: 'These tasks would wait for each other.',
+          zh: '不能创建循环依赖',
+        })
+      }
+      const id = randomUUID()
+      db.prepare('INSERT INTO task_dependencies VALUES (?, ?, ?)').run(id, predecessor.id, successor.id)
+      return { id, ...edge, type: 'finish_to_start' }
+    })
+  })
+
+  app.delete<One>('/task-dependencies/:id', (request) => {
+    const user = auth.requireUser(request)
+    const successor = db
+      .prepare('SELECT successorTaskId FROM task_dependencies WHERE id = ?')
+      .pluck()
+      .get(request.params.id) as string | undefined
+    store.task(user, successor ?? '', 'write')
+    db.prepare('DELETE FROM task_dependencies WHERE id = ?').run(request.params.id)
+    return { success: true }
+  })
+
+  type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string }
+  const shownTemplate = ({ id, name, description, items }: StoredTemplate): TaskTemplate => ({
+    id,
+    name,
+    ...(description && { description }),
+    items: JSON.parse(items) as TaskTemplateItem[],
+  })
+
+  app.get<InSpace>('/task-templates', (request) => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    return store.list<StoredTemplate>(user, space, 'task_templates', '*', 'createdAt, id').map(shownTemplate)
+  })
+
+  app.post<InSpace>('/task-templates', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = access.openSpace(user, request.query.workspaceId, 'write')
+    const template = {
+      id: randomUUID(),
+      userId: user.id,
+      workspaceId: space.workspaceId,
+      name: requiredText(input, 'name', 200),
+      description: textOf(input, 'description') || null,
+      items: JSON.stringify(templateItems(input)),
+      createdAt: serverTimestamp(),
+    }
+    db.prepare(
+      `INSERT INTO task_templates (id, userId, workspaceId, name, description, items, createdAt)
+       VALUES (@id, @userId, @workspaceId, @name, @description, @items, @createdAt)`,
+    ).run(template)
+    return shownTemplate({ ...template, description: template.description ?? undefined })
+  })
+
+  app.put<One>('/task-templates/:id', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const stored = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
+    const next = {
+      ...stored,
+      ...(input.name !== undefined && { name: requiredText(input, 'name', 200) }),
+      ...('description' in input && { description: textOf(input, 'description') }),
+      ...(input.items !== undefined && { items: JSON.stringify(templateItems(input)) }),
+    }
+    db.prepare('UPDATE task_templates SET name = ?, description = ?, items = ? WHERE id = ?').run(
+      next.name,
+      next.description ?? null,
+      next.items,
+      stored.id,
+    )
+    return shownTemplate(next)
+  })
+
+  app.delete<One>('/task-templates/:id', (request) => {
+    const stored = own<StoredTemplate>(auth.requireUser(request), 'task_templates', request.params.id, 'maintain')
+    db.prepare('DELETE FROM task_templates WHERE id = ?').run(stored.id)
+    return { success: true }
+  })
+
+  app.post<One>('/task-templates/:id/apply', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const template = own<StoredTemplate>(user, 'task_templates', request.params.id, 'write')
+    const baseDate = textOf(input, 'baseDate') || null
+    if (baseDate && !isDateKey(baseDate)) throw invalid('The date is invalid.', '日期无效')
+    const projectId = idOf(input, 'projectId') ?? null
+    const space = { ...template, node: null }
+    transaction(() => {
+      const ids: string[] = []
+      for (const item of shownTemplate(template).items) {
+        const { relativeDueDays: days, parentIndex, ...fields } = item
+        const dueDate = baseDate && days !== null ? addDaysToDateKey(baseDate, days) : null
+        const parentId = parentIndex === null ? null : (ids[parentIndex] ?? null)
+        ids.push(store.create(user, space, { ...fields, dueDate, parentId, projectId }).id)
+      }
+    })
+    return { success: true }
+  })
+}
+
+function templateItems(input: Input): TaskTemplateItem[] {
+  return listOf(input, 'items').map((item, index) => ({
+    title: requiredText(item, 'title', 20_000),
+    description: textOf(item, 'description') ?? '',
+    priority: clampTaskInteger(item.priority, 1, 3, 2) as TaskTemplateItem['priority'],
+    relativeDueDays: numberOf(item, 'relativeDueDays') ?? null,
+    // Parents come first.
+    parentIndex: index > 0 ? clampTaskInteger(numberOf(item, 'parentIndex') ?? 0, 0, index - 1, 0) : null,
+    sortOrder: Math.trunc(numberOf(item, 'sortOrder') ?? 0),
+  }))
+}
+
+export function colorOf(input: Input): string | undefined {
+  const color = textOf(input, 'color')
+  if (color !== undefined && !/^#[0-9a-f]{3,8}$/i.test(color)) throw invalid('This is not a colour.', '颜色格式不正确')
+  return color
+}

@@ -1,0 +1,332 @@
+import { randomUUID } from 'node:crypto'
+import type { FastifyRequest } from 'fastify'
+import type { Task, TaskPriority, TaskStatus, TaskUpdateResult } from '@/api/routes/tasks'
+import { isDateKey } from '@/lib/dateKeys'
+import { clampTaskInteger, taskDatePart, taskDueDay } from '@/tasks/model/fields'
+import { nextRepeatDay, parseRepeatRule, repeats } from '@/tasks/model/repeat'
+import type { Asker, Right, Space, Thing } from '../access'
+import { localDay, timeZoneOf } from '../clientTime'
+import { recordFileUses } from '../fileUses'
+import { type Input, idOf, numberOf, textOf } from '../input'
+import { sameSpace } from '../notes/library'
+import { serverTimestamp } from '../notes/time'
+import { invalid, isUuid, notFound, Refusal } from '../refusal'
+import type { Services } from '../services'
+
+/** What a task's row holds beyond the record that clients see. */
+export interface StoredTask extends Task {
+  /** The due day with which its series began. */
+  repeatSeriesDay: string | null
+  /** Its place in the series, deleted ones counted. */
+  repeatNumber: number
+  inboxAt: string | null
+}
+
+const columns = `id userId workspaceId title description priority status isCompleted completedAt startDate dueDate dueAt
+  noteId parentId projectId sortOrder repeatRule repeatInterval repeatRuleJson repeatEndDate repeatEndCount repeatGroupId
+  repeatGeneratedFromId repeatSeriesDay repeatNumber estimatedMinutes captureSourceType captureSourceId
+  captureSourceTitle captureExcerpt inboxAt clientKey createdAt updatedAt`.split(/\s+/)
+
+const shown = columns.filter(
+  (name) =>
+    !['repeatSeriesDay', 'repeatNumber', 'captureSourceId', 'captureExcerpt', 'inboxAt', 'clientKey'].includes(name),
+)
+
+const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
+const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
+const longestTitle = 20_000
+const longestDescription = 1_000_000
+
+/** The record as clients know it. `more`: further columns of the row. */
+export function taskFields(...more: string[]): string {
+  return `${[...shown, ...more].map((name) => `tasks.${name}`).join(', ')},
+    (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND enabled = 1) AS activeReminderCount,
+    (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId) AS creatorName`
+}
+
+export type TaskStore = ReturnType<typeof createTaskStore>
+
+/** What all routes of tasks share: rights, rules and rows. Changes belong into a transaction of the route's. */
+export function createTaskStore(services: Services) {
+  const { db, access: everywhere } = services
+  const access = everywhere.of('tasks')
+  const findRow = db.prepare('SELECT * FROM tasks WHERE id = ?')
+  const findTask = db.prepare(`SELECT ${taskFields()} FROM tasks WHERE id = ?`)
+  const findByKey = db.prepare('SELECT * FROM tasks WHERE userId = ? AND clientKey = ?')
+  const findSuccessor = db.prepare('SELECT id FROM tasks WHERE repeatGeneratedFromId = ?').pluck()
+  const findParent = db.prepare('SELECT parentId FROM tasks WHERE id = ?').pluck()
+  const insert = db.prepare(
+    `INSERT INTO tasks (${columns.join(', ')}) VALUES (${columns.map((name) => `@${name}`).join(', ')})`,
+  )
+  const tell = db.prepare(
+    'INSERT INTO task_events (taskId, userId, workspaceId, eventType, occurredAt) VALUES (?, ?, ?, ?, ?)',
+  )
+
+  /** The task, for somebody who holds that right on its space. */
+  function task(user: Asker, id: string, right: Right): StoredTask {
+    const row = findRow.get(id) as StoredTask | undefined
+    access.require(user, right, row && { ...row, node: null })
+    return row as StoredTask
+  }
+
+  function answer(id: string): Task {
+    const found = findTask.get(id) as Task | undefined
+    if (!found) throw notFound()
+    return found
+  }
+
+  /** Something that belongs to tasks, such as a project or a label, in the same space. */
+  function inSpace(table: 'task_projects' | 'task_labels', id: string, space: Space): boolean {
+    const row = db.prepare(`SELECT userId, workspaceId FROM ${table} WHERE id = ?`).get(id) as Space | undefined
+    return row !== undefined && sameSpace(row, space)
+  }
+
+  /** Fields as they were sent, checked one by one; what is missing there is missing here. */
+  function readChange(user: Asker, space: Space, input: Input, self?: string): Partial<StoredTask> {
+    const change: Partial<StoredTask> = {}
+    const title = textOf(input, 'title')
+    if (title !== undefined) change.title = within(title.trim(), longestTitle)
+    if (title !== undefined && !change.title) throw invalid('A task needs a title.', '任务标题不能为空')
+    if ('description' in input) change.description = within(textOf(input, 'description') ?? '', longestDescription)
+    if (input.priority !== undefined) change.priority = clampTaskInteger(input.priority, 1, 3, 2) as TaskPriority
+    for (const name of ['startDate', 'dueDate', 'dueAt'] as const) if (name in input) change[name] = dateOf(input, name)
+    if ('dueDate' in input) change.dueDate = taskDatePart(change.dueDate) || null
+    if (change.dueAt) change.dueDate = taskDatePart(change.dueAt)
+
+    if ('parentId' in input) change.parentId = parentOf(space, idOf(input, 'parentId'), self)
+    if ('projectId' in input) {
+      const projectId = idOf(input, 'projectId') ?? null
+      if (projectId && !inSpace('task_projects', projectId, space)) throw elsewhere()
+      change.projectId = projectId
+    }
+    if ('noteId' in input) {
+      const noteId = textOf(input, 'noteId')
+      const note = noteId && isUuid(noteId) ? everywhere.noteThing(noteId) : undefined
+      change.noteId = note && everywhere.may(user, 'read', note) ? (noteId ?? null) : null
+    }
+    if (input.sortOrder !== undefined) change.sortOrder = Math.trunc(numberOf(input, 'sortOrder') ?? 0)
+    if ('estimatedMinutes' in input) {
+      const minutes = numberOf(input, 'estimatedMinutes')
+      change.estimatedMinutes = minutes === undefined ? null : clampTaskInteger(minutes, 0, 100_000, 0)
+    }
+    readRepeat(input, change)
+    readState(input, change)
+    return change
+  }
+
+  function parentOf(space: Space, parentId: string | undefined, self: string | undefined): string | null {
+    if (!parentId) return null
+    const parent = findRow.get(parentId) as StoredTask | undefined
+    if (!parent || !sameSpace(parent, space)) throw elsewhere()
+    const seen = new Set<string>()
+    for (let at: string | null = parentId; at && !seen.has(at); at = findParent.get(at) as string | null) {
+      if (at === self) throw invalid('A task cannot be its own subtask.', '任务不能成为自己的子任务', 'TASK_CYCLE')
+      seen.add(at)
+    }
+    return parentId
+  }
+
+  function create(user: Asker, space: Space, input: Input, more: Partial<StoredTask> = {}) {
+    const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
+    const first = clientKey && (findByKey.get(user.id, clientKey) as StoredTask | undefined)
+    if (first) return task(user, first.id, 'write')
+    const now = serverTimestamp()
+    const change = readChange(user, space, input)
+    if (!change.title) throw invalid('A task needs a title.', '任务标题不能为空')
+    const id = randomUUID()
+    const row = {
+      description: '',
+      priority: 2,
+      status: 'todo',
+      isCompleted: 0,
+      startDate: null,
+      dueDate: null,
+      dueAt: null,
+      noteId: null,
+      parentId: null,
+      projectId: null,
+      sortOrder: 0,
+      repeatRule: 'none',
+      repeatInterval: 1,
+      repeatRuleJson: null,
+      repeatEndDate: null,
+      repeatEndCount: null,
+      repeatGroupId: null,
+      repeatGeneratedFromId: null,
+      repeatNumber: 1,
+      estimatedMinutes: null,
+      captureSourceType: null,
+      captureSourceId: null,
+      captureSourceTitle: null,
+      captureExcerpt: null,
+      inboxAt: null,
+      ...change,
+      completedAt: change.isCompleted ? (timeOf(input, 'completedAt') ?? now) : null,
+      repeatSeriesDay: taskDueDay({ dueAt: change.dueAt ?? null, dueDate: change.dueDate ?? null }),
+      ...more,
+      id,
+      userId: user.id,
+      workspaceId: space.workspaceId,
+      clientKey,
+      createdAt: now,
+      updatedAt: now,
+    }
+    insert.run(row)
+    recordFileUses(services, user, 'taskId', id, `${row.title}\n${row.description}`)
+    tell.run(id, user.id, space.workspaceId, 'created', now)
+    if (row.completedAt) tell.run(id, user.id, space.workspaceId, 'completed', row.completedAt)
+    return task(user, id, 'write')
+  }
+
+  /** Stores a change. A repeating task that is completed by it gets its successor, once. */
+  function update(request: FastifyRequest, user: Asker, stored: StoredTask, input: Input): TaskUpdateResult {
+    const change = readChange(user, stored, input, stored.id)
+    const now = serverTimestamp()
+    const next = { ...stored, ...change, updatedAt: now }
+    const isCompletedNow = next.isCompleted === 1 && stored.isCompleted !== 1
+    if (isCompletedNow) next.completedAt = now
+    else if (next.isCompleted !== 1) next.completedAt = null
+    const isNewSeries = ['dueDate', 'dueAt', 'repeatRule', 'repeatRuleJson'].some((name) => name in change)
+    if (isNewSeries && taskDueDay(next) !== taskDueDay(stored)) next.repeatSeriesDay = taskDueDay(next)
+    write(next)
+    if ('title' in change || 'description' in change) {
+      recordFileUses(services, user, 'taskId', stored.id, `${next.title}\n${next.description}`)
+    }
+    if (isCompletedNow) tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
+    const successor = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : null
+    return { task: answer(stored.id), generatedTask: successor ? answer(successor) : null }
+  }
+
+  function write(row: StoredTask) {
+    const changing = columns.filter((name) => !['id', 'userId', 'workspaceId', 'clientKey', 'createdAt'].includes(name))
+    db.prepare(`UPDATE tasks SET ${changing.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`).run(row)
+  }
+
+  /** The next task of the series; null when it has ended, or when there is one already. */
+  function succeed(done: StoredTask, today: string): string | null {
+    const due = taskDueDay(done)
+    if (!repeats(done) || !due || findSuccessor.get(done.id)) return null
+    if (done.repeatEndCount && done.repeatNumber >= done.repeatEndCount) return null
+    const nextDay = nextRepeatDay(done, due, { seriesDay: done.repeatSeriesDay ?? due, today })
+    if (!nextDay || (done.repeatEndDate && nextDay > done.repeatEndDate)) return null
+    const id = randomUUID()
+    const now = serverTimestamp()
+    const repeatGroupId = done.repeatGroupId ?? done.id
+    insert.run({
+      ...done,
+      id,
+      status: 'todo',
+      isCompleted: 0,
+      completedAt: null,
+      dueDate: nextDay,
+      dueAt: done.dueAt && `${nextDay}${done.dueAt.slice(10)}`,
+      startDate: done.startDate && movedAlong(done.startDate, due, nextDay),
+      repeatGroupId,
+      repeatGeneratedFromId: done.id,
+      repeatNumber: done.repeatNumber + 1,
+      inboxAt: null,
+      clientKey: null,
+      createdAt: now,
+      updatedAt: now,
+    })
+    db.prepare('UPDATE tasks SET repeatGroupId = ? WHERE id = ?').run(repeatGroupId, done.id)
+    for (const { offsetMinutes, enabled } of db
+      .prepare('SELECT offsetMinutes, enabled FROM task_reminders WHERE taskId = ?')
+      .all(done.id) as { offsetMinutes: number; enabled: number }[]) {
+      db.prepare('INSERT INTO task_reminders (id, taskId, offsetMinutes, enabled) VALUES (?, ?, ?, ?)').run(
+        randomUUID(),
+        id,
+        offsetMinutes,
+        enabled,
+      )
+    }
+    db.prepare('INSERT INTO task_label_uses SELECT ?, labelId FROM task_label_uses WHERE taskId = ?').run(id, done.id)
+    db.prepare(
+      'INSERT INTO file_uses (attachmentId, taskId) SELECT attachmentId, ? FROM file_uses WHERE taskId = ?',
+    ).run(id, done.id)
+    tell.run(id, done.userId, done.workspaceId, 'created', now)
+    return id
+  }
+
+  /** With everything below it. */
+  function remove(id: string) {
+    db.prepare(
+      `WITH RECURSIVE gone(id) AS (SELECT ? UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id)
+       DELETE FROM tasks WHERE id IN (SELECT id FROM gone)`,
+    ).run(id)
+  }
+
+  /** Rows of any table of this family that the user may see in the space, in one order. */
+  function list<T>(user: Asker, space: Thing, table: string, fields: string, order: string): T[] {
+    const { where, values } = everywhere.listed(user, space, 'read', { table })
+    return db.prepare(`SELECT ${fields} FROM ${table} WHERE ${where} ORDER BY ${order}`).all(...values) as T[]
+  }
+
+  return { access, task, answer, inSpace, create, update, remove, list }
+}
+
+function readRepeat(input: Input, change: Partial<StoredTask>) {
+  if (input.repeatRule !== undefined) {
+    const rule = repeatKinds.find((kind) => kind === (input.repeatRule ?? 'none'))
+    if (!rule) throw invalid('This repeat rule is unknown.', '重复规则无效')
+    change.repeatRule = rule
+  }
+  if (input.repeatInterval !== undefined) change.repeatInterval = clampTaskInteger(input.repeatInterval, 1, 999, 1)
+  if ('repeatRuleJson' in input) {
+    const rule = parseRepeatRule(input.repeatRuleJson)
+    change.repeatRuleJson = Object.keys(rule).length > 0 ? JSON.stringify(rule) : null
+  }
+  if ('repeatEndDate' in input) change.repeatEndDate = taskDatePart(dateOf(input, 'repeatEndDate')) || null
+  if ('repeatEndCount' in input) {
+    change.repeatEndCount = input.repeatEndCount ? clampTaskInteger(input.repeatEndCount, 1, 999, 1) : null
+  }
+}
+
+/** `status` and `isCompleted` say the same, whichever of them was sent; the status counts more. */
+function readState(input: Input, change: Partial<StoredTask>) {
+  const status = textOf(input, 'status')
+  if (status !== undefined) {
+    const known = statuses.find((one) => one === status)
+    if (!known) throw invalid('This status is unknown.', '任务状态无效')
+    change.status = known
+    change.isCompleted = known === 'done' ? 1 : 0
+  } else if (input.isCompleted !== undefined && input.isCompleted !== null) {
+    const isDone = input.isCompleted === 1 || input.isCompleted === true
+    change.status = isDone ? 'done' : 'todo'
+    change.isCompleted = isDone ? 1 : 0
+  }
+}
+
+/** A day, or a day with a time; null for nothing. */
+function dateOf(input: Input, name: string): string | null {
+  const text = textOf(input, name)?.trim().replace(' ', 'T')
+  if (!text) return null
+  const [day = '', time] = text.split('T')
+  if (!isDateKey(day) || (time !== undefined && !/^([01]\d|2[0-3]):[0-5]\d/.test(time))) {
+    throw invalid(`The field "${name}" is no date.`, `字段“${name}”不是有效的日期`)
+  }
+  return time ? `${day}T${time.slice(0, 5)}` : day
+}
+
+export function timeOf(input: Input, name: string): string | undefined {
+  const text = textOf(input, name)
+  if (!text) return undefined
+  const time = new Date(/Z$|[+-]\d\d:?\d\d$/.test(text) ? text : `${text.replace(' ', 'T')}Z`)
+  if (Number.isNaN(time.getTime())) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
+  return serverTimestamp(time)
+}
+
+function movedAlong(start: string, due: string, nextDue: string): string {
+  const days = Math.round((Date.parse(nextDue) - Date.parse(due)) / 86_400_000)
+  const moved = new Date(Date.parse(taskDatePart(start)) + days * 86_400_000).toISOString().slice(0, 10)
+  return `${moved}${start.slice(10)}`
+}
+
+function within(text: string, longest: number): string {
+  if (text.length <= longest) return text
+  throw new Refusal(413, 'TOO_LARGE', { en: 'This text is too long for a task.', zh: '任务内容过长' })
+}
+
+function elsewhere(): Refusal {
+  return invalid('This belongs to another space.', '所选内容不属于当前空间', 'OTHER_SPACE')
+}
