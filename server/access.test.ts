@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { FastifyRequest } from 'fastify'
 import { afterAll, beforeEach, expect, it } from 'vitest'
 import { type Access, type Asker, createAccess, type Right, type Thing } from './access'
 import type { TokenLimits } from './accessTokens'
@@ -108,6 +109,27 @@ it('lets an access token into the folders it names, as far as its user may go, a
     const thing = things.find((one) => one.node === node)!
     expect([id, node, access.heldOn(asker, thing)?.right]).toEqual([id, node, right])
   }
+})
+
+it('leaves closed what no unlock token of the user opens, and all below it', () => {
+  db.exec("UPDATE notebooks SET passwordHash = 'x' WHERE id IN ('own2', 'team3')")
+  const exp = Date.now() / 1000 + 60
+  const token = (userId: string, name: string) =>
+    createSecrets(folder).signToken('folder-unlock', { userId, exp, folderId: `notebook:${name}` })
+  const closed = (...tokens: string[]) => {
+    const request = { headers: { 'x-folder-unlock-tokens': tokens.join(',') } } as unknown as FastifyRequest
+    return [...access.lockedFor(request, { id: 'owner' })].sort()
+  }
+  expect(closed()).toEqual(['own2', 'own3', 'own4', 'team3', 'team4'])
+  expect(closed(token('owner', 'team3'), token('admin', 'own2'), 'forged')).toEqual(['own2', 'own3', 'own4'])
+  const space = { userId: 'owner', workspaceId: null }
+  const { where, values } = access.listed({ id: 'owner' }, space, 'read', { locked: new Set(['own2', 'own3', 'own4']) })
+  db.exec("UPDATE notes SET notebookId = NULL, treeParent = NULL WHERE id = 'own4'")
+  const left = db
+    .prepare(`SELECT id FROM notes WHERE ${where} ORDER BY id`)
+    .pluck()
+    .all(...values)
+  expect(left).toEqual(['own1', 'own1-below', 'own4'])
 })
 
 it('says the same of lists, whole trees and single things, whatever was granted and closed', () => {
