@@ -64,7 +64,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
   app.post<{ Querystring: Query }>('/habits', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const space = access.openSpace(user, request.query.workspaceId, 'write')
+    const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
     const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
     return transaction(() => {
       const known = clientKey && db.prepare('SELECT id FROM habits WHERE userId = ? AND clientKey = ?').pluck()

@@ -2,6 +2,7 @@ import { installAttachmentAccessBridge } from '@/api/attachmentFetchLayer'
 import { installInterfaceLanguage } from '@/api/interfaceLanguage'
 import { installSaveChain } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
+import { installTaskUpdateSafety } from '@/tasks/saveGuard'
 
 /** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
 const fetchLayers: readonly (() => void)[] = [installInterfaceLanguage, installAttachmentAccessBridge]
@@ -10,6 +11,7 @@ const fetchLayers: readonly (() => void)[] = [installInterfaceLanguage, installA
 export const installers: readonly (() => void)[] = [
   ...fetchLayers,
   installSaveChain,
+  installTaskUpdateSafety,
   chooseDefaultTheme,
   markDesktopPlatform,
 ]

@@ -5,6 +5,7 @@ import { startI18n } from '@/i18n'
 import { offlineServices, startOffline } from '@/offline'
 import { getNativePlatform, isHarmonyOS } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
+import { installTaskOfflineApi } from '@/tasks/offline/install'
 import { fillPlatform } from './platformFills'
 
 /** What happens once, in this order, before the installers. Later steps may rely on earlier ones. */
@@ -22,6 +23,7 @@ export const startupSteps: readonly (() => void)[] = [
 function lendServicesToApi(): void {
   provideApiServices({
     ...offlineServices,
+    installTaskOfflineApi,
     showError: (message) => toast.error(message),
   })
 }

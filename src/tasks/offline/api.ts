@@ -1,0 +1,452 @@
+import type { HabitCheckin, HabitStats } from '@/api/routes/habits'
+import type { Task, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { randomUuid } from '@/lib/randomUuid'
+import { computeTaskStats, matchesTaskFilter } from '../model/filter'
+import { isDone } from '../model/tree'
+import {
+  afterDeletion,
+  applyLocalCheckin,
+  buildLocalCheckin,
+  enqueue,
+  habitsAfter,
+  newOp,
+  tasksAfter,
+  upsertById,
+  withWaiting,
+} from './changes'
+import { isOfflineLikeError, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
+import {
+  getTaskOfflineUserId,
+  isLocalEntityId,
+  isStillOurs,
+  loadTaskOfflineState,
+  type OfflineHabit,
+  resolveMappedId,
+  saveTaskOfflineState,
+  type TaskOfflineOp,
+  type TaskOfflineState,
+  type TaskScope,
+} from './state'
+
+export interface TaskOfflineOptions {
+  getServerUrl(): string
+  getWorkspaceId(): string
+}
+
+/** A read doesn't wait longer for what is on its way. */
+const longestWait = 3000
+const retryDelay = 20_000
+
+const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
+const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
+
+export type TaskOfflineMembers = ReturnType<typeof createTaskOfflineMembers>['members']
+
+/** Fourteen members of `api` that also work without the server, made from those that only ask it. */
+export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {
+  const scopeNow = (): TaskScope => ({
+    server: options.getServerUrl(),
+    user: getTaskOfflineUserId(),
+    workspace: options.getWorkspaceId() || 'personal',
+  })
+
+  let running: Promise<void> | undefined
+  let again: ReturnType<typeof setTimeout> | undefined
+  /** Sends what waits, in every space of the user. Never fails: what could not be sent goes on waiting. */
+  function flush(): Promise<void> {
+    if (!isOnline()) return Promise.resolve()
+    const scope = scopeNow()
+    const isCurrent = () => {
+      const now = scopeNow()
+      return isOnline() && now.server === scope.server && now.user === scope.user
+    }
+    running ??= replayTaskQueues(server, scope, isCurrent)
+      .catch((error) => console.error('[task-offline] replay failed', error))
+      .finally(() => {
+        running = undefined
+        // The browser says "online" although the server is away: nothing else would ask again.
+        if (loadTaskOfflineState(scope).queue.some(({ blocked }) => !blocked)) retryLater()
+      })
+    return running
+  }
+
+  function retryLater(): void {
+    clearTimeout(again)
+    again = setTimeout(flush, retryDelay)
+  }
+
+  const change = (scope: TaskScope, next: (state: TaskOfflineState) => TaskOfflineState, strict = false) => {
+    const state = next(loadTaskOfflineState(scope))
+    saveTaskOfflineState(scope, state, strict)
+    return state
+  }
+
+  interface Write<T> {
+    op: TaskOfflineOp
+    /** With the server's id. */
+    direct(id: string): Promise<T>
+    /** What the server's answer means for the copy. */
+    follow(state: TaskOfflineState, answer: T): TaskOfflineState
+    /** What the caller gets when it has to wait. */
+    local(state: TaskOfflineState, id: string): T
+    apply?(state: TaskOfflineState, id: string): TaskOfflineState
+  }
+
+  /** Straight to the server, unless something of the same thing waits already or the server can't be reached. */
+  async function write<T>({ op, direct, follow, local, apply }: Write<T>): Promise<T> {
+    const scope = scopeNow()
+    const before = loadTaskOfflineState(scope)
+    const id = resolveMappedId(before.idMap, op.entityId)
+    const isCreation = op.kind.endsWith('.create')
+    const parentId = resolveMappedId(before.idMap, String(op.data?.parentId ?? ''))
+    const mustFollow =
+      isLocalEntityId(parentId) ||
+      (!isCreation &&
+        (isLocalEntityId(id) ||
+          before.queue.some((one) => !one.blocked && resolveMappedId(before.idMap, one.entityId) === id)))
+    let waiting = { ...op, entityId: isCreation ? op.entityId : id }
+    if (isOnline() && !mustFollow) {
+      try {
+        const answer = await direct(id)
+        change(scope, (state) => withWaiting(follow(withoutRefused(state, id, op), answer), scope.workspace))
+        return answer
+      } catch (error) {
+        if (!isOfflineLikeError(error)) throw error
+        // It may be stored all the same: the next attempt brings the same key.
+        if (isCreation) waiting = { ...waiting, sent: true }
+      }
+    }
+    const state = change(
+      scope,
+      (fresh) => {
+        const known = { idMap: fresh.idMap, workspace: scope.workspace }
+        const applied = apply?.(fresh, id) ?? {
+          ...fresh,
+          tasks: tasksAfter(fresh.tasks, waiting, { ...known, known: fresh.tasks }),
+          habits: habitsAfter(fresh.habits, waiting, { ...known, known: fresh.habits }),
+        }
+        return { ...applied, queue: enqueue(fresh.queue, waiting) }
+      },
+      true,
+    )
+    if (mustFollow) void flush()
+    else retryLater()
+    return local(state, id)
+  }
+
+  /** A refused change that somebody has since made in another way no longer has a say in those fields. */
+  function withoutRefused(state: TaskOfflineState, id: string, op: TaskOfflineOp): TaskOfflineState {
+    if (op.kind !== 'task.update' && op.kind !== 'habit.update') return state
+    const queue = state.queue.flatMap((one) => {
+      if (!one.blocked || one.kind !== op.kind || resolveMappedId(state.idMap, one.entityId) !== id) return one
+      const left = Object.entries(one.data ?? {}).filter(([name]) => !(name in (op.data ?? {})))
+      return left.length > 0 ? { ...one, data: Object.fromEntries(left) } : []
+    })
+    return { ...state, queue }
+  }
+
+  interface Read<T> {
+    ask(): Promise<T>
+    /** Puts the answer into the copy. */
+    keep(state: TaskOfflineState, answer: T): TaskOfflineState
+    /** What the caller gets, from the copy. */
+    show(state: TaskOfflineState, answer?: T): T
+    hasCopy(state: TaskOfflineState): boolean
+  }
+
+  async function read<T>({ ask, keep, show, hasCopy }: Read<T>): Promise<T> {
+    const scope = scopeNow()
+    // What is sent while the question is on its way may be missing in the answer.
+    const asked = loadTaskOfflineState(scope)
+    if (asked.queue.length > 0) await Promise.race([flush(), wait(longestWait)])
+    try {
+      const answer = await ask()
+      const state = loadTaskOfflineState(scope)
+      const since = [...asked.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)), ...state.queue]
+      const next = withWaiting(keep(state, answer), scope.workspace, since)
+      saveTaskOfflineState(scope, next)
+      return show(next, answer)
+    } catch (error) {
+      const state = loadTaskOfflineState(scope)
+      if (!hasCopy(state) && state.updatedAt === 0) throw error
+      return show(withWaiting(state, scope.workspace))
+    }
+  }
+
+  const hasTasks = ({ tasks, queue }: TaskOfflineState) => tasks.length + queue.length > 0
+  const hasHabits = ({ habits, queue }: TaskOfflineState) => habits.length + queue.length > 0
+  const waitsForTasks = ({ queue }: TaskOfflineState) => queue.some(({ kind }) => kind.startsWith('task.'))
+
+  function updateOp(id: string, data: Record<string, unknown>): Write<TaskUpdateResult> {
+    return {
+      op: newOp('task.update', id, { data }),
+      direct: (serverId) => server.updateTask(serverId, data),
+      follow: putTasks,
+      local: ({ tasks }, localId) => ({ task: findTask(tasks, localId), generatedTask: null }),
+    }
+  }
+
+  const members = {
+    getTasks: (filter: TaskFilter = 'all', noteId?: string, projectId?: string) =>
+      read<Task[]>({
+        ask: () => server.getTasks('all'),
+        keep: (state, tasks) => ({ ...state, tasks }),
+        show: ({ tasks }) =>
+          tasks.filter(
+            (task) =>
+              (!noteId || task.noteId === noteId) &&
+              (!projectId || task.projectId === projectId) &&
+              matchesTaskFilter(task, filter, dateKeyFromToday()),
+          ),
+        hasCopy: hasTasks,
+      }),
+
+    getTaskStats: () =>
+      read<TaskStats>({
+        ask: () => server.getTaskStats(),
+        keep: (state, taskStats) => ({ ...state, taskStats }),
+        show: (state, answer) =>
+          answer && !waitsForTasks(state) ? answer : computeTaskStats(state.tasks, dateKeyFromToday()),
+        hasCopy: hasTasks,
+      }),
+
+    createTask(data: Parameters<ServerMembers['createTask']>[0]): Promise<Task> {
+      const op = newOp('task.create', `local-task:${randomUuid()}`, { data: { ...data } })
+      return write<Task>({
+        op,
+        direct: () => {
+          const { idMap } = loadTaskOfflineState(scopeNow())
+          const parentId = data.parentId && resolveMappedId(idMap, data.parentId)
+          return server.createTask({ ...data, ...(parentId && { parentId }), clientKey: op.id } as typeof data)
+        },
+        follow: (state, task) => ({ ...state, tasks: upsertById(state.tasks, task) }),
+        local: ({ tasks }) => findTask(tasks, op.entityId),
+      })
+    },
+
+    updateTask: (id: string, data: Parameters<ServerMembers['updateTask']>[1]) => write(updateOp(id, { ...data })),
+
+    /** `isCompleted`: the state that is wanted, so that a tick made elsewhere is never taken back. */
+    async toggleTask(id: string, isCompleted?: boolean): Promise<TaskUpdateResult> {
+      const { tasks, idMap } = loadTaskOfflineState(scopeNow())
+      const task = tasks.find((one) => one.id === id || one.id === resolveMappedId(idMap, id))
+      if (!task && isCompleted === undefined) return server.toggleTask(id)
+      const isWanted = isCompleted ?? !(task && isDone(task))
+      return write(updateOp(id, { isCompleted: isWanted ? 1 : 0, status: isWanted ? 'done' : 'todo' }))
+    },
+
+    deleteTask: (id: string) => remove('task.delete', id, server.deleteTask),
+
+    getHabits: (includeArchived = false, date?: string) =>
+      read<OfflineHabit[]>({
+        ask: () => server.getHabits(true, date),
+        keep: (state, habits) => ({ ...state, habits }),
+        show: ({ habits }) => habits.filter((habit) => includeArchived || !habit.archivedAt),
+        hasCopy: hasHabits,
+      }),
+
+    getHabitStats: (includeArchived = false, date?: string) =>
+      read<HabitStats>({
+        ask: () => server.getHabitStats(includeArchived, date),
+        keep: (state, habitStats) => ({ ...state, habitStats }),
+        show: (state, answer) => answer ?? statsOf(state, includeArchived),
+        hasCopy: hasHabits,
+      }),
+
+    getHabitCheckinLog: (range: Parameters<ServerMembers['getHabitCheckinLog']>[0] = {}) =>
+      read<HabitCheckin[]>({
+        ask: () => server.getHabitCheckinLog(range),
+        keep: (state, rows) => ({
+          ...state,
+          checkins: rows.reduce((checkins, row) => upsertById(checkins, row), state.checkins),
+        }),
+        show: ({ checkins }) =>
+          checkins
+            .filter(
+              ({ checkinDate, habitArchivedAt }) =>
+                (!range.from || checkinDate >= range.from) &&
+                (!range.to || checkinDate <= range.to) &&
+                (range.includeArchived !== false || !habitArchivedAt),
+            )
+            .sort((a, b) => (a.checkinDate < b.checkinDate ? 1 : -1)),
+        hasCopy: ({ checkins, queue }) => checkins.length + queue.length > 0,
+      }),
+
+    createHabit(data: Parameters<ServerMembers['createHabit']>[0]) {
+      const op = newOp('habit.create', `local-habit:${randomUuid()}`, { data: { ...data } })
+      return write<OfflineHabit>({
+        op,
+        direct: () => server.createHabit({ ...data, clientKey: op.id } as typeof data),
+        follow: putHabit,
+        local: ({ habits }) => findHabit(habits, op.entityId),
+      })
+    },
+
+    updateHabit: (id: string, data: Parameters<ServerMembers['updateHabit']>[1]) =>
+      write<OfflineHabit>({
+        op: newOp('habit.update', id, { data: { ...data } }),
+        direct: (serverId) => server.updateHabit(serverId, data),
+        follow: putHabit,
+        local: ({ habits }, localId) => findHabit(habits, localId),
+      }),
+
+    archiveHabit: (id: string, archived = true) =>
+      write<OfflineHabit>({
+        op: newOp('habit.archive', id, { archived }),
+        direct: (serverId) => server.archiveHabit(serverId, archived),
+        follow: putHabit,
+        local: ({ habits }, localId) => findHabit(habits, localId),
+      }),
+
+    deleteHabit: (id: string) => remove('habit.delete', id, server.deleteHabit),
+
+    checkInHabit(id: string, data: Parameters<ServerMembers['checkInHabit']>[1]): Promise<HabitCheckin> {
+      const dated = { ...data, checkinDate: data.checkinDate || dateKeyFromToday() }
+      let made: HabitCheckin | undefined
+      return write<HabitCheckin>({
+        op: newOp('habit.checkin', id, { data: dated }),
+        direct: (serverId) => server.checkInHabit(serverId, dated),
+        follow: (state, checkin) => applyLocalCheckin(state, checkin.habitId, checkin),
+        apply(state, localId) {
+          const checkin = buildLocalCheckin(findHabit(state.habits, localId), dated)
+          made = checkin
+          return applyLocalCheckin(state, localId, checkin)
+        },
+        local: () => made as HabitCheckin,
+      })
+    },
+  }
+
+  async function remove<T>(
+    kind: 'task.delete' | 'habit.delete',
+    id: string,
+    direct: (id: string) => Promise<T>,
+  ): Promise<T | { success: true }> {
+    const scope = scopeNow()
+    const before = loadTaskOfflineState(scope)
+    const serverId = resolveMappedId(before.idMap, id)
+    const isSending = before.queue.some(
+      (op) => !isStillOurs(op) && resolveMappedId(before.idMap, op.entityId) === serverId,
+    )
+    if (!afterDeletion(before, kind, id).isUnsent && isOnline() && !isLocalEntityId(serverId) && !isSending) {
+      try {
+        const answer = await direct(serverId).catch(unlessGone)
+        change(scope, (state) => afterDeletion(state, kind, id).state)
+        return answer ?? { success: true }
+      } catch (error) {
+        if (!isOfflineLikeError(error)) throw error
+      }
+    }
+    change(
+      scope,
+      (state) => {
+        const { state: next, isUnsent } = afterDeletion(state, kind, id)
+        return isUnsent ? next : { ...next, queue: [...next.queue, newOp(kind, serverId)] }
+      },
+      true,
+    )
+    retryLater()
+    return { success: true }
+  }
+
+  /** Reminders and pictures of a task that the server doesn't know yet wait with it. */
+  function keepWithNewTask(taskId: string, add: (op: TaskOfflineOp) => TaskOfflineOp): boolean {
+    const scope = scopeNow()
+    const isItsCreation = (op: TaskOfflineOp) => op.kind === 'task.create' && op.entityId === taskId
+    if (!loadTaskOfflineState(scope).queue.some(isItsCreation)) return false
+    change(scope, (state) => ({ ...state, queue: state.queue.map((op) => (isItsCreation(op) ? add(op) : op)) }), true)
+    return true
+  }
+
+  const extras = {
+    async createTaskReminder(taskId: string, offsetMinutes: number): Promise<TaskReminder> {
+      const isKept = keepWithNewTask(taskId, (op) => ({
+        ...op,
+        reminders: [...new Set([...(op.reminders ?? []), offsetMinutes])],
+      }))
+      if (!isKept) return server.createTaskReminder(resolveTaskId(taskId), offsetMinutes)
+      return { id: `local-reminder:${randomUuid()}`, taskId, offsetMinutes, enabled: 1, snoozedUntil: null }
+    },
+    async bindPicture(pictureId: string, taskId: string): Promise<unknown> {
+      const isKept = keepWithNewTask(taskId, (op) => ({ ...op, pictures: [...(op.pictures ?? []), pictureId] }))
+      return isKept ? { success: true } : server.bindPicture(pictureId, resolveTaskId(taskId))
+    },
+  }
+
+  /** The server's id of a task that this device has made. */
+  function resolveTaskId(id: string): string {
+    return resolveMappedId(loadTaskOfflineState(scopeNow()).idMap, id)
+  }
+
+  /** Changes that the server has refused, in all that is open now. */
+  function listRefused(): TaskOfflineOp[] {
+    return loadTaskOfflineState(scopeNow()).queue.filter(({ blocked }) => blocked)
+  }
+
+  function retry(opId: string): Promise<void> {
+    change(
+      scopeNow(),
+      (state) => ({
+        ...state,
+        queue: state.queue.map((op) => (op.id === opId ? { ...op, blocked: false, retryCount: 0 } : op)),
+      }),
+      true,
+    )
+    return flush()
+  }
+
+  /** The refused change goes, and with a refused creation all that builds on it. */
+  function discard(opId: string): void {
+    change(
+      scopeNow(),
+      (state) => {
+        const op = state.queue.find(({ id }) => id === opId)
+        if (!op) return state
+        const left = { ...state, queue: state.queue.filter((one) => one !== op) }
+        if (!op.kind.endsWith('.create')) return left
+        return afterDeletion(left, op.kind === 'task.create' ? 'task.delete' : 'habit.delete', op.entityId).state
+      },
+      true,
+    )
+  }
+
+  const pending = () => loadTaskOfflineState(scopeNow()).queue.length
+  return { members, extras, flush, pending, resolveTaskId, listRefused, retry, discard }
+}
+
+function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {
+  const tasks = upsertById(state.tasks, task)
+  return { ...state, tasks: generatedTask ? upsertById(tasks, generatedTask) : tasks }
+}
+
+function putHabit(state: TaskOfflineState, habit: OfflineHabit): TaskOfflineState {
+  return { ...state, habits: upsertById(state.habits, habit) }
+}
+
+function findTask(tasks: readonly Task[], id: string): Task {
+  const task = tasks.find((one) => one.id === id)
+  if (!task) throw new Error('离线缓存中找不到该任务')
+  return task
+}
+
+function findHabit(habits: readonly OfflineHabit[], id: string): OfflineHabit {
+  const habit = habits.find((one) => one.id === id)
+  if (!habit) throw new Error('离线缓存中找不到该习惯')
+  return habit
+}
+
+function statsOf({ habits, habitStats, checkins }: TaskOfflineState, includeArchived: boolean): HabitStats {
+  const habitCount = habits.filter((habit) => includeArchived || !habit.archivedAt).length
+  if (habitStats) return { ...habitStats, habitCount }
+  const count = (status: string) => checkins.filter((checkin) => checkin.status === status).length
+  return {
+    totalCheckins: checkins.length,
+    checkinDays: new Set(checkins.map(({ checkinDate }) => checkinDate)).size,
+    currentStreak: 0,
+    successCount: count('success'),
+    partialCount: count('partial'),
+    failureCount: count('failure'),
+    habitCount,
+  }
+}

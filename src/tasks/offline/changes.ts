@@ -1,0 +1,244 @@
+import type { CheckinStatus } from '@/api/routes/habits'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { randomUuid } from '@/lib/randomUuid'
+import { withDescendants } from '../model/tree'
+import {
+  getTaskOfflineUserId,
+  isLocalEntityId,
+  isStillOurs,
+  type OfflineCheckin,
+  type OfflineHabit,
+  type OfflineTask,
+  resolveMappedId,
+  type TaskOfflineOp,
+  type TaskOfflineState,
+} from './state'
+
+/*
+ * What a change does to the copy on this device. Everything here is a plain function of the state: the same steps apply
+ * a change at once, lay what waits over an answer of the server, and follow that answer when it comes.
+ */
+
+type Data = Record<string, unknown>
+
+export function newOp(kind: TaskOfflineOp['kind'], entityId: string, more: Partial<TaskOfflineOp> = {}): TaskOfflineOp {
+  const id = `${kind.startsWith('task') ? 'task' : 'habit'}-op:${randomUuid()}`
+  return { id, kind, entityId, queuedAt: Date.now(), retryCount: 0, ...more }
+}
+
+export function upsertById<T extends { id: string }>(list: readonly T[], record: T): T[] {
+  if (!list.some(({ id }) => id === record.id)) return [record, ...list]
+  return list.map((one) => (one.id === record.id ? { ...one, ...record } : one))
+}
+
+export function buildLocalTask(id: string, data: Data, workspace: string, time: string): OfflineTask {
+  const isCompleted = data.isCompleted || data.status === 'done' ? 1 : 0
+  const task = {
+    userId: getTaskOfflineUserId(),
+    workspaceId: workspace === 'personal' ? null : workspace,
+    title: '',
+    description: '',
+    priority: 2,
+    startDate: null,
+    dueDate: null,
+    dueAt: null,
+    noteId: null,
+    parentId: null,
+    projectId: null,
+    sortOrder: 0,
+    repeatRule: 'none',
+    repeatInterval: 1,
+    completedAt: isCompleted ? time : null,
+    status: isCompleted ? 'done' : 'todo',
+    createdAt: time,
+    ...data,
+    id,
+    isCompleted,
+    updatedAt: time,
+  }
+  return task as unknown as OfflineTask
+}
+
+export function buildLocalHabit(id: string, data: Data, workspace: string, time: string): OfflineHabit {
+  return {
+    id,
+    userId: getTaskOfflineUserId(),
+    workspaceId: workspace === 'personal' ? null : workspace,
+    title: String(data.title ?? ''),
+    icon: String(data.icon || '🎯'),
+    color: String(data.color || '#6366f1'),
+    sortOrder: Number(data.sortOrder) || 0,
+    archivedAt: null,
+    createdAt: time,
+    updatedAt: time,
+  }
+}
+
+const timeOf = (op: TaskOfflineOp) => new Date(op.queuedAt).toISOString()
+
+/** The tasks after this change. `known`: where a task is looked for that the list lacks. */
+export function tasksAfter(
+  tasks: readonly OfflineTask[],
+  op: TaskOfflineOp,
+  { known, idMap, workspace }: { known: readonly OfflineTask[]; idMap: Record<string, string>; workspace: string },
+): OfflineTask[] {
+  const id = resolveMappedId(idMap, op.entityId)
+  const find = () => tasks.find((task) => task.id === id) ?? known.find((task) => task.id === id)
+  switch (op.kind) {
+    case 'task.create':
+      return upsertById(tasks, find() ?? buildLocalTask(id, op.data ?? {}, workspace, timeOf(op)))
+    case 'task.update': {
+      const task = find()
+      return task ? upsertById(tasks, { ...task, ...op.data, id, updatedAt: timeOf(op) }) : [...tasks]
+    }
+    case 'task.delete': {
+      const gone = withDescendants([id, op.entityId], tasks)
+      return tasks.filter((task) => !gone.has(task.id))
+    }
+    default:
+      return [...tasks]
+  }
+}
+
+export function habitsAfter(
+  habits: readonly OfflineHabit[],
+  op: TaskOfflineOp,
+  { known, idMap, workspace }: { known: readonly OfflineHabit[]; idMap: Record<string, string>; workspace: string },
+): OfflineHabit[] {
+  const id = resolveMappedId(idMap, op.entityId)
+  const habit = habits.find((one) => one.id === id) ?? known.find((one) => one.id === id)
+  const change = (fields: Partial<OfflineHabit>) =>
+    habit ? upsertById(habits, { ...habit, ...fields, id, updatedAt: timeOf(op) }) : [...habits]
+  switch (op.kind) {
+    case 'habit.create':
+      return upsertById(habits, habit ?? buildLocalHabit(id, op.data ?? {}, workspace, timeOf(op)))
+    case 'habit.update':
+      return change(op.data ?? {})
+    case 'habit.archive':
+      return change({ archivedAt: op.archived ? timeOf(op) : null })
+    case 'habit.delete':
+      return habits.filter((one) => one.id !== id && one.id !== op.entityId)
+    case 'habit.checkin': {
+      const { status, note = '', checkinDate = dateKeyFromToday() } = (op.data ?? {}) as Partial<OfflineCheckin>
+      return change({ todayStatus: status as CheckinStatus, todayNote: note, todayCheckinDate: checkinDate })
+    }
+    default:
+      return [...habits]
+  }
+}
+
+export function buildLocalCheckin(habit: OfflineHabit, data: Data): OfflineCheckin {
+  const now = new Date().toISOString()
+  return {
+    id: `local-checkin:${randomUuid()}`,
+    habitId: habit.id,
+    userId: habit.userId,
+    workspaceId: habit.workspaceId,
+    checkinDate: String(data.checkinDate || dateKeyFromToday()),
+    status: data.status as CheckinStatus,
+    note: String(data.note ?? ''),
+    createdAt: now,
+    updatedAt: now,
+  }
+}
+
+/** Newest first; the later one of a day replaces the earlier. */
+export function applyLocalCheckin(state: TaskOfflineState, habitId: string, checkin: OfflineCheckin): TaskOfflineState {
+  const habit = state.habits.find(({ id }) => id === habitId)
+  const entry = {
+    ...checkin,
+    habitId,
+    habitTitle: habit?.title ?? '',
+    habitColor: habit?.color || '#6366f1',
+    habitIcon: habit?.icon || '🎯',
+    habitArchivedAt: habit?.archivedAt ?? null,
+  }
+  const others = state.checkins.filter((one) => one.habitId !== habitId || one.checkinDate !== checkin.checkinDate)
+  const { status: todayStatus, note: todayNote, checkinDate: todayCheckinDate, updatedAt } = checkin
+  const today = { todayStatus, todayNote, todayCheckinDate, updatedAt }
+  return {
+    ...state,
+    checkins: [entry, ...others],
+    habits: state.habits.map((one) => (one.id === habitId ? { ...one, ...today } : one)),
+  }
+}
+
+/** Lays all that waits over the copy: after each answer of the server, one's own changes still show. */
+export function withWaiting(state: TaskOfflineState, workspace: string, queue = state.queue): TaskOfflineState {
+  const { idMap } = state
+  return {
+    ...state,
+    tasks: queue.reduce((tasks, op) => tasksAfter(tasks, op, { known: state.tasks, idMap, workspace }), state.tasks),
+    habits: queue.reduce(
+      (habits, op) => habitsAfter(habits, op, { known: state.habits, idMap, workspace }),
+      state.habits,
+    ),
+  }
+}
+
+const isTick = (data: Data = {}) => 'isCompleted' in data || 'status' in data
+
+/**
+ * Puts a change into the queue, joined with an earlier one that still waits. A tick stays by itself: a repeating task
+ * that is created as done would never open its next one. So does a new parent that this device has made: it has to be
+ * created first.
+ */
+export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp): TaskOfflineOp[] {
+  const isFree = (one: TaskOfflineOp) => one.entityId === op.entityId && !one.blocked && isStillOurs(one)
+  if (op.kind === 'task.update' || op.kind === 'habit.update') {
+    const created = op.kind === 'task.update' ? 'task.create' : 'habit.create'
+    const updates = queue.filter((one) => isFree(one) && one.kind === op.kind)
+    const creation = queue.find((one) => isFree(one) && one.kind === created)
+    const target = updates.at(-1) ?? (isTick(op.data) ? undefined : creation)
+    if (target && !isLocalEntityId(op.data?.parentId)) {
+      const joined = { ...target, data: { ...target.data, ...op.data }, queuedAt: op.queuedAt }
+      return queue.map((one) => (one === target ? joined : one))
+    }
+    return [...queue, op]
+  }
+  const replaces = (one: TaskOfflineOp) =>
+    isFree(one) &&
+    one.kind === op.kind &&
+    (op.kind === 'habit.archive' || (op.kind === 'habit.checkin' && one.data?.checkinDate === op.data?.checkinDate))
+  return [...queue.filter((one) => !replaces(one)), op]
+}
+
+/** Something is deleted: what waits for it or for what hangs below it goes too, unless it is on its way already. */
+export function afterDeletion(
+  state: TaskOfflineState,
+  kind: 'task.delete' | 'habit.delete',
+  entityId: string,
+): { state: TaskOfflineState; isUnsent: boolean } {
+  const id = resolveMappedId(state.idMap, entityId)
+  const gone = kind === 'task.delete' ? withDescendants([id, entityId], state.tasks) : new Set([id, entityId])
+  const isGone = (one: string) => gone.has(one) || gone.has(resolveMappedId(state.idMap, one))
+  return {
+    isUnsent: state.queue.some((op) => op.kind.endsWith('.create') && op.entityId === entityId && isStillOurs(op)),
+    state: {
+      ...state,
+      tasks: state.tasks.filter((task) => !gone.has(task.id)),
+      habits: state.habits.filter((habit) => !gone.has(habit.id)),
+      checkins: state.checkins.filter((checkin) => !gone.has(checkin.habitId)),
+      queue: state.queue.filter((op) => !isStillOurs(op) || !isGone(op.entityId)),
+    },
+  }
+}
+
+/** The server has made what this device had made before: its own id takes over everywhere. */
+export function remap(state: TaskOfflineState, localId: string, serverId: string): TaskOfflineState {
+  const swap = (id: string) => (id === localId ? serverId : id)
+  return {
+    ...state,
+    idMap: { ...state.idMap, [localId]: serverId },
+    tasks: state.tasks
+      .filter((task) => task.id !== localId)
+      .map((task) => (task.parentId === localId ? { ...task, parentId: serverId } : task)),
+    habits: state.habits.filter((habit) => habit.id !== localId),
+    checkins: state.checkins.map((checkin) => ({ ...checkin, habitId: swap(checkin.habitId) })),
+    queue: state.queue.map((op) => ({
+      ...op,
+      entityId: swap(op.entityId),
+      ...(op.data?.parentId === localId && { data: { ...op.data, parentId: serverId } }),
+    })),
+  }
+}

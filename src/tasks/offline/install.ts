@@ -1,0 +1,70 @@
+import type { Api } from '@/api/client'
+import { onceLoaded } from '@/lib/onceLoaded'
+import type { createTaskOfflineMembers, TaskOfflineMembers, TaskOfflineOptions } from './api'
+
+/** The members that also work without the server. */
+const replaced: readonly (keyof TaskOfflineMembers)[] = [
+  'getTasks',
+  'getTaskStats',
+  'createTask',
+  'updateTask',
+  'toggleTask',
+  'deleteTask',
+  'getHabits',
+  'getHabitStats',
+  'getHabitCheckinLog',
+  'createHabit',
+  'updateHabit',
+  'archiveHabit',
+  'deleteHabit',
+  'checkInHabit',
+]
+
+/** Tells other copies of this module that the members are in place. */
+const installed = Symbol.for('sorna.taskOfflineApi.v2.installed')
+
+export type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
+
+let load: (() => Promise<TaskOffline>) | undefined
+
+/** What waits, was refused, or has got a new id; undefined before start-up. */
+export function taskOffline(): Promise<TaskOffline> | undefined {
+  return load?.()
+}
+
+/**
+ * Puts the members for work without the server in the place of the plain ones. Their code comes with the first call, or
+ * at once when something has waited here since the last visit.
+ */
+export function installTaskOfflineApi(client: object, options: TaskOfflineOptions) {
+  const api = client as Api & { [installed]?: { flush(): Promise<void>; pending(): Promise<number> } }
+  if (api[installed]) return api[installed]
+  const { taskAttachments, getTask } = api
+  const bind = taskAttachments.bind
+  const plain = { ...api, bindPicture: bind }
+  const layer = onceLoaded(async () => (await import('./api')).createTaskOfflineMembers(plain, options))
+  load = layer
+
+  for (const name of replaced) {
+    const member = async (...args: never[]) => ((await layer()).members[name] as (...args: never[]) => unknown)(...args)
+    Object.assign(api, { [name]: member })
+  }
+  api.getTask = async (id) => getTask((await layer()).resolveTaskId(id))
+  api.createTaskReminder = async (id, offset) => (await layer()).extras.createTaskReminder(id, offset)
+  api.taskAttachments.bind = async (id, taskId) =>
+    (await layer()).extras.bindPicture(id, taskId) as ReturnType<typeof bind>
+
+  const result = { flush: async () => (await layer()).flush(), pending: async () => (await layer()).pending() }
+  api[installed] = result
+  window.addEventListener('online', () => void result.flush())
+  if (hasWaited()) void result.flush()
+  return result
+}
+
+function hasWaited(): boolean {
+  try {
+    return Object.keys(localStorage).some((key) => key.startsWith('sorna-task-offline:'))
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,175 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { NewTask, Task } from '@/api/routes/tasks'
+import { createTaskOfflineMembers } from './api'
+import type { ServerMembers } from './replay'
+import { isLocalEntityId } from './state'
+
+/** A server in memory with the rules that matter here: one record for each key, ticks that open a successor. */
+function createServer() {
+  const tasks = new Map<string, Task & { workspaceId: string | null }>()
+  const keys = new Map<string, string>()
+  const reminders: [string, number][] = []
+  const state = { isDown: false, losesAnswers: 0, refuses: (_: Partial<Task>) => false as boolean, calls: 0 }
+  const answer = async <T>(work: () => T): Promise<T> => {
+    state.calls += 1
+    await Promise.resolve()
+    if (state.isDown) throw new TypeError('Failed to fetch')
+    const result = work()
+    if (state.losesAnswers > 0) {
+      state.losesAnswers -= 1
+      throw new TypeError('Failed to fetch')
+    }
+    return result
+  }
+  const refuse = () => {
+    throw Object.assign(new Error('Refused'), { status: 400 })
+  }
+  const members = {
+    getTasks: () => answer(() => [...tasks.values()]),
+    getTaskStats: () => answer(() => ({ total: tasks.size })),
+    createTask: (fields: NewTask & { clientKey?: string }) =>
+      answer(() => {
+        if (state.refuses(fields)) refuse()
+        const known = fields.clientKey && keys.get(fields.clientKey)
+        if (known) return tasks.get(known)
+        const id = `server-${tasks.size + 1}`
+        const task = { isCompleted: 0, status: 'todo', ...fields, id } as Task
+        tasks.set(id, task)
+        if (fields.clientKey) keys.set(fields.clientKey, id)
+        return task
+      }),
+    updateTask: (id: string, fields: Partial<Task>) =>
+      answer(() => {
+        if (state.refuses(fields)) refuse()
+        const task = { ...tasks.get(id), ...fields } as Task
+        tasks.set(id, task)
+        return { task, generatedTask: null }
+      }),
+    deleteTask: (id: string) => answer(() => ({ success: tasks.delete(id) })),
+    createTaskReminder: (id: string, offset: number) => answer(() => reminders.push([id, offset])),
+    bindPicture: () => answer(() => ({})),
+  }
+  return { tasks, reminders, state, members: members as unknown as ServerMembers }
+}
+
+let server: ReturnType<typeof createServer>
+let workspace: string
+const openPage = () =>
+  createTaskOfflineMembers(server.members, { getServerUrl: () => '', getWorkspaceId: () => workspace })
+const titles = () => [...server.tasks.values()].map((task) => task.title).sort()
+
+beforeEach(() => {
+  localStorage.clear()
+  server = createServer()
+  workspace = 'personal'
+})
+
+describe('without the server', () => {
+  it('a tree made, changed and ticked arrives once, with its reminder', async () => {
+    const page = openPage()
+    server.state.isDown = true
+    const parent = await page.members.createTask({ title: 'Trip', repeatRule: 'weekly' })
+    expect(isLocalEntityId(parent.id)).toBe(true)
+    await page.extras.createTaskReminder(parent.id, 30)
+    await page.members.createTask({ title: 'Pack', parentId: parent.id })
+    await page.members.updateTask(parent.id, { title: 'Long trip' })
+    await page.members.toggleTask(parent.id)
+    expect((await page.members.getTasks()).find(({ id }) => id === parent.id)).toMatchObject({
+      title: 'Long trip',
+      isCompleted: 1,
+    })
+    server.state.isDown = false
+    await page.flush()
+    const [trip, pack] = [...server.tasks.values()]
+    // Created open: a series that begins as done would never go on.
+    expect(trip).toMatchObject({ title: 'Long trip', isCompleted: 1 })
+    expect(pack).toMatchObject({ title: 'Pack', parentId: trip?.id })
+    expect(server.reminders).toEqual([[trip?.id, 30]])
+    expect(page.resolveTaskId(parent.id)).toBe(trip?.id)
+    expect(page.pending()).toBe(0)
+  })
+
+  it('what was made and deleted here never reaches the server', async () => {
+    const page = openPage()
+    server.state.isDown = true
+    vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+    const { id } = await page.members.createTask({ title: 'Mistake' })
+    await page.members.deleteTask(id)
+    vi.restoreAllMocks()
+    server.state.isDown = false
+    await page.flush()
+    expect(server.state.calls).toBe(0)
+  })
+
+  it('a task that was stored though its answer got lost is deleted there, too', async () => {
+    const page = openPage()
+    server.state.losesAnswers = 1
+    const { id } = await page.members.createTask({ title: 'Twice?' })
+    await page.members.deleteTask(id)
+    await page.flush()
+    await page.flush()
+    expect(titles()).toEqual([])
+  })
+})
+
+it('a lost answer and two windows make one task', async () => {
+  const [page, beside] = [openPage(), openPage()]
+  server.state.losesAnswers = 1
+  await page.members.createTask({ title: 'Once' })
+  await Promise.all([page.flush(), beside.flush()])
+  expect(titles()).toEqual(['Once'])
+})
+
+it('a later change never loses to an older one that still waits', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'first' })
+  server.state.isDown = true
+  await page.members.updateTask(id, { title: 'second', priority: 3 })
+  server.state.isDown = false
+  await page.members.updateTask(id, { title: 'third' })
+  await page.flush()
+  expect(server.tasks.get(id)).toMatchObject({ title: 'third', priority: 3 })
+})
+
+it('a refused change holds back only what builds on it, and can be discarded', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'ok' })
+  server.state.isDown = true
+  await page.members.updateTask(id, { title: 'bad' })
+  await page.members.createTask({ title: 'other' })
+  server.state.isDown = false
+  server.state.refuses = ({ title }) => title === 'bad'
+  await page.flush()
+  expect(titles()).toEqual(['ok', 'other'])
+  const [refused] = page.listRefused()
+  expect(refused).toMatchObject({ lastError: 'Refused', blocked: true })
+  page.discard(refused!.id)
+  expect([page.pending(), (await page.members.getTasks()).map(({ title }) => title).sort()]).toEqual([
+    0,
+    ['ok', 'other'],
+  ])
+})
+
+it('what waits in one space arrives there, although another is open by now', async () => {
+  const page = openPage()
+  workspace = 'team'
+  server.state.isDown = true
+  await page.members.createTask({ title: 'For the team' })
+  workspace = 'personal'
+  server.state.isDown = false
+  await page.flush()
+  expect([...server.tasks.values()]).toEqual([expect.objectContaining({ workspaceId: 'team' })])
+})
+
+it('an ended session leaves everything waiting', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'kept' })
+  server.state.isDown = true
+  await page.members.updateTask(id, { title: 'newer' })
+  server.state.isDown = false
+  const { updateTask } = server.members
+  server.members.updateTask = () => Promise.reject(Object.assign(new Error('over'), { status: 401 }))
+  await page.flush()
+  expect([page.pending(), page.listRefused()]).toEqual([1, []])
+  server.members.updateTask = updateTask
+})

@@ -1,0 +1,173 @@
+import type { Api } from '@/api/client'
+import type { NewCheckin } from '@/api/routes/habits'
+import type { NewTask, TaskChange } from '@/api/routes/tasks'
+import { applyLocalCheckin, remap, upsertById, withWaiting } from './changes'
+import {
+  isLocalEntityId,
+  loadTaskOfflineState,
+  resolveMappedId,
+  saveTaskOfflineState,
+  scopeKey,
+  type TaskOfflineOp,
+  type TaskOfflineState,
+  type TaskScope,
+  waitingScopes,
+} from './state'
+
+/** The members that ask the server and nothing else. */
+export type ServerMembers = Pick<
+  Api,
+  | 'getTasks'
+  | 'getTaskStats'
+  | 'createTask'
+  | 'updateTask'
+  | 'toggleTask'
+  | 'deleteTask'
+  | 'getHabits'
+  | 'getHabitStats'
+  | 'getHabitCheckinLog'
+  | 'createHabit'
+  | 'updateHabit'
+  | 'archiveHabit'
+  | 'deleteHabit'
+  | 'checkInHabit'
+  | 'createTaskReminder'
+> & { bindPicture(id: string, taskId: string): Promise<unknown> }
+
+const mostSteps = 200
+const mostAttempts = 10
+const sessionOver = ['ACCOUNT_DISABLED', 'TOKEN_REVOKED', 'USER_NOT_FOUND', 'TOKEN_INVALID', 'UNAUTHENTICATED']
+
+type Failure = { status?: number; name?: string; code?: string; message?: string } | undefined
+
+export function isOfflineLikeError(error: unknown): boolean {
+  if (typeof navigator !== 'undefined' && navigator.onLine === false) return true
+  const { status, name = '', message = '' } = (error as Failure) ?? {}
+  if (status !== undefined) return [408, 425, 429].includes(status) || status >= 500
+  if (['AbortError', 'NetworkError', 'TypeError'].includes(name)) return true
+  return /failed to fetch|network\s*error|load failed|timeout|aborted/i.test(message)
+}
+
+/** Not the change is refused, but the session or the whole module: it waits for a better moment. */
+function isNotAboutTheChange(error: unknown): boolean {
+  const { status, code = '' } = (error as Failure) ?? {}
+  return status === 401 || (status === 403 && [...sessionOver, 'FEATURE_DISABLED'].includes(code))
+}
+
+/** One window at a time. Pages on plain http have no such lock. */
+function withLock<T>(name: string, work: () => Promise<T>): Promise<T> {
+  const locks = typeof navigator === 'undefined' ? undefined : navigator.locks
+  return locks ? (locks.request(name, work) as Promise<T>) : work()
+}
+
+/** Sends what waits in all spaces of this user, in order. The user can't change on the way: `isCurrent` ends the run. */
+export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
+  return withLock(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, async () => {
+    for (const space of waitingScopes(scope)) if (isCurrent()) await replaySpace(server, space, isCurrent)
+  })
+}
+
+async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
+  const change = (next: (state: TaskOfflineState) => TaskOfflineState, strict = true) => {
+    saveTaskOfflineState(scope, next(loadTaskOfflineState(scope)), strict)
+  }
+  const mark = (id: string, fields: Partial<TaskOfflineOp>, strict = true) =>
+    change(
+      (state) => ({ ...state, queue: state.queue.map((op) => (op.id === id ? { ...op, ...fields } : op)) }),
+      strict,
+    )
+
+  for (let step = 0; step < mostSteps && isCurrent(); step += 1) {
+    const state = loadTaskOfflineState(scope)
+    const op = state.queue.find((one) => !one.blocked && canBeSent(one, state))
+    if (!op) return
+    mark(op.id, { sending: true, ...(op.kind.endsWith('.create') && { sent: true }) }, false)
+    try {
+      const follow = await send(server, op, state, scope)
+      change((fresh) =>
+        withWaiting(follow({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }), scope.workspace),
+      )
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error || '同步失败')
+      if (isNotAboutTheChange(error)) {
+        mark(op.id, { sending: false })
+        return
+      }
+      if (isOfflineLikeError(error)) {
+        // Only answers count: a server that is away says nothing about the change.
+        const retryCount = op.retryCount + ((error as Failure)?.status ? 1 : 0)
+        mark(op.id, { sending: false, retryCount, lastError: message, blocked: retryCount >= mostAttempts })
+        return
+      }
+      mark(op.id, { sending: false, sent: false, retryCount: op.retryCount + 1, lastError: message, blocked: true })
+    }
+  }
+}
+
+/** What builds on something that the server doesn't know yet waits for it. */
+function canBeSent(op: TaskOfflineOp, { idMap }: TaskOfflineState): boolean {
+  const isKnown = (id: unknown) => typeof id !== 'string' || !isLocalEntityId(resolveMappedId(idMap, id))
+  return (op.kind.endsWith('.create') || isKnown(op.entityId)) && isKnown(op.data?.parentId)
+}
+
+type Follow = (state: TaskOfflineState) => TaskOfflineState
+
+/** Gives what the answer means for the copy. */
+async function send(
+  server: ServerMembers,
+  op: TaskOfflineOp,
+  { idMap }: TaskOfflineState,
+  { workspace }: TaskScope,
+): Promise<Follow> {
+  const id = resolveMappedId(idMap, op.entityId)
+  const parentId = op.data?.parentId
+  const data = { ...op.data, ...(typeof parentId === 'string' && { parentId: resolveMappedId(idMap, parentId) }) }
+  // Whatever space is open by now.
+  const asNew = { ...data, clientKey: op.id, workspaceId: workspace }
+  switch (op.kind) {
+    case 'task.create': {
+      const task = await server.createTask(asNew as unknown as NewTask)
+      for (const offset of op.reminders ?? []) await server.createTaskReminder(task.id, offset)
+      for (const picture of op.pictures ?? []) await server.bindPicture(picture, task.id)
+      return (state) => {
+        const next = remap(state, op.entityId, task.id)
+        return { ...next, tasks: upsertById(next.tasks, task) }
+      }
+    }
+    case 'task.update': {
+      const { task, generatedTask } = await server.updateTask(id, data as TaskChange)
+      return (state) => ({
+        ...state,
+        tasks: [task, generatedTask].reduce((tasks, one) => (one ? upsertById(tasks, one) : tasks), state.tasks),
+      })
+    }
+    case 'task.delete':
+      await server.deleteTask(id).catch(unlessGone)
+      return (state) => state
+    case 'habit.create': {
+      const habit = await server.createHabit(asNew as unknown as Parameters<ServerMembers['createHabit']>[0])
+      return (state) => {
+        const next = remap(state, op.entityId, habit.id)
+        return { ...next, habits: upsertById(next.habits, habit) }
+      }
+    }
+    case 'habit.update':
+    case 'habit.archive': {
+      const habit = await (op.kind === 'habit.update'
+        ? server.updateHabit(id, op.data ?? {})
+        : server.archiveHabit(id, op.archived))
+      return (state) => ({ ...state, habits: upsertById(state.habits, habit) })
+    }
+    case 'habit.delete':
+      await server.deleteHabit(id).catch(unlessGone)
+      return (state) => state
+    case 'habit.checkin': {
+      const checkin = await server.checkInHabit(id, data as unknown as NewCheckin)
+      return (state) => applyLocalCheckin(state, id, checkin)
+    }
+  }
+}
+
+export function unlessGone(error: unknown): void {
+  if ((error as Failure)?.status !== 404) throw error
+}

@@ -1,0 +1,192 @@
+import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
+import type { Task, TaskStats } from '@/api/routes/tasks'
+import { decodeTokenPayload, getAuthToken } from '@/api/session'
+import { isDone } from '../model/tree'
+
+/** A change that waits for the server. */
+export interface TaskOfflineOp {
+  /** Also the `clientKey` of what it creates: a repeated attempt makes no second record. */
+  id: string
+  kind:
+    | 'task.create'
+    | 'task.update'
+    | 'task.delete'
+    | 'habit.create'
+    | 'habit.update'
+    | 'habit.archive'
+    | 'habit.delete'
+    | 'habit.checkin'
+  /** A local id for what was made on this device. */
+  entityId: string
+  data?: Record<string, unknown>
+  archived?: boolean
+  /** Of a new task: minutes before it is due, and ids of its pictures. */
+  reminders?: number[]
+  pictures?: string[]
+  queuedAt: number
+  retryCount: number
+  lastError?: string
+  /** Refused: it waits for a decision, and holds back only what builds on it. */
+  blocked?: boolean
+  /** On its way: nothing merges into it, nothing drops it. */
+  sending?: boolean
+  /** A creation that the server may have stored though no answer came. It stays as it was, and later changes follow. */
+  sent?: boolean
+}
+
+/** Later changes may join it, and a deletion may drop it. */
+export function isStillOurs(op: TaskOfflineOp): boolean {
+  return !op.sending && !op.sent
+}
+
+export type OfflineTask = Task
+export type OfflineHabit = Habit & { icon?: string; sortOrder?: number }
+export type OfflineCheckin = HabitCheckin & {
+  habitColor?: string
+  habitIcon?: string
+  habitArchivedAt?: string | null
+  userId?: string
+  workspaceId?: string | null
+}
+
+/** What this device knows of the tasks and habits of one space, its own changes included. */
+export interface TaskOfflineState {
+  version: 2
+  tasks: OfflineTask[]
+  taskStats: TaskStats | null
+  habits: OfflineHabit[]
+  habitStats: HabitStats | null
+  checkins: OfflineCheckin[]
+  queue: TaskOfflineOp[]
+  /** From local ids to the server's. */
+  idMap: Record<string, string>
+  /** 0: never written */
+  updatedAt: number
+}
+
+/** One space of one user on one server. */
+export interface TaskScope {
+  server: string
+  user: string
+  workspace: string
+}
+
+export const TASK_OFFLINE_STATE_EVENT = 'sorna:task-offline-state-changed'
+
+const prefix = 'sorna-task-offline:v2:'
+const formerPrefix = 'sorna-task-offline:v1:'
+/** The copy shares local storage with drafts and queues of notes, and gives way to them. */
+const roomForCopy = 1_000_000
+
+export function getTaskOfflineUserId(): string {
+  try {
+    const token = getAuthToken()
+    const payload = token ? (decodeTokenPayload(token) as { userId?: unknown; sub?: unknown } | null) : null
+    return String(payload?.userId || payload?.sub || 'anonymous')
+  } catch {
+    return 'anonymous'
+  }
+}
+
+const part = (value: string) => encodeURIComponent((value || 'default').replace(/\/+$/, '').toLowerCase())
+
+export function scopeKey({ server, user, workspace }: TaskScope): string {
+  return [server || 'same-origin', user, workspace || 'personal'].map(part).join(':')
+}
+
+/** All spaces of this user in which something waits. */
+export function waitingScopes(scope: TaskScope): TaskScope[] {
+  const own = `${prefix}${scopeKey(scope).replace(/[^:]*$/, '')}`
+  const scopes: TaskScope[] = []
+  for (let index = 0; index < localStorage.length; index += 1) {
+    const key = localStorage.key(index) ?? ''
+    if (!key.startsWith(own)) continue
+    const found = { ...scope, workspace: decodeURIComponent(key.slice(own.length)) }
+    if (loadTaskOfflineState(found).queue.length > 0) scopes.push(found)
+  }
+  return scopes
+}
+
+const emptyState: TaskOfflineState = {
+  version: 2,
+  tasks: [],
+  taskStats: null,
+  habits: [],
+  habitStats: null,
+  checkins: [],
+  queue: [],
+  idMap: {},
+  updatedAt: 0,
+}
+
+export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
+  try {
+    const key = scopeKey(scope)
+    const stored = JSON.parse(localStorage.getItem(prefix + key) ?? localStorage.getItem(formerPrefix + key) ?? '{}')
+    const state: TaskOfflineState = { ...emptyState, ...stored }
+    for (const name of ['tasks', 'habits', 'checkins', 'queue'] as const) {
+      if (!Array.isArray(state[name])) Object.assign(state, { [name]: [] })
+    }
+    if (!state.idMap || typeof state.idMap !== 'object') state.idMap = {}
+    return state
+  } catch {
+    return { ...emptyState }
+  }
+}
+
+/** `strict`: somebody's change is in it, so a refusal of the storage must be heard. */
+export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState, strict = false): void {
+  const state: TaskOfflineState = { ...changed, version: 2, updatedAt: Date.now() }
+  const key = scopeKey(scope)
+  try {
+    const text = JSON.stringify(state)
+    if (text.length <= roomForCopy) store(prefix + key, text, [state])
+    else store(prefix + key, JSON.stringify(slimmer(state)), [state])
+    localStorage.removeItem(formerPrefix + key)
+  } catch (error) {
+    if (strict) {
+      throw new Error(
+        typeof localStorage === 'undefined'
+          ? '当前环境无法保存离线任务，请恢复网络后重试'
+          : '离线存储空间不足，任务未保存，请清理空间后重试',
+      )
+    }
+    console.error('[task-offline] cache write failed', error)
+    return
+  }
+  const { queue, updatedAt } = state
+  const detail = { pending: queue.length, blocked: queue.filter(({ blocked }) => blocked).length, updatedAt }
+  window.dispatchEvent(new CustomEvent(TASK_OFFLINE_STATE_EVENT, { detail }))
+}
+
+/** When storage is full, completed tasks go first; the queue never does. */
+function store(key: string, text: string, [state]: [TaskOfflineState]): void {
+  try {
+    localStorage.setItem(key, text)
+  } catch {
+    const open = state.tasks.filter((task) => !isDone(task))
+    localStorage.setItem(key, JSON.stringify({ ...state, tasks: open, checkins: [] }))
+  }
+}
+
+function slimmer(state: TaskOfflineState): TaskOfflineState {
+  const tasks = state.tasks.map((task) => (isDone(task) ? { ...task, description: '' } : task))
+  const slim = { ...state, tasks }
+  if (JSON.stringify(slim).length <= roomForCopy) return slim
+  return { ...slim, tasks: tasks.filter((task) => !isDone(task)) }
+}
+
+export function resolveMappedId(idMap: Record<string, string>, id: string): string {
+  const seen = new Set<string>()
+  let at = id
+  for (let next = idMap[at]; next && !seen.has(at); next = idMap[at]) {
+    seen.add(at)
+    at = next
+  }
+  return at
+}
+
+/** Made on this device, and not known to the server yet. */
+export function isLocalEntityId(id: unknown): boolean {
+  return typeof id === 'string' && /^local-(task|habit):/.test(id)
+}

@@ -1,0 +1,42 @@
+import { api } from '@/api'
+import { wrapApiMember } from '@/api/layers'
+import type { Task } from '@/api/routes/tasks'
+import { toast } from '@/shell/feedback'
+import { parseRepeatRule, serializeRepeatRule } from './model/repeat'
+
+const flag = '__SORNA_TASK_UPDATE_SAFETY_BRIDGE_V1__'
+
+type Fields = object & { repeatRuleJson?: Task['repeatRuleJson'] }
+
+/** Every custom rule leaves in one form, and a change that the server refuses is told. */
+export function installTaskUpdateSafety(): void {
+  const page = window as unknown as Record<string, unknown>
+  if (page[flag]) return
+  page[flag] = true
+  wrapApiMember(api, 'createTask', (create) => (task) => create(normalized(task)))
+  wrapApiMember(api, 'updateTask', (update) => async (id, changes) => {
+    try {
+      return await update(id, normalized(changes))
+    } catch (error) {
+      const names = Object.keys(changes)
+      const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')
+      if (!isTextOrDate) {
+        const isRule = 'repeatRule' in changes || 'repeatRuleJson' in changes
+        toast.error(`${isRule ? '自定义重复规则保存失败' : '任务保存失败'}：${taskSaveErrorText(error)}`)
+      }
+      throw error
+    }
+  })
+}
+
+function normalized<T extends Fields>(fields: T): T {
+  if (!('repeatRuleJson' in fields)) return fields
+  const rule = parseRepeatRule(fields.repeatRuleJson)
+  return { ...fields, repeatRuleJson: Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null }
+}
+
+function taskSaveErrorText(error: unknown): string {
+  const { message, error: said } = (error ?? {}) as { message?: unknown; error?: unknown }
+  const text = error instanceof Error ? message : (said ?? message)
+  return typeof text === 'string' && text ? text : '服务器未接受本次修改'
+}
