@@ -1,10 +1,13 @@
-import { isBlockElement, isElement, withoutMarkup, writeInline } from './markdownInline'
-import { parseInertHtml } from './richTextHtml'
+import { isBlockElement, isElement, partCode, withoutMarkup, writeInline } from './markdownInline'
+import { parseInertHtml, raiseDigits } from './richTextHtml'
 import { videoToMarkdownHtml } from './schema/video'
 
 /** HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. */
 export function htmlToMarkdown(html: string): string {
-  return html.trim() ? joinBlocks(writeBlocks(parseInertHtml(html))) : ''
+  if (!html.trim()) return ''
+  const body = raiseDigits(parseInertHtml(html))
+  partCode(body)
+  return joinBlocks(writeBlocks(body))
 }
 
 interface Block {
@@ -222,7 +225,7 @@ function writeItem(item: HTMLElement, bullet: string): string {
   return `${bullet} ${joinBlocks([own, ...others], true).replace(/\n(?=.)/g, `\n${indent}`)}`
 }
 
-/** Merged, aligned and many-blocked cells, and tables without one row of titles, stay HTML. */
+/** Merged and many-blocked cells, cells aligned by themselves, and tables without one row of titles stay HTML. */
 function fitsPipeTable(table: HTMLTableElement): boolean {
   const [titles, ...rows] = table.rows
   const cells = [...table.rows].flatMap((row) => [...row.cells])
@@ -230,12 +233,15 @@ function fitsPipeTable(table: HTMLTableElement): boolean {
     !!titles &&
     [...titles.cells].every((cell) => cell.nodeName === 'TH') &&
     rows.every((row) => [...row.cells].every((cell) => cell.nodeName === 'TD')) &&
-    cells.every((cell) => cell.colSpan === 1 && cell.rowSpan === 1 && !cell.style.textAlign) &&
+    cells.every((cell) => cell.colSpan === 1 && cell.rowSpan === 1) &&
+    cells.every((cell) => cell.style.textAlign === (titles.cells[cell.cellIndex]?.style.textAlign ?? '')) &&
     !table.querySelector(
       'caption, ul, ol, pre, blockquote, table, hr, h1, h2, h3, h4, h5, h6, div, td [style*="text-align"], th [style*="text-align"]',
     )
   )
 }
+
+const columnRules: Record<string, string> = { left: ':---', center: ':---:', right: '---:' }
 
 function writeTable(table: HTMLTableElement): string {
   const rows = [...table.rows].map((row) => {
@@ -246,6 +252,6 @@ function writeTable(table: HTMLTableElement): string {
     })
     return `| ${cells.join(' | ')} |`
   })
-  const columns = table.rows[0]?.cells.length ?? 0
-  return [rows[0], `|${' --- |'.repeat(columns)}`, ...rows.slice(1)].join('\n')
+  const columns = [...(table.rows[0]?.cells ?? [])].map((cell) => columnRules[cell.style.textAlign] ?? '---')
+  return [rows[0], `| ${columns.join(' | ')} |`, ...rows.slice(1)].join('\n')
 }

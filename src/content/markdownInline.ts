@@ -1,3 +1,4 @@
+import { trimBlanks } from './blanks'
 import { escapeHtmlAttribute } from './escapeHtml'
 
 /** Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
@@ -27,11 +28,28 @@ export function isBlockElement(node: Node): node is HTMLElement {
   return BLOCK_TAGS.has(node.nodeName)
 }
 
+const NO_CODE = 'br, img, [data-math-inline], [data-footnote-ref]'
+
+/** Code is text alone: pictures, formulas and line breaks within it part it. */
+export function partCode(body: HTMLElement): void {
+  for (const lineBreak of body.querySelectorAll('pre br')) lineBreak.replaceWith('\n')
+  for (const code of body.querySelectorAll(':not(pre) > code')) {
+    if (!code.querySelector(NO_CODE)) continue
+    const parts = [...code.childNodes].map((node) => {
+      if (isElement(node) && (node.matches(NO_CODE) || node.querySelector(NO_CODE))) return node
+      const part = code.cloneNode() as Element
+      part.append(node)
+      return part
+    })
+    code.replaceWith(...parts)
+  }
+}
+
 /** A run of inline nodes. The text begins and ends without blanks, and no line of it is taken for a block. */
 export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text'): string {
   collapseBlanks(nodes)
   const dollars = nodes.reduce((count, node) => count + countDollars(node), 0) > 1
-  const text = writeNodes(nodes, { place, dollars }).replace(/^[ \t\n]+|[ \t\n]+$/g, '')
+  const text = trimBlanks(writeNodes(nodes, { place, dollars })).replace(/(?<! ) {3,}\n/g, '  \n')
   if (/^(?:<br>)*$/.test(text)) return ''
   if (place === 'heading') return text.replace(/(^|[ \t])(?=#+$)/, '$1\\')
   if (place === 'cell') return text
@@ -61,13 +79,30 @@ function collapseBlanks(nodes: readonly Node[]): void {
       if (node.nodeValue) afterBlank = node.nodeValue.endsWith(' ')
     } else if (node.nodeName === 'BR') {
       afterBlank = true
-    } else if (node.firstChild && node.nodeName !== 'CODE') {
+    } else if (node.nodeName === 'CODE') {
+      const { firstChild } = node
+      if (afterBlank && firstChild?.nodeType === 3)
+        firstChild.nodeValue = firstChild.nodeValue?.replace(/^[ \t\n]+/, '') ?? ''
+      afterBlank = /\s$/.test(node.textContent ?? '')
+    } else if (node.firstChild) {
       for (const child of node.childNodes) walk(child)
     } else if (isElement(node)) {
       afterBlank = false
     }
   }
   for (const node of nodes) walk(node)
+  for (let node = nodes.at(-1); node && trimLastText(node); node = node.previousSibling ?? undefined);
+}
+
+/** Takes the blanks at the end of a run away; true when there may be more before. */
+function trimLastText(node: Node): boolean {
+  if (node.nodeType === 3) {
+    node.nodeValue = (node.nodeValue ?? '').replace(/(?<![ \t\n])[ \t\n]+$/, '')
+    return !node.nodeValue
+  }
+  if (!node.firstChild || (isElement(node) && node.matches(NO_CODE))) return false
+  for (let child = node.lastChild; child; child = child.previousSibling) if (!trimLastText(child)) return false
+  return true
 }
 
 function countDollars(node: Node): number {
@@ -97,7 +132,7 @@ function writeElement(element: HTMLElement, around: Surroundings): string {
     case 'CODE':
       return codeSpan(element.textContent ?? '')
     case 'A':
-      return link(element, content())
+      return isOwnAddress(element) ? content() : link(element, content())
     case 'STRONG':
     case 'B':
       return delimited(element, content(), '**', 'strong')
@@ -119,8 +154,10 @@ function writeElement(element: HTMLElement, around: Surroundings): string {
   }
 }
 
-const ADDRESS =
-  /((?<!\w)(?:https?:\/\/|www\.)[^\s<>[\]`\\]*[^\s<>[\]`\\*_~]|[\w.+-]+@[\w-]+(?:\.[\w-]+)*\.[\w-]*[a-z\d])/i
+const IN_ADDRESS = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
+const WEB = `(?<!\\w)(?:https?://|www\\.)(?:${IN_ADDRESS}|\\((?:${IN_ADDRESS})*\\))+(?<![?!.,:*_~'"])`
+const MAIL = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
+const ADDRESS = new RegExp(`(${WEB}|${MAIL})`, 'i')
 
 /**
  * Bare addresses stay as they are: readers make them links, and a backslash in them would belong to the address.
@@ -129,15 +166,31 @@ const ADDRESS =
 function escapeText(node: Node, around: Surroundings): string {
   const parts = (node.nodeValue ?? '').split(ADDRESS)
   if (parts.length === 1) return escapeProse(parts[0] as string, around)
-  const inLink = node.parentElement?.closest('a')
+  const link = node.parentElement?.closest('a')
+  const isLabel = !!link && !isOwnAddress(link)
   return parts
     .map((part, index) => {
       if (index % 2 === 0) return escapeProse(part, around)
-      const next = parts[index + 1]?.[0] ?? (index === parts.length - 2 ? characterBeside(node, 'nextSibling') : '')
-      if (inLink || !next.trim()) return part
-      return /^www\./i.test(part) ? escapeProse(part, around).replace('.', '&#46;') : `<${part}>`
+      if (endsAddress(parts.slice(index + 1, index + 3).join(''), node)) return part
+      if (!isLabel && !/^www\./i.test(part)) return `<${part}>`
+      // No address for any reader.
+      return escapeProse(part, around).replace(/:(?=\/\/)|(?<=www)\.|@/gi, (mark) => `&#${mark.charCodeAt(0)};`)
     })
     .join('')
+}
+
+/** Readers leave out punctuation that ends an address, if a blank follows. */
+function endsAddress(behind: string, node: Node): boolean {
+  return /^[)?.,:]*(?:\s|$)/.test(behind || textBeside(node, 'nextSibling'))
+}
+
+/** Whether readers make this very link of its bare text. */
+function isOwnAddress(link: Element): boolean {
+  if (link.nodeName !== 'A' || link.querySelector('code')) return false
+  const text = link.textContent ?? ''
+  const href = link.getAttribute('href') ?? ''
+  if (link.hasAttribute('title') || ADDRESS.exec(text)?.[0] !== text) return false
+  return href === text || href === `mailto:${text}` || (href === `https://${text}` && endsAddress('', link))
 }
 
 function escapeProse(text: string, { dollars }: Surroundings): string {
@@ -156,17 +209,22 @@ function escapeProse(text: string, { dollars }: Surroundings): string {
   return dollars ? escaped.replaceAll('$', '\\$') : escaped
 }
 
-/** The character that will stand beside an element; empty at the edge of its line. */
-function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
+/** The text that will stand beside an element; empty at the edge of its line. */
+function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
   for (let at: Node | null = node; at && !isBlockElement(at); at = at.parentNode) {
+    if (at !== node && at.nodeName === 'A' && !isOwnAddress(at as Element)) return ''
     let sibling = at[side]
     while (sibling && !sibling.textContent && !isElement(sibling)) sibling = sibling[side]
     if (!sibling) continue
     if (sibling.nodeName === 'BR' || isBlockElement(sibling)) return ''
-    if (isElement(sibling)) return sibling.hasAttribute('data-math-inline') ? '$' : '<'
-    return (side === 'nextSibling' ? sibling.nodeValue?.[0] : sibling.nodeValue?.at(-1)) ?? ''
+    if (isElement(sibling) && sibling.hasAttribute('data-math-inline')) return '$'
+    return isElement(sibling) && !isOwnAddress(sibling) ? '<' : (sibling.textContent ?? '')
   }
   return ''
+}
+
+function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
+  return textBeside(node, side).at(side === 'nextSibling' ? 0 : -1) ?? ''
 }
 
 const isEdge = (character: string) => character === '' || /\s/.test(character) || PUNCTUATION.test(character)
@@ -184,11 +242,18 @@ function delimited(element: HTMLElement, content: string, mark: string, tag: str
   const opens = !PUNCTUATION.test(inner.charAt(0)) || isEdge(before || characterBeside(element, 'previousSibling'))
   const closes = !PUNCTUATION.test(inner.at(-1) ?? '') || isEdge(after || characterBeside(element, 'nextSibling'))
   const touches =
-    (!before && /^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(element.previousSibling?.nodeName ?? '')) ||
+    (!before && followsMark(element)) ||
     (mark.charAt(0) !== '*' && lengthensMark(element, inner, mark.charAt(0))) ||
     (mark === '==' && ENDS_WITH_ADDRESS.test(inner))
   const written = opens && closes && !touches ? `${mark}${inner}${mark}` : `<${tag}>${inner}</${tag}>`
   return before + written + after
+}
+
+function followsMark(element: Element): boolean {
+  const { previousSibling: previous, parentElement: parent } = element
+  if (!previous) return !!parent && isOwnAddress(parent) && followsMark(parent)
+  const last = isElement(previous) && isOwnAddress(previous) ? previous.lastChild : previous
+  return /^(?:STRONG|B|EM|I|S|DEL|STRIKE|MARK)$/.test(last?.nodeName ?? '') && !/\s$/.test(last?.textContent ?? '')
 }
 
 /** Whether a `~` or `=` of the text stands beside the marks, which must be exactly two. */

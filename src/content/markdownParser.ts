@@ -1,3 +1,4 @@
+import type { SyntaxNode, Tree } from '@lezer/common'
 import {
   type BlockContext,
   GFM,
@@ -215,7 +216,7 @@ const dialect: MarkdownConfig = {
 }
 
 /** The name under which a link finds its definition. */
-export function referenceLabel(text: string): string {
+function referenceLabel(text: string): string {
   return text
     .replace(/^\[|\]$/g, '')
     .trim()
@@ -231,10 +232,16 @@ interface Internals {
 
 const plainParser = parser.configure([GFM, dialect])
 const { inlineParsers, inlineNames } = plainParser as unknown as Internals
-const parseLinkEnd = inlineParsers[inlineNames.indexOf('LinkEnd')] as Internals['inlineParsers'][number]
+const standardParser = (name: string) => inlineParsers[inlineNames.indexOf(name)] as Internals['inlineParsers'][number]
+const parseLinkEnd = standardParser('LinkEnd')
+const parseAddress = standardParser('Autolink')
+
+function partsOf(cx: InlineContext): unknown[] {
+  return (cx as unknown as { parts: unknown[] }).parts
+}
 
 /** Brackets without an address are text, unless a definition gives them one. */
-export function noteMarkdownParser(isDefined: (label: string) => boolean = () => false): MarkdownParser {
+function parserWith(isDefined: (label: string) => boolean): MarkdownParser {
   return plainParser.configure({
     parseInline: [
       {
@@ -250,10 +257,93 @@ export function noteMarkdownParser(isDefined: (label: string) => boolean = () =>
           if (after.startsWith('(') || isDefined(label ?? cx.slice(delimiter.to, position))) {
             return parseLinkEnd(cx, next, position)
           }
-          ;(cx as unknown as { parts: unknown[] }).parts[opening] = null
+          partsOf(cx)[opening] = null
           return -1
+        },
+      },
+      {
+        // In brackets an address would take the marks behind it along.
+        name: 'Autolink',
+        parse(cx, next, position) {
+          const end = parseAddress(cx, next, position)
+          if (end === -1 || !cx.hasOpenLink) return end
+          const length = cx.slice(position, end).replace(/(?<![?!.,:*_~])[?!.,:*_~]+$/, '').length
+          partsOf(cx).pop()
+          return cx.addElement(cx.elt('URL', position, position + length))
         },
       },
     ],
   })
+}
+
+export interface Definition {
+  node: SyntaxNode
+  address: string
+}
+
+export interface ParsedMarkdown {
+  tree: Tree
+  /** The text that the tree belongs to. */
+  source: string
+  /** Where a link without an address of its own leads, if it does. */
+  definitionOf(link: SyntaxNode): Definition | undefined
+  /** Where those definitions begin that a link uses. */
+  usedDefinitions: ReadonlySet<number>
+}
+
+/** What a mark means can depend on text far below, so some texts are read twice. */
+export function parseNoteMarkdown(text: string): ParsedMarkdown {
+  const definitions = new Map<string, Definition>()
+  const isDefined = (label: string) => definitions.has(referenceLabel(label))
+  const parser = parserWith(isDefined)
+  let source = text
+  let tree = parser.parse(source)
+  const unclosed = findNodes(tree, 'UnclosedMath')
+  if (unclosed.length > 0) {
+    const starts = [0, ...unclosed.map(({ from }) => from + 2)]
+    source = starts.map((start, index) => text.slice(start, unclosed[index]?.from)).join('\\$\\$')
+    tree = parser.parse(source)
+  }
+  const textOf = ({ from, to }: SyntaxNode) => source.slice(from, to)
+  for (const node of findNodes(tree, 'LinkReference')) {
+    const [label, address] = [node.getChild('LinkLabel'), node.getChild('URL')]
+    if (!label || !address || isDefined(textOf(label))) continue
+    definitions.set(referenceLabel(textOf(label)), { node, address: addressOf(textOf(address)) })
+  }
+  const usedDefinitions = new Set<number>()
+  const definitionOf = (link: SyntaxNode) => {
+    const label = link.getChild('LinkLabel')
+    const [open, close] = link.getChildren('LinkMark')
+    const hasAddress = link.getChildren('URL').some((url) => close && url.from >= close.to)
+    if (definitions.size === 0 || hasAddress) return undefined
+    const named = label && definitions.get(referenceLabel(textOf(label)))
+    return named ?? (open && close && definitions.get(referenceLabel(source.slice(open.to, close.from))))
+  }
+  if (definitions.size > 0) {
+    tree = parser.parse(source)
+    for (const link of [...findNodes(tree, 'Link'), ...findNodes(tree, 'Image')]) {
+      const definition = definitionOf(link)
+      if (definition) usedDefinitions.add(definition.node.from)
+    }
+  }
+  return { tree, source, definitionOf, usedDefinitions }
+}
+
+function findNodes(tree: Tree, name: string): SyntaxNode[] {
+  const found: SyntaxNode[] = []
+  tree.iterate({
+    enter(node) {
+      if (node.name === name) found.push(node.node)
+    },
+  })
+  return found
+}
+
+export function unescapeMarkdown(text: string): string {
+  return text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
+}
+
+/** An address as it is written, with or without angle brackets. */
+export function addressOf(written: string): string {
+  return unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))
 }

@@ -28,7 +28,11 @@ test.each([
     '- [x] **a**\n- [ ] b [x]\n  - c',
     '<ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p><strong>a</strong></p></li><li data-type="taskItem" data-checked="false"><p>b [x]</p><ul><li><p>c</p></li></ul></li></ul>',
   ],
-  ['mixed lists', '- [x] **a**\n- b', '<ul><li><p>[x] **a**</p></li><li><p>b</p></li></ul>'],
+  [
+    'lists with some boxes',
+    '3. a\n4. [x] **b**\n5. c',
+    '<ol start="3"><li><p>a</p></li></ol><ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p><strong>b</strong></p></li></ul><ol start="5"><li><p>c</p></li></ol>',
+  ],
   [
     'tables, empty cells included',
     '| a | b | c |\n| - | - | - |\n| 1 |  | `x\\|y` |\n| 2 |',

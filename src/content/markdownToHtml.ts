@@ -1,6 +1,7 @@
-import type { SyntaxNode, Tree } from '@lezer/common'
+import type { SyntaxNode } from '@lezer/common'
+import { trimBlanks } from './blanks'
 import { escapeHtmlText } from './escapeHtml'
-import { noteMarkdownParser, referenceLabel } from './markdownParser'
+import { addressOf, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, type NoteLinkMarkup, noteLinkHtml } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
 import { VIDEO_LINK_LABEL } from './schema/video'
@@ -40,6 +41,9 @@ const markupTokens = new Set([
   'HighlightMark',
 ])
 
+/** Beyond this, short rows stay short. */
+const MOST_CELLS = 1_000_000
+
 const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'strong', Strikethrough: 's' }
 
 const VIDEO_LINK = new RegExp(`^\\[${VIDEO_LINK_LABEL}\\]\\(.*(?:\\n|$)`)
@@ -60,9 +64,8 @@ const bare = (html: string): Rendered => ({ html, blockId: null })
 class MarkdownRenderer {
   /** Note links wait behind numbered placeholders: nothing in them is Markdown. */
   private readonly links: { markup: NoteLinkMarkup; source: string }[] = []
-  private source: string
-  /** The addresses that links name by a label, and which of them stand in a link by now. */
-  private readonly definitions = new Map<string, Definition>()
+  private readonly source: string
+  private readonly parsed: ParsedMarkdown
 
   constructor(
     markdown: string,
@@ -76,47 +79,13 @@ class MarkdownRenderer {
       this.links.push({ markup, source: text.slice(markup.from, markup.to) })
       position = markup.to
     }
-    this.source = source + text.slice(position)
+    this.parsed = parseNoteMarkdown(source + text.slice(position))
+    this.source = this.parsed.source
   }
 
   render(): string {
-    const { html } = this.blocks(childrenOf(this.parse().topNode))
+    const { html } = this.blocks(childrenOf(this.parsed.tree.topNode))
     return html || `<p>${this.prose(this.source)}</p>`
-  }
-
-  /** What a link means depends on the whole text, so some texts are read twice. */
-  private parse(): Tree {
-    const isDefined = (label: string) => this.definitions.has(referenceLabel(label))
-    let tree = noteMarkdownParser().parse(this.source)
-    const unclosed = findNodes(tree, 'UnclosedMath')
-    if (unclosed.length > 0) {
-      for (const { from } of unclosed.reverse()) {
-        this.source = `${this.source.slice(0, from)}\\$\\$${this.source.slice(from + 2)}`
-      }
-      tree = noteMarkdownParser().parse(this.source)
-    }
-    for (const node of findNodes(tree, 'LinkReference')) {
-      const [label, address] = [node.getChild('LinkLabel'), node.getChild('URL')]
-      const name = label ? referenceLabel(this.textOf(label)) : ''
-      if (!address || this.definitions.has(name)) continue
-      this.definitions.set(name, { from: node.from, address: this.address(address), title: this.title(node) })
-    }
-    if (this.definitions.size === 0) return tree
-    tree = noteMarkdownParser(isDefined).parse(this.source)
-    for (const node of [...findNodes(tree, 'Link'), ...findNodes(tree, 'Image')]) {
-      const definition = node.getChild('URL') ? undefined : this.definitionOf(node)
-      if (definition) definition.isUsed = true
-    }
-    return tree
-  }
-
-  private definitionOf(node: SyntaxNode): Definition | undefined {
-    const [open, close] = node.getChildren('LinkMark')
-    const label = node.getChild('LinkLabel')
-    const named = label && this.definitions.get(referenceLabel(this.textOf(label)))
-    return (
-      named ?? (open && close && this.definitions.get(referenceLabel(this.source.slice(open.to, close.from)))) ?? undefined
-    )
   }
 
   private textOf(node: { from: number; to: number }): string {
@@ -228,8 +197,9 @@ class MarkdownRenderer {
       }
       case 'LinkReference':
         // The links have its address. Without any it is text.
-        if ([...this.definitions.values()].some(({ from, isUsed }) => isUsed && from === node.from)) return bare('')
-        return bare(`<p>${this.prose(this.withoutQuoteMarks(node))}</p>`)
+        return bare(
+          this.parsed.usedDefinitions.has(node.from) ? '' : `<p>${this.prose(this.withoutQuoteMarks(node))}</p>`,
+        )
       case 'FootnoteDefinition':
         return bare(this.footnoteDefinition(node))
       default: {
@@ -247,21 +217,35 @@ class MarkdownRenderer {
   /** An embed or a formula that fills its paragraph stands by itself. */
   private paragraph(node: SyntaxNode): Rendered {
     const content = this.inline(node)
-    const html = content.html.trim()
+    const html = trimBlanks(content.html)
     if (!html) return { ...content, html: content.blockId ? '' : '<p></p>' }
     const alone = /^<div (?:data-math-block="true" |data-sorna-block-embed=)[^>]*>[^<]*<\/div>$/.test(html)
     return { ...content, html: alone ? html : `<p>${content.html}</p>` }
   }
 
+  /** A list with boxes on some entries only becomes several, each of one kind. */
   private list(list: SyntaxNode): string {
     const items = list.getChildren('ListItem')
-    if (items.length > 0 && items.every((item) => this.taskMarker(item))) {
-      return `<ul data-type="taskList">${items.map((item) => this.taskItem(item)).join('')}</ul>`
+    const first = Number.parseInt(this.textOf(items[0]?.getChild('ListMark') ?? list), 10)
+    let html = ''
+    for (let start = 0, end = 0; start < items.length; start = end) {
+      const isTask = this.isTask(items[start])
+      while (end < items.length && this.isTask(items[end]) === isTask) end += 1
+      const own = items.slice(start, end)
+      if (isTask) {
+        html += `<ul data-type="taskList">${own.map((item) => this.taskItem(item)).join('')}</ul>`
+        continue
+      }
+      const rendered = own.map((item) => this.item('<li>', this.blocks(childrenOf(item), 'first'))).join('')
+      const number = first + start
+      if (list.name === 'BulletList') html += `<ul>${rendered}</ul>`
+      else html += `<ol${number === 1 ? '' : ` start="${number}"`}>${rendered}</ol>`
     }
-    const rendered = items.map((item) => this.item('<li>', this.blocks(childrenOf(item), 'first'))).join('')
-    if (list.name === 'BulletList') return `<ul>${rendered}</ul>`
-    const start = Number.parseInt(this.textOf(items[0]?.getChild('ListMark') ?? list), 10)
-    return `<ol${start === 1 ? '' : ` start="${start}"`}>${rendered}</ol>`
+    return html
+  }
+
+  private isTask(item: SyntaxNode | undefined): boolean {
+    return !!item && this.taskMarker(item) !== null
   }
 
   private item(tag: string, { html, blockId }: Rendered): string {
@@ -322,16 +306,35 @@ class MarkdownRenderer {
     }
     const header = table.getChild('TableHeader')
     const titles = header ? readRow(header) : []
+    const aligns = this.columnAligns(table)
     const rows = table
       .getChildren('TableRow')
       .map(readRow)
       .filter((row) => row.length > 0)
-      .map((row) => titles.map((_, column) => row[column] ?? ''))
+    // A row may be longer than the titles: its last cells have text, too.
+    const longest = rows.reduce((most, row) => Math.max(most, row.length), titles.length)
+    const added = longest * rows.length < MOST_CELLS ? longest : 0
+    const whole = (row: string[]) => Array.from({ length: Math.max(added, row.length) }, (_, at) => row[at] ?? '')
     const write = (cells: string[], tag: string) =>
-      `<tr>${cells.map((cell) => `<${tag}>${cell}</${tag}>`).join('')}</tr>`
-    const head = header ? `<thead>${write(titles, 'th')}</thead>` : ''
-    const body = rows.length > 0 ? `<tbody>${rows.map((row) => write(row, 'td')).join('')}</tbody>` : ''
+      `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
+    const head = header ? `<thead>${write(whole(titles), 'th')}</thead>` : ''
+    const body = rows.length > 0 ? `<tbody>${rows.map((row) => write(whole(row), 'td')).join('')}</tbody>` : ''
     return { html: `<table>${head}${body}</table>`, blockId }
+  }
+
+  /** As attributes of the cells. */
+  private columnAligns(table: SyntaxNode): string[] {
+    const row = table.getChildren('TableDelimiter').find((node) => node.to - node.from > 1)
+    const columns = row
+      ? this.textOf(row)
+          .replace(/^\s*\||\|\s*$/g, '')
+          .split('|')
+      : []
+    return columns.map((column) => {
+      const [, left, right] = /^\s*(:?)-+(:?)\s*$/.exec(column) ?? []
+      const align = left && right ? 'center' : right ? 'right' : left ? 'left' : ''
+      return align && ` style="text-align: ${align}"`
+    })
   }
 
   /** The lines of a block without the marks and indents of the lists and quotes around it. */
@@ -412,7 +415,8 @@ class MarkdownRenderer {
         return this.image(node)
       case 'Autolink':
       case 'URL': {
-        const address = text.replace(/^<([\s\S]*)>$/, '$1')
+        const address = this.cellText(node, text.replace(/^<([\s\S]*)>$/, '$1'))
+        if (isInside(node, 'Link')) return this.prose(address)
         return `<a href="${escapeAttribute(withScheme(address))}">${escapeHtmlText(address)}</a>`
       }
       case 'HardBreak':
@@ -439,10 +443,7 @@ class MarkdownRenderer {
 
   /** In a table even code writes its bars with a backslash. */
   private cellText(node: SyntaxNode, text: string): string {
-    for (let parent = node.parent; parent; parent = parent.parent) {
-      if (parent.name === 'TableCell') return text.replaceAll('\\|', '|')
-    }
-    return text
+    return isInside(node, 'TableCell') ? text.replaceAll('\\|', '|') : text
   }
 
   private link(node: SyntaxNode): string {
@@ -458,10 +459,10 @@ class MarkdownRenderer {
       position = child.to
     }
     label += this.prose(this.source.slice(position, close.from))
-    const definition = this.definitionOf(node)
+    const definition = this.parsed.definitionOf(node)
     const address = this.destination(node, close) ?? definition?.address
     if (address === undefined) return `[${label}]${this.prose(this.source.slice(close.to, node.to))}`
-    const title = this.use === 'document' ? (definition?.title ?? this.title(node)) : ''
+    const title = this.use === 'document' ? this.title(definition?.node ?? node) : ''
     return `<a href="${escapeAttribute(address)}"${title}>${label}</a>${this.footnoteBehind(node)}`
   }
 
@@ -474,11 +475,11 @@ class MarkdownRenderer {
 
   private image(node: SyntaxNode): string {
     const [open, close] = node.getChildren('LinkMark')
-    const definition = this.definitionOf(node)
+    const definition = this.parsed.definitionOf(node)
     const address = close && (this.destination(node, close) ?? definition?.address)
     if (!open || !close || address === undefined) return this.prose(this.textOf(node))
     const alt = escapeHtmlText(unescapeMarkdown(this.asWritten(this.source.slice(open.to, close.from))))
-    const title = definition?.title ?? this.title(node)
+    const title = this.title(definition?.node ?? node)
     return `<img src="${escapeAttribute(address)}" alt="${alt}"${title}>${this.footnoteBehind(node)}`
   }
 
@@ -489,34 +490,8 @@ class MarkdownRenderer {
 
   private destination(node: SyntaxNode, close: SyntaxNode): string | undefined {
     const address = node.getChildren('URL').findLast((url) => url.from >= close.to)
-    return address && this.address(address)
+    return address && addressOf(this.textOf(address))
   }
-
-  private address(node: SyntaxNode): string {
-    return unescapeMarkdown(
-      this.textOf(node)
-        .trim()
-        .replace(/^<([\s\S]*)>$/, '$1'),
-    )
-  }
-}
-
-interface Definition {
-  from: number
-  address: string
-  /** As an attribute. */
-  title: string
-  isUsed?: boolean
-}
-
-function findNodes(tree: Tree, name: string): SyntaxNode[] {
-  const found: SyntaxNode[] = []
-  tree.iterate({
-    enter(node) {
-      if (node.name === name) found.push(node.node)
-    },
-  })
-  return found
 }
 
 function footnoteReference(id: string): string {
@@ -527,6 +502,11 @@ function childrenOf(node: SyntaxNode): SyntaxNode[] {
   const children: SyntaxNode[] = []
   for (let child = node.firstChild; child; child = child.nextSibling) children.push(child)
   return children
+}
+
+function isInside(node: SyntaxNode, name: string): boolean {
+  for (let parent = node.parent; parent; parent = parent.parent) if (parent.name === name) return true
+  return false
 }
 
 function isTextBlock(node: SyntaxNode): boolean {
@@ -541,15 +521,6 @@ function escapeAttribute(value: string, lineBreak = ' '): string {
 function withScheme(address: string): string {
   if (/^[a-z][a-z0-9+-]*:/i.test(address)) return address
   return `${address.includes('@') ? 'mailto:' : 'https://'}${address}`
-}
-
-function unescapeMarkdown(text: string): string {
-  return text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
-}
-
-/** Blanks, not the wide spaces that indent Chinese text. */
-function trimBlanks(html: string): string {
-  return html.replace(/^[ \t\n]+|[ \t\n]+$/g, '')
 }
 
 /** What stands between the backticks; the space that parts them from a backtick in the code is theirs. */

@@ -57,10 +57,25 @@ function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
 }
 
 export function htmlToRichText(html: string, schema: Schema = getHeadlessSchema()): RichTextDocument {
-  const body = parseInertHtml(html || '<p></p>')
+  const body = raiseDigits(parseInertHtml(html || '<p></p>'))
   if (!schema.nodes.image?.isInline) liftImages(body)
+  keepLinksOfCode(body)
   openListItems(body)
   return DocumentParser.fromSchema(schema).parse(body).toJSON()
+}
+
+const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₙ' }
+
+/** Notes have no raised or lowered text. 10² must not read 102, so its digits have their own characters. */
+export function raiseDigits(body: HTMLElement): HTMLElement {
+  for (const element of body.querySelectorAll('sup, sub')) {
+    const text = element.textContent?.trim().replace(/[−–]/g, '-') ?? ''
+    if (!/^[\d+\-=()n]+$/.test(text) || element.querySelector('*') || element.hasAttribute('data-footnote-ref'))
+      continue
+    const raised = digits[element.nodeName === 'SUP' ? 'sup' : 'sub']
+    element.replaceWith(text.replace(/./g, (character) => raised.charAt('0123456789+-=()n'.indexOf(character))))
+  }
+  return body
 }
 
 /** Where pictures are blocks, a paragraph ends before one and goes on behind it, and leaves no empty halves. */
@@ -74,6 +89,17 @@ function liftImages(body: HTMLElement): void {
     for (const half of [paragraph, rest]) {
       if (!half.textContent?.trim() && !half.querySelector('*')) half.remove()
     }
+  }
+}
+
+/** A block of code holds text alone, so its links follow it. */
+function keepLinksOfCode(body: HTMLElement): void {
+  for (const code of body.querySelectorAll('pre')) {
+    const links = [...code.querySelectorAll('a[href]')]
+    if (links.length === 0) continue
+    const paragraph = body.ownerDocument.createElement('p')
+    paragraph.append(...links.flatMap((link) => [link.cloneNode(true), ' ']))
+    code.after(paragraph)
   }
 }
 

@@ -1,0 +1,159 @@
+import type { ContentFormat } from '@/api/records'
+import { detectFormat, type RichTextNode } from './formats'
+import { addressOf, parseNoteMarkdown } from './markdownParser'
+import { findNoteLinkMarkup } from './noteLink'
+import { foreignTagsAsText } from './noteTags'
+import { parseInertHtml } from './richTextHtml'
+
+/**
+ * The net under every conversion: what one side says and the other doesn't. It reads both by itself, without the code
+ * that converts, so that a fault there shows.
+ */
+
+export interface ConversionLoss {
+  words: string[]
+  links: string[]
+}
+
+interface Contents {
+  text: string
+  links: Set<string>
+}
+
+export function findConversionLoss(
+  before: { content: string; contentFormat: ContentFormat },
+  after: { content: string; contentFormat: ContentFormat },
+): ConversionLoss {
+  const [source, result] = [readContents(before), readContents(after)]
+  return {
+    words: findLostWords(source.text, result.text),
+    links: [...source.links].filter((link) => !result.links.has(link) && !result.text.includes(link)),
+  }
+}
+
+/** A word is lost when it stands there less often than before, however marks and pictures part the letters. */
+function findLostWords(before: string, after: string): string[] {
+  const words = countWords(before)
+  const kept = countWords(after)
+  const fewer = [...words.keys()].filter((word) => (kept.get(word) ?? 0) < (words.get(word) ?? 0))
+  if (fewer.length === 0) return []
+  const [lettersBefore, lettersAfter] = [before, after].map((text) => (text.match(WORD) ?? []).join('')) as [
+    string,
+    string,
+  ]
+  return fewer
+    .slice(0, MOST_CHECKED)
+    .filter((word) => countOccurrences(lettersAfter, word) < countOccurrences(lettersBefore, word))
+}
+
+const WORD = /[\p{L}\p{N}\p{M}]+/gu
+const MOST_CHECKED = 200
+
+function countWords(text: string): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const [word] of text.matchAll(WORD)) counts.set(word, (counts.get(word) ?? 0) + 1)
+  return counts
+}
+
+function countOccurrences(text: string, word: string): number {
+  let count = 0
+  for (let at = text.indexOf(word); at !== -1; at = text.indexOf(word, at + word.length)) count += 1
+  return count
+}
+
+function readContents({ content, contentFormat }: { content: string; contentFormat: ContentFormat }): Contents {
+  const contents: Contents = { text: '', links: new Set() }
+  if (contentFormat === 'markdown') readMarkdown(content, contents)
+  else if (detectFormat(content) === 'tiptap-json') readRichText(JSON.parse(content), contents)
+  else readHtml(parseInertHtml(content), contents)
+  contents.text = contents.text.normalize('NFKC')
+  return contents
+}
+
+function addLink({ links }: Contents, address: unknown): void {
+  const place = typeof address === 'string' ? address.replace(/^(?:https?:\/\/|mailto:)/i, '') : ''
+  if (place) links.add(place.normalize('NFKC'))
+}
+
+const words = (...values: unknown[]) => ` ${values.filter((value) => typeof value === 'string').join(' ')} `
+
+function readRichText({ type, text, marks, attrs, content }: RichTextNode, contents: Contents): void {
+  for (const mark of marks ?? []) addLink(contents, mark.attrs?.href)
+  if (text !== undefined) {
+    // A link that follows its target's title has no words of its own.
+    const followsTitle = marks?.some(
+      ({ attrs }) => /^note:/.test(`${attrs?.href}`) && !/title-alias/.test(`${attrs?.rel}`),
+    )
+    contents.text += followsTitle ? ' ' : text
+    return
+  }
+  if (type !== 'video')
+    contents.text += words(attrs?.latex, attrs?.content, attrs?.identifier, attrs?.alt, attrs?.title)
+  addLink(contents, attrs?.href)
+  addLink(contents, attrs?.src)
+  for (const node of content ?? []) readRichText(node, contents)
+  contents.text += ' '
+}
+
+const INLINE = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG|SUB|SUP|U|VAR)$/
+const NO_TEXT = /^(?:SCRIPT|STYLE|TEMPLATE|TITLE)$/
+
+function readHtml(parent: Node, contents: Contents): void {
+  for (const node of parent.childNodes) {
+    if (node.nodeType === 3) contents.text += node.nodeValue
+    if (node.nodeType !== 1 || NO_TEXT.test(node.nodeName)) continue
+    const element = node as Element
+    for (const name of ['href', 'src', 'data-src']) addLink(contents, element.getAttribute(name))
+    const edge = INLINE.test(node.nodeName) ? '' : ' '
+    contents.text += edge
+    if (node.nodeName === 'IMG') contents.text += words(element.getAttribute('alt'), element.getAttribute('title'))
+    readHtml(node, contents)
+    contents.text += edge
+  }
+}
+
+function readMarkdown(markdown: string, contents: Contents): void {
+  let text = ''
+  let position = 0
+  for (const { from, to, href, alias } of findNoteLinkMarkup(markdown)) {
+    addLink(contents, href)
+    text += `${markdown.slice(position, from)} ${alias} `
+    position = to
+  }
+  const { tree, source, definitionOf, usedDefinitions } = parseNoteMarkdown(text + markdown.slice(position))
+  position = 0
+  tree.iterate({
+    enter({ name, from, to, node }) {
+      const written = source.slice(from, to)
+      let shown: string | undefined
+      if (name === 'HTMLTag' || name === 'HTMLBlock' || name === 'Entity') {
+        const html: Contents = { text: '', links: contents.links }
+        readHtml(parseInertHtml(foreignTagsAsText(written)), html)
+        shown = html.text
+      } else if (name === 'LinkReference' && usedDefinitions.has(from)) {
+        addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
+        shown = ' '
+      } else if (name === 'URL') {
+        addLink(contents, addressOf(written))
+        const mark = node.prevSibling
+        const isTarget = mark?.name === 'LinkMark' && source[mark.from] === '('
+        if (isTarget) shown = ' '
+      } else if (name === 'LinkLabel') {
+        if (node.parent && definitionOf(node.parent)) shown = ''
+      } else if (name === 'LinkTitle' && node.parent?.name === 'Link') {
+        shown = ''
+      } else if (name === 'LinkMark' && node.parent?.name === 'Image') {
+        shown = ' '
+      } else if (/^(?:ListMark|TaskMarker|CodeInfo|BlockMarker)$/.test(name)) {
+        shown = ' '
+      } else if (/(?:Mark|Delimiter)$/.test(name) && !node.firstChild) {
+        shown = name === 'TableDelimiter' ? ' ' : ''
+      }
+      if (shown === undefined) return true
+      contents.text += source.slice(position, from) + shown
+      position = to
+      return false
+    },
+  })
+  contents.text += source.slice(position)
+}
