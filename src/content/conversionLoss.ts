@@ -20,10 +20,12 @@ interface Contents {
   links: Set<string>
 }
 
-export function findConversionLoss(
-  before: { content: string; contentFormat: ContentFormat },
-  after: { content: string; contentFormat: ContentFormat },
-): ConversionLoss {
+interface StoredContent {
+  content: string
+  contentFormat?: ContentFormat
+}
+
+export function findConversionLoss(before: StoredContent, after: StoredContent): ConversionLoss {
   const [source, result] = [readContents(before), readContents(after)]
   return {
     words: findLostWords(source.text, result.text),
@@ -61,11 +63,12 @@ function countOccurrences(text: string, word: string): number {
   return count
 }
 
-function readContents({ content, contentFormat }: { content: string; contentFormat: ContentFormat }): Contents {
+function readContents({ content, contentFormat }: StoredContent): Contents {
   const contents: Contents = { text: '', links: new Set() }
-  if (contentFormat === 'markdown') readMarkdown(content, contents)
-  else if (detectFormat(content) === 'tiptap-json') readRichText(JSON.parse(content), contents)
-  else readHtml(parseInertHtml(content), contents)
+  const format = contentFormat === 'markdown' ? 'md' : detectFormat(content)
+  if (format === 'md') readMarkdown(content, contents)
+  else if (format === 'tiptap-json') readRichText(JSON.parse(content), contents)
+  else if (format === 'html') readHtml(parseInertHtml(content), contents)
   contents.text = contents.text.normalize('NFKC')
   return contents
 }

@@ -60,8 +60,9 @@ export function useNoteMenuActions() {
         window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail }))
         return
       }
-      const { convertStoredNote } = await import('@/content/noteConversion')
-      const converted = await convertStoredNote(note, targetFormat)
+      const { convertNoteText } = await import('@/notes/convertNote')
+      const converted = await convertNoteText(note, targetFormat)
+      if (!converted) return
       const saved = await api.updateNoteConfirmed(note.id, {
         ...converted,
         version: note.version,

@@ -65,7 +65,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   MarkdownEditor.load,
   loadCodeHighlighter,
   PreviewOnFirstUse.load,
-  () => import('@/content/noteConversion'),
+  () => import('@/notes/convertNote'),
   SearchCenter.load,
   SettingsContent.load,
 ]

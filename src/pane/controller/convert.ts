@@ -30,10 +30,10 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     if (!(await saveAgain(session, { evenQueued: true })) || typedBeyondNote(session)) {
       throw new Error('The text has not reached the server')
     }
-    const { convertStoredNote } = await import('@/content/noteConversion')
+    const { convertNoteText } = await import('@/notes/convertNote')
     const server = await readNoteFromServer(session.noteId)
-    const converted = await convertStoredNote(server, target)
-    if (!session.isShown) return
+    const converted = await convertNoteText(server, target)
+    if (!converted || !session.isShown) return
     actions.setSyncStatus('saving')
     const saved = await api.updateNoteConfirmed(server.id, { ...converted, version: server.version })
     finish(session, saved, target)

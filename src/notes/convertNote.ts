@@ -1,0 +1,33 @@
+import type { Note } from '@/api/records'
+import { type ConversionLoss, findConversionLoss } from '@/content/conversionLoss'
+import { type ConvertedNoteContent, cleanConvertedMarkdown, convertStoredNote } from '@/content/noteConversion'
+import { t } from '@/i18n'
+import { showConfirmDialog } from '@/shell/feedback'
+
+/** A note's text in the other format. What that format can't hold is named first; null when somebody keeps the note. */
+export async function convertNoteText(
+  note: Pick<Note, 'content' | 'contentText' | 'contentFormat'>,
+  target: 'markdown' | 'tiptap-json',
+): Promise<ConvertedNoteContent | null> {
+  const converted = await convertStoredNote(note, target)
+  const content = note.contentFormat === 'markdown' ? cleanConvertedMarkdown(note.content) : (note.content ?? '')
+  const { words, links } = findConversionLoss({ content, contentFormat: note.contentFormat }, converted)
+  if (words.length === 0 && links.length === 0) return converted
+  return (await agreesToLose({ words, links })) ? converted : null
+}
+
+const MOST_NAMED = 12
+
+function agreesToLose({ words, links }: ConversionLoss): Promise<boolean> {
+  const named = (items: string[]) => items.slice(0, MOST_NAMED).join(' · ') + (items.length > MOST_NAMED ? ' …' : '')
+  return showConfirmDialog({
+    title: t('fixed.pane.lossTitle'),
+    description: [
+      t('fixed.pane.lossText'),
+      ...(words.length > 0 ? [t('fixed.pane.lostWords', { words: named(words) })] : []),
+      ...(links.length > 0 ? [t('fixed.pane.lostLinks', { links: named(links) })] : []),
+    ].join('\n\n'),
+    confirmText: t('fixed.pane.convertAnyway'),
+    danger: true,
+  })
+}
