@@ -1,0 +1,86 @@
+import { expect, it } from 'vitest'
+import { parseQuickCapture, splitRecognizedSegments } from '.'
+
+/** A Wednesday, 10:30. */
+const now = new Date(2025, 5, 11, 10, 30)
+
+/** title | due | reminders | rule */
+function parse(text: string): string {
+  const { cleanTitle, taskPatch, reminderOffsets } = parseQuickCapture(text, now)
+  const { dueAt, dueDate, repeatRule, repeatInterval, repeatRuleJson } = taskPatch
+  const due = dueAt ?? dueDate ?? '-'
+  const rule = repeatRule ? `${repeatRule} ${repeatInterval}${repeatRuleJson ? ` ${repeatRuleJson}` : ''}` : ''
+  return [cleanTitle, due, reminderOffsets.join(' '), rule].join(' | ')
+}
+
+const nothing = (text: string) => `${text} | - |  | `
+
+it.each([
+  ['明天下午3点开会', '开会 | 2025-06-12T15:00 |  | '],
+  ['下午茶', nothing('下午茶')],
+  ['明天的会', nothing('明天的会')],
+  ['今天天气', nothing('今天天气')],
+  ['meet at 9 a.m.', 'meet . | 2025-06-12T09:00 |  | '],
+  ['3:00 pm call', 'call | 2025-06-11T15:00 |  | '],
+  ['10:30 standup', 'standup | 2025-06-11T10:30 |  | '],
+  ['10:29 standup', 'standup | 2025-06-12T10:29 |  | '],
+  ['10:30-11:30 sync', '-11:30 sync | 2025-06-11T10:30 |  | '],
+  ['12am', ' | 2025-06-12T00:00 |  | '],
+  ['12 pm lunch', 'lunch | 2025-06-11T12:00 |  | '],
+  ['13pm', nothing('13pm')],
+  ['晚上12点', ' | 2025-06-11T12:00 |  | '],
+  ['中午1点', ' | 2025-06-11T13:00 |  | '],
+  ['明天晚上8点', ' | 2025-06-12T20:00 |  | '],
+  ['in the morning', ' | 2025-06-12T09:00 |  | '],
+  ['周三 9点', ' | 2025-06-18T09:00 |  | '],
+  ['next wed', ' | 2025-06-18 |  | '],
+  ['next friday', ' | 2025-06-13 |  | '],
+  ['wed 9am', ' | 2025-06-18T09:00 |  | '],
+  ['2月29日', ' | 2028-02-29 |  | '],
+  ['march 5, 2024', ' | 2024-03-05 |  | '],
+  ['march 5,2024', '2024 | 2026-03-05 |  | '],
+  ['ver2.5 release', nothing('ver2.5 release')],
+  ['3/4/2025 x', nothing('3/4/2025 x')],
+  ['see [3.15](https://a.b/3/4) 明天', 'see [3.15](https://a.b/3/4) | 2025-06-12 |  | '],
+  ['买牛奶，鸡蛋', nothing('买牛奶 鸡蛋')],
+  ['每周一 9:00 例会', '例会 | 2025-06-16T09:00 |  | weekly 1'],
+  ['每天 8:00 提前10分钟', ' | 2025-06-12T08:00 | 0 10 | daily 1'],
+  ['每周末重复 打扫', '打扫 | 2025-06-14 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[0,6]}'],
+  ['每周末 打扫', nothing('每周末 打扫')],
+  ['每月 交房租', nothing('每月 交房租')],
+  ['每周三次', nothing('每周三次')],
+  ['每周3次', '3次 | 2025-06-16 |  | weekly 1'],
+  [
+    'every weekday standup',
+    'standup | 2025-06-11 |  | custom 1 {"frequency":"week","interval":1,"weekdays":[1,2,3,4,5]}',
+  ],
+  ['每月最后一天 交报告', '交报告 | 2025-06-30 |  | custom 1 {"frequency":"month","interval":1,"monthDay":31}'],
+  ['每3天 浇水', '浇水 | 2025-06-11 |  | daily 3'],
+  ['every 0 days', ' | 2025-06-11 |  | daily 1'],
+  ['每1000天', ' | 2025-06-11 |  | daily 999'],
+  ['每月15日9点', ' | 2025-06-15T09:00 |  | monthly 1'],
+  ['每年3月15日', ' | 2026-03-15 |  | yearly 1'],
+  ['2小时后 回电话', '回电话 | 2025-06-11T12:30 | 0 | '],
+  ['2小时30分钟后 回电话 提醒我', '回电话 | 2025-06-11T13:00 | 0 | '],
+  ['2小时后 明天', '2小时后 | 2025-06-12 |  | '],
+  ['99999999年后', nothing('99999999年后')],
+  ['明天9点 提前30分钟提醒我 开会', '开会 | 2025-06-12T09:00 | 0 30 | '],
+  ['提前提醒我 明天10点开会', '开会 | 2025-06-12T10:00 | 0 5 | '],
+  ['提醒我 开会', nothing('提醒我 开会')],
+  ['remind me to call mom tomorrow 9am', 'call mom | 2025-06-12T09:00 | 0 | '],
+  ['tomorrow 9am remind me 30 minutes before', ' | 2025-06-12T09:00 | 0 30 | '],
+])('%s', (text, result) => {
+  expect(parse(text)).toBe(result)
+})
+
+it('marks what it has understood, and takes no time over odd lines', () => {
+  const text = '和设计组 明天下午3点'
+  const segments = splitRecognizedSegments(text, parseQuickCapture(text, now).recognizedRanges)
+  expect(segments.map(({ text: part, recognized }) => [part, recognized])).toEqual([
+    ['和设计组 ', false],
+    ['明天下午3点', true],
+  ])
+  const started = performance.now()
+  for (const part of ['![', '1 ', '每 ', '[a](', ' ', 'at ', '1:']) parseQuickCapture(part.repeat(20_000), now)
+  expect(performance.now() - started).toBeLessThan(2000)
+})

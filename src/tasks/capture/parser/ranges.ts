@@ -1,0 +1,76 @@
+/** Positions in the text, as the input field counts them; the end is not part of it. */
+export interface TextRange {
+  start: number
+  end: number
+}
+
+/** Two ranges that only touch don't overlap. */
+export function overlaps(a: TextRange, b: TextRange): boolean {
+  return a.start < b.end && b.start < a.end
+}
+
+/** Sorted by their start; what overlaps or touches is one range. */
+export function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
+  const merged: TextRange[] = []
+  for (const { start, end } of [...ranges].sort((a, b) => a.start - b.start)) {
+    const last = merged.at(-1)
+    if (last && start <= last.end) last.end = Math.max(last.end, end)
+    else merged.push({ start, end })
+  }
+  return merged
+}
+
+/** Pictures, links and addresses: nothing in them is ever a date. One pass, whatever the text holds. */
+export function findProtectedRanges(text: string): TextRange[] {
+  const ranges: TextRange[] = []
+  const nextOf = { ']': -1, ')': -1 }
+  const next = (sign: ']' | ')', from: number) => {
+    if (nextOf[sign] < from) {
+      const found = text.indexOf(sign, from)
+      nextOf[sign] = found === -1 ? text.length : found
+    }
+    return nextOf[sign]
+  }
+  const address = /https?:\/\/[^\s)]+/iy
+  for (let at = 0; at < text.length; at += 1) {
+    const isPicture = text.startsWith('![', at)
+    if (isPicture || text[at] === '[') {
+      const labelStart = at + (isPicture ? 2 : 1)
+      const labelEnd = next(']', labelStart)
+      const isLabelled = isPicture || labelEnd > labelStart
+      const end = text[labelEnd + 1] === '(' && isLabelled ? next(')', labelEnd + 2) : text.length
+      if (end < text.length && end > labelEnd + 2) {
+        ranges.push({ start: at, end: end + 1 })
+        at = end
+        continue
+      }
+    }
+    address.lastIndex = at
+    const found = address.exec(text)
+    if (!found) continue
+    ranges.push({ start: at, end: address.lastIndex })
+    at = address.lastIndex - 1
+  }
+  return mergeRanges(ranges)
+}
+
+export interface RecognizedSegment {
+  text: string
+  recognized: boolean
+  key: string
+}
+
+/** The whole text in pieces, for colouring what was understood. */
+export function splitRecognizedSegments(text: string, ranges: readonly TextRange[]): RecognizedSegment[] {
+  const segments: RecognizedSegment[] = []
+  let cursor = 0
+  ranges.forEach((range, index) => {
+    const start = Math.min(Math.max(range.start, 0), text.length)
+    const end = Math.min(Math.max(range.end, start), text.length)
+    if (start > cursor) segments.push({ text: text.slice(cursor, start), recognized: false, key: `plain-${index}` })
+    if (end > start) segments.push({ text: text.slice(start, end), recognized: true, key: `recognized-${index}` })
+    cursor = Math.max(cursor, end)
+  })
+  if (cursor < text.length) segments.push({ text: text.slice(cursor), recognized: false, key: 'plain-tail' })
+  return segments
+}

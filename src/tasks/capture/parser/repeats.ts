@@ -1,0 +1,132 @@
+import type { Task } from '@/api/routes/tasks'
+import {
+  addDays,
+  addMonths,
+  chineseWeekday,
+  isAhead,
+  lengthOfMonth,
+  nextMonthAndDay,
+  startOfDay,
+  thisWeekday,
+} from './dates'
+import { boundaryOrTime, type Context, type collect } from './matchers'
+
+export interface Repeat {
+  patch: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>
+  /** The day of the first one. */
+  anchor: Date
+}
+
+type RepeatMatcher = Parameters<typeof collect<Repeat>>[0][number]
+type FixedRule = 'daily' | 'weekly' | 'monthly' | 'yearly'
+
+const every = (repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined =>
+  anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
+
+const custom = (rule: object, anchor: Date): Repeat => ({
+  patch: { repeatRule: 'custom', repeatInterval: 1, repeatRuleJson: JSON.stringify(rule) },
+  anchor,
+})
+
+function onWeekdays(weekdays: number[], context: Context): Repeat {
+  const today = startOfDay(context.now)
+  const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
+  const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isAhead(day, context)) ?? today
+  return custom({ frequency: 'week', interval: 1, weekdays }, first)
+}
+
+/** Two years, month by month. */
+function months(now: Date): Date[] {
+  return Array.from({ length: 24 }, (_, index) => new Date(now.getFullYear(), now.getMonth() + index, 1))
+}
+
+/** Today counts whatever the time. */
+function onMonthDay(day: number, { now }: Context): Date | undefined {
+  if (day < 1 || day > 31) return undefined
+  return months(now)
+    .filter((month) => day <= lengthOfMonth(month))
+    .map((month) => new Date(month.getFullYear(), month.getMonth(), day))
+    .find((date) => date >= startOfDay(now))
+}
+
+function onMonthEnd(context: Context): Repeat {
+  const ends = months(context.now).map((month) => addDays(addMonths(month, 1), -1))
+  const first = ends.find((day) => isAhead(day, context)) ?? startOfDay(context.now)
+  return custom({ frequency: 'month', interval: 1, monthDay: 31 }, first)
+}
+
+/** "每3天": from today, or one interval later when today's time has passed. */
+function everyN(rule: FixedRule, count: string | undefined, context: Context): Repeat | undefined {
+  const interval = Math.min(999, Math.max(1, Number(count ?? 1)))
+  const today = startOfDay(context.now)
+  if (isAhead(today, context)) return every(rule, interval, today)
+  if (rule === 'monthly') return every(rule, interval, addMonths(today, interval))
+  return every(rule, interval, addDays(today, interval * (rule === 'weekly' ? 7 : 1)))
+}
+
+const intervals = (
+  [
+    ['daily', '天', 'day', 6],
+    ['weekly', '周', 'week', 7],
+    ['monthly', '月', 'month', 8],
+  ] as const
+).flatMap(([rule, zh, en, priority]): RepeatMatcher[] => [
+  {
+    pattern: new RegExp(`每\\s*(\\d+)\\s*${zh}`, 'g'),
+    priority,
+    after: boundaryOrTime,
+    read: ([, count], context) => everyN(rule, count, context),
+  },
+  {
+    pattern: new RegExp(`\\bevery\\s+(\\d+)\\s+${en}s?\\b`, 'gi'),
+    priority,
+    read: ([, count], context) => everyN(rule, count, context),
+  },
+])
+
+export const repeatRules: readonly RepeatMatcher[] = [
+  {
+    pattern: /每个工作日|\bevery\s+weekday\b/gi,
+    priority: 1,
+    read: (_, context) => onWeekdays([1, 2, 3, 4, 5], context),
+  },
+  { pattern: /每周末重复|\bevery\s+weekend\b/gi, priority: 2, read: (_, context) => onWeekdays([0, 6], context) },
+  {
+    pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})日/g,
+    priority: 3,
+    after: boundaryOrTime,
+    read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
+  },
+  {
+    pattern: /每年\s*(\d{1,2})月/g,
+    priority: 4,
+    after: boundaryOrTime,
+    read: ([, month], context) => every('yearly', 1, nextMonthAndDay(Number(month), 1, context)),
+  },
+  {
+    pattern: /每月第\s*(\d{1,2})\s*天|每月\s*(\d{1,2})\s*日/g,
+    priority: 5,
+    after: boundaryOrTime,
+    read: ([, nth, day], context) => every('monthly', 1, onMonthDay(Number(nth ?? day), context)),
+  },
+  { pattern: /每月最后\s*[1一]?天/g, priority: 5, read: (_, context) => onMonthEnd(context) },
+  ...intervals,
+  { pattern: /每天|\bdaily\b|\bevery\s+day\b/gi, priority: 9, read: (_, context) => everyN('daily', '1', context) },
+  {
+    pattern: /每(?:周|星期)([一二三四五六日天])/g,
+    priority: 10,
+    after: boundaryOrTime,
+    read: ([, sign = ''], context) => every('weekly', 1, thisWeekday(chineseWeekday(sign), context)),
+  },
+  {
+    pattern: /每周(?!末)/g,
+    priority: 10,
+    after: boundaryOrTime,
+    read: (_, context) => every('weekly', 1, thisWeekday(1, context)),
+  },
+  {
+    pattern: /\bweekly\b|\bevery\s+week\b/gi,
+    priority: 10,
+    read: (_, context) => every('weekly', 1, thisWeekday(1, context)),
+  },
+]
