@@ -4,6 +4,7 @@ export interface DesktopBridge {
   platform?: string
   getLocalAuth?: () => Promise<unknown> | unknown
   clearLocalAuth?: () => Promise<unknown> | unknown
+  taskNotify?: (title: string, body: string) => Promise<unknown> | unknown
   sendFormatState?: (state: Record<string, boolean> | null) => void
 }
 

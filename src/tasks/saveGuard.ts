@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import { wrapApiMember } from '@/api/layers'
 import type { Task } from '@/api/routes/tasks'
+import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { parseRepeatRule, serializeRepeatRule } from './model/repeat'
 
@@ -22,7 +23,7 @@ export function installTaskUpdateSafety(): void {
       const isTextOrDate = 'description' in changes || names.every((name) => name === 'startDate' || name === 'dueDate')
       if (!isTextOrDate) {
         const isRule = 'repeatRule' in changes || 'repeatRuleJson' in changes
-        toast.error(`${isRule ? '自定义重复规则保存失败' : '任务保存失败'}：${taskSaveErrorText(error)}`)
+        toast.error(`${t(isRule ? 'tasks.ruleSaveFailed' : 'tasks.saveFailed')}：${taskSaveErrorText(error)}`)
       }
       throw error
     }
@@ -38,5 +39,5 @@ function normalized<T extends Fields>(fields: T): T {
 function taskSaveErrorText(error: unknown): string {
   const { message, error: said } = (error ?? {}) as { message?: unknown; error?: unknown }
   const text = error instanceof Error ? message : (said ?? message)
-  return typeof text === 'string' && text ? text : '服务器未接受本次修改'
+  return typeof text === 'string' && text ? text : t('tasks.notAccepted')
 }

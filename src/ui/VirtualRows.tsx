@@ -1,4 +1,4 @@
-import { type ReactNode, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
+import { type ReactNode, type RefObject, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 
 /** Shorter lists stand in the page as a whole. */
 const wholeUpTo = 150
@@ -7,7 +7,8 @@ const margin = 20
 
 export interface VirtualRowsProps {
   count: number
-  rowHeight: number
+  /** A function for rows of several heights; always the same one while the rows stay as they are. */
+  rowHeight: number | ((index: number) => number)
   /** The element that scrolls, somewhere around the list. */
   scroller: RefObject<HTMLElement | null>
   /** These rows stay in the page wherever the list stands, because the keyboard is in them. */
@@ -15,20 +16,22 @@ export interface VirtualRowsProps {
   row(index: number): ReactNode
 }
 
-/** Rows of one height, of which only those in sight are in the page. */
+/** Rows of known heights, of which only those in sight are in the page. */
 export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: VirtualRowsProps) {
   const list = useRef<HTMLDivElement>(null)
   const [from, setFrom] = useState(0)
   const [length, setLength] = useState(3 * margin)
   const isWhole = count <= wholeUpTo
+  const tops = useMemo(() => (isWhole ? [] : topsOf(count, rowHeight)), [isWhole, count, rowHeight])
 
   const update = useCallback(() => {
     const box = scroller.current
     if (!box || !list.current || isWhole) return
     const above = box.getBoundingClientRect().top - list.current.getBoundingClientRect().top
-    setFrom(Math.max(0, (Math.floor(above / rowHeight / margin) - 1) * margin))
-    setLength(Math.ceil(box.clientHeight / rowHeight) + 3 * margin)
-  }, [isWhole, rowHeight, scroller])
+    const first = rowAt(tops, above)
+    setFrom(Math.max(0, (Math.floor(first / margin) - 1) * margin))
+    setLength(rowAt(tops, above + box.clientHeight) - first + 1 + 3 * margin)
+  }, [isWhole, tops, scroller])
 
   // What stands above the list may have grown or shrunk.
   useEffect(update)
@@ -52,7 +55,10 @@ export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: Virt
   const children: ReactNode[] = []
   let next = 0
   const fillUpTo = (index: number) => {
-    if (index > next) children.push(<div key={`before ${index}`} style={{ height: (index - next) * rowHeight }} />)
+    if (index > next) {
+      const height = (tops[index] ?? 0) - (tops[next] ?? 0)
+      children.push(<div key={`before ${index}`} style={{ height }} />)
+    }
     next = index + 1
   }
   for (const index of [...shown].sort((a, b) => a - b)) {
@@ -65,4 +71,23 @@ export function VirtualRows({ count, rowHeight, scroller, kept = [], row }: Virt
       {children}
     </div>
   )
+}
+
+/** Where each row begins, and behind the last one the end. */
+function topsOf(count: number, rowHeight: VirtualRowsProps['rowHeight']): number[] {
+  const tops = [0]
+  for (let index = 0; index < count; index += 1) {
+    tops.push((tops[index] ?? 0) + (typeof rowHeight === 'number' ? rowHeight : rowHeight(index)))
+  }
+  return tops
+}
+
+function rowAt(tops: readonly number[], position: number): number {
+  let [low, high] = [0, Math.max(0, tops.length - 2)]
+  while (low < high) {
+    const middle = Math.ceil((low + high) / 2)
+    if ((tops[middle] ?? 0) <= position) low = middle
+    else high = middle - 1
+  }
+  return low
 }

@@ -164,7 +164,13 @@ export const taskRoutes = {
   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
   updateTask: (id: string, changes: TaskChange) => sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changes),
   reorderTasks: (items: SortPosition[]) => sendJson<Done>('PUT', '/tasks/reorder/batch', { items }),
-  toggleTask: (id: string) => sendJson<TaskUpdateResult>('PATCH', route`/tasks/${id}/toggle`),
+  /** `isCompleted`: the state that is wanted; without it, the task changes to the other one. */
+  toggleTask: (id: string, isCompleted?: boolean) =>
+    sendJson<TaskUpdateResult>(
+      'PATCH',
+      route`/tasks/${id}/toggle`,
+      isCompleted === undefined ? undefined : { isCompleted },
+    ),
   aiBreakdownTask: (id: string, lang: string) =>
     sendJson<{ subtasks: SuggestedSubtask[] }>('POST', route`/tasks/${id}/ai-breakdown`, { lang }),
   /** Its subtasks go with it. */
@@ -196,7 +202,9 @@ export const taskRoutes = {
 
   /** `since`: milliseconds since the epoch. */
   getRecentReminders: (since: number) =>
-    getJson<{ reminders: ReminderNotice[] }>(withQuery('/task-reminders/recent', { since: always(since) })),
+    getJson<{ reminders: ReminderNotice[]; now?: number }>(
+      withQuery('/task-reminders/recent', { since: always(since) }),
+    ),
   getTaskReminders: (taskId: string) => getJson<TaskReminder[]>(route`/task-reminders/${taskId}`),
   createTaskReminder: (taskId: string, offsetMinutes: number) =>
     sendJson<TaskReminder>('POST', route`/task-reminders/${taskId}`, { offsetMinutes }),

@@ -36,7 +36,9 @@ const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter'
 export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: NoteEditorHost, SearchCenter }
 
 /** The views that fill the main area: `tasks: onFirstUse(async () => (await import('…')).TaskCenterPage)`. */
-export const pages: Partial<Record<PageViewMode, ComponentType>> = {}
+export const pages: Partial<Record<PageViewMode, ComponentType>> = {
+  tasks: onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost),
+}
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
 export const companions: readonly ComponentType[] = [OfflineIndicator, NewNotes]

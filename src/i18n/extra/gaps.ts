@@ -1,6 +1,35 @@
 // Texts that screens ask for and a dictionary lacks, so that no language shows another one's text or a bare key.
 // A dictionary's own text always wins over one given here.
 export const zhCNGaps = {
+  tasks: {
+    loadFailed: '加载任务失败',
+    saveFailed: '任务保存失败',
+    ruleSaveFailed: '自定义重复规则保存失败',
+    notAccepted: '服务器未接受本次修改',
+    projectFailed: {
+      load: '加载项目失败',
+      create: '创建项目失败',
+      update: '更新项目失败',
+      delete: '删除项目失败',
+    },
+    repeat: {
+      onDays: '重复于',
+      monthlyDay: '每月第',
+      yearlyDate: '每年',
+      day: '日',
+      month: '月',
+      weekday0: '日',
+      weekday1: '一',
+      weekday2: '二',
+      weekday3: '三',
+      weekday4: '四',
+      weekday5: '五',
+      weekday6: '六',
+    },
+  },
+  habits: {
+    confirmDelete: '永久删除该习惯？该操作会同时删除全部打卡历史，且无法恢复。',
+  },
   common: {
     back: '返回',
     clear: '清空',
@@ -340,7 +369,20 @@ export const enGaps = {
     narrowFallback: 'The window is narrow, so the note list is folded for now; it returns when the window is wider.',
     splitFallback: 'The note list is folded during a side-by-side split and returns when the split closes.',
   },
+  habits: {
+    confirmDelete: 'Permanently delete this habit? All check-in history will also be deleted and cannot be restored.',
+  },
   tasks: {
+    loadFailed: 'Failed to load tasks',
+    saveFailed: 'Failed to save the task',
+    ruleSaveFailed: 'Failed to save the custom repeat rule',
+    notAccepted: 'The server did not accept this change',
+    projectFailed: {
+      load: 'Failed to load projects',
+      create: 'Failed to create project',
+      update: 'Failed to update project',
+      delete: 'Failed to delete project',
+    },
     taskCount: '{{count}} tasks',
     sortByDueTime: 'Sort by due time',
     timelineView: 'Timeline',
@@ -353,6 +395,18 @@ export const enGaps = {
     },
     repeat: {
       custom: 'Custom',
+      onDays: 'On',
+      monthlyDay: 'On day',
+      yearlyDate: 'On',
+      day: 'day',
+      month: 'month',
+      weekday0: 'Su',
+      weekday1: 'Mo',
+      weekday2: 'Tu',
+      weekday3: 'We',
+      weekday4: 'Th',
+      weekday5: 'Fr',
+      weekday6: 'Sa',
     },
     gantt: {
       title: 'Timeline',

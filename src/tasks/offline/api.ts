@@ -3,6 +3,7 @@ import type { Task, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
+import { upsertById } from '../model/lists'
 import { isDone } from '../model/tree'
 import {
   afterDeletion,
@@ -12,7 +13,6 @@ import {
   habitsAfter,
   newOp,
   tasksAfter,
-  upsertById,
   withWaiting,
 } from './changes'
 import { isOfflineLikeError, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
@@ -374,6 +374,22 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     },
   }
 
+  /** For a page that is just being closed: kept at once, and sent at the next start. */
+  function keepUpdate(id: string, data: Record<string, unknown>): void {
+    const scope = scopeNow()
+    change(
+      scope,
+      (state) => {
+        const op = newOp('task.update', resolveMappedId(state.idMap, id), { data })
+        const { idMap, tasks, queue } = state
+        const known = { idMap, workspace: scope.workspace, known: tasks }
+        return { ...state, tasks: tasksAfter(tasks, op, known), queue: enqueue(queue, op) }
+      },
+      true,
+    )
+    retryLater()
+  }
+
   /** The server's id of a task that this device has made. */
   function resolveTaskId(id: string): string {
     return resolveMappedId(loadTaskOfflineState(scopeNow()).idMap, id)
@@ -412,7 +428,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   }
 
   const pending = () => loadTaskOfflineState(scopeNow()).queue.length
-  return { members, extras, flush, pending, resolveTaskId, listRefused, retry, discard }
+  return { members, extras, flush, keepUpdate, pending, resolveTaskId, listRefused, retry, discard }
 }
 
 function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {

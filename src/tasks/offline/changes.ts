@@ -1,6 +1,7 @@
 import type { CheckinStatus } from '@/api/routes/habits'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
+import { upsertById } from '../model/lists'
 import { withDescendants } from '../model/tree'
 import {
   getTaskOfflineUserId,
@@ -24,11 +25,6 @@ type Data = Record<string, unknown>
 export function newOp(kind: TaskOfflineOp['kind'], entityId: string, more: Partial<TaskOfflineOp> = {}): TaskOfflineOp {
   const id = `${kind.startsWith('task') ? 'task' : 'habit'}-op:${randomUuid()}`
   return { id, kind, entityId, queuedAt: Date.now(), retryCount: 0, ...more }
-}
-
-export function upsertById<T extends { id: string }>(list: readonly T[], record: T): T[] {
-  if (!list.some(({ id }) => id === record.id)) return [record, ...list]
-  return list.map((one) => (one.id === record.id ? { ...one, ...record } : one))
 }
 
 export function buildLocalTask(id: string, data: Data, workspace: string, time: string): OfflineTask {

@@ -1,7 +1,8 @@
 import type { Api } from '@/api/client'
 import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask, TaskChange } from '@/api/routes/tasks'
-import { applyLocalCheckin, remap, upsertById, withWaiting } from './changes'
+import { upsertById } from '../model/lists'
+import { applyLocalCheckin, remap, withWaiting } from './changes'
 import {
   isLocalEntityId,
   loadTaskOfflineState,

@@ -1,0 +1,123 @@
+import { Plus, X } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Select } from '@/ui/Select'
+import {
+  applySuggestion,
+  isTaskBlocked,
+  suggestDependencySchedule,
+  wouldCreateDependencyCycle,
+} from '../model/dependencies'
+import { isDone } from '../model/tree'
+import { titleText } from '../rows/titleParts'
+
+interface DependencyAreaProps {
+  task: Task
+  allTasks: readonly Task[]
+  dependencies: readonly TaskDependency[]
+  onApply(change: TaskChange): void
+  onCreate(predecessorId: string, successorId: string): Promise<void>
+  onDelete(id: string): Promise<void>
+}
+
+/** What the task waits for, and what waits for it. */
+export function DependencyArea(props: DependencyAreaProps) {
+  const { task, allTasks, dependencies, onApply, onCreate, onDelete } = props
+  const { t } = useTranslation()
+  const [chosen, setChosen] = useState('')
+  const [error, setError] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  const byId = useMemo(() => new Map(allTasks.map((one) => [one.id, one])), [allTasks])
+  const predecessors = dependencies.filter(({ successorTaskId }) => successorTaskId === task.id)
+  const successors = dependencies.filter(({ predecessorTaskId }) => predecessorTaskId === task.id)
+  const suggestion = suggestDependencySchedule(task.id, dependencies, allTasks)
+  const taken = new Set([task.id, ...predecessors.map(({ predecessorTaskId }) => predecessorTaskId)])
+  const candidates = allTasks.filter((one) => !taken.has(one.id))
+  const nameOf = (id: string) => titleText(byId.get(id)?.title ?? id)
+
+  async function add() {
+    setError('')
+    if (wouldCreateDependencyCycle(dependencies, chosen, task.id)) {
+      setError(t('tasks.dependencies.cycleError'))
+      return
+    }
+    setBusy(true)
+    try {
+      await onCreate(chosen, task.id)
+      setChosen('')
+    } catch (failure) {
+      const isCycle = (failure as { code?: string }).code === 'DEPENDENCY_CYCLE'
+      setError(isCycle || !(failure instanceof Error) ? t('tasks.dependencies.cycleError') : failure.message)
+    }
+    setBusy(false)
+  }
+
+  const lines = (edges: readonly TaskDependency[], heading: string, idOf: (edge: TaskDependency) => string) =>
+    edges.length > 0 && (
+      <div>
+        <p className="text-sm text-tertiary">{heading}</p>
+        {edges.map((edge) => (
+          <p key={edge.id} className="flex h-7 items-center gap-2">
+            <span className="min-w-0 flex-1 truncate">{nameOf(idOf(edge))}</span>
+            <IconButton label={t('tasks.dependencies.delete')} onClick={() => onDelete(edge.id)}>
+              <X />
+            </IconButton>
+          </p>
+        ))}
+      </div>
+    )
+
+  return (
+    <div className="space-y-2">
+      <h3 className="ui-caption">{t('tasks.dependencies.title')}</h3>
+      {!isDone(task) && isTaskBlocked(task.id, dependencies, allTasks) && (
+        <p className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
+          {t('tasks.dependencies.blockedByIncomplete')}
+        </p>
+      )}
+      {suggestion && (
+        <p className="flex items-center gap-2 text-secondary text-sm">
+          <span className="flex-1">
+            {t('tasks.dependencies.scheduleWarning', { date: suggestion.dueDay ?? suggestion.startDay })}
+          </span>
+          <Button size="sm" variant="outline" onClick={() => onApply(applySuggestion(task, suggestion))}>
+            {t('tasks.dependencies.applySuggestion')}
+          </Button>
+        </p>
+      )}
+      {lines(predecessors, t('tasks.dependencies.blockedBy'), ({ predecessorTaskId }) => predecessorTaskId)}
+      {lines(successors, t('tasks.dependencies.blocks'), ({ successorTaskId }) => successorTaskId)}
+      {predecessors.length + successors.length === 0 && (
+        <p className="text-quaternary text-sm">{t('tasks.dependencies.noDependencies')}</p>
+      )}
+      {candidates.length > 0 && (
+        <div className="flex items-center gap-2">
+          <Select
+            aria-label={t('tasks.dependencies.selectTask')}
+            value={chosen}
+            className="min-w-0 flex-1"
+            onValueChange={(id) => {
+              setChosen(id)
+              setError('')
+            }}
+            options={[
+              { value: '', label: t('tasks.dependencies.selectTask') },
+              ...candidates.slice(0, 500).map(({ id, title }) => ({ value: id, label: titleText(title) })),
+            ]}
+          />
+          <IconButton label={t('tasks.dependencies.addPredecessor')} disabled={!chosen || isBusy} onClick={add}>
+            <Plus />
+          </IconButton>
+        </div>
+      )}
+      {error && (
+        <p role="alert" className="text-danger text-sm">
+          {error}
+        </p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,31 @@
+import Markdown from 'react-markdown'
+import rehypeSanitize from 'rehype-sanitize'
+import remarkGfm from 'remark-gfm'
+
+interface TaskDescriptionPreviewProps {
+  description: string
+  placeholder: string
+}
+
+export function TaskDescriptionPreview({ description, placeholder }: TaskDescriptionPreviewProps) {
+  if (!description.trim()) return <p className="text-quaternary">{placeholder}</p>
+  return (
+    <div className="space-y-2 break-words text-pm-text [&_a]:text-accent-strong [&_a]:underline [&_blockquote]:border-line-strong [&_blockquote]:border-l-2 [&_blockquote]:pl-3 [&_blockquote]:text-secondary [&_code]:rounded-[4px] [&_code]:bg-pm-code-bg [&_code]:px-1 [&_code]:font-mono [&_code]:text-sm [&_h1]:font-semibold [&_h1]:text-lg [&_h2]:font-semibold [&_h2]:text-md [&_h3]:font-semibold [&_ol]:list-decimal [&_ol]:pl-5 [&_pre]:overflow-x-auto [&_pre]:rounded-card [&_pre]:bg-pm-code-bg [&_pre]:p-2 [&_td]:border [&_td]:border-line [&_td]:px-2 [&_th]:border [&_th]:border-line [&_th]:px-2 [&_ul]:list-disc [&_ul]:pl-5">
+      <Markdown
+        remarkPlugins={[remarkGfm]}
+        rehypePlugins={[rehypeSanitize]}
+        components={{
+          a: ({ node: _, ...props }) => <a {...props} target="_blank" rel="noreferrer noopener" />,
+          // A picture from elsewhere would tell strangers who reads this.
+          img: ({ src, alt }) => (
+            <a href={typeof src === 'string' ? src : undefined} target="_blank" rel="noreferrer noopener">
+              {alt || src}
+            </a>
+          ),
+        }}
+      >
+        {description}
+      </Markdown>
+    </div>
+  )
+}

@@ -1,0 +1,362 @@
+import clsx from 'clsx'
+import { Trash2, X } from 'lucide-react'
+import { type ClipboardEvent, type ReactNode, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
+import { resolvedLanguage } from '@/i18n'
+import { parseLocalDateKey } from '@/lib/dateKeys'
+import { parseServerDate } from '@/lib/serverTime'
+import { sliceText } from '@/lib/sliceText'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { Spinner } from '@/ui/Spinner'
+import { Switch } from '@/ui/Switch'
+import { DependencyArea } from '../dependencies/DependencyArea'
+import { pictureMarkup, uploadTaskPictures } from '../input/pictures'
+import { taskDueDay } from '../model/fields'
+import { buildTaskTree, computeTaskProgress, isDone, type TaskTreeNode } from '../model/tree'
+import { ReminderBox } from '../reminders/ReminderBox'
+import { RepeatEditor } from '../repeat/RepeatEditor'
+import { PriorityFlag, TaskCheck, taskPriorities } from '../rows/marks'
+import { TaskTitleView } from '../rows/TaskTitleView'
+import { readTitleParts, titleText } from '../rows/titleParts'
+import { SaveTaskTemplateForm } from '../templates/SaveTaskTemplateForm'
+import { DateField } from './DateField'
+import { useTaskDates } from './useTaskDates'
+import { useTypedText } from './useTypedText'
+
+const TaskDescriptionPreview = onFirstUse(
+  async () => (await import('./TaskDescriptionPreview')).TaskDescriptionPreview,
+  { Waiting: Spinner },
+)
+
+interface TaskDetailPanelProps {
+  task: Task
+  allTasks: readonly Task[]
+  dependencies: readonly TaskDependency[]
+  onClose(): void
+  /** False: it failed. */
+  onUpdate(id: string, change: TaskChange): Promise<boolean>
+  onDelete(id: string): void
+  onToggle(id: string): void
+  onSelectTask(id: string): void
+  onReminderCountChange(id: string, count: number): void
+  onCreateDependency(predecessorId: string, successorId: string): Promise<void>
+  onDeleteDependency(id: string): Promise<void>
+}
+
+/** Everything about one task. Each change is saved by itself; build it anew for another task. */
+export function TaskDetailPanel(props: TaskDetailPanelProps) {
+  const { task, allTasks, dependencies, onClose, onUpdate } = props
+  const { t } = useTranslation()
+  const save = (change: TaskChange) => void onUpdate(task.id, change)
+  const subtasks = allTasks.filter(({ parentId }) => parentId === task.id)
+  return (
+    <aside
+      aria-label={t('tasks.taskDetail')}
+      className="flex w-95 shrink-0 flex-col border-line border-l bg-bg max-md:fixed max-md:inset-0 max-md:z-drawer max-md:w-full max-md:border-l-0 max-md:pt-(--safe-area-top,0px) max-lg:w-80"
+    >
+      <header className="flex h-13 shrink-0 items-center justify-between pr-3 pl-5">
+        <h2 className="font-medium text-sm text-tertiary">{t('tasks.taskDetail')}</h2>
+        <IconButton label={t('common.close')} onClick={onClose}>
+          <X />
+        </IconButton>
+      </header>
+      <div className="min-h-0 flex-1 space-y-4 overflow-y-auto px-5 pb-6 [&>section+section]:border-line [&>section+section]:border-t [&>section+section]:pt-4">
+        <section className="space-y-3">
+          <TitleField task={task} onUpdate={onUpdate} />
+          <DescriptionField task={task} onUpdate={onUpdate} />
+        </section>
+        <Facts task={task} save={save} />
+        <ProgressPart task={task} allTasks={allTasks} />
+        {subtasks.length > 0 && <Subtasks {...props} subtasks={subtasks} />}
+        <section>
+          <SaveTaskTemplateForm task={task} allTasks={allTasks} />
+        </section>
+        <section>
+          <DependencyArea
+            task={task}
+            allTasks={allTasks}
+            dependencies={dependencies}
+            onApply={save}
+            onCreate={props.onCreateDependency}
+            onDelete={props.onDeleteDependency}
+          />
+        </section>
+        <section>
+          <RepeatEditor task={task} save={save} />
+        </section>
+        <section>
+          <ReminderBox task={task} onCountChange={props.onReminderCountChange} />
+        </section>
+      </div>
+      <footer className="flex shrink-0 border-line border-t px-3 py-2 pb-[calc(8px+var(--safe-area-bottom,0px))]">
+        <Button variant="ghost" icon={<Trash2 />} className="text-danger" onClick={() => props.onDelete(task.id)}>
+          {t('tasks.deleteTask')}
+        </Button>
+      </footer>
+    </aside>
+  )
+}
+
+type FieldProps = Pick<TaskDetailPanelProps, 'task' | 'onUpdate'>
+
+function TitleField({ task, onUpdate }: FieldProps) {
+  const { t } = useTranslation()
+  const field = useRef<HTMLTextAreaElement>(null)
+  const [isUploading, setUploading] = useState(false)
+  const { text, change, commit } = useTypedText({
+    taskId: task.id,
+    field: 'title',
+    stored: task.title,
+    save: (title) => onUpdate(task.id, { title }),
+  })
+  const hasMarkup = readTitleParts(text).some(({ kind }) => kind !== 'text')
+
+  async function paste(event: ClipboardEvent<HTMLTextAreaElement>) {
+    const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
+    if (files.length === 0) return
+    event.preventDefault()
+    let place = event.currentTarget.selectionEnd
+    let next = text
+    setUploading(true)
+    await uploadTaskPictures(
+      files,
+      (picture) => {
+        const markup = pictureMarkup(picture)
+        next = (field.current?.value ?? next).slice(0, place) + markup + (field.current?.value ?? next).slice(place)
+        place += markup.length
+        change(next)
+        if (field.current) field.current.value = next
+      },
+      task.id,
+    )
+    setUploading(false)
+    requestAnimationFrame(() => {
+      field.current?.focus()
+      field.current?.setSelectionRange(place, place)
+      void commit()
+    })
+  }
+
+  return (
+    <div className="relative">
+      <textarea
+        ref={field}
+        value={text}
+        rows={1}
+        aria-label={t('tasks.taskTitle')}
+        className="field-sizing-content -mx-1.5 block max-h-40 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-0.5 font-semibold text-xl tracking-tight outline-none hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
+        onChange={(event) => change(event.target.value)}
+        onBlur={commit}
+        onPaste={paste}
+      />
+      {isUploading && <Spinner className="absolute top-2 right-0 size-4" />}
+      {hasMarkup && (
+        <div className="mt-2 rounded-card border border-line p-2">
+          <TaskTitleView title={text} isCompleted={isDone(task)} />
+        </div>
+      )}
+    </div>
+  )
+}
+
+function DescriptionField({ task, onUpdate }: FieldProps) {
+  const { t } = useTranslation()
+  const [mode, setMode] = useState<'edit' | 'preview'>('edit')
+  const { text, change, commit } = useTypedText({
+    taskId: task.id,
+    field: 'description',
+    stored: task.description ?? '',
+    save: (description) => onUpdate(task.id, { description }),
+  })
+  return (
+    <div>
+      <div className="mb-1 flex items-center gap-2">
+        <span className="ui-caption">{t('tasks.fields.description')}</span>
+        <span className="flex-1 text-quaternary text-xs">{t('tasks.descriptionMarkdownHint')}</span>
+        <div className="flex rounded-button bg-hover p-0.5 text-sm">
+          {(['edit', 'preview'] as const).map((one) => (
+            <button
+              key={one}
+              type="button"
+              aria-pressed={mode === one}
+              className={clsx('rounded-[4px] px-2', mode === one ? 'bg-elevated shadow-sm' : 'text-tertiary')}
+              onClick={() => setMode(one)}
+            >
+              {t(`tasks.descriptionMode.${one}`)}
+            </button>
+          ))}
+        </div>
+      </div>
+      {mode === 'preview' ? (
+        <TaskDescriptionPreview description={text} placeholder={t('tasks.fields.descriptionPlaceholder')} />
+      ) : (
+        <textarea
+          value={text}
+          rows={3}
+          aria-label={t('tasks.fields.description')}
+          placeholder={t('tasks.fields.descriptionPlaceholder')}
+          className="field-sizing-content -mx-1.5 block max-h-100 min-h-17 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-1 text-secondary outline-none placeholder:text-quaternary hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
+          onChange={(event) => change(event.target.value)}
+          onBlur={commit}
+        />
+      )}
+    </div>
+  )
+}
+
+function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
+  const { t } = useTranslation()
+  const { dates, isAllDay, isWrong, canBeAllDay, ...set } = useTaskDates(task, save)
+  const created = parseServerDate(task.createdAt)
+  return (
+    <section className="grid grid-cols-[max-content_1fr] items-center gap-x-4 gap-y-1 text-secondary [&>span]:text-sm [&>span]:text-tertiary">
+      <span>{t('tasks.priority')}</span>
+      <div role="radiogroup" aria-label={t('tasks.priority')} className="-mx-1.5 flex gap-0.5">
+        {taskPriorities.map(({ value, labelKey }) => (
+          // biome-ignore lint/a11y/useSemanticElements: a word with its flag
+          <button
+            key={value}
+            type="button"
+            role="radio"
+            aria-checked={task.priority === value}
+            className={clsx(
+              'flex h-7 items-center gap-1.5 rounded-button px-2 text-sm',
+              task.priority === value
+                ? ['', 'bg-accent-muted', 'bg-warning-muted', 'bg-danger-muted'][value]
+                : 'text-tertiary hover:bg-hover',
+            )}
+            onClick={() => save({ priority: value })}
+          >
+            <PriorityFlag priority={value} className={task.priority === value ? undefined : 'opacity-50'} />
+            {t(labelKey)}
+          </button>
+        ))}
+      </div>
+      <span>{t('tasks.allDay')}</span>
+      <div className="flex h-7 items-center gap-2">
+        <Switch
+          aria-label={t('tasks.allDay')}
+          checked={isAllDay}
+          disabled={!canBeAllDay}
+          onCheckedChange={set.toggleAllDay}
+        />
+        {!canBeAllDay && <span className="text-quaternary text-xs">{t('tasks.allDayRequiresDate')}</span>}
+      </div>
+      <span>{t('tasks.startDate')}</span>
+      <Pair>
+        <DateField type="date" label={t('tasks.startDate')} value={dates.startDay} onChange={set.setStartDay} />
+        {!isAllDay && (
+          <DateField
+            type="time"
+            label={t('tasks.startAt')}
+            value={dates.startTime}
+            disabled={!dates.startDay}
+            onChange={set.setStartTime}
+          />
+        )}
+      </Pair>
+      <span>{t('tasks.dueDate')}</span>
+      <Pair>
+        <DateField type="date" label={t('tasks.dueDate')} value={dates.dueDay} onChange={set.setDueDay} />
+        {!isAllDay && (
+          <DateField
+            type="time"
+            label={t('tasks.dueAt')}
+            value={dates.dueTime}
+            disabled={!dates.dueDay}
+            onChange={set.setDueTime}
+          />
+        )}
+      </Pair>
+      {isWrong && (
+        <p role="alert" className="col-span-2 text-danger text-sm">
+          {t('tasks.gantt.invalidDateRange')}
+        </p>
+      )}
+      <span>{t('tasks.createdAt')}</span>
+      <p className="flex h-7 items-center tabular-nums">
+        {created ? new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' }).format(created) : '-'}
+      </p>
+    </section>
+  )
+}
+
+function Pair({ children }: { children: ReactNode }) {
+  return <div className="grid grid-cols-[1.4fr_1fr] gap-3">{children}</div>
+}
+
+function ProgressPart({ task, allTasks }: Pick<TaskDetailPanelProps, 'task' | 'allTasks'>) {
+  const { t } = useTranslation()
+  const node = useMemo(() => findNode(buildTaskTree(allTasks), task.id), [allTasks, task.id])
+  if (!node) return null
+  const { progress, completedChildren: completed, totalChildren: total } = computeTaskProgress(node)
+  const due = taskDueDay(task)
+  const locale = resolvedLanguage() === 'zh-CN' ? 'zh-CN' : 'en-US'
+  return (
+    <section>
+      <h3 className="ui-caption mb-1">{t('tasks.progress.title')}</h3>
+      <p className="flex items-baseline gap-2">
+        <strong className="font-semibold text-xl tabular-nums">{progress}%</strong>
+        <span className="flex-1 text-sm text-tertiary">
+          {total > 0
+            ? t('tasks.progress.childrenStats', { completed, total })
+            : t(isDone(task) ? 'tasks.progress.completed' : 'tasks.progress.inProgress')}
+        </span>
+        {due && (
+          <span className="text-sm text-tertiary">
+            {t('tasks.progress.dueLabel')}:{' '}
+            {new Intl.DateTimeFormat(locale, { year: 'numeric', month: 'short', day: 'numeric' }).format(
+              parseLocalDateKey(due),
+            )}
+          </span>
+        )}
+      </p>
+      <div className="mt-2 h-[3px] overflow-hidden rounded-full bg-line">
+        <div className="h-full rounded-full bg-accent transition-[width]" style={{ width: `${progress}%` }} />
+      </div>
+    </section>
+  )
+}
+
+function findNode(nodes: readonly TaskTreeNode[], id: string): TaskTreeNode | undefined {
+  const left = [...nodes]
+  for (let node = left.pop(); node; node = left.pop()) {
+    if (node.id === id) return node
+    left.push(...node.children)
+  }
+  return undefined
+}
+
+function Subtasks({ subtasks, onToggle, onSelectTask }: TaskDetailPanelProps & { subtasks: readonly Task[] }) {
+  const { t } = useTranslation()
+  return (
+    <section>
+      <h3 className="ui-caption mb-1">
+        {t('tasks.subtasks')}{' '}
+        <span className="tabular-nums">
+          {subtasks.filter(isDone).length}/{subtasks.length}
+        </span>
+      </h3>
+      {subtasks.map((subtask) => {
+        const name = titleText(subtask.title)
+        return (
+          <div key={subtask.id} className="-mx-2 flex h-7 items-center gap-2.5 rounded-button px-2 hover:bg-hover">
+            <TaskCheck task={subtask} label={name} onToggle={() => onToggle(subtask.id)} />
+            <button
+              type="button"
+              title={name}
+              className={clsx('min-w-0 flex-1 truncate text-left', isDone(subtask) && 'text-tertiary line-through')}
+              onClick={() => onSelectTask(subtask.id)}
+            >
+              {name.length > 30 ? `${sliceText(name, 0, 30)}...` : name}
+            </button>
+            <PriorityFlag priority={subtask.priority} />
+          </div>
+        )
+      })}
+    </section>
+  )
+}

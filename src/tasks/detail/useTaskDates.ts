@@ -1,0 +1,95 @@
+import { useEffect, useState } from 'react'
+import type { Task, TaskChange } from '@/api/routes/tasks'
+import {
+  buildDueDatePatch,
+  composeDueAt,
+  composeStartDate,
+  isAllDayTask,
+  isStartAfterDue,
+  taskDatePart,
+  taskDueDay,
+  taskTimePart,
+} from '../model/fields'
+
+interface Dates {
+  startDay: string
+  startTime: string
+  dueDay: string
+  dueTime: string
+}
+
+const datesOf = (task: Task): Dates => ({
+  startDay: taskDatePart(task.startDate),
+  startTime: taskTimePart(task.startDate),
+  dueDay: taskDueDay(task) ?? '',
+  dueTime: taskTimePart(task.dueAt),
+})
+
+/** Start and due, by day or by time. A start behind the due date is shown and not saved. */
+export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
+  const [dates, setDates] = useState(() => datesOf(task))
+  const [isAllDay, setAllDay] = useState(() => isAllDayTask(task))
+  /** Kept while the task counts whole days, and put back afterwards. */
+  const [times, setTimes] = useState(() => ({ startTime: dates.startTime, dueTime: dates.dueTime }))
+  const [isWrong, setWrong] = useState(false)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only these fields concern the inputs
+  useEffect(() => {
+    const next = datesOf(task)
+    setDates(next)
+    setAllDay(isAllDayTask(task))
+    setWrong(false)
+    if (next.startTime || next.dueTime) setTimes(next)
+  }, [task.startDate, task.dueDate, task.dueAt])
+
+  /** Shows the new dates, and saves what they mean unless the order is wrong. */
+  function apply(change: Partial<Dates>, patchOf: (next: Dates) => TaskChange) {
+    const next = { ...dates, ...change }
+    setDates(next)
+    const start = isAllDay ? next.startDay : composeStartDate(next.startDay, next.startTime)
+    const dueAt = isAllDay ? null : composeDueAt(next.dueDay, next.dueTime)
+    const isInvalid = isStartAfterDue(start, next.dueDay, dueAt)
+    setWrong(isInvalid)
+    if (!isInvalid) save(patchOf(next))
+  }
+
+  const startOf = ({ startDay, startTime }: Dates) =>
+    isAllDay ? startDay || null : composeStartDate(startDay, startTime)
+
+  return {
+    dates,
+    isAllDay,
+    isWrong,
+    canBeAllDay: dates.startDay !== '' || dates.dueDay !== '',
+    setStartDay: (startDay: string) =>
+      apply({ startDay, ...(!startDay && { startTime: '' }) }, (next) => ({ startDate: startOf(next) })),
+    setStartTime(startTime: string) {
+      setTimes({ ...times, startTime })
+      apply({ startTime }, (next) => ({ startDate: startOf(next) }))
+    },
+    setDueDay: (dueDay: string) =>
+      apply({ dueDay, ...(!dueDay && { dueTime: '' }) }, (next) => {
+        const dueAt = isAllDay ? null : composeDueAt(next.dueDay, next.dueTime)
+        return { ...buildDueDatePatch({ ...task, dueAt }, dueDay), ...(isAllDay && { dueAt: null }) }
+      }),
+    setDueTime(dueTime: string) {
+      setTimes({ ...times, dueTime })
+      apply({ dueTime }, (next) => ({ dueDate: next.dueDay || null, dueAt: composeDueAt(next.dueDay, next.dueTime) }))
+    },
+    toggleAllDay(isOn: boolean) {
+      setAllDay(isOn)
+      if (isOn) {
+        if (dates.startTime || dates.dueTime) setTimes(dates)
+        setDates({ ...dates, startTime: '', dueTime: '' })
+        setWrong(isStartAfterDue(dates.startDay, dates.dueDay, null))
+        save({ startDate: dates.startDay || null, dueDate: dates.dueDay || null, dueAt: null })
+      } else if (times.startTime || times.dueTime) {
+        setDates({ ...dates, ...times })
+        const startDate = composeStartDate(dates.startDay, times.startTime)
+        const dueAt = composeDueAt(dates.dueDay, times.dueTime)
+        setWrong(isStartAfterDue(startDate, dates.dueDay, dueAt))
+        save({ startDate, dueAt })
+      }
+    },
+  }
+}

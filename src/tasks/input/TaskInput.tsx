@@ -1,0 +1,187 @@
+import clsx from 'clsx'
+import { ImagePlus, Plus, X } from 'lucide-react'
+import { type ClipboardEvent, type RefObject, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { TaskAttachmentUpload } from '@/api/routes/tasks'
+import { isComposing } from '@/lib/isComposing'
+import { pickFiles } from '@/platform/pickFile'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { parseQuickCapture, splitRecognizedSegments } from '../capture/parser'
+import { useTaskPicture } from '../rows/useTaskPicture'
+import { pictureMarkup, uploadTaskPictures } from './pictures'
+
+interface TaskInputProps {
+  value: string
+  onChange(next: string | ((text: string) => string)): void
+  /** False: it failed, and the pictures stay. */
+  onSubmit(pictureIds: string[]): Promise<boolean>
+  inputRef: RefObject<HTMLInputElement | null>
+}
+
+/** Where a task begins: one line that shows what it understands while somebody types. */
+export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProps) {
+  const { t } = useTranslation()
+  const [pictures, setPictures] = useState<TaskAttachmentUpload[]>([])
+  const [isUploading, setUploading] = useState(false)
+  const [isDragging, setDragging] = useState(false)
+  const copy = useRef<HTMLDivElement>(null)
+  const segments = useMemo(() => splitRecognizedSegments(value, parseQuickCapture(value).recognizedRanges), [value])
+  const hasRecognized = segments.some(({ recognized }) => recognized)
+
+  /** Behind the caret or the selection; what is selected by then stays. */
+  function insert(markup: string) {
+    const field = inputRef.current
+    const isFocused = field && document.activeElement === field
+    const place = isFocused ? (field.selectionEnd ?? field.value.length) : undefined
+    onChange((text) => {
+      if (place === undefined) return text ? `${text} ${markup}` : markup
+      return text.slice(0, place) + markup + text.slice(place)
+    })
+    if (place !== undefined) {
+      requestAnimationFrame(() => field?.setSelectionRange(place + markup.length, place + markup.length))
+    }
+  }
+
+  async function upload(files: readonly File[]) {
+    if (files.length === 0) return
+    setUploading(true)
+    await uploadTaskPictures(files, (picture) => {
+      insert(pictureMarkup(picture))
+      setPictures((known) => [...known, picture])
+    })
+    setUploading(false)
+  }
+
+  async function submit() {
+    if (!value.trim() || isUploading) return
+    const sent = pictures
+    setPictures([])
+    if (!(await onSubmit(sent.map(({ id }) => id)))) setPictures((since) => [...sent, ...since])
+  }
+
+  function paste(event: ClipboardEvent) {
+    const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
+    const address = event.clipboardData.getData('text/plain').trim()
+    if (files.length > 0) {
+      event.preventDefault()
+      void upload(files)
+    } else if (/^https?:\/\/\S+$/i.test(address)) {
+      event.preventDefault()
+      insert(`[${labelOf(address)}](${address})`)
+    }
+  }
+
+  function removePicture({ id }: TaskAttachmentUpload) {
+    api.taskAttachments.remove(id).catch(() => {}) // Nothing shows it any more; the clean-up finds it.
+    setPictures((known) => known.filter((picture) => picture.id !== id))
+    onChange((text) => text.replace(new RegExp(`!\\[[^\\]]*\\]\\(/api/task-attachments/${id}\\)\\s?`, 'g'), ''))
+  }
+
+  const carriesFiles = (event: React.DragEvent) => event.dataTransfer.types.includes('Files')
+  return (
+    <div className="min-w-0 flex-1">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to drop pictures; the button does the same */}
+      <div
+        className={clsx(
+          'flex h-10 items-center gap-2.5 rounded-card border border-dashed px-3 transition-colors focus-within:border-accent',
+          isDragging ? 'border-accent bg-accent-muted' : 'border-line-strong',
+        )}
+        onDragOver={(event) => {
+          if (!carriesFiles(event)) return
+          event.preventDefault()
+          event.dataTransfer.dropEffect = 'copy'
+          setDragging(true)
+        }}
+        onDragLeave={(event) => {
+          if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDragging(false)
+        }}
+        onDrop={(event) => {
+          event.preventDefault()
+          setDragging(false)
+          void upload([...event.dataTransfer.files].filter(({ type }) => type.startsWith('image/')))
+        }}
+      >
+        <Plus aria-hidden className="size-4 shrink-0 text-faint" />
+        <div className="relative min-w-0 flex-1 text-md">
+          {hasRecognized && (
+            <div
+              ref={copy}
+              aria-hidden
+              className="pointer-events-none absolute inset-0 overflow-hidden whitespace-pre leading-10"
+            >
+              {segments.map(({ key, text, recognized }) =>
+                recognized ? (
+                  <span key={key} data-recognized-token="true" className="text-accent-strong">
+                    {text}
+                  </span>
+                ) : (
+                  <span key={key}>{text}</span>
+                ),
+              )}
+            </div>
+          )}
+          <input
+            ref={inputRef}
+            value={value}
+            placeholder={t('tasks.addTaskPlaceholder')}
+            aria-label={t('tasks.addTaskPlaceholder')}
+            className={clsx(
+              'h-10 w-full bg-transparent caret-primary outline-none placeholder:text-quaternary',
+              hasRecognized && 'text-transparent',
+            )}
+            onChange={(event) => onChange(event.target.value)}
+            onScroll={(event) => copy.current?.scrollTo({ left: event.currentTarget.scrollLeft })}
+            onPaste={paste}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+              event.preventDefault()
+              void submit()
+            }}
+          />
+        </div>
+        {isUploading ? (
+          <Spinner className="size-4" />
+        ) : (
+          <IconButton label={t('tasks.insertImage')} onClick={async () => upload(await pickFiles('image/*'))}>
+            <ImagePlus />
+          </IconButton>
+        )}
+        <Button size="sm" className="md:hidden" disabled={!value.trim() || isUploading} onClick={submit}>
+          {t('tasks.add')}
+        </Button>
+      </div>
+      {pictures.length > 0 && (
+        <ul className="mt-2 flex flex-wrap gap-2">
+          {pictures.map((picture) => (
+            <li key={picture.id} className="relative size-12">
+              <Thumbnail picture={picture} />
+              <IconButton
+                label={t('common.delete')}
+                className="-top-2 -right-2 absolute size-5 rounded-full bg-elevated shadow-floating"
+                onClick={() => removePicture(picture)}
+              >
+                <X className="size-3" />
+              </IconButton>
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  )
+}
+
+function Thumbnail({ picture }: { picture: TaskAttachmentUpload }) {
+  const address = useTaskPicture(picture.id)
+  return <img src={address} alt={picture.filename} className="size-12 rounded-card bg-hover object-cover" />
+}
+
+function labelOf(address: string): string {
+  try {
+    return new URL(address).hostname.replace(/^www\./, '')
+  } catch {
+    return address.length > 24 ? `${address.slice(0, 24)}…` : address
+  }
+}

@@ -1,0 +1,30 @@
+import { api } from '@/api'
+import type { TaskAttachmentUpload } from '@/api/routes/tasks'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+
+const largestPicture = 50 * 2 ** 20
+
+/** Brackets in a name would end the markup. */
+export function pictureMarkup({ filename, url }: TaskAttachmentUpload): string {
+  return `![${filename.replace(/[[\]]/g, '')}](${url})`
+}
+
+/** One after the other, in their order; what is refused is told, and the others go on. */
+export async function uploadTaskPictures(
+  files: readonly File[],
+  onUploaded: (picture: TaskAttachmentUpload) => void,
+  taskId?: string,
+): Promise<void> {
+  for (const file of files) {
+    if (!file.type.startsWith('image/')) toast.error(t('tasks.imageInvalidType'))
+    else if (file.size > largestPicture) toast.error(t('tasks.imageTooLarge'))
+    else {
+      try {
+        onUploaded(await api.taskAttachments.upload(file, taskId))
+      } catch (error) {
+        toast.error((error instanceof Error && error.message) || t('tasks.uploadFailed'))
+      }
+    }
+  }
+}

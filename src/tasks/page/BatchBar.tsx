@@ -1,0 +1,46 @@
+import { CircleCheck, Trash2 } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import type { VisibleTask } from '../model/tree'
+
+interface BatchBarProps {
+  chosenIds: ReadonlySet<string>
+  /** What is listed now: "all" reaches no further. */
+  rows: readonly VisibleTask[]
+  onChoose(ids: ReadonlySet<string> | null): void
+  onComplete(ids: string[]): void
+  onDelete(ids: string[]): void
+}
+
+export function BatchBar({ chosenIds, rows, onChoose, onComplete, onDelete }: BatchBarProps) {
+  const { t } = useTranslation()
+  const isNone = chosenIds.size === 0
+  const areAll = chosenIds.size === rows.length && !isNone
+  return (
+    <>
+      <span className="px-2 text-tertiary">{t('tasks.selectedCount', { count: chosenIds.size })}</span>
+      <Button
+        size="sm"
+        variant="ghost"
+        onClick={() => onChoose(new Set(areAll ? [] : rows.map(({ node }) => node.id)))}
+      >
+        {t(areAll ? 'tasks.deselectAll' : 'tasks.selectAll')}
+      </Button>
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={<CircleCheck />}
+        disabled={isNone}
+        onClick={() => onComplete([...chosenIds])}
+      >
+        {t('tasks.batchComplete')}
+      </Button>
+      <Button size="sm" variant="ghost" icon={<Trash2 />} disabled={isNone} onClick={() => onDelete([...chosenIds])}>
+        {t('tasks.batchDelete')}
+      </Button>
+      <Button size="sm" variant="outline" onClick={() => onChoose(null)}>
+        {t('tasks.batchCancel')}
+      </Button>
+    </>
+  )
+}

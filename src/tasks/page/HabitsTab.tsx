@@ -1,0 +1,70 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { Input } from '@/ui/Input'
+import { planningScreens } from './planningScreens'
+import type { Habits } from './useHabits'
+
+const filters = ['active', 'archived', 'all'] as const
+
+export function HabitsTab({ store }: { store: Habits }) {
+  const { t } = useTranslation()
+  const [filter, setFilter] = useState<(typeof filters)[number]>('active')
+  const [title, setTitle] = useState('')
+  const { HabitRow, HabitStatsStrip } = planningScreens
+  const shown = store.habits.filter(
+    (habit) => filter === 'all' || Boolean(habit.archivedAt) === (filter === 'archived'),
+  )
+
+  async function create() {
+    const typed = title.trim()
+    if (!typed) return
+    setTitle('')
+    if (!(await store.create(typed))) setTitle((since) => since || typed)
+  }
+
+  return (
+    <div className="mx-auto w-full max-w-3xl space-y-4 p-4 md:p-6">
+      <header className="max-md:hidden">
+        <h2 className="font-semibold text-xl">{t('habits.title')}</h2>
+        <p className="text-tertiary">{t('habits.summary')}</p>
+      </header>
+      {HabitStatsStrip && <HabitStatsStrip stats={store.stats} />}
+      <div className="flex gap-2">
+        <Input
+          value={title}
+          placeholder={t('habits.createPlaceholder')}
+          aria-label={t('habits.createPlaceholder')}
+          onChange={(event) => setTitle(event.target.value)}
+          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && create()}
+        />
+        <Button disabled={!title.trim()} onClick={create}>
+          {t('habits.add')}
+        </Button>
+      </div>
+      <div className="flex gap-1">
+        {filters.map((one) => (
+          <Button key={one} size="sm" variant="ghost" aria-pressed={filter === one} onClick={() => setFilter(one)}>
+            {t(`habits.filters.${one}`)}
+          </Button>
+        ))}
+      </div>
+      {shown.length === 0 && <EmptyState title={t('habits.empty')} />}
+      <div className="divide-y divide-line">
+        {HabitRow &&
+          shown.map((habit) => (
+            <div key={habit.id} data-sorna-habit-row="true">
+              <HabitRow
+                habit={habit}
+                onCheckin={store.checkIn}
+                onArchiveToggle={store.archive}
+                onDelete={store.remove}
+              />
+            </div>
+          ))}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,77 @@
+import { Bell, ChevronDown, LayoutTemplate, Wrench } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Popover } from '@/ui/Popover'
+import { offeredViewKinds, type TaskViewKind } from './navigation'
+import { planningScreens } from './planningScreens'
+
+interface MoreToolsProps {
+  /** Reminders of today, and missed ones. */
+  badge: number
+  onTemplates(): void
+  onReminders(): void
+}
+
+export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  const { ReminderCenter, CalendarFeedPanel, CalendarExportTargetsPanel } = planningScreens
+  const hasPanels = CalendarFeedPanel || CalendarExportTargetsPanel
+  const choose = (action: () => void) => () => {
+    setOpen(false)
+    action()
+  }
+  return (
+    <Popover
+      open={isOpen}
+      onOpenChange={setOpen}
+      align="end"
+      label={t('tasks.moreTools')}
+      className={hasPanels ? 'max-h-[70dvh] w-90 max-w-[94vw] overflow-y-auto' : 'w-56'}
+      trigger={
+        <Button variant="ghost" icon={<Wrench />} className="h-10">
+          {t('tasks.moreTools')}
+          {ReminderCenter && badge > 0 && <Badge>{badge}</Badge>}
+          <ChevronDown aria-hidden className="size-3.5 text-faint" />
+        </Button>
+      }
+    >
+      <button type="button" className="ui-menu-item w-full" onClick={choose(onTemplates)}>
+        <LayoutTemplate aria-hidden />
+        {t('tasks.templates.button')}
+      </button>
+      {ReminderCenter && (
+        <button type="button" className="ui-menu-item w-full" onClick={choose(onReminders)}>
+          <Bell aria-hidden />
+          {t('tasks.reminderCenter.open')}
+        </button>
+      )}
+      {hasPanels && <hr className="ui-separator" />}
+      {CalendarFeedPanel && <CalendarFeedPanel />}
+      {CalendarExportTargetsPanel && <CalendarExportTargetsPanel />}
+    </Popover>
+  )
+}
+
+interface NextViewKindProps {
+  viewKind: TaskViewKind
+  onChange(kind: TaskViewKind): void
+}
+
+/** On phones one button goes round: list, board, calendar. */
+export function NextViewKind({ viewKind, onChange }: NextViewKindProps) {
+  const { t } = useTranslation()
+  const round = offeredViewKinds().filter(({ value }) => value !== 'timeline')
+  const at = round.findIndex(({ value }) => value === viewKind)
+  const next = round[(at + 1) % round.length]
+  if (!next) return null
+  const Icon = next.icon
+  return (
+    <IconButton label={t(next.labelKey)} size="md" onClick={() => onChange(next.value)}>
+      <Icon />
+    </IconButton>
+  )
+}

@@ -1,0 +1,66 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { HabitCheckin } from '@/api/routes/habits'
+import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
+import { addDaysToDateKey, dateKeyFromToday, parseLocalDateKey } from '@/lib/dateKeys'
+import { toast } from '@/shell/feedback'
+import { planningScreens } from './planningScreens'
+import type { Habits } from './useHabits'
+
+interface StatsTabProps {
+  tasks: readonly Task[]
+  taskStats: TaskStats
+  projects: readonly TaskProject[]
+  habits: Habits
+}
+
+/** All tasks of the space, whatever the list showed before. */
+export function StatsTab({ tasks, taskStats, projects, habits }: StatsTabProps) {
+  const { t } = useTranslation()
+  const [checkins, setCheckins] = useState<HabitCheckin[]>([])
+  const [isLoading, setLoading] = useState(false)
+  const asked = useRef(0)
+  const { reload } = habits
+
+  const load = useCallback(async () => {
+    const number = ++asked.current
+    setLoading(true)
+    try {
+      // The week of New Year began in the old one.
+      const newYear = `${dateKeyFromToday().slice(0, 4)}-01-01`
+      const monday = addDaysToDateKey(newYear, -((parseLocalDateKey(newYear).getDay() + 6) % 7))
+      const [loaded] = await Promise.all([api.getHabitCheckinLog({ from: monday, includeArchived: true }), reload()])
+      if (number === asked.current) setCheckins(loaded)
+    } catch (error) {
+      console.error('Failed to load stats center:', error)
+      toast.error(t('stats.loadFailed'))
+    }
+    if (number === asked.current) setLoading(false)
+  }, [reload, t])
+
+  useEffect(() => {
+    void load()
+  }, [load])
+
+  const { TaskStatsPage } = planningScreens
+  if (!TaskStatsPage) return null
+  return (
+    <div className="p-4 md:p-6">
+      <header className="mb-4 max-md:hidden">
+        <h1 className="font-semibold text-xl">{t('stats.title')}</h1>
+        <p className="text-tertiary">{t('stats.subtitle')}</p>
+      </header>
+      <TaskStatsPage
+        tasks={tasks}
+        projects={projects}
+        taskStats={taskStats}
+        habits={habits.habits}
+        habitStats={habits.stats}
+        checkins={checkins}
+        loading={isLoading}
+        onRefresh={load}
+      />
+    </div>
+  )
+}

@@ -1,0 +1,136 @@
+import clsx from 'clsx'
+import type { LucideIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TaskFilter, TaskStats } from '@/api/routes/tasks'
+import { offeredTabs, type TaskTab, taskFilters } from './navigation'
+
+interface TaskNavigationProps {
+  tab: TaskTab
+  filter: TaskFilter
+  hasProject: boolean
+  stats: TaskStats
+  /** Habits that wait for today's check-in. */
+  openHabits: number
+  onFilter(filter: TaskFilter): void
+  onTab(tab: TaskTab): void
+  /** The list of projects beside the desk's column, the phone's chips at the end of its strip. */
+  children?: ReactNode
+}
+
+export function TaskNavigation({ children, ...props }: TaskNavigationProps) {
+  const { t } = useTranslation()
+  const { inbox, plans } = offeredTabs()
+  const { tab, filter, hasProject, stats, openHabits, onFilter, onTab } = props
+  return (
+    <nav
+      aria-label={t('tasks.title')}
+      className="flex w-50 shrink-0 flex-col gap-4 overflow-y-auto border-line border-r bg-surface px-2 py-3 max-md:hidden"
+    >
+      <div className="space-y-0.5">
+        <h2 className="px-2 pb-2 font-semibold text-md">{t('tasks.title')}</h2>
+        {inbox && (
+          <Row icon={inbox.icon} label={t(inbox.labelKey)} isActive={tab === 'inbox'} onPress={() => onTab('inbox')} />
+        )}
+        {taskFilters.map(({ value, labelKey, icon, count }) => (
+          <Row
+            key={value}
+            icon={icon}
+            label={t(labelKey)}
+            count={stats[count]}
+            isUrgent={value === 'overdue' && stats.overdue > 0}
+            isActive={tab === 'tasks' && filter === value && !hasProject}
+            onPress={() => onFilter(value)}
+          />
+        ))}
+      </div>
+      {plans.length > 0 && (
+        <div className="space-y-0.5">
+          <h3 className="ui-caption px-2 pb-1">{t('tasks.planning')}</h3>
+          {plans.map(({ value, labelKey, icon }) => (
+            <Row
+              key={value}
+              icon={icon}
+              label={t(labelKey)}
+              count={value === 'habits' ? openHabits : undefined}
+              isActive={tab === value}
+              onPress={() => onTab(value)}
+            />
+          ))}
+        </div>
+      )}
+      {children}
+    </nav>
+  )
+}
+
+interface RowProps {
+  icon: LucideIcon
+  label: string
+  count?: number
+  isUrgent?: boolean
+  isActive: boolean
+  onPress(): void
+}
+
+function Row({ icon: Icon, label, count, isUrgent, isActive, onPress }: RowProps) {
+  return (
+    <button
+      type="button"
+      aria-current={isActive ? 'page' : undefined}
+      className={clsx('ui-row w-full gap-2.5 px-2', isActive && 'bg-active font-medium text-accent-strong')}
+      onClick={onPress}
+    >
+      <Icon aria-hidden className={clsx('size-[15px] shrink-0', !isActive && 'text-tertiary')} />
+      <span className="min-w-0 flex-1 truncate text-left">{label}</span>
+      {count !== undefined && (
+        <span className={clsx('text-sm tabular-nums', isUrgent ? 'font-medium text-danger' : 'text-tertiary')}>
+          {count}
+        </span>
+      )}
+    </button>
+  )
+}
+
+/** The phone's way around: one line that scrolls. */
+export function TaskStrip({ children, ...props }: TaskNavigationProps) {
+  const { t } = useTranslation()
+  const { inbox, plans } = offeredTabs()
+  const { tab, filter, stats, openHabits, onFilter, onTab } = props
+  const pill = (isActive: boolean) =>
+    clsx(
+      'flex h-8 shrink-0 items-center gap-1.5 rounded-full border px-3 text-sm',
+      isActive ? 'border-transparent bg-active font-medium text-accent-strong' : 'border-line text-secondary',
+    )
+  return (
+    <nav
+      aria-label={t('tasks.title')}
+      className="flex shrink-0 items-center gap-1.5 overflow-x-auto px-3 py-2 [scrollbar-width:none] md:hidden"
+    >
+      {inbox && (
+        <button type="button" className={pill(tab === 'inbox')} onClick={() => onTab('inbox')}>
+          {t(inbox.labelKey)}
+        </button>
+      )}
+      {taskFilters.map(({ value, labelKey, count }) => (
+        <button
+          key={value}
+          type="button"
+          aria-current={tab === 'tasks' && filter === value ? 'page' : undefined}
+          className={pill(tab === 'tasks' && filter === value)}
+          onClick={() => onFilter(value)}
+        >
+          {t(labelKey)}
+          <span className="tabular-nums opacity-70">{stats[count]}</span>
+        </button>
+      ))}
+      {plans.map(({ value, labelKey }) => (
+        <button key={value} type="button" className={pill(tab === value)} onClick={() => onTab(value)}>
+          {t(labelKey)}
+          {value === 'habits' && openHabits > 0 && <span className="tabular-nums opacity-70">{openHabits}</span>}
+        </button>
+      ))}
+      {children}
+    </nav>
+  )
+}

@@ -1,0 +1,161 @@
+import { type DragEvent, useCallback, useMemo, useRef, useState } from 'react'
+import type { Task, TaskDependency } from '@/api/routes/tasks'
+import { getCurrentWorkspace } from '@/api/session'
+import { VirtualRows } from '@/ui/VirtualRows'
+import { isTaskBlocked } from '../model/dependencies'
+import { computeTaskProgress, isDone, listTaskAncestors, type VisibleTask } from '../model/tree'
+import { ChildTaskInput } from '../rows/ChildTaskInput'
+import { TaskRow, type TaskRowActions, taskRowHeight } from '../rows/TaskRow'
+import { useLatest } from './useLatest'
+
+interface TaskRowsProps {
+  rows: readonly VisibleTask[]
+  /** Flat lists show a subtask's place instead of its depth. */
+  isTree: boolean
+  expandedIds: ReadonlySet<string>
+  allTasks: readonly Task[]
+  dependencies: readonly TaskDependency[]
+  openId: string | null
+  /** null: nothing is being selected */
+  chosenIds: ReadonlySet<string> | null
+  isSortedByDue: boolean
+  isPhone: boolean
+  onToggle(id: string): void
+  onPress(task: Task): void
+  onOpen(id: string): void
+  onRemove(id: string): void
+  onExpand(id: string, isExpanded?: boolean): void
+  onAddChild(title: string, parentId: string): Promise<boolean>
+  onReorder(siblings: Task[]): void
+}
+
+type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; parentId: string; depth: number }
+
+const isMobileAgent = /Mobi|Android/i.test(typeof navigator === 'undefined' ? '' : navigator.userAgent)
+
+/** The rows of the list, with a field below the task that gets subtasks. Only those in sight are drawn. */
+export function TaskRows(props: TaskRowsProps) {
+  const { rows, isTree, expandedIds, allTasks, dependencies, openId, chosenIds, isSortedByDue, isPhone } = props
+  const scroller = useRef<HTMLDivElement>(null)
+  const [parentId, setParentId] = useState<string | null>(null)
+  const [dragged, setDragged] = useState<string | null>(null)
+  const [target, setTarget] = useState<string | null>(null)
+  const latest = useLatest({ ...props, dragged })
+  const showCreator = getCurrentWorkspace() !== 'personal'
+  const tasksById = useMemo(() => new Map(allTasks.map((task) => [task.id, task])), [allTasks])
+
+  const entries = useMemo(
+    () =>
+      rows.flatMap((row): Entry[] => {
+        const entry: Entry = { kind: 'task', row }
+        return row.node.id === parentId ? [entry, { kind: 'input', parentId, depth: row.depth }] : [entry]
+      }),
+    [rows, parentId],
+  )
+
+  const ancestorsOf = useCallback(
+    (task: Task) => (isTree || !task.parentId ? undefined : listTaskAncestors(task, tasksById)),
+    [isTree, tasksById],
+  )
+  const heightOf = useCallback(
+    (index: number) => {
+      const entry = entries[index]
+      if (entry?.kind !== 'task') return 36
+      const task = entry.row.node
+      return taskRowHeight({ task, ancestors: ancestorsOf(task), showCreator, isPhone })
+    },
+    [entries, ancestorsOf, showCreator, isPhone],
+  )
+
+  const actions = useMemo<TaskRowActions>(
+    () => ({
+      toggle: (id) => latest.current.onToggle(id),
+      press: (task) => latest.current.onPress(task),
+      openById: (id) => latest.current.onOpen(id),
+      remove: (id) => latest.current.onRemove(id),
+      toggleExpanded: (id) => latest.current.onExpand(id),
+      addChild(id) {
+        setParentId(id)
+        latest.current.onExpand(id, true)
+      },
+      startDrag(event, id) {
+        event.dataTransfer.effectAllowed = 'move'
+        setDragged(id)
+      },
+      dragOver(event, id) {
+        if (!latest.current.dragged) return
+        event.preventDefault()
+        setTarget(id)
+      },
+      drop(event: DragEvent, id) {
+        event.preventDefault()
+        const siblings = siblingsAfterDrop(latest.current.allTasks, latest.current.dragged, id)
+        if (siblings) latest.current.onReorder(siblings)
+      },
+      endDrag() {
+        setDragged(null)
+        setTarget(null)
+      },
+    }),
+    [latest],
+  )
+
+  const kept = entries.findIndex((entry) => entry.kind === 'input')
+  return (
+    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-2 pb-24 md:px-4 md:pb-10">
+      <VirtualRows
+        count={entries.length}
+        rowHeight={heightOf}
+        scroller={scroller}
+        kept={kept >= 0 ? [kept] : undefined}
+        row={(index) => {
+          const entry = entries[index]
+          if (!entry) return null
+          if (entry.kind === 'input') {
+            return (
+              <ChildTaskInput
+                key={`below ${entry.parentId}`}
+                parentId={entry.parentId}
+                indent={isTree ? 24 + Math.min(entry.depth + 1, 6) * 24 : 40}
+                onSubmit={props.onAddChild}
+                onCancel={() => setParentId(null)}
+              />
+            )
+          }
+          const { node, depth } = entry.row
+          return (
+            <TaskRow
+              key={node.id}
+              task={node}
+              depth={isTree ? depth : undefined}
+              isExpanded={expandedIds.has(node.id)}
+              progress={isTree ? computeTaskProgress(node) : undefined}
+              ancestors={ancestorsOf(node)}
+              isBlocked={!isDone(node) && isTaskBlocked(node.id, dependencies, allTasks)}
+              isOpen={openId === node.id}
+              isChosen={chosenIds ? chosenIds.has(node.id) : undefined}
+              isDropTarget={target === node.id && dragged !== node.id}
+              isDraggable={!chosenIds && !isSortedByDue && !isMobileAgent}
+              showCreator={showCreator}
+              isPhone={isPhone}
+              actions={actions}
+            />
+          )
+        }}
+      />
+    </div>
+  )
+}
+
+/** The siblings in their new order, the dragged one before its target; null where it can't go. */
+export function siblingsAfterDrop(tasks: readonly Task[], draggedId: string | null, targetId: string): Task[] | null {
+  const dragged = tasks.find(({ id }) => id === draggedId)
+  const target = tasks.find(({ id }) => id === targetId)
+  if (!dragged || !target || dragged === target) return null
+  if ((dragged.parentId || null) !== (target.parentId || null) || isDone(dragged) !== isDone(target)) return null
+  const siblings = tasks
+    .filter((task) => (task.parentId || null) === (dragged.parentId || null) && task !== dragged)
+    .sort((a, b) => (a.sortOrder || 0) - (b.sortOrder || 0) || ((a.createdAt || '') < (b.createdAt || '') ? 1 : -1))
+  siblings.splice(siblings.indexOf(target), 0, dragged)
+  return siblings
+}

@@ -1,0 +1,60 @@
+import type { ComponentType } from 'react'
+import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
+import type { Task, TaskDependency, TaskProject, TaskStats, TaskStatus } from '@/api/routes/tasks'
+
+/** A panel that brings its own data, and tells when it has changed a task. */
+interface PlanningPanelProps {
+  initiallyExpanded: boolean
+  standalone: boolean
+  onTaskMutated(): void
+}
+
+/** The screens that the task page hosts. */
+export interface PlanningScreens {
+  TaskKanbanBoard: ComponentType<{
+    tasks: readonly Task[]
+    onSelect(task: Task): void
+    onStatusChange(taskId: string, status: TaskStatus): void
+  }>
+  TaskMonthCalendar: ComponentType<{
+    tasks: readonly Task[]
+    onSelect(task: Task): void
+    onMoveTaskDate(taskId: string, dateKey: string): void
+  }>
+  TaskGanttView: ComponentType<{
+    tasks: readonly Task[]
+    projects: readonly TaskProject[]
+    dependencies: readonly TaskDependency[]
+    onSelect(task: Task): void
+    onUpdateTaskDateRange(taskId: string, patch: Partial<Pick<Task, 'startDate' | 'dueDate'>>): void
+  }>
+  ReminderCenter: ComponentType<{ open: boolean; onClose(): void; onSelectTask(taskId: string): void }>
+  CalendarFeedPanel: ComponentType
+  CalendarExportTargetsPanel: ComponentType
+  HabitRow: ComponentType<{
+    habit: Habit
+    onCheckin(habit: Habit, status: CheckinStatus, note: string): Promise<void>
+    onArchiveToggle(habit: Habit, archived: boolean): Promise<void>
+    onDelete(habit: Habit): Promise<void>
+  }>
+  HabitStatsStrip: ComponentType<{ stats: HabitStats | null }>
+  TaskStatsPage: ComponentType<{
+    tasks: readonly Task[]
+    projects: readonly TaskProject[]
+    taskStats: TaskStats | null
+    habits: readonly Habit[]
+    habitStats: HabitStats | null
+    checkins: readonly HabitCheckin[]
+    loading: boolean
+    onRefresh(): void
+  }>
+  TaskInbox: ComponentType<PlanningPanelProps>
+  MyDay: ComponentType<PlanningPanelProps>
+  TaskTimePlanner: ComponentType<PlanningPanelProps>
+}
+
+/**
+ * What stands here is on offer: its tab, view, menu entry and count. Each arrives on first use:
+ * `TaskInbox: onFirstUse(async () => (await import('…')).TaskInbox)`.
+ */
+export const planningScreens: Partial<PlanningScreens> = {}

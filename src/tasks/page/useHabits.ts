@@ -1,0 +1,84 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { api } from '@/api'
+import type { CheckinStatus, Habit, HabitStats } from '@/api/routes/habits'
+import { t } from '@/i18n'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { upsertById } from '../model/lists'
+
+export type Habits = ReturnType<typeof useHabits>
+
+/** Archived habits too, with today's check-in. Nothing is asked for while the screen for them isn't there. */
+export function useHabits(isOffered: boolean) {
+  const [habits, setHabits] = useState<Habit[]>([])
+  const [stats, setStats] = useState<HabitStats | null>(null)
+  const asked = useRef(0)
+
+  const reloadStats = useCallback(async () => {
+    const loaded = await api.getHabitStats(true, dateKeyFromToday()).catch(() => null)
+    if (loaded) setStats(loaded)
+  }, [])
+
+  const reload = useCallback(async () => {
+    const number = ++asked.current
+    try {
+      const loaded = await api.getHabits(true, dateKeyFromToday())
+      if (number === asked.current) setHabits(loaded)
+    } catch (error) {
+      console.error('Failed to load habits:', error)
+    }
+    await reloadStats()
+  }, [reloadStats])
+
+  useEffect(() => {
+    if (isOffered) void reload()
+  }, [isOffered, reload])
+
+  const actions = useMemo(() => {
+    /** An answer that was asked for before the change no longer counts. */
+    const settle = (change: (habits: Habit[]) => Habit[]) => {
+      asked.current += 1
+      setHabits(change)
+      void reloadStats()
+    }
+    return {
+      async create(title: string): Promise<boolean> {
+        try {
+          const habit = await api.createHabit({ title })
+          settle((known) => upsertById(known, habit))
+          return true
+        } catch (error) {
+          console.error('Failed to create habit:', error)
+          toast.error(t('habits.toast.createFailed'))
+          return false
+        }
+      },
+      async checkIn(habit: Habit, status: CheckinStatus, note: string) {
+        const checkin = await api.checkInHabit(habit.id, { status, note, checkinDate: dateKeyFromToday() })
+        const today = { todayStatus: checkin.status, todayNote: checkin.note, todayCheckinDate: checkin.checkinDate }
+        settle((known) => known.map((one) => (one.id === habit.id ? { ...one, ...today } : one)))
+        toast.success(t('habits.toast.checkinUpdated'))
+      },
+      async archive(habit: Habit, archived: boolean) {
+        const changed = await api.archiveHabit(habit.id, archived)
+        settle((known) => known.map((one) => (one.id === habit.id ? { ...one, ...changed } : one)))
+        toast.success(t(archived ? 'habits.toast.archived' : 'habits.toast.unarchived'))
+      },
+      /** Asks first: the whole history goes along. */
+      async remove(habit: Habit) {
+        const isSure = await showConfirmDialog({
+          title: t('habits.actions.delete'),
+          description: t('habits.confirmDelete'),
+          confirmText: t('common.delete'),
+          danger: true,
+        })
+        if (!isSure) return
+        await api.deleteHabit(habit.id)
+        settle((known) => known.filter((one) => one.id !== habit.id))
+        toast.success(t('habits.toast.deleted'))
+      },
+    }
+  }, [reloadStats])
+
+  return { habits, stats, reload, ...actions }
+}

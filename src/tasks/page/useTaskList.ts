@@ -1,0 +1,244 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { api } from '@/api'
+import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
+import { t } from '@/i18n'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { upsertById } from '../model/lists'
+import { isDone, withDescendants } from '../model/tree'
+
+export type TaskList = ReturnType<typeof useTaskList>
+
+/**
+ * All tasks of the space. Changes show at once and are sent then; whatever was read before a change is read again, so
+ * that no old answer takes it back. `onChanged` follows each change, for counts.
+ */
+export function useTaskList(onChanged: () => void) {
+  const [tasks, setTasks] = useState<Task[]>([])
+  const [dependencies, setDependencies] = useState<TaskDependency[]>([])
+  const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
+  const current = useRef(tasks)
+  const counts = useRef({ asked: 0, changes: 0, running: 0 })
+
+  const put = useCallback((next: (tasks: Task[]) => Task[]) => {
+    current.current = next(current.current)
+    setTasks(current.current)
+  }, [])
+
+  const reload = useCallback(async (): Promise<void> => {
+    const { changes, running } = counts.current
+    const number = ++counts.current.asked
+    try {
+      const loaded = await api.getTasks('all')
+      if (number !== counts.current.asked) return
+      if (running > 0 || counts.current.running > 0 || changes !== counts.current.changes) {
+        // The change under way reads again when it is through.
+        if (counts.current.running === 0) await reload()
+        return
+      }
+      put(() => loaded)
+      setState('ready')
+    } catch (error) {
+      console.error('Failed to load tasks:', error)
+      if (number === counts.current.asked) setState((known) => (known === 'ready' ? known : 'failed'))
+    }
+  }, [put])
+
+  const reloadDependencies = useCallback(async () => {
+    // The lines between tasks are a help; without them the list works as well.
+    setDependencies(await api.getTaskDependencies().catch(() => []))
+  }, [])
+
+  const reloadAll = useCallback(() => Promise.all([reload(), reloadDependencies()]), [reload, reloadDependencies])
+
+  useEffect(() => {
+    void reloadAll()
+  }, [reloadAll])
+
+  // What was written without the server has arrived: local tasks have got their real ids.
+  useEffect(() => {
+    let waiting = 0
+    const follow = ({ detail }: CustomEventInit<{ pending: number }>) => {
+      const pending = detail?.pending ?? 0
+      if (waiting > 0 && pending === 0) void reload()
+      waiting = pending
+    }
+    window.addEventListener('sorna:task-offline-state-changed', follow)
+    return () => window.removeEventListener('sorna:task-offline-state-changed', follow)
+  }, [reload])
+
+  const latestOnChanged = useRef(onChanged)
+  useEffect(() => {
+    latestOnChanged.current = onChanged
+  })
+
+  const actions = useMemo(() => {
+    /** Shows a change, sends it, and takes the answer in. After a failure the server's state comes back. */
+    async function change(
+      show: (tasks: Task[]) => Task[],
+      send: () => Promise<TaskUpdateResult | undefined>,
+      onFailure?: (error: unknown) => void,
+    ): Promise<boolean> {
+      counts.current.changes += 1
+      counts.current.running += 1
+      put(show)
+      let isDone = false
+      try {
+        const answer = await send()
+        if (answer) put((known) => takeIn(known, answer))
+        isDone = true
+      } catch (error) {
+        console.error('[tasks] change failed:', error)
+        onFailure?.(error)
+      }
+      counts.current.running -= 1
+      if (isDone) latestOnChanged.current()
+      else void reload()
+      return isDone
+    }
+
+    const patched = (id: string, fields: TaskChange) => (known: Task[]) =>
+      known.map((task) => (task.id === id ? { ...task, ...fields } : task))
+
+    async function create(fields: NewTask, reminders: readonly number[], pictures: readonly string[] = []) {
+      counts.current.changes += 1
+      counts.current.running += 1
+      try {
+        const task = await api.createTask(fields)
+        put((known) => upsertById(known, task))
+        // The task exists: none of these can make it fail.
+        await Promise.allSettled([
+          ...pictures.map((id) => api.taskAttachments.bind(id, task.id)),
+          ...reminders.map((offset) => api.createTaskReminder(task.id, offset)),
+        ])
+        if (reminders.length > 0) put(patched(task.id, { activeReminderCount: reminders.length }))
+        return task
+      } catch (error) {
+        console.error('Failed to create task:', error)
+        toast.error(t('tasks.toast.createFailed'))
+        return null
+      } finally {
+        counts.current.running -= 1
+        latestOnChanged.current()
+      }
+    }
+
+    return {
+      create,
+      /** The state that is wanted goes along: a task ticked elsewhere isn't reopened. */
+      toggle(id: string) {
+        const task = current.current.find((one) => one.id === id)
+        if (!task) return
+        const isCompleted = isDone(task) ? 0 : 1
+        const state = { isCompleted, status: isCompleted ? 'done' : 'todo' } as const
+        void change(
+          patched(id, state),
+          () => api.toggleTask(id, isCompleted === 1),
+          () => toast.error(t('tasks.toast.updateFailed')),
+        )
+      },
+      async update(id: string, fields: TaskChange, failure?: string): Promise<boolean> {
+        const isDescription = Object.hasOwn(fields, 'description')
+        const isSaved = await change(
+          patched(id, fields),
+          () => api.updateTask(id, fields),
+          () => {
+            if (isDescription) toast.error(t('tasks.toast.descriptionUpdateFailed'))
+            else if (failure) toast.error(failure)
+          },
+        )
+        if (isSaved && isDescription) toast.success(t('tasks.toast.descriptionUpdated'))
+        return isSaved
+      },
+      /** Asks first when subtasks go along, seen or not. Gives the ids that went. */
+      async remove(ids: readonly string[]): Promise<ReadonlySet<string> | null> {
+        const gone = withDescendants(ids, current.current)
+        const below = gone.size - ids.length
+        if (below > 0) {
+          const isSure = await showConfirmDialog({
+            title: t('tasks.deleteTask'),
+            description: t('tasks.confirmDeleteWithChildren', { count: below }),
+            confirmText: t('common.delete'),
+            danger: true,
+          })
+          if (!isSure) return null
+        }
+        const isSingle = ids.length === 1
+        void change(
+          (known) => known.filter((task) => !gone.has(task.id)),
+          async () => {
+            if (isSingle) await api.deleteTask(ids[0] as string)
+            else await api.batchTasks([...ids], 'delete')
+            return undefined
+          },
+          (error) => toast.error(isSingle ? t('tasks.toast.deleteFailed') : withReason('bulkDeleteFailed', error)),
+        )
+        return gone
+      },
+      async completeAll(ids: readonly string[]) {
+        const chosen = new Set(ids)
+        const isSaved = await change(
+          (known) => known.map((task) => (chosen.has(task.id) ? { ...task, isCompleted: 1, status: 'done' } : task)),
+          async () => {
+            await api.batchTasks([...ids], 'complete')
+            return undefined
+          },
+          (error) => toast.error(withReason('bulkCompleteFailed', error)),
+        )
+        // Repeating ones have opened their next.
+        if (isSaved) await reload()
+      },
+      reorder(siblings: readonly Task[]) {
+        const items = siblings.map(({ id }, sortOrder) => ({ id, sortOrder }))
+        void change(
+          (known) => putInOrder(known, siblings),
+          async () => {
+            await api.reorderTasks(items)
+            return undefined
+          },
+          () => toast.error(t('tasks.toast.updateFailed')),
+        )
+      },
+      setReminderCount: (id: string, count: number) => put(patched(id, { activeReminderCount: count })),
+      async addDependency(predecessorTaskId: string, successorTaskId: string) {
+        try {
+          await api.createTaskDependency({ predecessorTaskId, successorTaskId })
+          await reloadDependencies()
+          toast.success(t('tasks.toast.dependencyCreated'))
+        } catch (error) {
+          toast.error(t('tasks.toast.dependencyCreateFailed'))
+          throw error
+        }
+      },
+      async removeDependency(id: string) {
+        try {
+          await api.deleteTaskDependency(id)
+          await reloadDependencies()
+          toast.success(t('tasks.toast.dependencyDeleted'))
+        } catch {
+          toast.error(t('tasks.toast.dependencyDeleteFailed'))
+        }
+      },
+    }
+  }, [put, reload, reloadDependencies])
+
+  return { tasks, dependencies, state, reload: reloadAll, ...actions }
+}
+
+function takeIn(tasks: Task[], { task, generatedTask }: TaskUpdateResult): Task[] {
+  const next = tasks.map((one) => (one.id === task?.id ? { ...one, ...task } : one))
+  return generatedTask && !next.some(({ id }) => id === generatedTask.id) ? [...next, generatedTask] : next
+}
+
+/** The siblings take the places that they had together, from the first one on. */
+function putInOrder(tasks: readonly Task[], siblings: readonly Task[]): Task[] {
+  const order = new Map(siblings.map(({ id }, sortOrder) => [id, sortOrder]))
+  const first = tasks.findIndex(({ id }) => order.has(id))
+  const others = tasks.filter(({ id }) => !order.has(id))
+  const moved = siblings.map((task, sortOrder) => ({ ...task, sortOrder }))
+  return [...others.slice(0, first), ...moved, ...others.slice(first)]
+}
+
+function withReason(key: 'bulkDeleteFailed' | 'bulkCompleteFailed', error: unknown): string {
+  const reason = error instanceof Error ? error.message : ''
+  return reason ? `${t(`tasks.toast.${key}`)}: ${reason}` : t(`tasks.toast.${key}`)
+}

@@ -1,0 +1,82 @@
+import clsx from 'clsx'
+import { Check } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TaskProject } from '@/api/routes/tasks'
+import { isComposing } from '@/lib/isComposing'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Input } from '@/ui/Input'
+import { projectColors } from './useTaskProjects'
+
+interface ProjectDialogProps {
+  project: TaskProject
+  onClose(): void
+  onSave(fields: Pick<TaskProject, 'name' | 'color'>): Promise<void>
+}
+
+export function ProjectDialog({ project, onClose, onSave }: ProjectDialogProps) {
+  const { t } = useTranslation()
+  const [name, setName] = useState(project.name)
+  const [color, setColor] = useState(project.color || projectColors[0])
+  const save = () => name.trim() && onSave({ name: name.trim(), color })
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      size="sm"
+      title={t('tasks.projectName')}
+      footer={
+        <>
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button disabled={!name.trim()} onClick={save}>
+            {t('tasks.save')}
+          </Button>
+        </>
+      }
+    >
+      <Input
+        value={name}
+        aria-label={t('tasks.projectName')}
+        onChange={(event) => setName(event.target.value)}
+        onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && save()}
+      />
+      <p className="ui-caption mt-4 mb-2">{t('tasks.projectColor')}</p>
+      <ColorSwatches label={t('tasks.projectColor')} value={color} onChange={setColor} />
+    </Dialog>
+  )
+}
+
+interface ColorSwatchesProps {
+  label: string
+  value: string
+  onChange(color: string): void
+}
+
+/** Also for labels, which come in the same colours. */
+export function ColorSwatches({ label, value, onChange }: ColorSwatchesProps) {
+  return (
+    <div role="radiogroup" aria-label={label} className="flex flex-wrap gap-2">
+      {projectColors.map((color) => (
+        // biome-ignore lint/a11y/useSemanticElements: a disc of colour
+        <button
+          key={color}
+          type="button"
+          role="radio"
+          aria-checked={value === color}
+          aria-label={color}
+          className={clsx(
+            'grid size-6 place-items-center rounded-full',
+            value === color && 'outline-2 outline-accent outline-offset-2',
+          )}
+          style={{ backgroundColor: color }}
+          onClick={() => onChange(color)}
+        >
+          {value === color && <Check aria-hidden className="size-3.5 stroke-3 text-white" />}
+        </button>
+      ))}
+    </div>
+  )
+}

@@ -1,0 +1,136 @@
+import clsx from 'clsx'
+import { Folder, MoreHorizontal, Pencil, Plus, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TaskProject } from '@/api/routes/tasks'
+import { isComposing } from '@/lib/isComposing'
+import { showConfirmDialog } from '@/shell/feedback'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { useFieldLayer } from '@/ui/layers'
+import { Menu, MenuItem } from '@/ui/Menu'
+import { ProjectDialog } from './ProjectDialog'
+import type { TaskProjects } from './useTaskProjects'
+
+interface ProjectListProps {
+  store: TaskProjects
+  isActive(project: TaskProject): boolean
+  onSelect(id: string): void
+}
+
+export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
+  const { t } = useTranslation()
+  const [isAdding, setAdding] = useState(false)
+  const [edited, setEdited] = useState<TaskProject | null>(null)
+
+  async function remove(project: TaskProject) {
+    const isSure = await showConfirmDialog({
+      title: t('tasks.deleteProject'),
+      description: t('tasks.deleteProjectConfirm'),
+      confirmText: t('common.delete'),
+      danger: true,
+    })
+    if (isSure) await store.deleteProject(project.id)
+  }
+
+  return (
+    <section aria-label={t('tasks.projects')}>
+      <div className="flex items-center pr-1 pl-2">
+        <h3 className="ui-caption flex-1">{t('tasks.projects')}</h3>
+        <IconButton label={t('tasks.newProject')} onClick={() => setAdding(true)}>
+          <Plus />
+        </IconButton>
+      </div>
+      {isAdding && (
+        <NewProjectField
+          onCreate={async (name) => {
+            const project = await store.createProject(name)
+            if (!project) return false
+            store.setSelectedProjectId(project.id)
+            setAdding(false)
+            return true
+          }}
+          onCancel={() => setAdding(false)}
+        />
+      )}
+      {store.projects.map((project) => (
+        <div key={project.id} className="group/project relative">
+          <button
+            type="button"
+            aria-current={isActive(project) ? 'page' : undefined}
+            className={clsx('ui-row w-full gap-2.5 px-2', isActive(project) && 'bg-active text-accent-strong')}
+            onClick={() => onSelect(project.id)}
+          >
+            <Folder aria-hidden className="size-[15px] shrink-0" style={{ color: project.color }} />
+            <span className="min-w-0 flex-1 truncate text-left">{project.name}</span>
+            <span className="text-tertiary text-sm tabular-nums group-focus-within/project:opacity-0 group-hover/project:opacity-0">
+              {project.completedCount ?? 0}/{project.taskCount ?? 0}
+            </span>
+          </button>
+          {project.taskCount > 0 && (
+            <span className="pointer-events-none absolute inset-x-2 bottom-0 ml-6 h-0.5 overflow-hidden rounded-full bg-line">
+              <span className="block h-full bg-field" style={{ width: `${project.progress ?? 0}%` }} />
+            </span>
+          )}
+          <Menu
+            align="end"
+            trigger={
+              <IconButton
+                label={t('common.more')}
+                className="absolute top-0.5 right-1 opacity-0 focus-visible:opacity-100 group-hover/project:opacity-100 data-[state=open]:opacity-100"
+              >
+                <MoreHorizontal />
+              </IconButton>
+            }
+          >
+            <MenuItem icon={<Pencil />} onSelect={() => setEdited(project)}>
+              {t('tasks.projectName')}
+            </MenuItem>
+            <MenuItem icon={<Trash2 />} danger onSelect={() => remove(project)}>
+              {t('tasks.deleteProject')}
+            </MenuItem>
+          </Menu>
+        </div>
+      ))}
+      {edited && (
+        <ProjectDialog
+          key={edited.id}
+          project={edited}
+          onClose={() => setEdited(null)}
+          onSave={async (fields) => {
+            if (await store.updateProject(edited.id, fields)) setEdited(null)
+          }}
+        />
+      )}
+    </section>
+  )
+}
+
+interface NewProjectFieldProps {
+  onCreate(name: string): Promise<boolean>
+  onCancel(): void
+}
+
+function NewProjectField({ onCreate, onCancel }: NewProjectFieldProps) {
+  const { t } = useTranslation()
+  const [name, setName] = useState('')
+  const [isBusy, setBusy] = useState(false)
+  return (
+    <Input
+      {...useFieldLayer(true, onCancel)}
+      autoFocus
+      value={name}
+      readOnly={isBusy}
+      placeholder={t('tasks.projectName')}
+      aria-label={t('tasks.projectName')}
+      className="my-1"
+      onChange={(event) => setName(event.target.value)}
+      onKeyDown={async (event) => {
+        if (event.key !== 'Enter' || isComposing(event.nativeEvent) || !name.trim() || isBusy) return
+        setBusy(true)
+        await onCreate(name.trim())
+        setBusy(false)
+      }}
+    />
+  )
+}

@@ -1,0 +1,93 @@
+import clsx from 'clsx'
+import { Folder, Layers, Plus } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TaskProject } from '@/api/routes/tasks'
+import { isComposing } from '@/lib/isComposing'
+import { Dialog } from '@/ui/Dialog'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+
+interface ProjectChipProps {
+  selectedProjectId: string | null
+  projects: readonly TaskProject[]
+  onPress(): void
+}
+
+export function ProjectChip({ selectedProjectId, projects, onPress }: ProjectChipProps) {
+  const { t } = useTranslation()
+  const selected = projects.find(({ id }) => id === selectedProjectId)
+  return (
+    <button
+      type="button"
+      className={clsx(
+        'flex h-8 max-w-40 shrink-0 items-center gap-1.5 rounded-full border px-3 text-sm',
+        selected ? 'border-transparent bg-active text-accent-strong' : 'border-line text-secondary',
+      )}
+      onClick={onPress}
+    >
+      <Folder aria-hidden className="size-3.5 shrink-0" style={{ color: selected?.color }} />
+      <span className="truncate">{selected?.name ?? t('tasks.projects')}</span>
+    </button>
+  )
+}
+
+interface ProjectPickerSheetProps {
+  projects: readonly TaskProject[]
+  selectedProjectId: string | null
+  onSelect(id: string | null): void
+  onCreate(name: string): void
+  onClose(): void
+}
+
+/** The phone's list of projects. */
+export function ProjectPickerSheet(props: ProjectPickerSheetProps) {
+  const { projects, selectedProjectId, onSelect, onCreate, onClose } = props
+  const { t } = useTranslation()
+  const [name, setName] = useState('')
+  const choose = (id: string | null) => {
+    onSelect(id)
+    onClose()
+  }
+  const create = () => {
+    if (!name.trim()) return
+    onCreate(name.trim())
+    onClose()
+  }
+  const row = (isSelected: boolean) =>
+    clsx('ui-row h-10 w-full gap-3 px-2', isSelected && 'bg-active text-accent-strong')
+  return (
+    <Dialog open onOpenChange={(open) => !open && onClose()} size="sm" title={t('tasks.projects')}>
+      <button type="button" className={row(selectedProjectId === null)} onClick={() => choose(null)}>
+        <Layers aria-hidden className="size-4 text-faint" />
+        {t('tasks.allTasks')}
+      </button>
+      {projects.map((project) => (
+        <button
+          key={project.id}
+          type="button"
+          className={row(project.id === selectedProjectId)}
+          onClick={() => choose(project.id)}
+        >
+          <Folder aria-hidden className="size-4 shrink-0" style={{ color: project.color }} />
+          <span className="min-w-0 flex-1 truncate text-left">{project.name}</span>
+          <span className="text-sm text-tertiary tabular-nums">
+            {project.completedCount ?? 0}/{project.taskCount ?? 0}
+          </span>
+        </button>
+      ))}
+      <div className="mt-2 flex items-center gap-2">
+        <Input
+          value={name}
+          placeholder={t('tasks.newProject')}
+          aria-label={t('tasks.newProject')}
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && create()}
+        />
+        <IconButton label={t('tasks.newProject')} size="md" onClick={create}>
+          <Plus />
+        </IconButton>
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,72 @@
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import { api } from '@/api'
+import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+
+/** A new project begins with the first one. */
+export const projectColors = [
+  '#6366f1',
+  '#ef4444',
+  '#f59e0b',
+  '#10b981',
+  '#3b82f6',
+  '#8b5cf6',
+  '#ec4899',
+  '#6b7280',
+] as const
+
+export type TaskProjects = ReturnType<typeof useTaskProjects>
+
+/** The projects of the space, and the one that narrows the task list. */
+export function useTaskProjects() {
+  const [projects, setProjects] = useState<TaskProject[]>([])
+  const [selectedProjectId, setSelectedProjectId] = useState<string | null>(null)
+
+  const actions = useMemo(() => {
+    /** Tells a failure, and gives undefined then. */
+    async function attempt<T>(what: 'load' | 'create' | 'update' | 'delete', work: () => Promise<T>) {
+      try {
+        return await work()
+      } catch (error) {
+        console.error(`Failed to ${what} project:`, error)
+        toast.error(t(`tasks.projectFailed.${what}`))
+        return undefined
+      }
+    }
+    return {
+      async reload() {
+        const loaded = await attempt('load', () => api.getTaskProjects())
+        if (loaded) setProjects(loaded)
+      },
+      /** After each change of a task; the old figures do until the next one. */
+      async refreshCounts() {
+        const loaded = await api.getTaskProjects().catch(() => null)
+        if (loaded) setProjects(loaded)
+      },
+      async createProject(name: string) {
+        const project = await attempt('create', () => api.createTaskProject({ name }))
+        if (project) setProjects((known) => [...known, project])
+        return project
+      },
+      async updateProject(id: string, fields: TaskProjectChange) {
+        const project = await attempt('update', () => api.updateTaskProject(id, fields))
+        if (project) setProjects((known) => known.map((one) => (one.id === id ? project : one)))
+        return project
+      },
+      async deleteProject(id: string) {
+        if (!(await attempt('delete', () => api.deleteTaskProject(id)))) return
+        setProjects((known) => known.filter((one) => one.id !== id))
+        setSelectedProjectId((selected) => (selected === id ? null : selected))
+      },
+    }
+  }, [])
+
+  const { reload } = actions
+  useEffect(() => {
+    void reload()
+  }, [reload])
+
+  const select = useCallback((id: string | null) => setSelectedProjectId(id), [])
+  return { projects, selectedProjectId, setSelectedProjectId: select, ...actions }
+}

@@ -1,0 +1,198 @@
+import clsx from 'clsx'
+import { Bell, BellOff, Plus, X } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Task, TaskReminder } from '@/api/routes/tasks'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { taskDueDay } from '../model/fields'
+import { notificationState, testTaskNotification } from './notifications'
+import { customOffsetMinutes, describeReminderOffset, REMINDER_PRESETS } from './offsets'
+
+interface ReminderBoxProps {
+  task: Task
+  onCountChange(taskId: string, count: number): void
+}
+
+export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
+  const { t } = useTranslation()
+  const [reminders, setReminders] = useState<TaskReminder[] | null>(null)
+  const [isAdding, setAdding] = useState(false)
+  const taskId = task.id
+
+  const show = useCallback(
+    (next: TaskReminder[]) => {
+      setReminders(next)
+      onCountChange(taskId, next.filter(({ enabled }) => enabled === 1).length)
+    },
+    [taskId, onCountChange],
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the count's receiver is no reason to ask again
+  const load = useCallback(async () => {
+    const loaded = await api.getTaskReminders(taskId).catch(() => null)
+    if (loaded) show(loaded)
+    else setReminders((known) => known ?? [])
+  }, [taskId])
+  useEffect(() => {
+    void load()
+  }, [load])
+
+  async function attempt(next: TaskReminder[], send: () => Promise<unknown>) {
+    show(next)
+    try {
+      await send()
+    } catch {
+      toast.error(t('tasks.toast.updateFailed'))
+      await load()
+    }
+  }
+
+  async function add(minutes: number) {
+    try {
+      const reminder = await api.createTaskReminder(taskId, minutes)
+      show([...(reminders ?? []), reminder].sort((a, b) => a.offsetMinutes - b.offsetMinutes))
+      setAdding(false)
+    } catch (error) {
+      console.error('Failed to create reminder:', error)
+      toast.error(t('tasks.toast.updateFailed'))
+    }
+  }
+
+  const list = reminders ?? []
+  return (
+    <div className="space-y-1">
+      <div className="flex items-center gap-2">
+        <h3 className="ui-caption">{t('tasks.reminder.title')}</h3>
+        <NotificationPermissionHint />
+        <span className="flex-1" />
+        <Button
+          size="sm"
+          variant="ghost"
+          onClick={() => testTaskNotification(t('tasks.reminder.title'), t('tasks.reminder.testBody'))}
+        >
+          {t('tasks.reminder.testNotification')}
+        </Button>
+      </div>
+      {!taskDueDay(task) ? (
+        <p className="text-quaternary text-sm">{t('tasks.reminder.needDueDate')}</p>
+      ) : (
+        <>
+          {reminders === null && <p className="text-quaternary text-sm">{t('common.loading')}</p>}
+          {reminders?.length === 0 && !isAdding && (
+            <p className="text-quaternary text-sm">{t('tasks.reminder.noReminders')}</p>
+          )}
+          {list.map((reminder) => {
+            const isOn = reminder.enabled === 1
+            const others = list.filter((one) => one !== reminder)
+            const label = describeReminderOffset(reminder.offsetMinutes, t)
+            return (
+              <p key={reminder.id} className="flex h-7 items-center gap-2">
+                <IconButton
+                  label={t(isOn ? 'tasks.reminder.disableReminder' : 'tasks.reminder.enableReminder')}
+                  onClick={() =>
+                    attempt(
+                      list.map((one) => (one === reminder ? { ...one, enabled: isOn ? 0 : 1 } : one)),
+                      () => api.updateTaskReminder(reminder.id, { enabled: !isOn }),
+                    )
+                  }
+                >
+                  {isOn ? <Bell /> : <BellOff />}
+                </IconButton>
+                <span className={clsx('flex-1', !isOn && 'text-tertiary line-through')}>{label}</span>
+                <IconButton
+                  label={t('common.delete')}
+                  onClick={() => attempt(others, () => api.deleteTaskReminder(reminder.id))}
+                >
+                  <X />
+                </IconButton>
+              </p>
+            )
+          })}
+          {isAdding ? (
+            <NewReminder
+              taken={list.map(({ offsetMinutes }) => offsetMinutes)}
+              onAdd={add}
+              onCancel={() => setAdding(false)}
+            />
+          ) : (
+            <Button size="sm" variant="ghost" icon={<Plus />} onClick={() => setAdding(true)}>
+              {t('tasks.reminder.addReminder')}
+            </Button>
+          )}
+        </>
+      )}
+    </div>
+  )
+}
+
+interface NewReminderProps {
+  taken: readonly number[]
+  onAdd(minutes: number): void
+  onCancel(): void
+}
+
+const parts = [
+  { name: 'days', most: 366, unit: 'tasks.reminder.daysUnit' },
+  { name: 'hours', most: 23, unit: 'tasks.reminder.hoursUnit' },
+  { name: 'minutes', most: 59, unit: 'tasks.reminder.minutesUnit' },
+] as const
+
+function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
+  const { t } = useTranslation()
+  const [custom, setCustom] = useState({ days: 0, hours: 0, minutes: 10 })
+  const minutes = customOffsetMinutes(custom.days, custom.hours, custom.minutes)
+  const isTaken = minutes !== null && taken.includes(minutes)
+  return (
+    <div className="space-y-2 rounded-card border border-line p-2">
+      <div className="flex flex-wrap gap-1">
+        {REMINDER_PRESETS.map((preset) => (
+          <Button
+            key={preset.minutes}
+            size="sm"
+            variant="outline"
+            disabled={taken.includes(preset.minutes)}
+            onClick={() => onAdd(preset.minutes)}
+          >
+            {t(preset.labelKey)}
+          </Button>
+        ))}
+      </div>
+      <div className="flex flex-wrap items-center gap-1.5 text-sm text-tertiary">
+        {parts.map(({ name, most, unit }) => (
+          <span key={name} className="flex items-center gap-1">
+            <Input
+              type="number"
+              min={0}
+              max={most}
+              value={String(custom[name])}
+              aria-label={t(unit)}
+              className="w-14"
+              onChange={({ target }) =>
+                setCustom({ ...custom, [name]: Math.min(most, Math.max(0, Number.parseInt(target.value, 10) || 0)) })
+              }
+            />
+            {t(unit)}
+          </span>
+        ))}
+        <Button size="sm" disabled={minutes === null || isTaken} onClick={() => minutes !== null && onAdd(minutes)}>
+          {t(isTaken ? 'tasks.reminder.alreadyExists' : 'tasks.reminder.addCustom')}
+        </Button>
+        <Button size="sm" variant="ghost" onClick={onCancel}>
+          {t('common.cancel')}
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+/** Why no notification would come. */
+export function NotificationPermissionHint() {
+  const { t } = useTranslation()
+  const state = notificationState()
+  if (state === 'unsupported') return <span className="text-danger text-xs">{t('tasks.reminder.noPermission')}</span>
+  if (state === 'denied') return <span className="text-warning text-xs">{t('tasks.reminder.permissionDenied')}</span>
+  return null
+}

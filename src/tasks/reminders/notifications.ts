@@ -1,0 +1,27 @@
+import { getDesktopBridge } from '@/platform/desktopBridge'
+
+/** Through the desktop shell where there is one, else through the browser, if it may. */
+export async function showTaskNotification(title: string, body: string): Promise<void> {
+  const bridge = getDesktopBridge()
+  try {
+    if (bridge?.taskNotify) await bridge.taskNotify(title, body)
+    else if (typeof Notification !== 'undefined' && Notification.permission === 'granted') {
+      new Notification(title, { body })
+    }
+  } catch (error) {
+    console.warn('[tasks] notification not shown', error)
+  }
+}
+
+export type NotificationState = 'desktop' | 'unsupported' | NotificationPermission
+
+export function notificationState(): NotificationState {
+  if (getDesktopBridge()?.taskNotify) return 'desktop'
+  return typeof Notification === 'undefined' ? 'unsupported' : Notification.permission
+}
+
+/** Shows one at once; asks for permission first where that is still open. */
+export async function testTaskNotification(title: string, body: string): Promise<void> {
+  if (notificationState() === 'default') await Notification.requestPermission()
+  await showTaskNotification(title, body)
+}

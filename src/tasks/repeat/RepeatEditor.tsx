@@ -1,0 +1,278 @@
+import clsx from 'clsx'
+import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Task, TaskChange, TaskRepeatKind } from '@/api/routes/tasks'
+import { resolvedLanguage, type TextKey } from '@/i18n'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { DateField } from '../detail/DateField'
+import { clampTaskInteger, taskDueDay } from '../model/fields'
+import { lunarDayName, lunarMonthName, toLunarDate } from '../model/lunar'
+import {
+  buildRepeatRule,
+  getRepeatEndMode,
+  parseRepeatEndCount,
+  type RepeatEndMode,
+  type RepeatRuleDraft,
+  readRepeatRuleDraft,
+  serializeRepeatRule,
+} from '../model/repeat'
+
+interface RepeatEditorProps {
+  task: Task
+  save(change: TaskChange): void
+}
+
+const kinds: readonly TaskRepeatKind[] = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom']
+const units = { daily: 'days', weekly: 'weeks', monthly: 'months', yearly: 'years' } as const
+const frequencies = { day: 'days', week: 'weeks', month: 'months', year: 'years' } as const
+
+export function RepeatEditor({ task, save }: RepeatEditorProps) {
+  const { t } = useTranslation()
+  const rule = task.repeatRule || 'none'
+  const isPossible = taskDueDay(task) !== null
+  const endMode = getRepeatEndMode(task)
+
+  function chooseRule(repeatRule: TaskRepeatKind) {
+    if (repeatRule === 'none') {
+      save({ repeatRule, repeatInterval: 1, repeatEndDate: null, repeatEndCount: null, repeatRuleJson: null })
+    } else if (repeatRule === 'custom') {
+      const draft = readRepeatRuleDraft(task.repeatRuleJson)
+      save({ repeatRule, repeatRuleJson: serializeRepeatRule(buildRepeatRule(draft)) })
+    } else save({ repeatRule, repeatInterval: task.repeatInterval || 1, repeatRuleJson: null })
+  }
+
+  return (
+    <div className="space-y-2">
+      <h3 className="ui-caption">{t('tasks.repeat.title')}</h3>
+      <Select
+        aria-label={t('tasks.repeat.title')}
+        value={rule}
+        disabled={!isPossible}
+        onValueChange={chooseRule}
+        options={kinds.map((value) => ({ value, label: t(`tasks.repeat.${value}`) }))}
+      />
+      {!isPossible && rule === 'none' && <p className="text-quaternary text-sm">{t('tasks.repeat.needDueDate')}</p>}
+      {rule !== 'none' && rule !== 'custom' && (
+        <Line label={t('tasks.repeat.every')}>
+          <NumberField
+            label={t('tasks.repeat.every')}
+            value={task.repeatInterval || 1}
+            max={999}
+            onChange={(repeatInterval) => save({ repeatInterval })}
+          />
+          {t(`tasks.repeat.${units[rule]}`)}
+        </Line>
+      )}
+      {rule === 'custom' && <CustomRule task={task} save={save} />}
+      {rule !== 'none' && <EndCondition task={task} mode={endMode} save={save} />}
+    </div>
+  )
+}
+
+function CustomRule({ task, save }: RepeatEditorProps) {
+  const { t } = useTranslation()
+  const draft = readRepeatRuleDraft(task.repeatRuleJson)
+  const isChinese = resolvedLanguage() === 'zh-CN'
+  const change = (fields: Partial<RepeatRuleDraft>) =>
+    save({ repeatRuleJson: serializeRepeatRule(buildRepeatRule(draft, fields)) })
+  const number = (name: 'interval' | 'monthDay' | 'yearMonth' | 'yearDay', max: number, label: string) => (
+    <NumberField label={label} value={draft[name]} max={max} onChange={(value) => change({ [name]: value })} />
+  )
+  const isLunar = draft.calendar === 'lunar'
+
+  function chooseCalendar(calendar: RepeatRuleDraft['calendar']) {
+    const due = taskDueDay(task)
+    if (calendar !== 'lunar' || !due) return change({ calendar })
+    const { month, day } = toLunarDate(due)
+    return change({ calendar, lunarMonth: month, lunarDay: day })
+  }
+
+  return (
+    <>
+      <Line label={t('tasks.repeat.calendar')}>
+        <Select
+          aria-label={t('tasks.repeat.calendar')}
+          value={draft.calendar}
+          onValueChange={chooseCalendar}
+          options={(['gregorian', 'lunar'] as const).map((value) => ({ value, label: t(`tasks.repeat.${value}`) }))}
+        />
+      </Line>
+      <Line label={t('tasks.repeat.every')}>
+        {number('interval', 999, t('tasks.repeat.every'))}
+        {isLunar ? (
+          t('tasks.repeat.lunarYears')
+        ) : (
+          <Select
+            aria-label={t('tasks.repeat.every')}
+            value={draft.frequency}
+            onValueChange={(frequency) => change({ frequency })}
+            options={(['day', 'week', 'month', 'year'] as const).map((value) => ({
+              value,
+              label: t(`tasks.repeat.${frequencies[value]}`),
+            }))}
+          />
+        )}
+      </Line>
+      {!isLunar && draft.frequency === 'week' && (
+        <Line label={t('tasks.repeat.onDays')}>
+          <span className="flex gap-1">
+            {[0, 1, 2, 3, 4, 5, 6].map((day) => {
+              const isOn = draft.weekdays.includes(day)
+              const weekdays = isOn ? draft.weekdays.filter((one) => one !== day) : [...draft.weekdays, day]
+              return (
+                <button
+                  key={day}
+                  type="button"
+                  aria-pressed={isOn}
+                  className={clsx(
+                    'size-7 rounded-full text-sm',
+                    isOn ? 'bg-accent-strong text-inverse' : 'bg-hover text-secondary',
+                  )}
+                  onClick={() => change({ weekdays })}
+                >
+                  {t(`tasks.repeat.weekday${day}` as TextKey)}
+                </button>
+              )
+            })}
+          </span>
+        </Line>
+      )}
+      {!isLunar && draft.frequency === 'month' && (
+        <Line label={t('tasks.repeat.monthlyDay')}>
+          {number('monthDay', 31, t('tasks.repeat.monthlyDay'))}
+          {t('tasks.repeat.day')}
+        </Line>
+      )}
+      {!isLunar && draft.frequency === 'year' && (
+        <Line label={t('tasks.repeat.yearlyDate')}>
+          {number('yearMonth', 12, t('tasks.repeat.month'))}
+          {t('tasks.repeat.month')}
+          {number('yearDay', 31, t('tasks.repeat.day'))}
+          {t('tasks.repeat.day')}
+        </Line>
+      )}
+      {isLunar && (
+        <Line label={t('tasks.repeat.lunarDate')}>
+          <Select
+            aria-label={t('tasks.repeat.month')}
+            value={String(draft.lunarMonth)}
+            onValueChange={(value) => change({ lunarMonth: Number(value) })}
+            options={numbers(12).map((month) => ({ value: String(month), label: lunarMonthName(month, isChinese) }))}
+          />
+          <Select
+            aria-label={t('tasks.repeat.day')}
+            value={String(draft.lunarDay)}
+            onValueChange={(value) => change({ lunarDay: Number(value) })}
+            options={numbers(30).map((day) => ({ value: String(day), label: lunarDayName(day, isChinese) }))}
+          />
+        </Line>
+      )}
+    </>
+  )
+}
+
+const numbers = (count: number) => Array.from({ length: count }, (_, index) => index + 1)
+
+function EndCondition({ task, mode: stored, save }: RepeatEditorProps & { mode: RepeatEndMode }) {
+  const { t } = useTranslation()
+  const [mode, setMode] = useState(stored)
+  const labels = { never: 'endNever', date: 'endByDate', count: 'endByCount' } as const
+  return (
+    <>
+      <Line label={t('tasks.repeat.endCondition')}>
+        <Select
+          aria-label={t('tasks.repeat.endCondition')}
+          value={mode}
+          options={(['never', 'date', 'count'] as const).map((value) => ({
+            value,
+            label: t(`tasks.repeat.${labels[value]}`),
+          }))}
+          onValueChange={(next) => {
+            setMode(next)
+            save({ repeatEndDate: null, repeatEndCount: null })
+          }}
+        />
+      </Line>
+      {mode === 'date' && (
+        <Line label={t('tasks.repeat.endDate')}>
+          <DateField
+            type="date"
+            label={t('tasks.repeat.endDate')}
+            value={task.repeatEndDate ?? ''}
+            onChange={(value) => save({ repeatEndDate: value || null, repeatEndCount: null })}
+          />
+        </Line>
+      )}
+      {mode === 'count' && (
+        <>
+          <Line label={t('tasks.repeat.endByCount')}>
+            <CountField
+              count={task.repeatEndCount}
+              onChange={(repeatEndCount) => save({ repeatEndDate: null, repeatEndCount })}
+            />
+          </Line>
+          <p className="text-quaternary text-xs">{t('tasks.repeat.endCountHint')}</p>
+        </>
+      )}
+    </>
+  )
+}
+
+function CountField({ count, onChange }: { count: number | null; onChange(count: number | null): void }) {
+  const { t } = useTranslation()
+  const [text, setText] = useState(count ? String(count) : '')
+  return (
+    <Input
+      inputMode="numeric"
+      value={text}
+      placeholder={t('tasks.repeat.endCountPlaceholder')}
+      aria-label={t('tasks.repeat.endByCount')}
+      className="w-24"
+      onChange={(event) => setText(event.target.value)}
+      onBlur={() => {
+        const next = parseRepeatEndCount(text)
+        setText(next ? String(next) : '')
+        if (next !== count) onChange(next)
+      }}
+    />
+  )
+}
+
+interface NumberFieldProps {
+  label: string
+  value: number
+  max: number
+  onChange(value: number): void
+}
+
+/** Saved when it is left, so that typing "12" doesn't save a 1 first. */
+function NumberField({ label, value, max, onChange }: NumberFieldProps) {
+  const [text, setText] = useState(String(value))
+  useEffect(() => setText(String(value)), [value])
+  return (
+    <Input
+      type="number"
+      min={1}
+      max={max}
+      value={text}
+      aria-label={label}
+      className="w-18"
+      onChange={(event) => setText(event.target.value)}
+      onBlur={() => {
+        const next = clampTaskInteger(text, 1, max, 1)
+        setText(String(next))
+        if (next !== value) onChange(next)
+      }}
+    />
+  )
+}
+
+function Line({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <div className="grid grid-cols-[92px_1fr] items-center gap-2 text-secondary text-sm">
+      <span className="text-tertiary">{label}</span>
+      <div className="flex min-w-0 items-center gap-2">{children}</div>
+    </div>
+  )
+}

@@ -1,0 +1,64 @@
+import clsx from 'clsx'
+import { Calendar } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import type { TextKey } from '@/i18n'
+import { addDaysToDateKey, dateKeyFromToday, isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
+import { taskDatePart, taskTimePart } from '../model/fields'
+
+interface TaskDueBadgeProps {
+  dateStr: string | null
+  dueAt?: string | null
+  isCompleted?: boolean
+}
+
+/** Only what is due today or overdue is a coloured word; other days colour their icon. */
+export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBadgeProps) {
+  const { t, i18n } = useTranslation()
+  const day = taskDatePart(dateStr)
+  if (!isDateKey(day)) return null
+  const today = dateKeyFromToday()
+  const kind = isCompleted ? 'past' : kindOf(day, today)
+  const said: Partial<Record<typeof kind, TextKey>> = {
+    today: 'tasks.today',
+    tomorrow: 'tasks.tomorrow',
+    overdue: 'tasks.overdue',
+  }
+  const locale = i18n.language === 'zh-CN' ? 'zh-CN' : 'en-US'
+  const date = parseLocalDateKey(day)
+  const key = said[kind]
+  const label = key
+    ? t(key)
+    : kind === 'thisWeek'
+      ? new Intl.DateTimeFormat(locale, { weekday: 'long' }).format(date)
+      : `${date.getMonth() + 1}/${date.getDate()}`
+  const time = day === today || day === addDaysToDateKey(today, 1) ? '' : taskTimePart(dueAt)
+  return (
+    <span
+      className={clsx(
+        'inline-flex items-center gap-1.5 whitespace-nowrap text-sm tabular-nums',
+        kind === 'today' && 'font-medium text-accent-strong',
+        kind === 'overdue' && 'font-medium text-danger',
+        !['today', 'overdue'].includes(kind) && 'text-tertiary',
+      )}
+    >
+      <Calendar
+        aria-hidden
+        className={clsx(
+          'size-3.5 shrink-0',
+          kind === 'tomorrow' && 'text-accent',
+          kind === 'thisWeek' && 'text-success',
+          (kind === 'later' || kind === 'past') && 'text-faint',
+        )}
+      />
+      {time ? `${label} ${time}` : label}
+    </span>
+  )
+}
+
+function kindOf(day: string, today: string) {
+  if (day === today) return 'today'
+  if (day === addDaysToDateKey(today, 1)) return 'tomorrow'
+  if (day < today) return 'overdue'
+  const untilSunday = (7 - parseLocalDateKey(today).getDay()) % 7
+  return day <= addDaysToDateKey(today, untilSunday) ? 'thisWeek' : 'later'
+}

@@ -1,0 +1,44 @@
+import { BellOff, CalendarOff, FolderOpen, GitBranch, LayoutTemplate, ListTodo, SearchX } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+
+const icons = {
+  'no-tasks': <ListTodo />,
+  'no-search': <SearchX />,
+  'no-scheduled': <CalendarOff />,
+  'no-templates': <LayoutTemplate />,
+  'no-reminders': <BellOff />,
+  'no-dependencies': <GitBranch />,
+  'no-projects': <FolderOpen />,
+} satisfies Record<string, ReactNode>
+
+interface TaskEmptyStateProps {
+  type: keyof typeof icons
+  title?: string
+  description?: string
+  actionLabel?: string
+  onAction?(): void
+  compact?: boolean
+}
+
+export function TaskEmptyState({ type, title, description, actionLabel, onAction, compact }: TaskEmptyStateProps) {
+  const { t } = useTranslation()
+  const action = actionLabel ?? t(`tasks.empty.${type}.action`)
+  return (
+    <EmptyState
+      icon={icons[type]}
+      title={title ?? t(`tasks.empty.${type}.title`)}
+      description={description ?? t(`tasks.empty.${type}.description`)}
+      className={compact ? 'py-6' : undefined}
+      action={
+        action && onAction ? (
+          <Button variant="outline" size="sm" onClick={onAction}>
+            {action}
+          </Button>
+        ) : undefined
+      }
+    />
+  )
+}

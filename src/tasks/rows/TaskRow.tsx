@@ -1,0 +1,242 @@
+import clsx from 'clsx'
+import { Ban, Bell, ChevronRight, Plus, Repeat2, Trash2, User } from 'lucide-react'
+import { type DragEvent, memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Task } from '@/api/routes/tasks'
+import { sliceText } from '@/lib/sliceText'
+import { Checkbox } from '@/ui/Checkbox'
+import { IconButton } from '@/ui/IconButton'
+import { taskDueDay } from '../model/fields'
+import { repeats } from '../model/repeat'
+import { isDone, type TaskProgress } from '../model/tree'
+import { PriorityFlag, TaskCheck } from './marks'
+import { TaskDueBadge } from './TaskDueBadge'
+import { TaskTitleView } from './TaskTitleView'
+import { titleText } from './titleParts'
+
+/** What rows do. Always the same functions, so that one changed row is drawn alone. */
+export interface TaskRowActions {
+  toggle(id: string): void
+  /** Opens the task, or chooses it while tasks are being selected. */
+  press(task: Task): void
+  openById(id: string): void
+  remove(id: string): void
+  toggleExpanded(id: string): void
+  addChild(id: string): void
+  startDrag(event: DragEvent, id: string): void
+  dragOver(event: DragEvent, id: string): void
+  drop(event: DragEvent, id: string): void
+  endDrag(): void
+}
+
+export interface TaskRowProps {
+  task: Task
+  /** Of the tree; missing in flat lists. */
+  depth?: number
+  isExpanded?: boolean
+  progress?: TaskProgress
+  /** Above a subtask in a flat list, farthest first. */
+  ancestors?: readonly Task[]
+  isBlocked: boolean
+  isOpen: boolean
+  /** undefined: nothing is being selected */
+  isChosen?: boolean
+  isDropTarget: boolean
+  isDraggable: boolean
+  showCreator: boolean
+  isPhone: boolean
+  actions: TaskRowActions
+}
+
+const longestAncestor = 12
+
+/** How high a row is: a second line stands below the title for a note, its place, and on phones its day. */
+export function taskRowHeight({
+  task,
+  ancestors,
+  showCreator,
+  isPhone,
+}: Pick<TaskRowProps, 'task' | 'ancestors' | 'showCreator' | 'isPhone'>): number {
+  const hasNote = task.description?.trim() ? 1 : 0
+  const hasPlace = ancestors && ancestors.length > 0 ? 1 : 0
+  const hasCreator = showCreator && task.creatorName ? 1 : 0
+  if (!isPhone) return 36 + 16 * (hasNote + hasPlace + hasCreator)
+  return 44 + 16 * (hasNote + hasPlace) + (taskDueDay(task) || hasCreator ? 18 : 0)
+}
+
+export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
+  const { task, depth, isExpanded, progress, isBlocked, isOpen, isChosen, isPhone, actions } = props
+  const { t } = useTranslation()
+  const isCompleted = isDone(task)
+  const hasChildren = (progress?.totalChildren ?? 0) > 0
+  const name = titleText(task.title)
+  const creator = props.showCreator && task.creatorName
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a row of several controls; its title is the button for the keyboard
+    <div
+      role="group"
+      aria-label={name}
+      data-task-id={task.id}
+      draggable={props.isDraggable}
+      className={clsx(
+        'group/row relative flex items-center gap-2.5 rounded-card pr-2 md:gap-3',
+        isOpen || isChosen ? 'bg-active' : 'hover:bg-hover',
+        props.isDropTarget &&
+          'before:absolute before:inset-x-0 before:top-0 before:h-0.5 before:rounded-full before:bg-accent',
+      )}
+      style={{ height: taskRowHeight(props), paddingLeft: depth === undefined ? 16 : 4 + Math.min(depth, 6) * 24 }}
+      onDragStart={(event) => actions.startDrag(event, task.id)}
+      onDragOver={(event) => actions.dragOver(event, task.id)}
+      onDrop={(event) => actions.drop(event, task.id)}
+      onDragEnd={actions.endDrag}
+    >
+      {depth !== undefined && (
+        <span className="relative z-10 -mr-1.5 w-4 shrink-0 md:-mr-2">
+          {hasChildren && (
+            <button
+              type="button"
+              aria-expanded={isExpanded}
+              aria-label={t(isExpanded ? 'tasks.collapse' : 'tasks.expand')}
+              className="grid size-4 place-items-center rounded-[4px] text-faint hover:text-primary"
+              onClick={() => actions.toggleExpanded(task.id)}
+            >
+              <ChevronRight aria-hidden className={clsx('size-3.5 transition-transform', isExpanded && 'rotate-90')} />
+            </button>
+          )}
+        </span>
+      )}
+      {isChosen !== undefined && (
+        <Checkbox
+          checked={isChosen}
+          aria-label={name}
+          className="relative z-10"
+          onCheckedChange={() => actions.press(task)}
+        />
+      )}
+      <TaskCheck task={task} label={name} onToggle={() => actions.toggle(task.id)} />
+      <div className="min-w-0 flex-1">
+        {props.ancestors && props.ancestors.length > 0 && (
+          <p className="truncate text-quaternary text-xs">
+            {props.ancestors.map((ancestor, index) => (
+              <span key={ancestor.id}>
+                {index > 0 && ' / '}
+                <button
+                  type="button"
+                  title={titleText(ancestor.title)}
+                  className="relative z-10 hover:text-primary hover:underline"
+                  onClick={() => actions.openById(ancestor.id)}
+                >
+                  {shorten(titleText(ancestor.title), longestAncestor)}
+                </button>
+              </span>
+            ))}
+          </p>
+        )}
+        <button
+          type="button"
+          className="block w-full text-left outline-none after:absolute after:inset-0 after:rounded-card after:content-[''] focus-visible:after:outline-2 focus-visible:after:outline-accent [&>span]:line-clamp-1"
+          onClick={() => actions.press(task)}
+        >
+          <TaskTitleView title={task.title} compact isCompleted={isCompleted} />
+        </button>
+        {task.description?.trim() && (
+          <p className="truncate text-quaternary text-sm leading-4">{task.description.trim().split('\n')[0]}</p>
+        )}
+        {isPhone && (taskDueDay(task) || creator) && (
+          <p className="flex items-center gap-3 leading-[18px]">
+            <TaskDueBadge dateStr={taskDueDay(task)} dueAt={task.dueAt} isCompleted={isCompleted} />
+            {creator && <Creator name={creator} />}
+          </p>
+        )}
+        {!isPhone && creator && <Creator name={creator} />}
+      </div>
+      <div className="relative z-10 flex shrink-0 items-center gap-2 text-faint">
+        <IconButton
+          label={t('tasks.addChild')}
+          className="md:opacity-0 md:focus-visible:opacity-100 md:group-hover/row:opacity-100"
+          onClick={() => actions.addChild(task.id)}
+        >
+          <Plus />
+        </IconButton>
+        {hasChildren && progress && !isPhone && <Progress progress={progress} />}
+        {!isPhone && (
+          <>
+            <span className="flex w-26">
+              <TaskDueBadge dateStr={taskDueDay(task)} dueAt={task.dueAt} isCompleted={isCompleted} />
+            </span>
+            <span className="flex w-13 items-center justify-end gap-1.5">
+              <Marks task={task} isBlocked={isBlocked && !isCompleted} />
+            </span>
+          </>
+        )}
+        <PriorityFlag
+          priority={task.priority}
+          className={clsx(
+            task.priority < 3 && 'md:opacity-0 md:group-hover/row:opacity-100',
+            isPhone && task.priority < 3 && 'hidden',
+          )}
+        />
+        {!isPhone && (
+          <IconButton
+            label={t('tasks.deleteTask')}
+            danger
+            className="opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
+            onClick={() => actions.remove(task.id)}
+          >
+            <Trash2 />
+          </IconButton>
+        )}
+      </div>
+    </div>
+  )
+})
+
+function Marks({ task, isBlocked }: { task: Task; isBlocked: boolean }) {
+  const { t } = useTranslation()
+  const rule = task.repeatRule
+  return (
+    <>
+      {(task.activeReminderCount ?? 0) > 0 && (
+        <span title={t('tasks.reminder.title')}>
+          <Bell aria-label={t('tasks.reminder.title')} className="size-3.5" />
+        </span>
+      )}
+      {repeats(task) && (
+        <span title={t(`tasks.repeat.${rule}`)}>
+          <Repeat2 aria-label={t(`tasks.repeat.${rule}`)} className="size-3.5" />
+        </span>
+      )}
+      {isBlocked && (
+        <span title={t('tasks.dependencies.blockedByIncomplete')}>
+          <Ban aria-label={t('tasks.dependencies.blockedByIncomplete')} className="size-3.5 text-danger" />
+        </span>
+      )}
+    </>
+  )
+}
+
+function Progress({ progress: { completedChildren, totalChildren, progress } }: { progress: TaskProgress }) {
+  const counts = `${completedChildren}/${totalChildren}`
+  return (
+    <span title={counts} className="flex items-center gap-2 text-sm text-tertiary tabular-nums max-lg:hidden">
+      {counts}
+      <span className="h-[3px] w-11 overflow-hidden rounded-full bg-line">
+        <span className="block h-full rounded-full bg-accent" style={{ width: `${progress}%` }} />
+      </span>
+    </span>
+  )
+}
+
+function Creator({ name }: { name: string }) {
+  const { t } = useTranslation()
+  return (
+    <span title={t('common.createdBy', { name })} className="flex items-center gap-1 text-quaternary text-xs leading-4">
+      <User aria-hidden className="size-3" />
+      <span className="truncate">{name}</span>
+    </span>
+  )
+}
+
+function shorten(text: string, most: number): string {
+  return text.length > most ? `${sliceText(text, 0, most)}…` : text
+}

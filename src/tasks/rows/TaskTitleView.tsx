@@ -1,0 +1,58 @@
+import clsx from 'clsx'
+import { ImageOff } from 'lucide-react'
+import { Fragment } from 'react'
+import { readTitleParts, type TitlePart, titleText } from './titleParts'
+import { useTaskPicture } from './useTaskPicture'
+
+interface TaskTitleViewProps {
+  title: string
+  /** For lists: small pictures, at most two lines. */
+  compact?: boolean
+  isCompleted?: boolean
+}
+
+/** A task's title with its pictures and links. */
+export function TaskTitleView({ title, compact = false, isCompleted = false }: TaskTitleViewProps) {
+  return (
+    <span
+      title={compact ? titleText(title) : undefined}
+      className={clsx(
+        'min-w-0 break-words',
+        compact ? 'line-clamp-2' : 'whitespace-pre-wrap',
+        isCompleted && 'text-tertiary line-through decoration-faint',
+      )}
+    >
+      {readTitleParts(title).map((part, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: parts have no name but their place
+        <Fragment key={index}>
+          <Part part={part} compact={compact} />
+        </Fragment>
+      ))}
+    </span>
+  )
+}
+
+function Part({ part, compact }: { part: TitlePart; compact: boolean }) {
+  if (part.kind === 'text') return part.text
+  if (part.kind === 'picture') return <Picture id={part.id} label={part.text} compact={compact} />
+  return (
+    <a
+      href={part.href}
+      target="_blank"
+      rel="noreferrer noopener"
+      className="relative z-10 text-accent-strong hover:underline"
+      onClick={(event) => event.stopPropagation()}
+    >
+      {part.text}
+    </a>
+  )
+}
+
+function Picture({ id, label, compact }: { id: string; label: string; compact: boolean }) {
+  const address = useTaskPicture(id)
+  const size = compact
+    ? 'mr-1 inline-block size-5 rounded-[3px] object-cover align-[-5px]'
+    : 'my-1 block max-h-56 rounded-card'
+  if (!address) return <ImageOff aria-label={label} className="mr-1 inline size-4 text-faint" />
+  return <img src={address} alt={label} className={size} />
+}

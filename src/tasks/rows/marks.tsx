@@ -1,0 +1,46 @@
+import clsx from 'clsx'
+import { Check, Flag } from 'lucide-react'
+import type { Task, TaskPriority } from '@/api/routes/tasks'
+import { isDone } from '../model/tree'
+
+/** High, medium, low: in this order everywhere. */
+export const taskPriorities = [
+  { value: 3, labelKey: 'tasks.high', color: 'text-danger' },
+  { value: 2, labelKey: 'tasks.medium', color: 'text-warning' },
+  { value: 1, labelKey: 'tasks.low', color: 'text-accent' },
+] as const satisfies readonly { value: TaskPriority; labelKey: string; color: string }[]
+
+export function PriorityFlag({ priority, className }: { priority: number; className?: string }) {
+  const { color } = taskPriorities.find(({ value }) => value === priority) ?? taskPriorities[1]
+  return <Flag aria-hidden className={clsx('size-3.5 shrink-0', color, className)} />
+}
+
+interface TaskCheckProps {
+  task: Pick<Task, 'isCompleted'>
+  label: string
+  onToggle(): void
+}
+
+export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
+  const isCompleted = isDone(task)
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a round box, which the native one can't be
+    <button
+      type="button"
+      role="checkbox"
+      aria-checked={isCompleted}
+      aria-label={label}
+      className={clsx(
+        'relative z-10 grid size-4 shrink-0 place-items-center rounded-full border-[1.5px] transition-colors',
+        "before:absolute before:-inset-2 before:content-['']",
+        isCompleted ? 'border-accent bg-accent text-input' : 'border-field hover:border-accent hover:bg-accent-muted',
+      )}
+      onClick={(event) => {
+        event.stopPropagation()
+        onToggle()
+      }}
+    >
+      {isCompleted && <Check aria-hidden className="size-2.5 stroke-[3.5]" />}
+    </button>
+  )
+}

@@ -1,0 +1,34 @@
+import { isAllowedLinkHref } from '@/content/linkRule'
+
+/** A title is text with pictures of the task's own and links in it. */
+export type TitlePart =
+  | { kind: 'text'; text: string }
+  | { kind: 'picture'; text: string; id: string }
+  | { kind: 'link'; text: string; href: string }
+
+const markup = /(!?)\[([^\][]*)\]\(([^()\s]+)\)/g
+const ownPicture = /\/api\/task-attachments\/([0-9a-f-]{36})$/i
+
+/** Pictures from elsewhere stay links: drawing them would tell strangers who reads the list. */
+export function readTitleParts(title: string): TitlePart[] {
+  const parts: TitlePart[] = []
+  let cursor = 0
+  for (const match of title.matchAll(markup)) {
+    const [whole, isPicture, label = '', address = ''] = match
+    const picture = isPicture && ownPicture.exec(address)
+    if (!picture && !isAllowedLinkHref(address)) continue
+    if (match.index > cursor) parts.push({ kind: 'text', text: title.slice(cursor, match.index) })
+    cursor = match.index + whole.length
+    if (picture) parts.push({ kind: 'picture', text: label, id: picture[1] as string })
+    else parts.push({ kind: 'link', text: label || address, href: address })
+  }
+  if (cursor < title.length || parts.length === 0) parts.push({ kind: 'text', text: title.slice(cursor) })
+  return parts
+}
+
+/** For places that only hold text, and for names: pictures count by their label when nothing else is there. */
+export function titleText(title: string): string {
+  const parts = readTitleParts(title)
+  const words = parts.map((part) => (part.kind === 'picture' ? '' : part.text))
+  return (words.join('').trim() || parts.map(({ text }) => text).join(' ')).replace(/\s+/g, ' ').trim()
+}

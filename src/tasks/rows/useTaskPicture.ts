@@ -1,0 +1,36 @@
+import { useEffect, useState } from 'react'
+import { api } from '@/api'
+import { getAuthToken } from '@/api/session'
+
+/** Their route asks for the session's token, which a page element can't send. Each picture is fetched once. */
+const pictures = new Map<string, Promise<string>>()
+
+/** The picture's address on this page; undefined while it is on its way, or when it can't be had. */
+export function useTaskPicture(id: string): string | undefined {
+  const [address, setAddress] = useState<string>()
+  useEffect(() => {
+    let isShown = true
+    let picture = pictures.get(id)
+    if (!picture) {
+      picture = fetchPicture(id)
+      pictures.set(id, picture)
+    }
+    picture.then(
+      (found) => isShown && setAddress(found),
+      (error) => {
+        console.warn('[tasks] picture not loaded', error)
+        pictures.delete(id)
+      },
+    )
+    return () => {
+      isShown = false
+    }
+  }, [id])
+  return address
+}
+
+async function fetchPicture(id: string): Promise<string> {
+  const answer = await fetch(api.taskAttachments.urlFor(id), { headers: { Authorization: `Bearer ${getAuthToken()}` } })
+  if (!answer.ok) throw new Error(`fetch image failed: ${answer.status}`)
+  return URL.createObjectURL(await answer.blob())
+}

@@ -1,0 +1,69 @@
+import { Copy } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Task } from '@/api/routes/tasks'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Input } from '@/ui/Input'
+import { buildTemplateItems } from './items'
+
+export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks: readonly Task[] }) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  const [name, setName] = useState('')
+  const [description, setDescription] = useState('')
+  const [isBusy, setBusy] = useState(false)
+
+  async function create() {
+    setBusy(true)
+    try {
+      await api.createTaskTemplate({
+        name: name.trim(),
+        ...(description.trim() && { description: description.trim() }),
+        items: buildTemplateItems(task, allTasks),
+      })
+      toast.success(t('tasks.templates.created'))
+      setName('')
+      setDescription('')
+      setOpen(false)
+    } catch (error) {
+      console.error('Failed to save template:', error)
+      toast.error(t('tasks.templates.failed'))
+    }
+    setBusy(false)
+  }
+
+  if (!isOpen) {
+    return (
+      <Button size="sm" variant="ghost" className="-ml-2" icon={<Copy />} onClick={() => setOpen(true)}>
+        {t('tasks.templates.saveCurrent')}
+      </Button>
+    )
+  }
+  return (
+    <div className="space-y-2">
+      <h3 className="ui-caption">{t('tasks.templates.saveCurrent')}</h3>
+      <Input
+        value={name}
+        placeholder={t('tasks.templates.name')}
+        aria-label={t('tasks.templates.name')}
+        onChange={(event) => setName(event.target.value)}
+      />
+      <Input
+        value={description}
+        placeholder={t('tasks.templates.description')}
+        aria-label={t('tasks.templates.description')}
+        onChange={(event) => setDescription(event.target.value)}
+      />
+      <div className="flex justify-end gap-2">
+        <Button size="sm" variant="ghost" onClick={() => setOpen(false)}>
+          {t('common.cancel')}
+        </Button>
+        <Button size="sm" disabled={!name.trim()} busy={isBusy} onClick={create}>
+          {t('tasks.templates.create')}
+        </Button>
+      </div>
+    </div>
+  )
+}
