@@ -17,7 +17,7 @@ export interface BlockMarker {
 const HEX = '[0-9a-fA-F]'
 const ID = `blk_${HEX}{8}-${HEX}{4}-${HEX}{4}-${HEX}{4}-${HEX}{8,12}`
 const TRAILING_MARKER = new RegExp(`(?<![ \\t])[ \\t]*\\^(${ID})[ \\t]*$`)
-const MARKER_TOKENS = new RegExp(`(?:^|[ \\t]+)\\^${ID}(?:[ \\t]+\\^${ID})*(?=$|[ \\t])[ \\t]*`, 'g')
+const MARKER_TOKENS = new RegExp(`(?:^|(?<![ \\t])[ \\t]+)\\^${ID}(?:[ \\t]+\\^${ID})*(?=$|[ \\t])[ \\t]*`, 'g')
 
 export function findBlockMarkers(text: string): BlockMarker[] {
   const markers: BlockMarker[] = []

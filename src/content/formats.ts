@@ -24,14 +24,15 @@ export interface RichTextDocument extends RichTextNode {
 
 export const EMPTY_RICH_TEXT_DOC: RichTextDocument = { type: 'doc', content: [{ type: 'paragraph' }] }
 
-const INVISIBLE_ENDS = /^[\s\uFEFF\u200B\u200C\u200D]+|[\s\uFEFF\u200B\u200C\u200D]+$/g
+const INVISIBLE = '[\\s\\uFEFF\\u200B\\u200C\\u200D]'
+const INVISIBLE_ENDS = new RegExp(`^${INVISIBLE}+|(?<!${INVISIBLE})${INVISIBLE}+$`, 'g')
 
 export function detectFormat(content: string | null | undefined): DetectedContentFormat {
   const text = (content ?? '').replace(INVISIBLE_ENDS, '')
   if (!text || text === '{}' || text === '[]') return 'empty'
   if (text.startsWith('{') && isRichTextJson(text)) return 'tiptap-json'
   const head = text
-    .replace(/^(?:\s*<!--[\s\S]*?-->\s*)+/, '')
+    .replace(/^(?:<!--[\s\S]*?-->\s*)+/, '')
     .slice(0, 20)
     .toLowerCase()
   if (head.startsWith('<!doctype') || head.startsWith('<html')) return 'html'

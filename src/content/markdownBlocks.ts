@@ -241,7 +241,7 @@ export function scanMarkdownHeadings(text: string, minimumLevel = 1): MarkdownHe
     const heading = fence ? null : /^[ \t]{0,3}(#{1,6})(?:[ \t]+(.*))?$/.exec(line)
     if (!heading?.[1] || heading[1].length < minimumLevel) continue
     const content = stripBlockMarkers(heading[2] ?? '')
-      .replace(/(?:^|[ \t]+)#{1,6}[ \t]*$/, '')
+      .replace(/(?:^|(?<![ \t])[ \t]+)#{1,6}[ \t]*$/, '')
       .trim()
     if (content) headings.push({ id: `h-${match.index}`, level: heading[1].length, text: content, pos: match.index })
   }

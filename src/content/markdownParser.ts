@@ -12,6 +12,8 @@ import { noteTags } from './noteTags'
 
 /** The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
 
+const LINE_FEED = 10
+const BLANK = 32
 const DOLLAR = 36
 const LESS_THAN = 60
 const BRACKET = 91
@@ -146,6 +148,51 @@ function parseHtml(cx: BlockContext, line: Line): boolean {
   return true
 }
 
+/** Beyond this many marks in one paragraph the rest are text: each may look for its partner among all others. */
+const MOST_MARKS = 20_000
+const MARKS = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
+const HTML_ENDS: readonly [start: string, end: string][] = [
+  ['<!--', '-->'],
+  ['<?', '?>'],
+  ['<![', ']]>'],
+  ['<!', '>'],
+]
+
+const progress = new WeakMap<InlineContext, ReturnType<typeof progressOf>>()
+
+/** Steps over what the rules below would search the rest of the paragraph for, again and again. */
+function skipSlowText(cx: InlineContext, next: number, position: number): number {
+  if (next === BLANK) {
+    let end = position + 1
+    while (cx.char(end) === BLANK) end += 1
+    return cx.char(end) === LINE_FEED ? -1 : end
+  }
+  if (MARKS.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
+  const end = next === LESS_THAN && HTML_ENDS.find(([start]) => textAt(cx, position).startsWith(start))?.[1]
+  return !end || comesLater(cx, end, position) ? -1 : position + 1
+}
+
+function progressOf(cx: InlineContext): { marks: number; lastPlaces: Map<string, number> } {
+  const known = progress.get(cx)
+  if (known) return known
+  const started = { marks: 0, lastPlaces: new Map<string, number>() }
+  progress.set(cx, started)
+  return started
+}
+
+function isBeyondLimit(cx: InlineContext): boolean {
+  const own = progressOf(cx)
+  own.marks += 1
+  return own.marks > MOST_MARKS
+}
+
+function comesLater(cx: InlineContext, text: string, position: number): boolean {
+  const { lastPlaces } = progressOf(cx)
+  const last = lastPlaces.get(text) ?? cx.text.lastIndexOf(text)
+  lastPlaces.set(text, last)
+  return last >= position - cx.offset
+}
+
 const highlightDelimiter = { resolve: 'Highlight', mark: 'HighlightMark' }
 
 const dialect: MarkdownConfig = {
@@ -179,6 +226,7 @@ const dialect: MarkdownConfig = {
     { name: 'HTMLBlock', parse: parseHtml },
   ],
   parseInline: [
+    { name: 'SlowText', before: 'Escape', parse: skipSlowText },
     { name: 'Math', before: 'Emphasis', parse: parseInlineMath },
     {
       name: 'FootnoteReference',
@@ -236,6 +284,28 @@ const standardParser = (name: string) => inlineParsers[inlineNames.indexOf(name)
 const parseLinkEnd = standardParser('LinkEnd')
 const parseAddress = standardParser('Autolink')
 
+/** The library counts an address again for each parenthesis at its end. */
+function endOfSlowAddress(cx: InlineContext, position: number): number | undefined {
+  const many = ')'.repeat(100)
+  if (!comesLater(cx, many, position)) return undefined
+  const address = /^[^\s<]*/.exec(textAt(cx, position))?.[0] ?? ''
+  return address.includes(many) ? position + address.length : undefined
+}
+
+/** Parentheses behind a label, nested no deeper than anybody writes addresses. */
+function hasTarget(text: string): boolean {
+  if (!text.startsWith('(')) return false
+  let depth = 0
+  for (let at = 1; at < text.length && depth < 32; at++) {
+    const character = text[at]
+    if (character === '\\') at += 1
+    else if (character === '(') depth += 1
+    else if (character === ')') depth -= 1
+    if (depth < 0 || /\s/.test(character ?? '')) return true
+  }
+  return false
+}
+
 function partsOf(cx: InlineContext): unknown[] {
   return (cx as unknown as { parts: unknown[] }).parts
 }
@@ -254,7 +324,7 @@ function parserWith(isDefined: (label: string) => boolean): MarkdownParser {
           if (!delimiter) return -1
           const after = textAt(cx, position + 1)
           const label = /^\[(?!\^)[^[\]]*[^[\]\s][^[\]]*\]/.exec(after.slice(0, 1000))?.[0]
-          if (after.startsWith('(') || isDefined(label ?? cx.slice(delimiter.to, position))) {
+          if (hasTarget(after) || isDefined(label ?? cx.slice(delimiter.to, position))) {
             return parseLinkEnd(cx, next, position)
           }
           partsOf(cx)[opening] = null
@@ -265,11 +335,13 @@ function parserWith(isDefined: (label: string) => boolean): MarkdownParser {
         // In brackets an address would take the marks behind it along.
         name: 'Autolink',
         parse(cx, next, position) {
-          const end = parseAddress(cx, next, position)
-          if (end === -1 || !cx.hasOpenLink) return end
-          const length = cx.slice(position, end).replace(/(?<![?!.,:*_~])[?!.,:*_~]+$/, '').length
+          if (!/^(?:https?:|www\.)/.test(cx.slice(position, position + 6))) return parseAddress(cx, next, position)
+          if (isBeyondLimit(cx)) return position + 1
+          const end = endOfSlowAddress(cx, position) ?? parseAddress(cx, next, position)
+          const marks = end === -1 ? 0 : (/[?!.,:*_~]{1,100}$/.exec(cx.slice(position, end))?.[0].length ?? 0)
+          if (marks === 0) return end
           partsOf(cx).pop()
-          return cx.addElement(cx.elt('URL', position, position + length))
+          return cx.addElement(cx.elt('URL', position, end - marks))
         },
       },
     ],
@@ -291,17 +363,20 @@ export interface ParsedMarkdown {
   usedDefinitions: ReadonlySet<number>
 }
 
+/** Lists and quotes within each other on one line; a backslash makes text of the next. */
+const DEEPEST = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
+
 /** What a mark means can depend on text far below, so some texts are read twice. */
 export function parseNoteMarkdown(text: string): ParsedMarkdown {
   const definitions = new Map<string, Definition>()
   const isDefined = (label: string) => definitions.has(referenceLabel(label))
   const parser = parserWith(isDefined)
-  let source = text
+  let source = text.replace(DEEPEST, '$&\\')
   let tree = parser.parse(source)
   const unclosed = findNodes(tree, 'UnclosedMath')
   if (unclosed.length > 0) {
     const starts = [0, ...unclosed.map(({ from }) => from + 2)]
-    source = starts.map((start, index) => text.slice(start, unclosed[index]?.from)).join('\\$\\$')
+    source = starts.map((start, index) => source.slice(start, unclosed[index]?.from)).join('\\$\\$')
     tree = parser.parse(source)
   }
   const textOf = ({ from, to }: SyntaxNode) => source.slice(from, to)

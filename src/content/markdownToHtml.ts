@@ -49,7 +49,7 @@ const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'st
 const VIDEO_LINK = new RegExp(`^\\[${VIDEO_LINK_LABEL}\\]\\(.*(?:\\n|$)`)
 
 /** A block id and the white space before it, at the end of a text. */
-const ENDING_MARKER = /(?:^|\s)\s*\^(blk_[\w-]{6,})\s*$/
+const ENDING_MARKER = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
 
 interface Rendered {
   html: string
@@ -369,7 +369,7 @@ class MarkdownRenderer {
     let text = ''
     let position = node.from
     for (const mark of marks) {
-      text += this.source.slice(position, mark.from).replace(/[ \t]*$/, '')
+      text += this.source.slice(position, mark.from).replace(/(?<![ \t])[ \t]+$/, '')
       position = this.source[mark.to] === ' ' ? mark.to + 1 : mark.to
     }
     text += this.source.slice(position, node.to)
@@ -386,7 +386,7 @@ class MarkdownRenderer {
     for (const child of childrenOf(node)) {
       html += this.prose(this.source.slice(position, child.from))
       if (child.name === 'BlockMarker') {
-        html = html.replace(/[ \t\n]+$/, '')
+        html = html.replace(/(?<![ \t\n])[ \t\n]+$/, '')
         markerFirst ||= blockId === null && html === ''
         blockId ??= this.textOf(child).slice(1)
       } else if (!markupTokens.has(child.name)) {

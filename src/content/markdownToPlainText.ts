@@ -1,7 +1,10 @@
 import { stripBlockMarkers } from './blockMarkers'
 import { findCodeRanges } from './codeRanges'
 import { findNoteLinkMarkup, NOTE_LINK_LABEL } from './noteLink'
+import { noteTags } from './noteTags'
 
+/** Each of these patterns gives up at the next mark of its own kind, so that none runs over the whole text from each. */
+const LABEL = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 const TARGET = String.raw`\((?:[^()\n]|\([^()\n]*\))*\)`
 /** Text between two marks that touch it, within one paragraph. */
 const marked = (mark: string, inner: string) =>
@@ -11,15 +14,15 @@ const marked = (mark: string, inner: string) =>
 const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|blockquote|pre|br|hr)\\b[^<>]*>)+'
 
 /** In this order, over the whole text. */
-const replacements: readonly [RegExp, string][] = [
-  [new RegExp(String.raw`!\[([^\]]*)\]${TARGET}`, 'g'), '$1'],
-  [new RegExp(String.raw`\[([^\]]*)\]${TARGET}`, 'g'), '$1'],
+const replacements: readonly [RegExp, string | ((...match: string[]) => string)][] = [
+  [new RegExp(`!${LABEL}${TARGET}`, 'g'), '$1'],
+  [new RegExp(`${LABEL}${TARGET}`, 'g'), '$1'],
   [/<([a-z][a-z0-9+.-]*:[^\s<>]*|[^\s<>@]+@[^\s<>]+)>/gi, '$1'],
   [new RegExp(`^${between}`, 'gim'), ''],
   [new RegExp(between, 'gi'), ' '],
-  [/<!--[\s\S]*?-->|<\/?[a-z][^<>]*>/gi, ''],
+  [/<\/?([a-z][a-z0-9]*)(?=[\s/>])[^<>]*>/gi, (tag, name) => (noteTags.has(name?.toLowerCase() ?? '') ? '' : tag)],
   [/^[ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$/gm, ''],
-  [/^[ \t]*\|?[ \t]*:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+\|?[ \t]*$/gm, ''],
+  [/^[ \t]*(?:\|[ \t]*)?:?-+:?[ \t]*(?:\|[ \t]*:?-+:?[ \t]*)+\|?[ \t]*$/gm, ''],
   [/^[ \t]{0,3}#{1,6}[ \t]+/gm, ''],
   [/^(?:[ \t]{0,3}>[ \t]?)+/gm, ''],
   [/^[ \t]*[-*+][ \t]+(?:\[[ xX]\][ \t]+)?/gm, ''],
@@ -32,7 +35,7 @@ const replacements: readonly [RegExp, string][] = [
   [new RegExp(marked('==', '='), 'g'), '$1'],
   [/^\[\^[A-Za-z0-9_-]+\]:[ \t]?/gm, ''],
   [/\[\^[A-Za-z0-9_-]+\]/g, ''],
-  [/[ \t]*\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/gm, ''],
+  [/(?<![ \t])[ \t]*\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/gm, ''],
 ]
 
 /**
@@ -50,12 +53,25 @@ export function markdownToPlainText(markdown: string, linkLabel = NOTE_LINK_LABE
     return code.kind === 'block' ? '' : keep(source.replace(/^(`+)([\s\S]*)\1$/, '$2'))
   })
   text = text.replace(/\\([!-/:-@[-`{-~])/g, (_, character: string) => keep(character))
-  for (const [pattern, replacement] of replacements) text = text.replace(pattern, replacement)
+  text = withoutComments(text)
+  for (const [pattern, replacement] of replacements) text = text.replace(pattern, replacement as string)
   return text
     .replace(/\0(\d+)\0/g, (_, index: string) => kept[Number(index)] ?? '')
     .replace(/(?<![ \t])[ \t]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
+}
+
+function withoutComments(text: string): string {
+  let result = ''
+  let position = 0
+  for (let start = text.indexOf('<!--'); start !== -1; start = text.indexOf('<!--', position)) {
+    const end = text.indexOf('-->', start)
+    if (end === -1) break
+    result += text.slice(position, start)
+    position = end + 3
+  }
+  return result + text.slice(position)
 }
 
 function replaceRanges<Range extends { from: number; to: number }>(

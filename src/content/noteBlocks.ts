@@ -56,7 +56,7 @@ export function listMarkdownBlocks(markdown: string, linkLabel?: string): NoteBl
     } else {
       fence = openingFence(line)
       if (start === null || /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/.test(line)) start = lineStart
-      const marker = fence ? null : /(?:^|[ \t])[ \t]*\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/.exec(line)
+      const marker = fence ? null : /(?:^|(?<![ \t])[ \t]+)\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/.exec(line)
       if (marker?.[1]) {
         const source = markdown.slice(start, lineStart + marker.index)
         blocks.push({
@@ -80,9 +80,11 @@ function markdownBlockType(source: string): string {
   if (/^(?:[-*+]|\d+[.)])(?:\s|$)/.test(line)) return 'listItem'
   if (line.startsWith('>')) return 'blockquote'
   if (openingFence(line)) return 'codeBlock'
-  return /^\|.*\n[ \t]*\|?[ \t]*:?-/.test(line) ? 'table' : 'paragraph'
+  return /^\|.*\n[ \t]*(?:\|[ \t]*)?:?-/.test(line) ? 'table' : 'paragraph'
 }
 
 function fencedText(source: string): string | null {
-  return /^[ \t]*(?:`{3,}|~{3,}).*\n([\s\S]*?)\n?[ \t]*(?:`{3,}|~{3,})\s*$/.exec(source)?.[1] ?? null
+  const [first = '', ...lines] = source.trimEnd().split('\n')
+  const fence = openingFence(first)
+  return fence && closesFence(lines.pop() ?? '', fence) ? lines.join('\n') : null
 }

@@ -35,7 +35,7 @@ export interface NoteLinkMarkup extends NoteLinkTarget {
 export const NOTE_LINK_LABEL = '关联笔记'
 
 const TARGET = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
-const MARKUP = /(!?)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:\|((?:\\\]|[^\]])*))?\]\]/gi
+const MARKUP = /(!?)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:\|((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
 
 export function parseNoteLink(href: string): NoteLinkTarget | null {
   const match = TARGET.exec(href)

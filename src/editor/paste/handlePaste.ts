@@ -136,7 +136,7 @@ function pasteMarkdown(session: EditorSession, view: EditorView, text: string): 
   const start = view.state.selection.from
   insertPlainText(view, text)
   // The lines left blank at the end are for what is typed next.
-  const blankLines = /(?:\r\n?|\n)+$/.exec(text)?.[0].match(/\r\n?|\n/g)?.length ?? 0
+  const blankLines = /(?<![\r\n])[\r\n]+$/.exec(text)?.[0].match(/\r\n?|\n/g)?.length ?? 0
   const anchor = anchors.take(start, view.state.selection.to - 2 * blankLines)
   notices.confirm(t('tiptap.markdownDetected'), t('tiptap.markdownConvertNow'), () => {
     const { editor } = session

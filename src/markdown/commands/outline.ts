@@ -14,7 +14,7 @@ export function collectMarkdownOutline({ state }: Pick<EditorView, 'state'>): Do
         const text = state.doc
           .lineAt(from)
           .text.replace(/^[ \t]{0,3}#{1,6}(?:[ \t]+|$)/, '')
-          .replace(/(?:^|[ \t]+)#{1,6}[ \t]*$/, '')
+          .replace(/(?:^|(?<![ \t])[ \t]+)#{1,6}[ \t]*$/, '')
           .trim()
         if (text) headings.push({ id: `h-${from}`, level, text, pos: from })
       }

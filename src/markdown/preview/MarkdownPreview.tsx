@@ -117,7 +117,7 @@ interface PageProps {
 
 const Page = memo(function Page({ text, source, prepared }: PageProps) {
   const { t } = useTranslation()
-  const hasHtml = /<\/?[a-z][^>]*>/i.test(text)
+  const hasHtml = /<\/?[a-z][^<>]*>/i.test(text)
   const rehypePlugins: Options['rehypePlugins'] = [
     ...(hasHtml ? [rehypeRaw, [rehypeSanitize, previewSchema] as [typeof rehypeSanitize, typeof previewSchema]] : []),
     [rehypeRestoreMarkup, prepared],

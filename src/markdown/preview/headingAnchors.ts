@@ -12,8 +12,8 @@ function headingSlug(text: string): string {
   const slug = text
     .normalize('NFKC')
     .toLocaleLowerCase()
-    .replace(/!?\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/<[^>]+>/g, '')
+    .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
+    .replace(/<[^<>]+>/g, '')
     .replace(/\\([\\`*{}[\]()#+\-.!_>~|])/g, '$1')
     .replace(/[`*_~]/g, '')
     .replace(/[^\p{L}\p{N}\p{M}\s-]/gu, '')
@@ -48,7 +48,7 @@ export function collectHeadingAnchors(text: string): HeadingAnchor[] {
       fence = fence && closesFence(line, fence) ? null : (fence ?? opened)
       candidate = null
     } else if (heading?.[1]) {
-      add(heading[1].length, (heading[2] ?? '').replace(/(?:^|[ \t]+)#+[ \t]*$/, '').trim(), pos)
+      add(heading[1].length, (heading[2] ?? '').replace(/(?:^|(?<![ \t])[ \t]+)#+[ \t]*$/, '').trim(), pos)
       candidate = null
     } else {
       if (underline && candidate) add(underline[1]?.startsWith('=') ? 1 : 2, candidate.title, candidate.pos)

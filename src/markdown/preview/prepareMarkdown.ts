@@ -140,7 +140,7 @@ function cleanBlanks(text: string): string {
     .replace(/[\u00A0\u3000]/g, ' ')
     .replace(LOOSE_JOINER, FILL)
     .replace(/\u200B|\u200C|\uFEFF/g, FILL)
-    .replace(new RegExp(`^${FILL}+|${FILL}+$`, 'gm'), (run) => ' '.repeat(run.length))
+    .replace(new RegExp(`^${FILL}+|(?<!${FILL})${FILL}+$`, 'gm'), (run) => ' '.repeat(run.length))
 }
 
 const VIDEO_EXTENSIONS = new Set(['mp4', 'webm', 'ogg', 'ogv', 'm4v', 'mov'])

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest'
+import { scanMarkdownHeadings } from './markdownBlocks'
+import { markdownToHtml } from './markdownToHtml'
+import { markdownToPlainText } from './markdownToPlainText'
+import { listMarkdownBlocks } from './noteBlocks'
+
+const note = 'note:0a1b2c3d-1111-4222-8333-444455556666'
+
+/** One note must not keep the server from everybody else. A search that starts again at each mark takes minutes here. */
+test.each([
+  ['blanks', ' '],
+  ['blank lines', ' \n'],
+  ['brackets', '[['],
+  ['pictures', '![!['],
+  ['links without an end', '[a]('],
+  ['note links without an end', `[[${note}|`],
+  ['comments without an end', '<!-- '],
+  ['emphasis without an end', 'a* '],
+  ['quotes within each other', '> '],
+  ['parentheses behind an address', ')'],
+])('a million characters of %s are read at once', (_, unit) => {
+  const text = `# A https://a.b/c${unit.repeat(1_000_000 / unit.length)}b ^blk_000001`
+  for (const read of [markdownToPlainText, listMarkdownBlocks, scanMarkdownHeadings, markdownToHtml]) {
+    const start = performance.now()
+    read(text)
+    expect(performance.now() - start, read.name).toBeLessThan(3000)
+  }
+})
