@@ -1,6 +1,7 @@
 import { type Content, Editor, Extension } from '@tiptap/core'
 import type { EditorProps } from '@tiptap/pm/view'
 import { isComposing } from '@/lib/isComposing'
+import { captureMarks } from '@/shell/taskCapture'
 import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
@@ -50,7 +51,7 @@ function sessionFollower(session: EditorSession) {
 
 function editorProps(session: EditorSession): EditorProps {
   return {
-    attributes: { class: 'note-text', spellcheck: 'false' },
+    attributes: () => ({ class: 'note-text', spellcheck: 'false', ...captureMarks(session.getNote()) }),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
       click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(event)),

@@ -8,6 +8,7 @@ import { MarkdownEditor, RichTextEditor } from '@/pane/editors'
 import { NoteEditorHost } from '@/pane/NoteEditorHost'
 import { SettingsContent, SettingsModal } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
+import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { MobileViewHeader } from './MobileViewHeader'
@@ -41,7 +42,7 @@ export const pages: Partial<Record<PageViewMode, ComponentType>> = {
 }
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
-export const companions: readonly ComponentType[] = [OfflineIndicator, NewNotes]
+export const companions: readonly ComponentType[] = [OfflineIndicator, NewNotes, TaskQuickCapture]
 
 function NewNotes() {
   useNewNote(useNoteLoader().loadNote)

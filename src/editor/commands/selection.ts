@@ -2,6 +2,7 @@ import { isAllowedLinkHref } from '@/content/linkRule'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
+import { captureFromNote } from '@/shell/taskCapture'
 import type { EditorSession } from '../editorSession'
 
 export async function copySelectionText({ editor }: EditorSession): Promise<void> {
@@ -10,6 +11,13 @@ export async function copySelectionText({ editor }: EditorSession): Promise<void
   const copied = await copyTextToClipboard(editor.state.doc.textBetween(from, to, '\n\n', '\n'))
   if (copied) toast.success(t('tiptap.copySelectionText'))
   else toast.info(t('tiptap.copySelectionFail'))
+}
+
+/** Opens the quick capture with what is selected, or with the note alone. */
+export function captureSelectionToInbox({ editor, getNote }: EditorSession): void {
+  if (!editor) return
+  const { from, to } = editor.state.selection
+  captureFromNote(getNote(), editor.state.doc.textBetween(from, to, ' ', ' '))
 }
 
 export function selectAllContent({ editor }: EditorSession): void {

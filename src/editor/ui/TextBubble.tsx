@@ -6,7 +6,7 @@ import { useRichTextEditor } from '../editorContext'
 import { openDetectedTarget } from '../links'
 import { FloatingBar } from './FloatingBar'
 import { EntryButton, ToolbarButton, ToolbarDivider } from './ToolbarButton'
-import { codeBlockEntry, inlineCodeEntry, linkEntry, markEntries, styleMenus } from './toolbarEntries'
+import { captureEntry, codeBlockEntry, inlineCodeEntry, linkEntry, markEntries, styleMenus } from './toolbarEntries'
 import type { SelectionMenu } from './trackBubbleMenus'
 
 /** Over selected text. */
@@ -42,6 +42,8 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
       <ToolbarButton title={t('tiptap.clearFormat')} onClick={() => clearInlineFormats(editor)}>
         <RemoveFormatting />
       </ToolbarButton>
+      <ToolbarDivider />
+      <EntryButton entry={captureEntry} />
     </FloatingBar>
   )
 }

@@ -1,6 +1,7 @@
 import { Toolbar } from 'radix-ui'
 import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { TextKey } from '@/i18n'
 import { withShortcutHint } from '@/shell/shortcuts'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from '../editorContext'
@@ -39,7 +40,7 @@ export function ToolbarButton({ title, isActive, isLarge, disabled, danger, chil
 
 /** Draws one entry, and follows the caret for it alone. */
 export function EntryButton({
-  entry: { name, icon: Icon, run, isActive, isEnabled, danger },
+  entry: { name, labelKey, icon: Icon, run, isActive, isEnabled, danger },
   ...rest
 }: { entry: ToolbarButtonEntry } & Partial<ToolbarButtonProps>) {
   const { t } = useTranslation()
@@ -49,7 +50,7 @@ export function EntryButton({
   return (
     <ToolbarButton
       {...rest}
-      title={t(`tiptap.${name}`)}
+      title={t(labelKey ?? (`tiptap.${name}` as TextKey))}
       isActive={active}
       disabled={!enabled}
       danger={danger}

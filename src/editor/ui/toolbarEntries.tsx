@@ -11,6 +11,7 @@ import {
   Film,
   Image,
   ImagePlus,
+  Inbox,
   IndentDecrease,
   IndentIncrease,
   Italic,
@@ -34,7 +35,7 @@ import {
 } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { TextIn } from '@/i18n'
+import type { TextIn, TextKey } from '@/i18n'
 import { getActiveListKind } from '../activeList'
 import {
   insertEmptyMathBlock,
@@ -45,6 +46,7 @@ import {
 import { insertFootnote } from '../commands/insertFootnote'
 import { insertImageFromFile, insertImageFromUrl, insertVideoLink } from '../commands/insertMedia'
 import { moveBlocks } from '../commands/moveBlocks'
+import { captureSelectionToInbox } from '../commands/selection'
 import { toggleHeadingSmart } from '../commands/toggleHeading'
 import type { EditorSession, ListKind } from '../editorSession'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
@@ -58,8 +60,9 @@ import { LineHeightMenu } from './LineHeightMenu'
 
 /** One button. To add one, add its entry to a group below. */
 export interface ToolbarButtonEntry {
-  /** Its title is the text of `tiptap.<name>`. */
-  name: TextIn<'tiptap'>
+  /** Its title is the text of `tiptap.<name>`, unless `labelKey` names another. */
+  name: TextIn<'tiptap'> | 'quickCapture'
+  labelKey?: TextKey
   icon: ComponentType
   run(session: EditorSession): void
   /** For buttons that show what the caret stands in. Asked after every change, so it must be quick. */
@@ -198,6 +201,13 @@ export const codeBlockEntry: ToolbarButtonEntry = {
   isEssential: true,
 }
 
+export const captureEntry: ToolbarButtonEntry = {
+  name: 'quickCapture',
+  labelKey: 'tasks.quickCaptureToInbox',
+  icon: Inbox,
+  run: captureSelectionToInbox,
+}
+
 /** The whole toolbar, group by group. */
 export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   [undo, redo],
@@ -252,6 +262,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     align('alignCenter', AlignCenter, 'center'),
     align('alignRight', AlignRight, 'right'),
   ],
+  [captureEntry],
 ]
 
 /** Joins the toolbar while the caret is in a table. */

@@ -3,6 +3,7 @@ import clsx from 'clsx'
 import { ChevronDown, Columns2, Eye, type LucideIcon, PenLine, Redo2, Undo2 } from 'lucide-react'
 import { Fragment, type MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { TextKey } from '@/i18n'
 import { withShortcutHint } from '@/shell/shortcuts'
 import { IconButton } from '@/ui/IconButton'
 import { focusLater, type MarkdownCommand } from '../commands/formatting'
@@ -167,7 +168,7 @@ function ModePair({
 }
 
 export function EntryButton({
-  entry: { name, icon: Icon, action },
+  entry: { name, labelKey = `tiptap.${name}` as TextKey, icon: Icon, action },
   getView,
   onPickFile,
   size,
@@ -179,7 +180,7 @@ export function EntryButton({
     else if (view) action(view)
   }
   return (
-    <IconButton label={t(`tiptap.${name}`)} title={withShortcutHint(t(`tiptap.${name}`))} size={size} onClick={run}>
+    <IconButton label={t(labelKey)} title={withShortcutHint(t(labelKey))} size={size} onClick={run}>
       {typeof Icon === 'string' ? (
         <span className={size === 'lg' ? 'font-semibold text-md' : 'font-semibold text-sm'}>{Icon}</span>
       ) : (

@@ -10,7 +10,7 @@ import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { focusLater } from '../commands/formatting'
 import { EntryButton } from './MarkdownToolbar'
-import { inlineEntries } from './toolbarEntries'
+import { captureEntry, inlineEntries } from './toolbarEntries'
 
 function placeBubble(view: EditorView): Place | null {
   const { from, to, empty } = view.state.selection.main
@@ -73,7 +73,7 @@ export function SelectionBubble({ view, position }: { view: EditorView; position
           {target.type === 'phone' ? <Phone /> : <ExternalLink />}
         </IconButton>
       )}
-      {inlineEntries.map((entry) => (
+      {[...inlineEntries, captureEntry].map((entry) => (
         <EntryButton key={entry.name} entry={entry} getView={() => view} onPickFile={() => {}} />
       ))}
     </div>

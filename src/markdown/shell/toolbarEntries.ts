@@ -4,6 +4,7 @@ import {
   FileUp,
   Film,
   Image,
+  Inbox,
   Italic,
   Link,
   List,
@@ -16,7 +17,8 @@ import {
   Strikethrough,
   Table,
 } from 'lucide-react'
-import type { TextIn } from '@/i18n'
+import type { TextIn, TextKey } from '@/i18n'
+import { captureSelection } from '../commands/captureSelection'
 import {
   type MarkdownCommand,
   setHeadingPrefix,
@@ -36,7 +38,8 @@ export type FilePickerKind = 'image' | 'video' | 'file'
 
 /** A button: an icon, or a short text; a command, or a file to choose. Its name is the text of `tiptap.<name>`. */
 export interface ToolbarEntry {
-  name: TextIn<'tiptap'>
+  name: TextIn<'tiptap'> | 'quickCapture'
+  labelKey?: TextKey
   icon: LucideIcon | string
   action: MarkdownCommand | FilePickerKind
 }
@@ -57,6 +60,13 @@ export const inlineEntries: readonly ToolbarEntry[] = [
   { name: 'inlineCode', icon: Code, action: toggleInlineCode },
 ]
 
+export const captureEntry: ToolbarEntry = {
+  name: 'quickCapture',
+  labelKey: 'tasks.quickCaptureToInbox',
+  icon: Inbox,
+  action: captureSelection,
+}
+
 /** The toolbar's buttons, group by group. */
 export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   ([1, 2, 3, 4, 5, 6] as const).map(heading),
@@ -76,6 +86,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     { name: 'uploadAndInsertAttachment', icon: FileUp, action: 'file' },
     { name: 'insertTable', icon: Table, action: insertTableTemplate },
   ],
+  [captureEntry],
 ]
 
 /** What fits one row of a phone. */

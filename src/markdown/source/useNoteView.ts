@@ -14,6 +14,7 @@ import { useTranslation } from 'react-i18next'
 import type { EditorHandle } from '@/editor/saveContract'
 import type { TextKey } from '@/i18n'
 import { toast } from '@/shell/feedback'
+import { captureMarks } from '@/shell/taskCapture'
 import type { TitleHandle } from '@/ui/TitleField'
 import type { TextCounts } from './countText'
 import { createMarkdownView, localTextSource, setDarkTheme, setEditable, type TextSource } from './createView'
@@ -57,6 +58,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       dark: isDark,
       placeholder: t('tiptap.placeholder'),
       extensions: [
+        EditorView.contentAttributes.of(() => captureMarks(now().inputs.note)),
         EditorView.updateListener.of((update) => {
           if (update.docChanged) session?.textChanged(update)
         }),

@@ -27,6 +27,7 @@ import {
   type TaskOfflineOp,
   type TaskOfflineState,
   type TaskScope,
+  underWay,
 } from './state'
 
 export interface TaskOfflineOptions {
@@ -107,11 +108,17 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
           before.queue.some((one) => !one.blocked && resolveMappedId(before.idMap, one.entityId) === id)))
     let waiting = { ...op, entityId: isCreation ? op.entityId : id }
     if (isOnline() && !mustFollow) {
+      const without = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter((one) => one.id !== op.id) })
+      change(scope, (state) => ({ ...state, queue: [...state.queue, { ...waiting, ...underWay }] }))
       try {
         const answer = await direct(id)
-        change(scope, (state) => withWaiting(follow(withoutRefused(state, id, op), answer), scope.workspace))
+        const state = change(scope, (fresh) =>
+          withWaiting(follow(withoutRefused(without(fresh), id, op), answer), scope.workspace),
+        )
+        if (state.queue.some(({ blocked }) => !blocked)) void flush()
         return answer
       } catch (error) {
+        change(scope, without)
         if (!isOfflineLikeError(error)) throw error
         // It may be stored all the same: the next attempt brings the same key.
         if (isCreation) waiting = { ...waiting, sent: true }

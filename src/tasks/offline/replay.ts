@@ -5,6 +5,7 @@ import { upsertById } from '../model/lists'
 import { applyLocalCheckin, remap, withWaiting } from './changes'
 import {
   isLocalEntityId,
+  isUnderWayHere,
   loadTaskOfflineState,
   resolveMappedId,
   saveTaskOfflineState,
@@ -80,9 +81,9 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
 
   for (let step = 0; step < mostSteps && isCurrent(); step += 1) {
     const state = loadTaskOfflineState(scope)
-    const op = state.queue.find((one) => !one.blocked && canBeSent(one, state))
+    const op = state.queue.find((one, index) => !one.blocked && canBeSent(one, state) && isFirst(index, state))
     if (!op) return
-    mark(op.id, { sending: true, ...(op.kind.endsWith('.create') && { sent: true }) }, false)
+    mark(op.id, { sending: true, sender: 'replay', ...(op.kind.endsWith('.create') && { sent: true }) }, false)
     try {
       const follow = await send(server, op, state, scope)
       change((fresh) =>
@@ -109,6 +110,12 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
 function canBeSent(op: TaskOfflineOp, { idMap }: TaskOfflineState): boolean {
   const isKnown = (id: unknown) => typeof id !== 'string' || !isLocalEntityId(resolveMappedId(idMap, id))
   return (op.kind.endsWith('.create') || isKnown(op.entityId)) && isKnown(op.data?.parentId)
+}
+
+/** The page itself sends some changes: later ones of the same thing come after them. */
+function isFirst(index: number, { queue, idMap }: TaskOfflineState): boolean {
+  const id = resolveMappedId(idMap, queue[index]?.entityId ?? '')
+  return !queue.slice(0, index + 1).some((one) => isUnderWayHere(one) && resolveMappedId(idMap, one.entityId) === id)
 }
 
 type Follow = (state: TaskOfflineState) => TaskOfflineState

@@ -1,6 +1,7 @@
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
+import { randomUuid } from '@/lib/randomUuid'
 import { isDone } from '../model/tree'
 
 /** A change that waits for the server. */
@@ -30,8 +31,19 @@ export interface TaskOfflineOp {
   blocked?: boolean
   /** On its way: nothing merges into it, nothing drops it. */
   sending?: boolean
+  /** The page that sends it now. When that page has gone, whoever comes next sends it again. */
+  sender?: string
   /** A creation that the server may have stored though no answer came. It stays as it was, and later changes follow. */
   sent?: boolean
+}
+
+const pageId = randomUuid()
+
+/** For a change that this page sends right now. It is kept here meanwhile: the page may be closed before the answer. */
+export const underWay = { sending: true, sender: pageId } as const
+
+export function isUnderWayHere({ sending, sender }: TaskOfflineOp): boolean {
+  return sending === true && sender === pageId
 }
 
 /** Later changes may join it, and a deletion may drop it. */
@@ -155,7 +167,8 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
     return
   }
   const { queue, updatedAt } = state
-  const detail = { pending: queue.length, blocked: queue.filter(({ blocked }) => blocked).length, updatedAt }
+  const pending = queue.filter((op) => !isUnderWayHere(op)).length
+  const detail = { pending, blocked: queue.filter(({ blocked }) => blocked).length, updatedAt }
   window.dispatchEvent(new CustomEvent(TASK_OFFLINE_STATE_EVENT, { detail }))
 }
 

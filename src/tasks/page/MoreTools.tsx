@@ -33,7 +33,7 @@ export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
       className={hasPanels ? 'max-h-[70dvh] w-90 max-w-[94vw] overflow-y-auto' : 'w-56'}
       trigger={
         <Button variant="ghost" icon={<Wrench />} className="h-10">
-          {t('tasks.moreTools')}
+          <span className="max-md:sr-only">{t('tasks.moreTools')}</span>
           {ReminderCenter && badge > 0 && <Badge>{badge}</Badge>}
           <ChevronDown aria-hidden className="size-3.5 text-faint" />
         </Button>

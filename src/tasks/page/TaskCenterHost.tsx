@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { getCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { TaskSmartViewShell } from '../labels/TaskSmartViewShell'
 import { TaskCenterPage } from './TaskCenterPage'
 
 /** Another workspace begins afresh. */
@@ -10,5 +11,9 @@ export function TaskCenterHost() {
     window.addEventListener(WORKSPACE_CHANGED_EVENT, follow)
     return () => window.removeEventListener(WORKSPACE_CHANGED_EVENT, follow)
   }, [])
-  return <TaskCenterPage key={workspace} />
+  return (
+    <TaskSmartViewShell key={workspace}>
+      <TaskCenterPage />
+    </TaskSmartViewShell>
+  )
 }

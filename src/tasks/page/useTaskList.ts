@@ -17,7 +17,7 @@ export function useTaskList(onChanged: () => void) {
   const [dependencies, setDependencies] = useState<TaskDependency[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const current = useRef(tasks)
-  const counts = useRef({ asked: 0, changes: 0, running: 0 })
+  const counts = useRef({ asked: 0, changes: 0, running: 0, isStale: false })
 
   const put = useCallback((next: (tasks: Task[]) => Task[]) => {
     current.current = next(current.current)
@@ -31,8 +31,8 @@ export function useTaskList(onChanged: () => void) {
       const loaded = await api.getTasks('all')
       if (number !== counts.current.asked) return
       if (running > 0 || counts.current.running > 0 || changes !== counts.current.changes) {
-        // The change under way reads again when it is through.
         if (counts.current.running === 0) await reload()
+        else counts.current.isStale = true
         return
       }
       put(() => loaded)
@@ -72,6 +72,14 @@ export function useTaskList(onChanged: () => void) {
   })
 
   const actions = useMemo(() => {
+    /** What was read while changes were under way is read again after the last one. */
+    function endChange(mustReload = false) {
+      counts.current.running -= 1
+      if (counts.current.running > 0 || !(mustReload || counts.current.isStale)) return
+      counts.current.isStale = false
+      void reload()
+    }
+
     /** Shows a change, sends it, and takes the answer in. After a failure the server's state comes back. */
     async function change(
       show: (tasks: Task[]) => Task[],
@@ -90,9 +98,8 @@ export function useTaskList(onChanged: () => void) {
         console.error('[tasks] change failed:', error)
         onFailure?.(error)
       }
-      counts.current.running -= 1
+      endChange(!isDone)
       if (isDone) latestOnChanged.current()
-      else void reload()
       return isDone
     }
 
@@ -117,7 +124,7 @@ export function useTaskList(onChanged: () => void) {
         toast.error(t('tasks.toast.createFailed'))
         return null
       } finally {
-        counts.current.running -= 1
+        endChange()
         latestOnChanged.current()
       }
     }

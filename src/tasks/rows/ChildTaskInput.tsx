@@ -41,11 +41,17 @@ export function ChildTaskInput({ parentId, indent, onSubmit, onCancel }: ChildTa
         className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-quaternary"
         onChange={(event) => setText(event.target.value)}
         onKeyDown={submit}
-        onBlur={() => !text.trim() && onCancel()}
+        onBlur={() => !text.trim() && afterPress(onCancel)}
       />
       <IconButton label={t('common.close')} onMouseDown={(event) => event.preventDefault()} onClick={onCancel}>
         <X />
       </IconButton>
     </div>
   )
+}
+
+/** Were the field gone at once, the rows would move away from under the pointer that has just been pressed on one. */
+function afterPress(action: () => void): void {
+  if (!document.documentElement.matches(':active')) action()
+  else window.addEventListener('pointerup', () => setTimeout(action), { once: true })
 }

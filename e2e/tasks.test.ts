@@ -1,0 +1,112 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Task } from '@/api/routes/tasks'
+import { createWorld, openNewNote, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const allTasks = () => world.request<Task[]>('/tasks')
+const titles = async () => (await allTasks()).map(({ title }) => title).sort()
+
+async function openTasks(): Promise<Page> {
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await page.getByLabel('Add a new task').waitFor()
+  return page
+}
+
+async function add(page: Page, text: string) {
+  await page.getByLabel('Add a new task').fill(text)
+  await page.keyboard.press('Enter')
+}
+
+const row = (page: Page, title: string) => page.locator('[data-task-id]', { hasText: title })
+const openRow = (page: Page, title: string) =>
+  row(page, title).getByRole('button', { name: title, exact: true }).click()
+
+it('what is written without the server arrives once, after the browser was closed too', async () => {
+  const page = await openTasks()
+  await add(page, 'Water the plants')
+  await row(page, 'Water the plants').waitFor()
+  await world.stopServer()
+  await add(page, 'Call the plumber tomorrow 9:00 提前30分钟')
+  await row(page, 'Call the plumber').getByLabel('Add subtask').click()
+  await page.getByPlaceholder('Subtask title').fill('Find his number')
+  await page.keyboard.press('Enter')
+  await row(page, 'Find his number').waitFor()
+  await row(page, 'Water the plants').getByRole('checkbox').click()
+  await page.waitForTimeout(300)
+  await page.goto('about:blank')
+  await world.startServer()
+  await page.goto(world.url)
+  await expect.poll(titles, { timeout: 15_000 }).toEqual(['Call the plumber', 'Find his number', 'Water the plants'])
+  await expect
+    .poll(async () => (await allTasks()).find(({ title }) => title === 'Water the plants')?.isCompleted)
+    .toBe(1)
+  const tasks = await allTasks()
+  const call = tasks.find(({ title }) => title === 'Call the plumber')
+  expect(call?.activeReminderCount).toBe(2)
+  expect(tasks.find(({ title }) => title === 'Find his number')?.parentId).toBe(call?.id)
+  await page.close()
+})
+
+it('a description being typed is there after Escape, another task, and a closed page', async () => {
+  const page = await openTasks()
+  await add(page, 'First')
+  await add(page, 'Second')
+  const stored = async (title: string) => (await allTasks()).find((task) => task.title === title)?.description
+  const describe = async (title: string, text: string) => {
+    await openRow(page, title)
+    await page.getByRole('textbox', { name: 'Description' }).fill(text)
+  }
+  await describe('First', 'one')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => stored('First')).toBe('one')
+  await describe('First', 'two')
+  await openRow(page, 'Second')
+  await expect.poll(() => stored('First')).toBe('two')
+  await page.getByRole('textbox', { name: 'Description' }).fill('three')
+  await page.goto('about:blank')
+  await page.goto(world.url)
+  await expect.poll(() => stored('Second')).toBe('three')
+  await page.close()
+})
+
+it.each(['markdown', 'tiptap-json'])(
+  'a sentence selected in a note (%s) becomes a task that names it',
+  async (format) => {
+    const { page, note } = await openNewNote(world, `Minutes ${format}`, format)
+    await page.keyboard.type('Ask Ann for the figures')
+    await page.keyboard.press('Control+A')
+    await page.keyboard.press('Control+Shift+A')
+    await page.getByRole('dialog').getByText('Selected text included').waitFor()
+    await page.getByRole('button', { name: 'Add to Inbox' }).click()
+    await expect
+      .poll(async () => (await allTasks()).find(({ noteId }) => noteId === note.id)?.title)
+      .toBe('Ask Ann for the figures')
+    await page.close()
+  },
+)
+
+it('deletes nothing that was neither on screen nor counted in the question', async () => {
+  const page = await openTasks()
+  await add(page, 'Parent')
+  await row(page, 'Parent').getByLabel('Add subtask').click()
+  await page.getByPlaceholder('Subtask title').fill('Hidden child')
+  await page.keyboard.press('Enter')
+  await row(page, 'Hidden child').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByLabel('Search', { exact: true }).fill('Parent')
+  await page.getByRole('button', { name: 'Select mode' }).click()
+  await page.getByRole('button', { name: 'Select all', exact: true }).click()
+  await page.getByText('1 selected').waitFor()
+  await page.getByRole('button', { name: 'Delete selected' }).click()
+  await page.getByText('This task has 1 subtask(s)').waitFor()
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
+  expect(await titles()).toContain('Hidden child')
+  await page.close()
+})

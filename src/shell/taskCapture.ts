@@ -1,0 +1,42 @@
+/** Where a captured task comes from. */
+export interface CaptureSource {
+  text: string
+  /** "note", "diary", "selection", "share", "global", "manual", or what an element of the page declares. */
+  sourceType: string
+  sourceId: string | null
+  sourceTitle: string | null
+  noteId: string | null
+}
+
+export const OPEN_TASK_CAPTURE_EVENT = 'sorna:open-task-capture'
+export const TASK_INBOX_CHANGED_EVENT = 'sorna:task-inbox-changed'
+
+/** A longer selection is cut. */
+export const longestCapture = 8000
+
+/** The quick-capture dialog opens with it, wherever somebody is. */
+export function openTaskCapture(source: Partial<CaptureSource>): void {
+  window.dispatchEvent(new CustomEvent(OPEN_TASK_CAPTURE_EVENT, { detail: source }))
+}
+
+/** From an editor: the selected text becomes a task that names its note. */
+export function captureFromNote(note: { id: string; title: string }, selectedText: string): void {
+  const text = selectedText.trim().slice(0, longestCapture)
+  openTaskCapture({
+    text,
+    sourceType: text ? 'selection' : 'note',
+    sourceId: note.id,
+    sourceTitle: note.title,
+    noteId: note.id,
+  })
+}
+
+/** Tells the inbox that something came or went. */
+export function notifyTaskInboxChanged(detail: { taskId: string; count: number }): void {
+  window.dispatchEvent(new CustomEvent(TASK_INBOX_CHANGED_EVENT, { detail }))
+}
+
+/** For the editors' content elements: selected text knows where it stands. */
+export function captureMarks({ id, title }: { id: string; title: string }): Record<string, string> {
+  return { 'data-note-id': id, 'data-task-capture-title': title }
+}

@@ -1,0 +1,198 @@
+import clsx from 'clsx'
+import { Check, Inbox } from 'lucide-react'
+import { useId, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { TaskPriority } from '@/api/routes/tasks'
+import type { TextKey } from '@/i18n'
+import { isComposing } from '@/lib/isComposing'
+import { randomUuid } from '@/lib/randomUuid'
+import { toast } from '@/shell/feedback'
+import { type CaptureSource, notifyTaskInboxChanged } from '@/shell/taskCapture'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Dialog } from '@/ui/Dialog'
+import { Input } from '@/ui/Input'
+import { Textarea } from '@/ui/Textarea'
+import { PriorityFlag, taskPriorities } from '../rows/marks'
+import { captureToTaskInbox } from './inbox'
+import { parseQuickCapture } from './parser'
+import { globalSource } from './selectedText'
+
+const longestTitle = 180
+
+const firstLine = (text: string) =>
+  (text.split(/\r?\n/).find((line) => line.trim()) ?? '').trim().slice(0, longestTitle)
+
+/** Without a title of its own, a source is called by its kind. */
+const sourceLabels: Partial<Record<string, TextKey>> = {
+  note: 'tasks.capture.currentNote',
+  diary: 'tasks.capture.currentDiary',
+  selection: 'tasks.capture.pageSelection',
+}
+
+interface TaskCaptureDialogProps {
+  source: CaptureSource
+  onClose(): void
+}
+
+/** Written down now; project, dates and plans come later. */
+export function TaskCaptureDialog({ source: opened, onClose }: TaskCaptureDialogProps) {
+  const { t } = useTranslation()
+  const selected = opened.text.trim()
+  const [source, setSource] = useState(opened)
+  const [title, setTitle] = useState(() => firstLine(selected))
+  const [description, setDescription] = useState(() =>
+    selected.length > longestTitle || /\n/.test(selected) ? selected : '',
+  )
+  const [priority, setPriority] = useState<TaskPriority>(2)
+  const [keepsOpen, setKeepsOpen] = useState(false)
+  const [isSaving, setSaving] = useState(false)
+  /** The same until something else is sent: a lost answer makes no second task. */
+  const attempt = useRef({ content: '', clientKey: '' })
+  const field = useRef<HTMLInputElement>(null)
+  const id = useId()
+  const parse = useMemo(() => parseQuickCapture(title), [title])
+  const understood = parse.recognizedRanges
+    .map(({ start, end }) => title.slice(start, end).trim())
+    .filter((part) => part !== '')
+
+  async function save() {
+    const typed = title.trim()
+    if (!typed || isSaving) return
+    setSaving(true)
+    const { taskPatch, cleanTitle, reminderOffsets } = parseQuickCapture(typed)
+    const repeats = taskPatch.repeatRule !== undefined
+    const content = JSON.stringify([typed, description, priority, source])
+    if (attempt.current.content !== content) attempt.current = { content, clientKey: `capture:${randomUuid()}` }
+    try {
+      const { dueDate, dueAt } = taskPatch
+      const { text: excerpt, ...from } = source
+      const { task, count } = await captureToTaskInbox({
+        title: (!repeats && cleanTitle) || typed,
+        description,
+        priority,
+        ...(dueDate && { dueDate }),
+        ...(dueAt && { dueAt }),
+        ...from,
+        excerpt,
+        clientKey: attempt.current.clientKey,
+      })
+      // The task is safe; a reminder that fails can be set there.
+      if (!repeats) await Promise.allSettled(reminderOffsets.map((offset) => api.createTaskReminder(task.id, offset)))
+      notifyTaskInboxChanged({ taskId: task.id, count })
+      toast.success(t('tasks.capture.saved'))
+      if (!keepsOpen) return onClose()
+      setTitle('')
+      setDescription('')
+      setSource(globalSource())
+      field.current?.focus()
+    } catch (error) {
+      console.error('[TaskQuickCapture] capture failed', error)
+      toast.error(t('tasks.capture.failed'))
+    }
+    setSaving(false)
+  }
+
+  const sourceLabel = source.sourceTitle || t(sourceLabels[source.sourceType] ?? 'tasks.capture.anywhere')
+  const chip = 'inline-flex items-center gap-1 rounded-full bg-accent-muted px-2 py-0.5 text-accent-strong text-sm'
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      icon={<Inbox />}
+      title={t('tasks.quickCaptureToInbox')}
+      description={t('tasks.capture.subtitle')}
+      initialFocus={field}
+      data-task-capture-dialog=""
+      data-swipe-blocker=""
+      footer={
+        <>
+          <Checkbox
+            className="mr-auto"
+            label={t('tasks.capture.keepOpen')}
+            checked={keepsOpen}
+            onCheckedChange={setKeepsOpen}
+          />
+          <kbd className="ui-key max-md:hidden">Ctrl/⌘ + Shift + A</kbd>
+          <Button busy={isSaving} disabled={!title.trim()} onClick={save}>
+            {t('tasks.capture.save')}
+          </Button>
+        </>
+      }
+    >
+      <div className="space-y-4">
+        <div className="space-y-1">
+          <label htmlFor={`${id}-task`} className="ui-caption">
+            {t('tasks.capture.task')}
+          </label>
+          <Input
+            id={`${id}-task`}
+            ref={field}
+            value={title}
+            placeholder={t('tasks.capture.taskPlaceholder')}
+            onChange={(event) => setTitle(event.target.value)}
+            onKeyDown={(event) => {
+              const isSave = event.key === 'Enter' && (event.metaKey || event.ctrlKey)
+              if (isSave && !isComposing(event.nativeEvent)) void save()
+            }}
+          />
+        </div>
+        {(source.text || understood.length > 0) && (
+          <p className="flex flex-wrap gap-1.5">
+            {source.text && (
+              <span className={chip}>
+                <Check aria-hidden className="size-3" />
+                {t('tasks.capture.selected')}
+              </span>
+            )}
+            {understood.map((part) => (
+              <span key={part} className={chip}>
+                {part}
+              </span>
+            ))}
+          </p>
+        )}
+        <div className="space-y-1">
+          <label htmlFor={`${id}-details`} className="ui-caption">
+            {t('tasks.capture.details')}
+          </label>
+          <Textarea
+            id={`${id}-details`}
+            rows={5}
+            value={description}
+            placeholder={t('tasks.capture.detailsPlaceholder')}
+            onChange={(event) => setDescription(event.target.value)}
+          />
+        </div>
+        <div className="grid grid-cols-[1fr_auto] items-end gap-4">
+          <div className="min-w-0">
+            <p className="ui-caption">{t('tasks.capture.source')}</p>
+            <p title={sourceLabel} className="mt-1 truncate text-secondary">
+              {sourceLabel}
+            </p>
+          </div>
+          <div role="radiogroup" aria-label={t('tasks.priority')} className="flex gap-0.5">
+            {taskPriorities.toReversed().map(({ value, labelKey }) => (
+              // biome-ignore lint/a11y/useSemanticElements: a word with its flag
+              <button
+                key={value}
+                type="button"
+                role="radio"
+                aria-checked={priority === value}
+                className={clsx(
+                  'flex h-7 items-center gap-1.5 rounded-button px-2 text-sm',
+                  priority === value ? 'bg-active' : 'text-tertiary hover:bg-hover',
+                )}
+                onClick={() => setPriority(value)}
+              >
+                <PriorityFlag priority={value} />
+                {t(labelKey)}
+              </button>
+            ))}
+          </div>
+        </div>
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,51 @@
+import { useEffect, useRef, useState } from 'react'
+import { getAuthToken, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { type CaptureSource, OPEN_TASK_CAPTURE_EVENT } from '@/shell/taskCapture'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { emptySource, readSelection } from './selectedText'
+
+const TaskCaptureDialog = onFirstUse(async () => (await import('./TaskCaptureDialog')).TaskCaptureDialog, {
+  Waiting: () => null,
+})
+
+/**
+ * Always there, and drawn only while open: Ctrl or Cmd with Shift and A puts a task into the inbox from anywhere, with
+ * the text that was selected last and the place where it stands.
+ */
+export function TaskQuickCapture() {
+  const [source, setSource] = useState<CaptureSource | null>(null)
+  const remembered = useRef(emptySource)
+
+  useEffect(() => {
+    const remember = ({ target }: Event) => {
+      remembered.current = readSelection(target) ?? remembered.current
+    }
+    const forget = () => {
+      remembered.current = emptySource
+    }
+    const open = (detail: Partial<CaptureSource> = {}) => {
+      const given = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
+      setSource({ ...remembered.current, ...given })
+    }
+    const openByEvent = ({ detail }: CustomEventInit<Partial<CaptureSource>>) => open(detail ?? {})
+    const openByKey = (event: KeyboardEvent) => {
+      const isKey = (event.metaKey || event.ctrlKey) && event.shiftKey && event.key.toLowerCase() === 'a'
+      if (!isKey || event.repeat || !getAuthToken()) return
+      event.preventDefault()
+      open()
+    }
+    const moments = ['selectionchange', 'select', 'mouseup', 'keyup']
+    for (const moment of moments) document.addEventListener(moment, remember, true)
+    window.addEventListener(OPEN_TASK_CAPTURE_EVENT, openByEvent)
+    window.addEventListener(WORKSPACE_CHANGED_EVENT, forget)
+    window.addEventListener('keydown', openByKey)
+    return () => {
+      for (const moment of moments) document.removeEventListener(moment, remember, true)
+      window.removeEventListener(OPEN_TASK_CAPTURE_EVENT, openByEvent)
+      window.removeEventListener(WORKSPACE_CHANGED_EVENT, forget)
+      window.removeEventListener('keydown', openByKey)
+    }
+  }, [])
+
+  return source && <TaskCaptureDialog source={source} onClose={() => setSource(null)} />
+}

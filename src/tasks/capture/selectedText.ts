@@ -1,0 +1,50 @@
+import { type CaptureSource, longestCapture } from '@/shell/taskCapture'
+
+export const emptySource: CaptureSource = {
+  text: '',
+  sourceType: 'global',
+  sourceId: null,
+  sourceTitle: null,
+  noteId: null,
+}
+
+/** The open page alone. */
+export function globalSource(): CaptureSource {
+  return { ...emptySource, sourceId: window.location.pathname || null, sourceTitle: document.title || null }
+}
+
+const containers =
+  '[data-task-capture-source], [data-note-id], [data-diary-id], .ProseMirror, .cm-content, [contenteditable="true"]'
+
+/** What is selected now, and where; null: nothing, or something that is nobody's business. */
+export function readSelection(target: EventTarget | null): CaptureSource | null {
+  const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : null
+  if (field instanceof HTMLInputElement && !['text', 'search', 'url', 'email'].includes(field.type)) return null
+  const selection = window.getSelection()
+  const element = field ?? elementOf(selection?.anchorNode) ?? (target instanceof Element ? target : null)
+  if (element?.closest('[data-task-capture-dialog]')) return null
+  const selected = field
+    ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
+    : (selection?.toString() ?? '')
+  const text = selected.trim().slice(0, longestCapture)
+  return text ? sourceOf(element, text) : null
+}
+
+function elementOf(node: Node | null | undefined): Element | null {
+  return node instanceof Element ? node : (node?.parentElement ?? null)
+}
+
+function sourceOf(element: Element | null, text: string): CaptureSource {
+  const container = element?.closest<HTMLElement>(containers)
+  const { noteId, diaryId, taskCaptureSource, taskCaptureTitle } = container?.dataset ?? {}
+  const isText = container?.matches('.ProseMirror, .cm-content, [contenteditable="true"]')
+  const path = window.location.pathname
+  const found = noteId || isText ? 'note' : diaryId ? 'diary' : path.startsWith('/share/') ? 'share' : 'selection'
+  return {
+    text,
+    sourceType: taskCaptureSource || found,
+    sourceId: noteId || diaryId || path || null,
+    sourceTitle: taskCaptureTitle || document.title || null,
+    noteId: noteId || null,
+  }
+}

@@ -1,0 +1,222 @@
+import clsx from 'clsx'
+import { Check, Pencil, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
+import { showConfirmDialog } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { Spinner } from '@/ui/Spinner'
+import { isDone } from '../model/tree'
+import { ColorSwatches } from '../projects/ProjectDialog'
+import { projectColors } from '../projects/useTaskProjects'
+import { titleText } from '../rows/titleParts'
+import { type TaskLabel, taskMetadata } from './metadata'
+import type { TaskLabels } from './useTaskMetadata'
+
+interface LabelsDialogProps {
+  store: TaskLabels
+  onDeleted(id: string): void
+  onClose(): void
+}
+
+/** The labels of the space: made, renamed, coloured, deleted. */
+export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
+  const { t } = useTranslation()
+  const [edited, setEdited] = useState<string | null>(null)
+
+  async function remove({ id, name }: TaskLabel) {
+    const isSure = await showConfirmDialog({
+      title: t('tasks.smart.deleteLabel', { name }),
+      description: t('tasks.smart.deleteLabelText'),
+      confirmText: t('common.delete'),
+      danger: true,
+    })
+    if (isSure && (await store.attempt(() => taskMetadata.deleteLabel(id)))) onDeleted(id)
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      title={t('tasks.smart.manageLabels')}
+      description={t('tasks.smart.hint')}
+    >
+      <LabelForm
+        action={t('tasks.smart.create')}
+        onSave={(label) => store.attempt(() => taskMetadata.createLabel(label))}
+      />
+      <div className="mt-4 divide-y divide-line">
+        {store.metadata.labels.map((label) =>
+          edited === label.id ? (
+            <div key={label.id} className="py-3">
+              <LabelForm
+                label={label}
+                action={t('common.save')}
+                onCancel={() => setEdited(null)}
+                onSave={async (fields) => {
+                  const isSaved = await store.attempt(() => taskMetadata.updateLabel(label.id, fields))
+                  if (isSaved) setEdited(null)
+                  return isSaved
+                }}
+              />
+            </div>
+          ) : (
+            <div key={label.id} className="flex h-10 items-center gap-2.5">
+              <span className="size-2.5 rounded-full" style={{ backgroundColor: label.color }} />
+              <span className="min-w-0 flex-1 truncate">{label.name}</span>
+              <span className="text-sm text-tertiary">{t('tasks.visibleTaskCount', { count: label.taskCount })}</span>
+              <IconButton label={t('common.rename')} onClick={() => setEdited(label.id)}>
+                <Pencil />
+              </IconButton>
+              <IconButton label={t('common.delete')} danger onClick={() => remove(label)}>
+                <Trash2 />
+              </IconButton>
+            </div>
+          ),
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+interface LabelFormProps {
+  label?: TaskLabel
+  action: string
+  onSave(label: Pick<TaskLabel, 'name' | 'color'>): Promise<boolean>
+  onCancel?(): void
+}
+
+function LabelForm({ label, action, onSave, onCancel }: LabelFormProps) {
+  const { t } = useTranslation()
+  const [name, setName] = useState(label?.name ?? '')
+  const [color, setColor] = useState<string>(label?.color ?? projectColors[0])
+  const save = async () => {
+    if (name.trim() && (await onSave({ name, color })) && !label) setName('')
+  }
+  return (
+    <div className="space-y-3">
+      <div className="flex gap-2">
+        <Input
+          value={name}
+          placeholder={t('tasks.smart.labelName')}
+          aria-label={t('tasks.smart.labelName')}
+          onChange={(event) => setName(event.target.value)}
+          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && save()}
+        />
+        {onCancel && (
+          <Button variant="ghost" onClick={onCancel}>
+            {t('common.cancel')}
+          </Button>
+        )}
+        <Button disabled={!name.trim()} onClick={save}>
+          {action}
+        </Button>
+      </div>
+      <ColorSwatches label={t('tasks.projectColor')} value={color} onChange={setColor} />
+    </div>
+  )
+}
+
+const mostListed = 100
+
+interface AssignLabelsDialogProps {
+  store: TaskLabels
+  search?: string
+  onManage(): void
+  onClose(): void
+}
+
+export function AssignLabelsDialog({ store, search: opened = '', onManage, onClose }: AssignLabelsDialogProps) {
+  const { t } = useTranslation()
+  const [search, setSearch] = useState(opened)
+  const [busyId, setBusyId] = useState<string | null>(null)
+  const { metadata, tasks, setLabels } = store
+  const query = search.trim().toLocaleLowerCase()
+  const found = Array.isArray(tasks)
+    ? tasks.filter((task) => `${task.title}\n${task.description ?? ''}`.toLocaleLowerCase().includes(query))
+    : []
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      title={t('tasks.smart.assignLabels')}
+      description={t('tasks.smart.hint')}
+    >
+      <Input
+        value={search}
+        placeholder={t('tasks.smart.taskSearch')}
+        aria-label={t('tasks.smart.taskSearch')}
+        onChange={(event) => setSearch(event.target.value)}
+      />
+      {tasks === null && <Spinner label={t('common.loading')} className="mx-auto my-8 size-5" />}
+      {tasks === 'failed' && <EmptyState failed title={t('tasks.smart.loadFailed')} />}
+      {metadata.labels.length === 0 ? (
+        <Button variant="outline" className="mt-4" onClick={onManage}>
+          {t('tasks.smart.newLabel')}
+        </Button>
+      ) : (
+        found.slice(0, mostListed).map((task) => {
+          const chosen = metadata.assignments[task.id] ?? []
+          return (
+            <div key={task.id} className="border-line border-b py-2.5">
+              <p className={clsx('truncate', isDone(task) && 'text-tertiary line-through')}>{titleText(task.title)}</p>
+              <div className="mt-1.5 flex flex-wrap items-center gap-1.5">
+                {metadata.labels.map(({ id, name, color }) => (
+                  <LabelChip
+                    key={id}
+                    name={name}
+                    color={color}
+                    isChosen={chosen.includes(id)}
+                    disabled={busyId !== null}
+                    onPress={async () => {
+                      setBusyId(task.id)
+                      const next = chosen.includes(id) ? chosen.filter((one) => one !== id) : [...chosen, id]
+                      await setLabels(task.id, chosen, next)
+                      setBusyId(null)
+                    }}
+                  />
+                ))}
+                {busyId === task.id && <Spinner className="size-3.5" />}
+              </div>
+            </div>
+          )
+        })
+      )}
+    </Dialog>
+  )
+}
+
+interface LabelChipProps {
+  name: string
+  color: string
+  isChosen: boolean
+  disabled?: boolean
+  onPress(): void
+}
+
+export function LabelChip({ name, color, isChosen, disabled, onPress }: LabelChipProps) {
+  return (
+    <button
+      type="button"
+      aria-pressed={isChosen}
+      disabled={disabled}
+      className={clsx(
+        'inline-flex h-6 items-center gap-1.5 rounded-full border px-2.5 text-sm',
+        isChosen ? 'border-transparent text-white' : 'border-line text-secondary hover:bg-hover',
+      )}
+      style={isChosen ? { backgroundColor: color } : undefined}
+      onClick={onPress}
+    >
+      {isChosen ? (
+        <Check aria-hidden className="size-3 stroke-3" />
+      ) : (
+        <span className="size-2 rounded-full" style={{ backgroundColor: color }} />
+      )}
+      {name}
+    </button>
+  )
+}

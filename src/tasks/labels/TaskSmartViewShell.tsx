@@ -1,0 +1,287 @@
+import clsx from 'clsx'
+import { Bookmark, ChevronDown, ListPlus, SlidersHorizontal, Tag, Tags, X } from 'lucide-react'
+import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Task } from '@/api/routes/tasks'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { showConfirmDialog, showPromptDialog } from '@/shell/feedback'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { VirtualRows } from '@/ui/VirtualRows'
+import { isDone } from '../model/tree'
+import { PriorityFlag, TaskCheck } from '../rows/marks'
+import { TaskTitleView } from '../rows/TaskTitleView'
+import { titleText } from '../rows/titleParts'
+import { FilterPanel } from './FilterPanel'
+import { AssignLabelsDialog, LabelsDialog } from './LabelDialogs'
+import { type TaskSavedView, taskMetadata } from './metadata'
+import {
+  countActiveFilterGroups,
+  emptyTaskSmartFilter,
+  filterTasksBySmartFilter,
+  formatSmartViewDue,
+  isSmartFilterActive,
+  sortSmartViewTasks,
+  type TaskSmartFilter,
+} from './smartFilter'
+import { type TaskLabels, useTaskMetadata } from './useTaskMetadata'
+
+/** A bar of saved views above the task page. While one of them, or any filter, is on, its tasks stand in the page's place. */
+export function TaskSmartViewShell({ children }: { children: ReactNode }) {
+  const { t } = useTranslation()
+  const store = useTaskMetadata()
+  const { metadata, projects, loadTasks, attempt } = store
+  const [filter, setFilter] = useState<TaskSmartFilter>(emptyTaskSmartFilter)
+  const [activeViewId, setActiveViewId] = useState<string | null>(null)
+  const [isPanelOpen, setPanelOpen] = useState(false)
+  const [dialog, setDialog] = useState<'labels' | { assign: string } | null>(null)
+  const isActive = isSmartFilterActive(filter)
+  const activeView = metadata.views.find(({ id }) => id === activeViewId)
+  const isAssigning = dialog !== null && dialog !== 'labels'
+
+  useEffect(() => {
+    if (isActive || isAssigning) void loadTasks()
+  }, [isActive, isAssigning, loadTasks])
+
+  function clear() {
+    setFilter(emptyTaskSmartFilter())
+    setActiveViewId(null)
+    setPanelOpen(false)
+  }
+
+  async function saveView() {
+    const name = await showPromptDialog({ title: t('tasks.smart.saveView'), placeholder: t('tasks.smart.viewName') })
+    if (!name?.trim()) return
+    await attempt(async () => {
+      const { view } = await taskMetadata.createView({ name, filters: filter })
+      setActiveViewId(view.id)
+    })
+  }
+
+  async function removeView({ id, name }: TaskSavedView) {
+    const isSure = await showConfirmDialog({
+      title: t('tasks.smart.deleteView', { name }),
+      confirmText: t('common.delete'),
+      danger: true,
+    })
+    if (!isSure || !(await attempt(() => taskMetadata.deleteView(id)))) return
+    if (id === activeViewId) clear()
+  }
+
+  const saving = isActive && (
+    <>
+      {activeView && (
+        <Button size="sm" variant="ghost" onClick={() => attempt(() => taskMetadata.updateView(activeView.id, filter))}>
+          {t('tasks.smart.updateView')}
+        </Button>
+      )}
+      <Button size="sm" variant="ghost" onClick={saveView}>
+        {t(activeView ? 'tasks.smart.saveAs' : 'tasks.smart.saveView')}
+      </Button>
+    </>
+  )
+  return (
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <header className="flex h-11 shrink-0 items-center gap-1 border-line border-b pr-3 pl-4">
+        {metadata.views.length > 0 && (
+          <Bookmark aria-label={t('tasks.smart.title')} className="mr-1 size-4 shrink-0 text-faint" />
+        )}
+        <div className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto [scrollbar-width:none]">
+          {metadata.views.map((view) => (
+            <span
+              key={view.id}
+              className={clsx(
+                'group/view flex h-7 shrink-0 items-center rounded-button pr-1 pl-2.5 font-medium text-sm',
+                view.id === activeViewId ? 'bg-active text-accent-strong' : 'hover:bg-hover',
+              )}
+            >
+              <button
+                type="button"
+                aria-pressed={view.id === activeViewId}
+                onClick={() => {
+                  setFilter({ ...emptyTaskSmartFilter(), ...structuredClone(view.filters) })
+                  setActiveViewId(view.id)
+                  setPanelOpen(false)
+                }}
+              >
+                {view.name}
+              </button>
+              <button
+                type="button"
+                aria-label={`${t('common.delete')} ${view.name}`}
+                className="ml-1 grid size-4 place-items-center rounded-full opacity-0 focus-visible:opacity-100 group-hover/view:opacity-100"
+                onClick={() => removeView(view)}
+              >
+                <X aria-hidden className="size-3" />
+              </button>
+            </span>
+          ))}
+        </div>
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={<SlidersHorizontal />}
+          aria-expanded={isPanelOpen}
+          className={clsx((isPanelOpen || isActive) && 'text-accent-strong')}
+          onClick={() => setPanelOpen(!isPanelOpen)}
+        >
+          <span className="max-md:sr-only">{t('tasks.smart.filter')}</span>
+          {isActive && <Badge>{countActiveFilterGroups(filter)}</Badge>}
+          <ChevronDown aria-hidden className={clsx('size-3.5 transition-transform', isPanelOpen && 'rotate-180')} />
+        </Button>
+        <IconButton label={t('tasks.smart.manageLabels')} onClick={() => setDialog('labels')}>
+          <Tags />
+        </IconButton>
+        <IconButton
+          label={t('tasks.smart.assignLabels')}
+          className="max-md:hidden"
+          onClick={() => setDialog({ assign: '' })}
+        >
+          <ListPlus />
+        </IconButton>
+        {isActive && (
+          <>
+            <span className="contents max-md:hidden">{saving}</span>
+            <IconButton label={t('tasks.smart.clear')} onClick={clear}>
+              <X />
+            </IconButton>
+          </>
+        )}
+      </header>
+      {isPanelOpen && (
+        <FilterPanel
+          filter={filter}
+          labels={metadata.labels}
+          projects={projects}
+          onChange={(change) => setFilter((known) => ({ ...known, ...change }))}
+          onManageLabels={() => setDialog('labels')}
+        >
+          <div className="flex flex-wrap gap-1 md:hidden">
+            {saving}
+            <Button size="sm" variant="ghost" onClick={() => setDialog({ assign: '' })}>
+              {t('tasks.smart.assignLabels')}
+            </Button>
+          </div>
+        </FilterPanel>
+      )}
+      {isActive ? (
+        <SmartView
+          title={activeView?.name ?? t('tasks.smart.title')}
+          filter={filter}
+          store={store}
+          onAssign={(task) => setDialog({ assign: titleText(task.title) })}
+          onClear={clear}
+        />
+      ) : (
+        children
+      )}
+      {dialog === 'labels' && (
+        <LabelsDialog
+          store={store}
+          onClose={() => setDialog(null)}
+          onDeleted={(id) => setFilter((known) => ({ ...known, labelIds: known.labelIds.filter((one) => one !== id) }))}
+        />
+      )}
+      {isAssigning && (
+        <AssignLabelsDialog
+          store={store}
+          search={dialog.assign}
+          onManage={() => setDialog('labels')}
+          onClose={() => setDialog(null)}
+        />
+      )}
+    </div>
+  )
+}
+
+interface SmartViewProps {
+  title: string
+  filter: TaskSmartFilter
+  store: TaskLabels
+  onAssign(task: Task): void
+  onClear(): void
+}
+
+const rowHeight = 60
+
+function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) {
+  const { t } = useTranslation()
+  const { tasks, metadata, projects, toggle, loadTasks } = store
+  const scroller = useRef<HTMLDivElement>(null)
+  const shown = useMemo(
+    () =>
+      Array.isArray(tasks)
+        ? sortSmartViewTasks(filterTasksBySmartFilter(tasks, filter, metadata.assignments, dateKeyFromToday()))
+        : [],
+    [tasks, filter, metadata.assignments],
+  )
+  return (
+    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-4 py-4 md:px-6">
+      <header className="mb-3 flex items-baseline gap-3">
+        <h1 className="font-semibold text-xl tracking-tight">{title}</h1>
+        <span className="flex-1 text-tertiary">{t('tasks.visibleTaskCount', { count: shown.length })}</span>
+        <button type="button" className="text-accent-strong text-sm hover:underline" onClick={onClear}>
+          {t('tasks.smart.normal')}
+        </button>
+      </header>
+      {tasks === null && <Spinner label={t('common.loading')} className="mx-auto my-10 size-5" />}
+      {tasks === 'failed' && (
+        <EmptyState
+          failed
+          title={t('tasks.smart.loadFailed')}
+          action={
+            <Button size="sm" variant="outline" onClick={loadTasks}>
+              {t('tasks.reminderCenter.retry')}
+            </Button>
+          }
+        />
+      )}
+      {Array.isArray(tasks) && shown.length === 0 && <EmptyState title={t('tasks.smart.noResults')} />}
+      <VirtualRows
+        count={shown.length}
+        rowHeight={rowHeight}
+        scroller={scroller}
+        row={(index) => {
+          const task = shown[index]
+          if (!task) return null
+          const project = projects.find(({ id }) => id === task.projectId)
+          const labels = metadata.labels.filter(({ id }) => metadata.assignments[task.id]?.includes(id))
+          const due = formatSmartViewDue(task)
+          return (
+            <article
+              key={task.id}
+              className="group/card flex items-center gap-3 border-line border-b"
+              style={{ height: rowHeight }}
+            >
+              <TaskCheck task={task} label={titleText(task.title)} onToggle={() => toggle(task)} />
+              <div className="min-w-0 flex-1 [&>span]:line-clamp-1">
+                <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
+                <p className="flex items-center gap-1.5 overflow-hidden whitespace-nowrap text-tertiary text-xs">
+                  {project && <span style={{ color: project.color }}>{project.name}</span>}
+                  {labels.map(({ id, name, color }) => (
+                    <span key={id} className="rounded-full px-1.5 text-white" style={{ backgroundColor: color }}>
+                      {name}
+                    </span>
+                  ))}
+                  {due && <span className="tabular-nums">{due}</span>}
+                  <span className="truncate">{task.description?.trim().split('\n')[0]}</span>
+                </p>
+              </div>
+              <IconButton
+                label={t('tasks.smart.assignLabels')}
+                className="md:opacity-0 md:focus-visible:opacity-100 md:group-hover/card:opacity-100"
+                onClick={() => onAssign(task)}
+              >
+                <Tag />
+              </IconButton>
+              <PriorityFlag priority={task.priority} />
+            </article>
+          )
+        }}
+      />
+    </div>
+  )
+}

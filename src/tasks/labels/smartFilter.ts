@@ -1,0 +1,91 @@
+import type { Task, TaskPriority, TaskStatus } from '@/api/routes/tasks'
+import { addDaysToDateKey } from '@/lib/dateKeys'
+import { taskDueDay } from '../model/fields'
+import { isDone } from '../model/tree'
+
+export type DueRange = 'all' | 'pending' | 'today' | 'week' | 'overdue' | 'completed'
+
+export interface TaskSmartFilter {
+  labelIds: string[]
+  labelMode: 'any' | 'all'
+  priorities: TaskPriority[]
+  statuses: TaskStatus[]
+  due: DueRange
+  keyword: string
+  /** null: tasks without a project; missing: any */
+  projectId?: string | null
+}
+
+export const emptyTaskSmartFilter = (): TaskSmartFilter => ({
+  labelIds: [],
+  labelMode: 'any',
+  priorities: [],
+  statuses: [],
+  due: 'all',
+  keyword: '',
+})
+
+/** How many of the six questions narrow the list. */
+export function countActiveFilterGroups(filter: TaskSmartFilter): number {
+  return [
+    filter.labelIds.length > 0,
+    filter.priorities.length > 0,
+    filter.statuses.length > 0,
+    filter.due !== 'all',
+    filter.keyword.trim() !== '',
+    filter.projectId !== undefined,
+  ].filter(Boolean).length
+}
+
+export const isSmartFilterActive = (filter: TaskSmartFilter) => countActiveFilterGroups(filter) > 0
+
+export function effectiveTaskStatus(task: Task): TaskStatus {
+  return isDone(task) ? 'done' : task.status || 'todo'
+}
+
+export function matchesDueRange(task: Task, range: DueRange, today: string): boolean {
+  if (range === 'all') return true
+  if (range === 'completed' || range === 'pending') return isDone(task) === (range === 'completed')
+  const due = taskDueDay(task)
+  if (isDone(task) || !due) return false
+  if (range === 'today') return due === today
+  return range === 'overdue' ? due < today : due >= today && due <= addDaysToDateKey(today, 6)
+}
+
+export function filterTasksBySmartFilter(
+  tasks: readonly Task[],
+  filter: TaskSmartFilter,
+  assignments: Record<string, string[]>,
+  today: string,
+): Task[] {
+  const keyword = filter.keyword.trim().toLocaleLowerCase()
+  const { labelIds, labelMode, priorities, statuses, projectId } = filter
+  return tasks.filter((task) => {
+    const labels = assignments[task.id] ?? []
+    const has = (id: string) => labels.includes(id)
+    return (
+      matchesDueRange(task, filter.due, today) &&
+      (priorities.length === 0 || priorities.includes(task.priority)) &&
+      (statuses.length === 0 || statuses.includes(effectiveTaskStatus(task))) &&
+      (projectId === undefined || (task.projectId || null) === projectId) &&
+      (labelIds.length === 0 || (labelMode === 'all' ? labelIds.every(has) : labelIds.some(has))) &&
+      `${task.title}\n${task.description ?? ''}`.toLocaleLowerCase().includes(keyword)
+    )
+  })
+}
+
+export function sortSmartViewTasks(tasks: readonly Task[]): Task[] {
+  const due = (task: Task) => task.dueAt || task.dueDate || '9999-12-31'
+  return [...tasks].sort(
+    (a, b) =>
+      Number(isDone(a)) - Number(isDone(b)) ||
+      b.priority - a.priority ||
+      due(a).localeCompare(due(b)) ||
+      (a.sortOrder || 0) - (b.sortOrder || 0),
+  )
+}
+
+/** "2024-05-01 09:30" */
+export function formatSmartViewDue({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): string {
+  return (dueAt || dueDate || '').slice(0, 16).replace('T', ' ')
+}

@@ -1,0 +1,74 @@
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import { api } from '@/api'
+import type { Task, TaskProject } from '@/api/routes/tasks'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import { emptyTaskMetadata, type TaskMetadata, taskMetadata } from './metadata'
+
+export type TaskLabels = ReturnType<typeof useTaskMetadata>
+
+/** Labels, views and projects of the space; and its tasks, read again whenever a screen with them opens. */
+export function useTaskMetadata() {
+  const [metadata, setMetadata] = useState<TaskMetadata>(emptyTaskMetadata)
+  const [projects, setProjects] = useState<TaskProject[]>([])
+  const [tasks, setTasks] = useState<Task[] | 'failed' | null>(null)
+
+  const reload = useCallback(async () => {
+    try {
+      const [loaded, known] = await Promise.all([taskMetadata.read(), api.getTaskProjects()])
+      setMetadata(loaded)
+      setProjects(known)
+    } catch (error) {
+      console.error('task metadata load failed', error)
+      toast.error(t('tasks.smart.loadFailed'))
+    }
+  }, [])
+
+  const loadTasks = useCallback(async () => {
+    try {
+      setTasks(await api.getTasks('all'))
+    } catch (error) {
+      console.error('task metadata task load failed', error)
+      toast.error(t('tasks.smart.loadFailed'))
+      setTasks((known) => (Array.isArray(known) ? known : 'failed'))
+    }
+  }, [])
+
+  useEffect(() => {
+    void reload()
+  }, [reload])
+
+  const actions = useMemo(() => {
+    /** Tells a failure; true when all went well. */
+    async function attempt(work: () => Promise<unknown>): Promise<boolean> {
+      try {
+        await work()
+        await reload()
+        return true
+      } catch (error) {
+        toast.error((error instanceof Error && error.message) || t('tasks.smart.updateFailed'))
+        return false
+      }
+    }
+    const putLabels = (taskId: string, labelIds: string[]) =>
+      setMetadata((known) => ({ ...known, assignments: { ...known.assignments, [taskId]: labelIds } }))
+    return {
+      attempt,
+      async setLabels(taskId: string, before: string[], labelIds: string[]) {
+        putLabels(taskId, labelIds)
+        if (!(await attempt(() => taskMetadata.setLabels(taskId, labelIds)))) putLabels(taskId, before)
+      },
+      async toggle(task: Task) {
+        const isCompleted = task.isCompleted === 1 ? 0 : 1
+        await attempt(async () => {
+          const answer = await api.updateTask(task.id, { isCompleted, status: isCompleted ? 'done' : 'todo' })
+          setTasks((known) =>
+            Array.isArray(known) ? known.map((one) => (one.id === task.id ? { ...one, ...answer.task } : one)) : known,
+          )
+        })
+      },
+    }
+  }, [reload])
+
+  return { metadata, projects, tasks, loadTasks, ...actions }
+}
