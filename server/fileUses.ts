@@ -14,6 +14,8 @@ export const filesOfNote = `
 export const thingsWithFile: readonly string[] = [
   `SELECT userId, workspaceId, 'note:' || id AS node FROM notes WHERE id IN (
      SELECT noteId FROM file_uses WHERE attachmentId = @id UNION SELECT noteId FROM attachments WHERE id = @id)`,
+  `SELECT userId, workspaceId, NULL AS node FROM tasks WHERE id IN (
+     SELECT taskId FROM file_uses WHERE attachmentId = @id)`,
 ]
 
 /**

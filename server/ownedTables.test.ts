@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { type Database, openDatabase } from './db'
+import { thingsWithFile } from './fileUses'
 import { deleteAccount, deleteWorkspace, ownedTables } from './ownedTables'
 
 let folder: string
@@ -69,6 +70,12 @@ it('names every table that belongs to somebody', () => {
     .pluck()
     .all() as string[]
   expect(Object.keys(ownedTables).sort()).toEqual(owned.sort())
+})
+
+it('knows the owners of all that shows files', () => {
+  const columns = db.prepare("SELECT name FROM pragma_table_info('file_uses')").pluck().all() as string[]
+  const missing = columns.filter((name) => !thingsWithFile.some((select) => select.includes(`SELECT ${name} FROM`)))
+  expect(missing).toEqual(['attachmentId'])
 })
 
 it('leaves what a deleted workspace held to its owner, tags of one name as one', () => {
