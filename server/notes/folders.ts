@@ -86,7 +86,7 @@ export function insertNotebook(
   return id
 }
 
-/** What a new account finds, and what catches notes when every folder is gone. */
+/** What a new space begins with. */
 export function insertFirstNotebook(db: Database, space: Space, language = 'zh'): string {
   return insertNotebook(db, space, { name: language.startsWith('zh') ? '我的笔记' : 'My notes', icon: '📒' })
 }

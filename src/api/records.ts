@@ -45,7 +45,7 @@ export interface Tag {
 /** What a note's own tag list holds. */
 export type NoteTag = Pick<Tag, 'id' | 'name' | 'color'>
 
-/** The user's right on a note owned by somebody else; absent on own notes. */
+/** The user's right on a note; absent only in their own personal space. */
 export type NotePermission = 'read' | 'comment' | 'write' | 'manage'
 
 /** One note in full: the answer of reading, creating and updating it. */
