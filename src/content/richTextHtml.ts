@@ -59,6 +59,7 @@ function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
 export function htmlToRichText(html: string, schema: Schema = getHeadlessSchema()): RichTextDocument {
   const body = raiseDigits(parseInertHtml(html || '<p></p>'))
   if (!schema.nodes.image?.isInline) liftImages(body)
+  closeVideos(body)
   keepLinksOfCode(body)
   openListItems(body)
   return DocumentParser.fromSchema(schema).parse(body).toJSON()
@@ -90,6 +91,11 @@ function liftImages(body: HTMLElement): void {
       if (!half.textContent?.trim() && !half.querySelector('*')) half.remove()
     }
   }
+}
+
+/** A video that nobody closed holds all that follows it. */
+function closeVideos(body: HTMLElement): void {
+  for (const video of body.querySelectorAll('video[src]')) video.after(...video.childNodes)
 }
 
 /** A block of code holds text alone, so its links follow it. */

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { markdownToTiptapJSON, normalizeToMarkdown, tiptapJsonToMarkdown } from './contentFormat'
 import type { RichTextDocument, RichTextMark, RichTextNode } from './formats'
-import { getHeadlessSchema } from './headlessExtensions'
+import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
+import { htmlToMarkdown } from './htmlToMarkdown'
+import { richTextToHtml } from './richTextHtml'
 
 const noteId = '0a1b2c3d-1111-4222-8333-444455556666'
 let blocks = 0
@@ -168,6 +170,39 @@ test.each([
       .content ?? []
   expect(block?.content?.map((part) => part.text).join('')).toBe(`${value}x`)
   expect(block?.content?.[0]?.marks?.map(({ type }) => type)).toContain(mark)
+})
+
+test.each([
+  ['Every page needs a <title> of its own', 'Every page needs a \\<title> of its own'],
+  ['matrix[i][j], [Ann][2024]', 'matrix\\[i\\]\\[j\\], \\[Ann\\]\\[2024\\]'],
+  [
+    '[Ann][1], ![b][pic] [c]\n\n[1]: https://a.b\n[PIC]: /p.png "T"\n[c]: <x y>\n[d]: e',
+    '[Ann](https://a.b), ![b](/p.png "T") [c](<x y>)\n\n\\[d\\]: e',
+  ],
+  ['[`code`](a) [x \\] [y]](b)', '[`code`](a) [x \\] \\[y\\]](b)'],
+  ['**https://a.b/c** (https://a.b/c).', '**https://a.b/c** (https://a.b/c).'],
+  ['[**https://a.b/c**](https://d.e)', '[**https://a.b/c**](https://d.e)'],
+  ['10<sup>2</sup> H<sub>2</sub>O', '10² H₂O'],
+  ['- [ ] a\n- b\n- [x] c', '- [ ] a\n\n* b\n\n- [x] c'],
+  ['|a|b|\n|:-:|-:|\n|1|2|3|', '| a | b |  |\n| :---: | ---: | --- |\n| 1 | 2 | 3 |'],
+  ['<pre>see <a href="/x">this</a></pre>', '```\nsee this\n```\n\n[this](/x)'],
+  ['a <video src="/v"> b', expect.stringMatching(/^a\n\n<div data-video-platform[\s\S]*\n\nb$/)],
+])('%j keeps its words and links in rich text, and changes no more', (markdown, expected) => {
+  const schema = getInlineImageSchema()
+  const first = tiptapJsonToMarkdown(markdownToTiptapJSON(markdown, schema))
+  expect(first).toEqual(expected)
+  expect(tiptapJsonToMarkdown(markdownToTiptapJSON(first, schema))).toBe(first)
+})
+
+test('what is marked as code and is no text keeps its source', () => {
+  const content = [
+    text('a', 'code'),
+    { type: 'hardBreak', marks: [{ type: 'code' }] },
+    node('mathInline', { latex: 'x^2' }),
+    node('image', { src: '/p.png', alt: 'p' }),
+  ].map((part) => ({ ...part, marks: [{ type: 'code' }] }))
+  const document = getInlineImageSchema().nodeFromJSON({ type: 'doc', content: [inner(...content)] })
+  expect(htmlToMarkdown(richTextToHtml(document.toJSON(), getInlineImageSchema()))).toBe('`a`  \n$x^2$![p](/p.png)')
 })
 
 test('stored text of any format reads as Markdown, and a failure gives the fallback', () => {

@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { findConversionLoss } from './conversionLoss'
+import { buildConvertedNoteContent } from './noteConversion'
+
+const markdown = (content: string) => ({ content, contentFormat: 'markdown' as const })
+
+test.each([
+  ['one tea, two tea', 'one tea, two', ['tea'], []],
+  ['a **bo**ld word', 'a bold word', [], []],
+  ['see [this](https://a.b) and <https://c.d>', 'see this and https://c.d', [], ['a.b']],
+  ['[x][1] ![y](/p.png)\n\n[1]: /z', 'x y', [], ['/p.png', '/z']],
+  ['10<sup>2</sup> &eacute;t&eacute;', '10² été', [], []],
+  ['3. [x] done ^blk_123456', '- done', [], []],
+])('from %j to %j', (before, after, words, links) => {
+  expect(findConversionLoss(markdown(before), markdown(after))).toEqual({ words, links })
+})
+
+test('a link of a kind that rich text refuses is named', () => {
+  const note = markdown('call [home](javascript:alert) or [Ann](https://a.b)')
+  const rich = buildConvertedNoteContent(note.content, '', 'tiptap-json')
+  expect(findConversionLoss(note, rich)).toEqual({ words: [], links: ['javascript:alert'] })
+})
