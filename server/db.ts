@@ -36,7 +36,8 @@ function migrate(db: Database, list: readonly Migration[]) {
   for (const { name, up } of list) {
     if (applied.has(name)) continue
     db.transaction(() => {
-      db.exec(up)
+      if (typeof up === 'string') db.exec(up)
+      else up(db)
       db.prepare('INSERT INTO migrations (name) VALUES (?)').run(name)
     }).immediate()
   }

@@ -1,7 +1,10 @@
+import type { Database } from 'better-sqlite3'
+import { indexMarkdownAgain } from './notes/searchIndex'
+
 export interface Migration {
   /** Stays for ever: data folders remember it. */
   name: string
-  up: string
+  up: string | ((db: Database) => void)
 }
 
 /**
@@ -413,4 +416,5 @@ export const migrations: readonly Migration[] = [
   { name: 'grants', up: grants },
   { name: 'access tokens', up: accessTokens },
   { name: 'tasks', up: tasks },
+  { name: 'code is searched', up: indexMarkdownAgain },
 ]

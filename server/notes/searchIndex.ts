@@ -1,10 +1,31 @@
 import type { Database } from 'better-sqlite3'
+import type { ContentFormat } from '@/api/records'
+import { findCodeRanges } from '@/content/codeRanges'
 import { indexText } from './searchText'
 
-interface IndexedNote {
+export interface IndexedText {
+  content: string
+  contentText: string
+  contentFormat: ContentFormat
+}
+
+interface IndexedNote extends IndexedText {
   id: string
   title: string
-  contentText: string
+}
+
+/** Previews leave code out of a Markdown note's text. Whoever searches looks for it, too. */
+export function searchedText({ content, contentText, contentFormat }: IndexedText): string {
+  if (contentFormat !== 'markdown') return contentText
+  const code = findCodeRanges(content)
+    .filter(({ kind }) => kind === 'block')
+    .map(({ from, to }) =>
+      content
+        .slice(from, to)
+        .replace(/^.*\n?/, '')
+        .replace(/\n[ \t>]*(?:`{3,}|~{3,})[ \t]*$/, ''),
+    )
+  return [contentText, ...code].join('\n')
 }
 
 /** The index keeps no text of its own; its rows are found through the number that each note has in `note_search_ids`. */
@@ -14,6 +35,16 @@ export function indexNote(db: Database, note: IndexedNote) {
   db.prepare('INSERT OR REPLACE INTO note_search (rowid, title, body) VALUES (?, ?, ?)').run(
     rowid,
     indexText(note.title),
-    indexText(note.contentText),
+    indexText(searchedText(note)),
   )
+}
+
+/** For data folders from before code was searched. */
+export function indexMarkdownAgain(db: Database) {
+  const ids = db
+    .prepare("SELECT id FROM notes WHERE contentFormat = 'markdown' AND instr(content, char(10)) > 0")
+    .pluck()
+    .all()
+  const read = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
+  for (const id of ids) indexNote(db, read.get(id) as IndexedNote)
 }

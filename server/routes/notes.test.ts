@@ -213,6 +213,14 @@ it('refuses a module that the workspace has switched off, and keeps all that it 
 })
 
 describe('search', () => {
+  it('finds the code of Markdown notes, which previews leave out', async () => {
+    const { id: notebookId } = await folder('Code')
+    const content = 'Start\n\n```sh\nrsync --archive\n```'
+    const { id } = await note({ notebookId, content, contentText: 'Start', contentFormat: 'markdown' })
+    const [hit] = await send<SearchHit[]>('GET', '/search?q=rsync')
+    expect(hit).toMatchObject({ id, matchCount: 1, snippetHtml: 'Start <mark>rsync</mark> --archive' })
+  })
+
   const cases: [string, string, string | undefined][] = [
     ['会议', '周会议程', '周<mark>会议</mark>程'],
     ['meet', 'The meeting', 'The <mark>meet</mark>ing'],

@@ -1,4 +1,5 @@
 import type { SearchHit } from '@/api/records'
+import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { looseFolder } from '../notes/tree'
 import type { RouteFamily } from '../services'
@@ -37,7 +38,13 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
          ORDER BY best.rank, notes.updatedAt DESC`,
       )
       .all(loose, expression, ...values, loose) as FoundNote[]
-    return found.map((note) => hitOf(note, terms))
+    const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
+    return found.map((note) => {
+      const hit = hitOf(note, terms)
+      // Nothing in the text that previews show: it was found in code.
+      const isCode = hit.matchCount === 0 && note.contentFormat === 'markdown'
+      return isCode ? hitOf({ ...note, contentText: searchedText(whole.get(note.id) as IndexedText) }, terms) : hit
+    })
   })
 }
 

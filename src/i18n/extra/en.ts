@@ -299,6 +299,8 @@ export const fixed = {
     },
   },
   markdown: {
+    largeNoteWayOut: 'As Markdown it can be edited.',
+    largeNoteConvert: 'Convert to Markdown',
     blockSaveTimeout: 'Saving took too long. Check the network and try again.',
     tableColumn: 'Column {{n}}',
     copyLink: 'Copy link',

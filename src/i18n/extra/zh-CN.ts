@@ -298,6 +298,8 @@ export const fixed = {
     },
   },
   markdown: {
+    largeNoteWayOut: '转换为 Markdown 后即可编辑。',
+    largeNoteConvert: '转换为 Markdown',
     blockSaveTimeout: '块级保存超时，请检查网络后使用同一 operationId 重试',
     tableColumn: '列{{n}}',
     copyLink: '复制链接',

@@ -1,6 +1,5 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
-import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import { clearDraft, confirmNoteSave, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
@@ -18,7 +17,7 @@ export const CONVERSION_REQUEST_EVENT = 'sorna:request-note-format-conversion'
  * gets converted, so that nobody's words are replaced.
  */
 export async function convertNote(session: NoteSession, target: TargetFormat, isLocked: boolean): Promise<void> {
-  if (!session.isShown || session.flags.isConverting || isLargeRichTextSafeMode(session.note)) return
+  if (!session.isShown || session.flags.isConverting) return
   if (isLocked) {
     toast.warning(t('fixed.pane.unlockToConvert'))
     return
