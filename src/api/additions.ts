@@ -4,7 +4,7 @@ import { getDesktopBridge } from '@/platform/desktopBridge'
 import { registerSignedAttachmentUrls } from './attachmentAccess'
 import { confirmedRequest, requestJson } from './plainRequest'
 import type { Attachment, Note } from './records'
-import { bearerHeaders, cacheNoteAnswer, route, withQuery, workspaceQuery } from './routeHelpers'
+import { cacheNoteAnswer, route, withQuery, workspaceQuery } from './routeHelpers'
 import type { NewNote, NoteChange } from './routes/notes'
 import type { Task } from './routes/tasks'
 import { getBaseUrl, getServerUrl } from './serverAddress'
@@ -47,7 +47,7 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
   const url = `${getBaseUrl()}/attachments`
   const attachment = await uploadWithTimeout<Attachment>(
     url,
-    { method: 'POST', headers: bearerHeaders(), body },
+    { method: 'POST', body },
     {
       timeoutMs: uploadLimit(file),
       timeoutMessage: t('fixed.api.uploadTimeout'),

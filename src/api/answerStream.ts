@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
-import { bearerHeaders, failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
+import { callServer } from './callServer'
+import { failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
 /** A source of an answer. */
@@ -103,19 +104,28 @@ export function decodeSsePayload(payload: string, onReferences?: OnReferences): 
   return values.length > 1 ? values.flatMap((value) => readValue(value, onReferences) ?? [value]) : [payload]
 }
 
-async function streamAnswer(
+function streamAnswer(
   path: string,
   question: object,
   onChunk?: (chunk: string) => void,
   onReferences?: OnReferences,
 ): Promise<string> {
-  const response = await fetch(getBaseUrl() + path, {
+  const call = {
     method: 'POST',
-    headers: { 'Content-Type': 'application/json', ...bearerHeaders() },
+    headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(question),
+  }
+  return callServer(getBaseUrl() + path, call, async (response) => {
+    if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.api.failed.ai', { status }))
+    return readAnswer(response, onChunk, onReferences)
   })
-  if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.api.failed.ai', { status }))
+}
 
+async function readAnswer(
+  response: Response,
+  onChunk?: (chunk: string) => void,
+  onReferences?: OnReferences,
+): Promise<string> {
   let answer = ''
   /** Tells whether the answer is complete. */
   const take = (payloads: string[]) => {

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { callServer, isAbort } from './callServer'
 import { normalizeServerUrl } from './serverAddress'
 
 export interface ConnectionTest {
@@ -23,16 +24,12 @@ const PROBES = [
 
 class HeadTimeout extends Error {}
 
-/** A plain GET whose answer must begin within the limit. */
-async function fetchWithin(limit: number, url: string): Promise<Response> {
-  const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(), limit)
+/** A GET whose answer must begin within the limit. */
+async function fetchWithin(timeLimit: number, url: string): Promise<Response> {
   try {
-    return await fetch(url, { signal: controller.signal })
+    return await callServer(url, { token: null, timeLimit }, (response) => response)
   } catch (error) {
-    throw controller.signal.aborted ? new HeadTimeout() : error
-  } finally {
-    clearTimeout(timer)
+    throw isAbort(error) ? new HeadTimeout() : error
   }
 }
 

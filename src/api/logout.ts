@@ -1,4 +1,5 @@
 import { clearDesktopLocalAuth, getDesktopBridge } from '@/platform/desktopBridge'
+import { callServer } from './callServer'
 import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getAuthToken, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
@@ -20,9 +21,8 @@ function tellServer(): void {
   try {
     const token = getAuthToken()
     if (!token) return
-    const headers = { Authorization: `Bearer ${token}` }
     // Unheard, the server ends the session by its own expiry.
-    fetch(`${getBaseUrl()}/auth/logout`, { method: 'POST', headers, keepalive: true }).catch(() => {})
+    callServer(`${getBaseUrl()}/auth/logout`, { method: 'POST', token, keepalive: true }, () => {}).catch(() => {})
   } catch {
     // Signing out here matters more.
   }

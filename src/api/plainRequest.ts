@@ -1,14 +1,9 @@
 import { t } from '@/i18n'
+import { callServer, isAbort, type ServerCall, type ServerRequest } from './callServer'
 import { apiErrorFrom, INTERNAL_NOTE_TYPE } from './request'
 import { getBaseUrl } from './serverAddress'
-import { getAuthToken } from './session'
 
 const CONFIRMATION_LIMIT = 30_000
-
-export const isAbort = (error: unknown) => {
-  const { name, code } = (error ?? {}) as { name?: unknown; code?: unknown }
-  return name === 'AbortError' || code === 'ABORT_ERR'
-}
 
 /** Nothing for an empty body; text that is not JSON stays text. */
 export function parseBody(text: string): unknown {
@@ -20,37 +15,24 @@ export function parseBody(text: string): unknown {
   }
 }
 
-export interface PlainRequestInit extends Omit<RequestInit, 'headers'> {
-  headers?: Record<string, string>
-}
-
 /**
- * A JSON request that reaches the server or fails: never queued, never answered for it, no time limit, no sign-out.
- * A failing answer throws an `ApiError`, a failed network the platform's own error.
+ * A JSON request that reaches the server or fails: never queued, never answered for it, no sign-out, and no time limit
+ * unless one is given. A failing answer throws an `ApiError`, a failed network the platform's own error.
  */
-export async function requestJson<T>(path: string, init: PlainRequestInit = {}): Promise<T> {
-  const token = getAuthToken()
-  const headers = {
-    'Content-Type': 'application/json',
-    Accept: INTERNAL_NOTE_TYPE,
-    ...(token && { Authorization: `Bearer ${token}` }),
-    ...init.headers,
-  }
-  const response = await fetch(getBaseUrl() + path, { ...init, headers })
-  const body = parseBody(await response.text())
-  if (!response.ok) throw apiErrorFrom(response.status, body, `HTTP ${response.status}`)
-  return body as T
+export function requestJson<T>(path: string, { headers, ...call }: ServerCall = {}): Promise<T> {
+  const ownHeaders = { 'Content-Type': 'application/json', Accept: INTERNAL_NOTE_TYPE, ...headers }
+  return callServer(getBaseUrl() + path, { ...call, headers: ownHeaders }, async (response) => {
+    const body = parseBody(await response.text())
+    if (!response.ok) throw apiErrorFrom(response.status, body, `HTTP ${response.status}`)
+    return body as T
+  })
 }
 
 /** `requestJson` for writes that must be known to have arrived, within 30 seconds. */
-export async function confirmedRequest<T>(path: string, init: PlainRequestInit = {}): Promise<T> {
-  const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(), CONFIRMATION_LIMIT)
+export async function confirmedRequest<T>(path: string, call: ServerRequest): Promise<T> {
   try {
-    return await requestJson<T>(path, { ...init, signal: controller.signal })
+    return await requestJson<T>(path, { ...call, timeLimit: CONFIRMATION_LIMIT })
   } catch (error) {
     throw isAbort(error) ? new Error(t('fixed.api.notConfirmed')) : error
-  } finally {
-    clearTimeout(timer)
   }
 }

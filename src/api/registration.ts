@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { callServer } from './callServer'
 import type { User } from './records'
 import { failedAnswer } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
@@ -20,23 +21,27 @@ export interface RegisterConfig {
 const apiBaseOf = (serverAddress?: string) =>
   serverAddress ? `${serverAddress.replace(/\/+$/, '')}/api` : getBaseUrl()
 
-export async function registerAccount(
+export function registerAccount(
   request: RegistrationRequest,
   serverAddress?: string,
 ): Promise<{ token: string; user: User }> {
-  const response = await fetch(`${apiBaseOf(serverAddress)}/auth/register`, {
+  const call = {
     method: 'POST',
+    token: null,
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(request),
+  }
+  return callServer(`${apiBaseOf(serverAddress)}/auth/register`, call, async (response) => {
+    if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.login.registerFailed', { error: status }))
+    return response.json()
   })
-  if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.login.registerFailed', { error: status }))
-  return response.json()
 }
 
 /** A server that refuses to tell takes registrations, or refuses them itself. Fails when it can't be reached. */
-export async function getRegisterConfig(serverAddress?: string): Promise<RegisterConfig> {
-  const response = await fetch(`${apiBaseOf(serverAddress)}/auth/register/config`)
-  return response.ok ? response.json() : { allowRegistration: true }
+export function getRegisterConfig(serverAddress?: string): Promise<RegisterConfig> {
+  return callServer(`${apiBaseOf(serverAddress)}/auth/register/config`, { token: null }, (response) =>
+    response.ok ? response.json() : { allowRegistration: true },
+  )
 }
 
 /** The same, but never fails. */

@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { requestJson } from './plainRequest'
 import type { Note } from './records'
 import { apiRequest } from './request'
+import { fetchPublic, guestRequest } from './routeHelpers'
 import { type ApiServices, apiServices, type OfflineWrite, provideApiServices } from './services'
 
 vi.mock('@/platform/nativeHttp', () => ({ sendNativeHttp: vi.fn() }))
@@ -47,6 +49,17 @@ afterEach(() => {
   for (const name of Object.keys(apiServices())) delete (apiServices() as Record<string, unknown>)[name]
   window.__sornaGetConnectionId = undefined
   window.history.replaceState(null, '', '/')
+})
+
+it.each([
+  ['apiRequest', () => apiRequest('/x')],
+  ['requestJson', () => requestJson('/x')],
+  ['guestRequest', () => guestRequest('/x', { failure: String })],
+  ['fetchPublic', () => fetchPublic('/x')],
+])('%s names the device’s time zone', async (_name, ask) => {
+  server.mockResolvedValueOnce(json({}))
+  await ask()
+  expect(sentHeaders(0)).toMatchObject({ 'X-Time-Zone': Intl.DateTimeFormat().resolvedOptions().timeZone })
 })
 
 describe('answers', () => {

@@ -1,10 +1,11 @@
 import { t } from '@/i18n'
+import { callServer, isAbort, type ServerRequest } from './callServer'
 import { broadcastLogout } from './logout'
 import { nativeHttpRequest, shouldTryNativeHttpFallback } from './nativeHttp'
 import { optimisticOfflineWrite, pruneQueueAfterWrite } from './offlineWrites'
 import { getBaseUrl, isNativeMobileShell } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken } from './session'
+import { getAuthToken, isSessionOver } from './session'
 
 /** An answer with a failing status. */
 export class ApiError extends Error {
@@ -57,11 +58,10 @@ declare global {
 }
 
 export const INTERNAL_NOTE_TYPE = 'application/vnd.sorna.internal-note+json'
-const SESSION_OVER_CODES = ['ACCOUNT_DISABLED', 'TOKEN_REVOKED', 'USER_NOT_FOUND', 'TOKEN_INVALID', 'UNAUTHENTICATED']
 
 /** Sends one JSON request to the server and gives its answer. Note writes go to the offline queue when it is away. */
 export async function apiRequest<T>(path: string, options: ApiRequestOptions = {}): Promise<T> {
-  const { sudoToken, _skipOfflineQueue, headers: ownHeaders, signal, ...init } = options
+  const { sudoToken, _skipOfflineQueue, headers: ownHeaders, ...init } = options
   const token = getAuthToken()
   const url = getBaseUrl() + path
   const method = (init.method ?? 'GET').toUpperCase()
@@ -80,56 +80,45 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
   const headers: Record<string, string> = {
     'Content-Type': 'application/json',
     Accept: INTERNAL_NOTE_TYPE,
-    ...(token && { Authorization: `Bearer ${token}` }),
     ...(sudoToken && { 'X-Sudo-Token': sudoToken }),
+    ...ownHeaders,
   }
-  const controller = new AbortController()
-  const abort = () => controller.abort()
-  if (signal?.aborted) abort()
-  else signal?.addEventListener('abort', abort, { once: true })
-  let timer = setTimeout(abort, timeLimit(method))
+  const send = async (address: string, { signal, ...request }: ServerRequest) => {
+    try {
+      return await sendNamed(address, { ...request, signal })
+    } catch (error) {
+      if (init.signal?.aborted) throw error
+      // The platform's own line is another try: the time limit of the first has ended nothing there.
+      return sendNatively(address, path, { ...request, method }, error)
+    }
+  }
 
+  let answer: T
   try {
-    let response: Response
-    try {
-      response = await send(url, { ...init, signal: controller.signal }, headers, ownHeaders)
-    } catch (error) {
-      if (isAbort(error) && signal?.aborted) throw error
-      const answer = await sendNatively(url, path, { ...init, method, headers: { ...headers, ...ownHeaders } }, error)
-      if (!answer) return queueOrThrow(error, isAbort(error) ? new TypeError('timeout') : error)
-      response = answer
-    }
-    // An answer may begin and never end. A long one on a slow line goes on arriving, and gets the time it needs.
-    const startOver = () => {
-      clearTimeout(timer)
-      timer = setTimeout(abort, timeLimit(method))
-    }
-    startOver()
-    response = watchArrival(response, startOver)
-
-    if (response.status === 401 || response.status === 403) await endSessionWhenRefused(response, token)
-    if (!response.ok) {
-      const error = apiErrorFrom(response.status, await readJson(response))
-      if (error.status >= 500 || [408, 425, 429].includes(error.status)) return queueOrThrow(error)
-      throw error
-    }
-    let answer: T
-    try {
-      answer = (await parseJsonStrict(response, url)) as T
-    } catch (error) {
-      if (isAbort(error) && signal?.aborted) throw error
-      // The connection broke off within the answer, or something else than the server has answered.
+    answer = await callServer(
+      url,
+      { ...init, headers, token, timeLimit: timeLimit(method), send },
+      async (response, startOver) => {
+        // An answer may begin and never end. A long one on a slow line goes on arriving, and gets the time it needs.
+        startOver()
+        const arriving = watchArrival(response, startOver)
+        if (response.status === 401 || response.status === 403) await endSessionWhenRefused(arriving, token)
+        if (!response.ok) throw apiErrorFrom(response.status, await readJson(arriving))
+        return (await parseJsonStrict(arriving, url)) as T
+      },
+    )
+  } catch (error) {
+    if (isAbort(error) && init.signal?.aborted) throw error
+    if (!(error instanceof ApiError)) {
+      // The network failed, the connection broke off within the answer, or something else than the server has answered.
       return queueOrThrow(error, new TypeError('no answer'))
     }
-    pruneQueueAfterWrite(path, method, answer)
-    return answer
-  } finally {
-    clearTimeout(timer)
-    signal?.removeEventListener('abort', abort)
+    if (error.status >= 500 || [408, 425, 429].includes(error.status)) return queueOrThrow(error)
+    throw error
   }
+  pruneQueueAfterWrite(path, method, answer)
+  return answer
 }
-
-const isAbort = (error: unknown) => (error as Error | null)?.name === 'AbortError'
 
 function timeLimit(method: string): number {
   if (method !== 'GET' && method !== 'HEAD') return 30_000
@@ -163,31 +152,24 @@ function readConnectionId(): string | null {
 let namedServer: string | null = null
 
 /** A server behind an older proxy may refuse the connection id's header; then it is left out for good. */
-async function send(
-  url: string,
-  init: Omit<RequestInit, 'headers'>,
-  headers: Record<string, string>,
-  ownHeaders?: Record<string, string>,
-): Promise<Response> {
+async function sendNamed(url: string, request: ServerRequest): Promise<Response> {
   const connectionId = readConnectionId()
-  const sendPlain = () => fetch(url, { ...init, headers: { ...headers, ...ownHeaders } })
-  if (!connectionId) return sendPlain()
-  const sendNamed = () =>
-    fetch(url, { ...init, headers: { ...headers, 'X-Connection-Id': connectionId, ...ownHeaders } })
+  if (!connectionId) return fetch(url, request)
+  const send = () => fetch(url, { ...request, headers: { 'X-Connection-Id': connectionId, ...request.headers } })
   const server = getBaseUrl()
   try {
-    const response = await sendNamed()
+    const response = await send()
     namedServer = server
     return response
   } catch (error) {
-    if (init.signal?.aborted) throw error
+    if (request.signal?.aborted) throw error
     if (server === namedServer) {
       // The first try may have arrived: what would then happen twice is not sent again.
-      if (['POST', 'PATCH'].includes(init.method?.toUpperCase() ?? '')) throw error
-      return sendNamed()
+      if (['POST', 'PATCH'].includes(request.method?.toUpperCase() ?? '')) throw error
+      return send()
     }
   }
-  const response = await sendPlain()
+  const response = await fetch(url, request)
   console.warn(
     '[api] retry without X-Connection-Id succeeded — backend CORS likely missing this header in allowHeaders. Disabling injection for this session.',
   )
@@ -195,9 +177,10 @@ async function send(
   return response
 }
 
-async function sendNatively(url: string, path: string, init: RequestInit, cause: unknown): Promise<Response | null> {
+/** Fails with the cause when there is no other way. */
+async function sendNatively(url: string, path: string, init: ServerRequest, cause: unknown): Promise<Response> {
   const { method } = init
-  if (!isNativeMobileShell() || !shouldTryNativeHttpFallback(cause, method)) return null
+  if (!isNativeMobileShell() || !shouldTryNativeHttpFallback(cause, method)) throw cause
   const failed = cause as Error
   try {
     const response = await nativeHttpRequest(url, init)
@@ -208,7 +191,7 @@ async function sendNatively(url: string, path: string, init: RequestInit, cause:
     const { name: nativeErrorName, message: nativeErrorMessage } = error as Error
     const details = { method, url: path, fetchErrorName: failed.name, nativeErrorName, nativeErrorMessage }
     console.warn('[api] the native HTTP fallback failed', details)
-    return null
+    throw cause
   }
 }
 
@@ -217,16 +200,14 @@ const isSharePage = () => /^\/(notebook-)?share\//.test(window.location.pathname
 
 /** Signs out when the server says that the session is over, and fails for every 401. */
 async function endSessionWhenRefused(response: Response, sentToken: string | null): Promise<void> {
-  const unauthorized = response.status === 401
   const error = apiErrorFrom(response.status, await readJson(response.clone()), t('fixed.api.unauthorized'))
-  const over = unauthorized || SESSION_OVER_CODES.includes(error.code ?? '')
   // A late answer about a former token must leave the new session alone.
-  if (over && sentToken && sentToken === getAuthToken() && !isSharePage()) {
+  if (isSessionOver(error) && sentToken && sentToken === getAuthToken() && !isSharePage()) {
     await broadcastLogout('session_revoked')
     window.location.reload()
     throw error
   }
-  if (unauthorized) throw error
+  if (error.status === 401) throw error
 }
 
 async function readJson(response: Response): Promise<unknown> {

@@ -1,8 +1,9 @@
+import { callServer, type ServerCall } from './callServer'
 import type { Note } from './records'
 import { apiErrorFrom, apiRequest } from './request'
 import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, getCurrentWorkspace, PERSONAL_WORKSPACE } from './session'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from './session'
 import { shareSessionHeaders } from './shareSession'
 
 /*
@@ -89,18 +90,19 @@ export function cacheNoteAnswer(note: Note): Note {
   return note
 }
 
-// Direct requests: only the page's `fetch`, none of the above.
+// Direct requests: `callServer` and none of the above.
 
-export interface DirectOptions extends RequestInit {
+export interface DirectOptions extends ServerCall {
   /** The error's text when the answer's body has no `error`. */
   failure: (status: number) => string
 }
 
 /** A failing answer throws an `ApiError` with the body's `code` and `currentVersion`. */
-export async function directRequest<T>(path: string, { failure, ...init }: DirectOptions): Promise<T> {
-  const response = await fetch(getBaseUrl() + path, init)
-  if (!response.ok) throw await failedAnswer(response, failure)
-  return response.json()
+export function directRequest<T>(path: string, { failure, ...call }: DirectOptions): Promise<T> {
+  return callServer(getBaseUrl() + path, call, async (response) => {
+    if (!response.ok) throw await failedAnswer(response, failure)
+    return response.json()
+  })
 }
 
 export async function failedAnswer(response: Response, failure: DirectOptions['failure']): Promise<Error> {
@@ -108,13 +110,9 @@ export async function failedAnswer(response: Response, failure: DirectOptions['f
   return apiErrorFrom(response.status, body, failure(response.status))
 }
 
-/** "Public": no header, no token. The member judges the answer itself. */
-export function fetchPublic(path: string, init?: RequestInit): Promise<Response> {
-  return fetch(getBaseUrl() + path, init)
-}
-
-export function bearerHeaders(token = getAuthToken()): Record<string, string> {
-  return token ? { Authorization: `Bearer ${token}` } : {}
+/** "Public": no token. The member judges the answer itself. */
+export function fetchPublic(path: string, call?: ServerCall): Promise<Response> {
+  return callServer(getBaseUrl() + path, { ...call, token: null }, (response) => response)
 }
 
 type FormPart = [name: string, value: File | Blob | string | null | undefined]
@@ -127,26 +125,25 @@ export function sendForm<T>(
 ): Promise<T> {
   const body = new FormData()
   for (const [name, value] of parts) if (value) body.append(name, value)
-  const headers = { ...bearerHeaders(), ...(sudoToken !== undefined && { 'X-Sudo-Token': sudoToken }) }
+  const headers = sudoToken === undefined ? undefined : { 'X-Sudo-Token': sudoToken }
   return directRequest<T>(path, { method: 'POST', headers, body, ...options })
 }
 
-export interface DirectJsonOptions extends Omit<DirectOptions, 'body' | 'headers'> {
+export interface DirectJsonOptions extends Omit<DirectOptions, 'body'> {
   body?: object
 }
 
 /** "JSON with the token". */
-export function directJson<T>(path: string, { body, ...options }: DirectJsonOptions): Promise<T> {
-  const headers = { ...bearerHeaders(), ...(body && { 'Content-Type': 'application/json' }) }
-  return directRequest<T>(path, { ...options, headers, body: body && JSON.stringify(body) })
+export function directJson<T>(path: string, { body, headers, ...call }: DirectJsonOptions): Promise<T> {
+  const ownHeaders = { ...(body && { 'Content-Type': 'application/json' }), ...headers }
+  return directRequest<T>(path, { ...call, headers: ownHeaders, body: body && JSON.stringify(body) })
 }
 
 /** "Guest": a visitor of a share link. Carries the share's own access token, never the user's. */
-export function guestRequest<T>(path: string, options: DirectJsonOptions & { accessToken?: string }): Promise<T> {
-  const { body, accessToken, ...init } = options
-  const headers = shareSessionHeaders({
-    ...(body && { 'Content-Type': 'application/json' }),
-    ...bearerHeaders(accessToken || null),
-  })
-  return directRequest<T>(path, { ...init, headers, body: body && JSON.stringify(body) })
+export function guestRequest<T>(
+  path: string,
+  { accessToken, ...options }: DirectJsonOptions & { accessToken?: string },
+): Promise<T> {
+  const headers = Object.fromEntries(shareSessionHeaders())
+  return directJson<T>(path, { ...options, headers, token: accessToken || null })
 }

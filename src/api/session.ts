@@ -10,6 +10,20 @@ export function getAuthToken(): string | null {
   return localStorage.getItem(TOKEN_KEY) || null
 }
 
+const SESSION_OVER_CODES = [
+  'ACCOUNT_DISABLED',
+  'TOKEN_REVOKED',
+  'USER_NOT_FOUND',
+  'TOKEN_INVALID',
+  'SESSION_REVOKED',
+  'UNAUTHENTICATED',
+]
+
+/** Whether a refusal means that the server no longer knows this session, rather than that it forbids one thing. */
+export function isSessionOver({ status, code }: { status?: number; code?: unknown }): boolean {
+  return status === 401 || SESSION_OVER_CODES.includes(String(code))
+}
+
 /** The claims the client reads. They are never verified here: that is the server's work. */
 export interface TokenPayload {
   userId?: string

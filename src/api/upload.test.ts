@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { ServerRequest } from './callServer'
 import { confirmedRequest, requestJson } from './plainRequest'
 import { describeUploadError, isDesktopLocalServer, shouldRefuseOfflineUpload, uploadWithTimeout } from './upload'
 
 const server = vi.fn<typeof fetch>()
 const options = { timeoutMs: 20_000, timeoutMessage: 'too slow', httpErrorMessage: 'upload failed' }
-const upload = (init: RequestInit = {}) => uploadWithTimeout('/api/attachments', { method: 'POST', ...init }, options)
+const upload = (init: ServerRequest = {}) => uploadWithTimeout('/api/attachments', { method: 'POST', ...init }, options)
 const never: typeof fetch = (_url, init) =>
   new Promise((_resolve, reject) => {
     const fail = () => reject(new DOMException('aborted', 'AbortError'))
@@ -87,7 +88,7 @@ it('gives plain answers as they are, and the details of a conflict', async () =>
 it('reports a write that nobody confirmed', async () => {
   vi.useFakeTimers()
   server.mockImplementation(never)
-  const write = expect(confirmedRequest('/notes')).rejects.toThrow('The server did not confirm in time')
+  const write = expect(confirmedRequest('/notes', {})).rejects.toThrow('The server did not confirm in time')
   await vi.advanceTimersByTimeAsync(30_000)
   await write
 })

@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
-import { isAbort, parseBody } from './plainRequest'
+import { callServer, isAbort, type ServerRequest } from './callServer'
+import { parseBody } from './plainRequest'
 
 export type UploadErrorCode = 'HTTP_ERROR' | 'UPLOAD_TIMEOUT' | 'UPLOAD_ABORTED' | 'NETWORK_ERROR' | 'OFFLINE'
 
@@ -34,32 +35,21 @@ export interface UploadOptions {
 }
 
 /** Sends one upload to an absolute address. Every failure is an `UploadRequestError`. */
-export async function uploadWithTimeout<T>(url: string, init: RequestInit, options: UploadOptions): Promise<T> {
-  const { signal } = init
-  const controller = new AbortController()
-  let timedOut = false
-  const abort = () => controller.abort()
-  const timer = setTimeout(() => {
-    timedOut = true
-    abort()
-  }, options.timeoutMs)
-  if (signal?.aborted) abort()
-  else signal?.addEventListener('abort', abort, { once: true })
+export async function uploadWithTimeout<T>(url: string, request: ServerRequest, options: UploadOptions): Promise<T> {
+  const { timeoutMs: timeLimit, timeoutMessage, httpErrorMessage } = options
+  const isCancelled = () => request.signal?.aborted === true
   try {
-    controller.signal.throwIfAborted()
-    const response = await fetch(url, { ...init, signal: controller.signal })
-    const body = parseBody(await response.text())
-    if (!response.ok) throw refusedUpload(response.status, body, options.httpErrorMessage)
-    return body as T
+    request.signal?.throwIfAborted()
+    return await callServer(url, { ...request, timeLimit }, async (response) => {
+      const body = parseBody(await response.text())
+      if (!response.ok) throw refusedUpload(response.status, body, httpErrorMessage)
+      return body as T
+    })
   } catch (cause) {
-    if (timedOut) throw new UploadRequestError(options.timeoutMessage, { code: 'UPLOAD_TIMEOUT', cause })
-    if (signal?.aborted || isAbort(cause))
-      throw new UploadRequestError(t('fixed.api.uploadCancelled'), { code: 'UPLOAD_ABORTED', cause })
     if (cause instanceof UploadRequestError) throw cause
+    if (isCancelled()) throw new UploadRequestError(t('fixed.api.uploadCancelled'), { code: 'UPLOAD_ABORTED', cause })
+    if (isAbort(cause)) throw new UploadRequestError(timeoutMessage, { code: 'UPLOAD_TIMEOUT', cause })
     throw new UploadRequestError(networkMessage(cause), { code: 'NETWORK_ERROR', cause })
-  } finally {
-    clearTimeout(timer)
-    signal?.removeEventListener('abort', abort)
   }
 }
 

@@ -1,7 +1,7 @@
 import { MonitorOff } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { getBaseUrl } from '@/api'
+import { fetchPublic } from '@/api/routeHelpers'
 import { UserPreferencesProvider } from '@/auth/UserPreferencesProvider'
 import { DialogHost, ToastStack } from '@/shell/feedback'
 import { ThemeProvider } from '@/shell/theme'
@@ -40,7 +40,7 @@ function useWebUiSwitch(): boolean {
 
 export async function isWebUiEnabled(): Promise<boolean> {
   try {
-    const response = await fetch(`${getBaseUrl()}/settings`, { cache: 'no-store' })
+    const response = await fetchPublic('/settings', { cache: 'no-store' })
     const settings: { web_ui_enabled?: string } | null = response.ok ? await response.json() : null
     return settings?.web_ui_enabled !== 'false'
   } catch {

@@ -1,6 +1,7 @@
 import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl } from '@/api'
+import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
-import { getAuthToken, TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
+import { getAuthToken, isSessionOver, TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
 import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
 import { buildAppPathUrl } from '@/shell/paths'
@@ -26,14 +27,6 @@ interface Page {
 }
 
 const verifyLimit = 8000
-const signOutCodes = [
-  'ACCOUNT_DISABLED',
-  'TOKEN_REVOKED',
-  'USER_NOT_FOUND',
-  'TOKEN_INVALID',
-  'SESSION_REVOKED',
-  'UNAUTHENTICATED',
-]
 
 /** Whose data this page has held. Nobody else gets to see it: for another user the page starts over. */
 let servedUserId: string | null = null
@@ -173,21 +166,18 @@ function asLocalAuth(answer: unknown): { token: string; user: User } | null {
 }
 
 async function askServer(token: string): Promise<User | 'refused' | 'away' | 'failed'> {
-  const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(), verifyLimit)
   try {
-    const headers = { Authorization: `Bearer ${token}` }
-    const response = await fetch(`${getBaseUrl()}/me`, { headers, signal: controller.signal })
-    const body: (Partial<User> & { code?: string }) | null = await response.json().catch((error: unknown) => {
-      if (controller.signal.aborted) throw error
-      return null
+    return await callServer(`${getBaseUrl()}/me`, { token, timeLimit: verifyLimit }, async (response) => {
+      const body: (Partial<User> & { code?: string }) | null = await response.json().catch((error: unknown) => {
+        if (isAbort(error)) throw error
+        return null
+      })
+      const { status } = response
+      if (response.ok) return body?.id ? (body as User) : 'failed'
+      if (isSessionOver({ status, code: body?.code })) return 'refused'
+      return status >= 500 || [408, 425, 429].includes(status) ? 'away' : 'failed'
     })
-    if (response.ok) return body?.id ? (body as User) : 'failed'
-    if (response.status === 401 || signOutCodes.includes(body?.code ?? '')) return 'refused'
-    return response.status >= 500 || [408, 425, 429].includes(response.status) ? 'away' : 'failed'
   } catch {
     return 'away' // no network, or too slow
-  } finally {
-    clearTimeout(timer)
   }
 }

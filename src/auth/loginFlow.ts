@@ -1,3 +1,4 @@
+import { callServer } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
 import { t } from '@/i18n'
@@ -57,16 +58,19 @@ export async function verifySecondFactor({ ticket, server }: SecondFactorRequest
   return completed(await post(`${server}/api/auth/2fa/verify`, { ticket, code: code.trim() }, failed), failed)
 }
 
-/** Through the page's own fetch, without a token: nobody is signed in yet. */
-async function post(address: string, body: object, failed: string): Promise<Answer> {
-  const response = await fetch(address, {
+/** Without a token: nobody is signed in yet. */
+function post(address: string, body: object, failed: string): Promise<Answer> {
+  const call = {
     method: 'POST',
+    token: null,
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify({ ...body, deviceId: getDeviceId() }),
+  }
+  return callServer(address, call, async (response) => {
+    const answer: Answer = (await response.json().catch(() => null)) ?? {}
+    if (!response.ok) throw new SignInRefused(answer.error || failed, answer.code)
+    return answer
   })
-  const answer: Answer = (await response.json().catch(() => null)) ?? {}
-  if (!response.ok) throw new SignInRefused(answer.error || failed, answer.code)
-  return answer
 }
 
 function completed({ token, user }: Answer, failed: string): SignedIn {

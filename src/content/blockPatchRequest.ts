@@ -1,7 +1,7 @@
-import { isAbort } from '@/api/plainRequest'
+import { callServer, isAbort } from '@/api/callServer'
 import type { ContentFormat } from '@/api/records'
+import { route } from '@/api/routeHelpers'
 import { getBaseUrl } from '@/api/serverAddress'
-import { getAuthToken } from '@/api/session'
 import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
 import type { MarkdownBlockPatchOperation } from './markdownBlocks'
@@ -83,25 +83,24 @@ export function isBlockPatchFallbackError(error: unknown): boolean {
 }
 
 export async function postMarkdownBlockPatch(noteId: string, request: BlockPatchRequest): Promise<BlockPatchResult> {
-  const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(), TIME_LIMIT)
-  const token = getAuthToken()
+  const call = {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(request),
+    timeLimit: TIME_LIMIT,
+  }
   try {
-    const response = await fetch(`${getBaseUrl()}/blocks/${encodeURIComponent(noteId)}/patch`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) },
-      body: JSON.stringify(request),
-      signal: controller.signal,
+    return await callServer(getBaseUrl() + route`/blocks/${noteId}/patch`, call, async (response) => {
+      const body = await readRecord(response)
+      if (!response.ok) throw errorFrom(response.status, body)
+      // A network that asks for a sign-in of its own answers with a web page.
+      if (typeof body.version !== 'number' || typeof body.content !== 'string') {
+        throw new TypeError('Not from the server')
+      }
+      return body as unknown as BlockPatchResult
     })
-    const body = await readRecord(response)
-    if (!response.ok) throw errorFrom(response.status, body)
-    // A network that asks for a sign-in of its own answers with a web page.
-    if (typeof body.version !== 'number' || typeof body.content !== 'string') throw new TypeError('Not from the server')
-    return body as unknown as BlockPatchResult
   } catch (error) {
     throw isAbort(error) ? new BlockPatchError(t('fixed.markdown.blockSaveTimeout'), TIMEOUT_CODE) : error
-  } finally {
-    clearTimeout(timer)
   }
 }
 

@@ -28,8 +28,3 @@ export function searchNotes(query: string): Promise<SearchHit[]> {
     return api.search(text)
   }
 }
-
-/** Somebody searches for something else by now: that is no failure. */
-export function isAbort(error: unknown): boolean {
-  return (error as Error | null)?.name === 'AbortError'
-}

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
+import { isAbort } from '@/api/callServer'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NoteListItem } from '@/api/records'
 import { deleteNote, getNote, putNote, syncNow } from '@/offline'
@@ -7,7 +8,6 @@ import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/s
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { orderNoteListRows } from './noteSort'
-import { isAbort } from './searchNotes'
 
 /** Other people's saves arrive one by one; the list loads once for all of them. */
 const reloadPause = 600

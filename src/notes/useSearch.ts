@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react'
+import { isAbort } from '@/api/callServer'
 import type { SearchHit } from '@/api/records'
 import { t } from '@/i18n'
-import { isAbort, searchNotes } from './searchNotes'
+import { searchNotes } from './searchNotes'
 
 interface Found {
   hits: readonly SearchHit[]

@@ -1,4 +1,4 @@
-import { bearerHeaders } from '@/api/routeHelpers'
+import { callServer } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
 
 export interface BearerAnswer {
@@ -14,21 +14,17 @@ const TIME_LIMIT_MS = 30_000
  * One plain request with the session's token: no offline queue, no forced sign-out. Fails only when no answer comes, with
  * an `AbortError` when the time runs out.
  */
-export async function bearerRequest(path: string, method = 'GET', body?: unknown): Promise<BearerAnswer> {
-  const controller = new AbortController()
-  const timer = setTimeout(() => controller.abort(), TIME_LIMIT_MS)
-  try {
-    const response = await fetch(getBaseUrl() + path, {
-      method,
-      headers: { 'Content-Type': 'application/json', ...bearerHeaders() },
-      body: body == null ? undefined : JSON.stringify(body),
-      signal: controller.signal,
-    })
-    const text = await response.text()
-    return { ok: response.ok, status: response.status, data: parse(text) }
-  } finally {
-    clearTimeout(timer)
+export function bearerRequest(path: string, method = 'GET', body?: unknown): Promise<BearerAnswer> {
+  const call = {
+    method,
+    headers: { 'Content-Type': 'application/json' },
+    body: body == null ? undefined : JSON.stringify(body),
+    timeLimit: TIME_LIMIT_MS,
   }
+  return callServer(getBaseUrl() + path, call, async (response) => {
+    const { ok, status } = response
+    return { ok, status, data: parse(await response.text()) }
+  })
 }
 
 function parse(text: string): unknown {

@@ -1,5 +1,6 @@
-import { getServerUrl } from '@/api'
-import { getAuthToken, getCurrentWorkspace } from '@/api/session'
+import { getBaseUrl } from '@/api'
+import { callServer } from '@/api/callServer'
+import { getCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { applyTreeSortOrder, type KnowledgeTreeNode, type NodeKind } from './model'
 import { getTreeSortMode } from './treePrefs'
@@ -20,30 +21,19 @@ export class TreeRequestError extends Error {
 }
 
 /** Tree requests are never queued and never repeated: they work now or fail now. */
-async function knowledgeTreeRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
-  const headers = new Headers()
-  const token = readToken()
-  if (token) headers.set('Authorization', `Bearer ${token}`)
-  if (body) headers.set('Content-Type', 'application/json')
-  const base = `${getServerUrl().replace(/\/+$/, '')}/api/knowledge-tree`
-  const response = await fetch(base + path, {
+function knowledgeTreeRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
+  const call = {
     method,
-    headers,
-    cache: 'no-store',
-    ...(body && { body: JSON.stringify(body) }),
-  })
-  // A body that is no JSON, from a proxy for example, says nothing.
-  const answer: unknown = await response.json().catch(() => ({}))
-  if (!response.ok) throw new TreeRequestError(response.status, (answer ?? {}) as Record<string, unknown>)
-  return answer as T
-}
-
-function readToken(): string | null {
-  try {
-    return getAuthToken()
-  } catch {
-    return null // storage is closed: nobody is signed in
+    headers: body && { 'Content-Type': 'application/json' },
+    cache: 'no-store' as const,
+    body: body && JSON.stringify(body),
   }
+  return callServer(`${getBaseUrl()}/knowledge-tree${path}`, call, async (response) => {
+    // A body that is no JSON, from a proxy for example, says nothing.
+    const answer: unknown = await response.json().catch(() => ({}))
+    if (!response.ok) throw new TreeRequestError(response.status, (answer ?? {}) as Record<string, unknown>)
+    return answer as T
+  })
 }
 
 const node = (id: string, rest = '') => `/nodes/${encodeURIComponent(id)}${rest}`

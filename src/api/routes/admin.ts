@@ -1,7 +1,8 @@
 import { t } from '@/i18n'
+import { callServer } from '../callServer'
 import { followDownloadLink } from '../downloadLink'
 import type { Done } from '../records'
-import { always, bearerHeaders, getJson, route, sendForm, sendJson, whenGiven, withQuery } from '../routeHelpers'
+import { always, getJson, route, sendForm, sendJson, whenGiven, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
 interface CountedBytes {
@@ -181,13 +182,14 @@ export const adminRoutes = {
     getInfo: () => getJson<DataFileInfo>('/data-file/info'),
     /** Saves the whole database file. */
     downloadExport: async (): Promise<{ filename: string; size: number }> => {
-      const response = await fetch(`${getBaseUrl()}/data-file/export`, { headers: bearerHeaders() })
-      if (!response.ok) {
-        const status = `${response.status} ${await response.text().catch(() => '')}`
-        throw new Error(t('fixed.api.failed.export', { status }))
-      }
-      const filename = databaseFilename(response.headers.get('content-disposition'))
-      const file = await response.blob()
+      const { file, filename } = await callServer(`${getBaseUrl()}/data-file/export`, {}, async (response) => {
+        if (!response.ok) {
+          const status = `${response.status} ${await response.text().catch(() => '')}`
+          throw new Error(t('fixed.api.failed.export', { status }))
+        }
+        const filename = databaseFilename(response.headers.get('content-disposition'))
+        return { file: await response.blob(), filename }
+      })
       const address = URL.createObjectURL(file)
       followDownloadLink(address, filename)
       setTimeout(() => URL.revokeObjectURL(address), 1000)

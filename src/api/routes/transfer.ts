@@ -1,3 +1,4 @@
+import { callServer } from '../callServer'
 import { followDownloadLink } from '../downloadLink'
 import { folderUnlockHeaders, lockAllFolders } from '../folderUnlock'
 import {
@@ -11,7 +12,6 @@ import {
 import type { ContentFormat, Done } from '../records'
 import { apiErrorFrom } from '../request'
 import {
-  bearerHeaders,
   directRequest,
   getJson,
   route,
@@ -188,7 +188,6 @@ export const transferRoutes = {
       headers: {
         'Content-Type': file.type || 'application/octet-stream',
         'X-Export-Filename': encodeURIComponent(filename),
-        ...bearerHeaders(),
       },
       body: file,
       credentials: 'include',
@@ -202,17 +201,18 @@ export const transferRoutes = {
       includeSubNotebooks: whenGiven(options.includeSubNotebooks),
       includeTrashed: options.includeTrashed === true ? 'true' : undefined,
     })
-    const headers = { ...bearerHeaders(), ...folderUnlockHeaders() }
-    const response = await fetch(getBaseUrl() + path, { headers, credentials: 'include' })
-    if (!response.ok) {
-      const body: unknown = await response.json().catch(() => ({ error: 'Export failed' }))
-      const error = apiErrorFrom(response.status, body, httpFailure(response.status))
-      // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
-      if (error.code === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
-      throw error
-    }
-    const filename = packageFilename(response.headers.get('content-disposition'))
-    return { blob: await response.blob(), filename }
+    const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
+    return callServer(getBaseUrl() + path, call, async (response) => {
+      if (!response.ok) {
+        const body: unknown = await response.json().catch(() => ({ error: 'Export failed' }))
+        const error = apiErrorFrom(response.status, body, httpFailure(response.status))
+        // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
+        if (error.code === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
+        throw error
+      }
+      const filename = packageFilename(response.headers.get('content-disposition'))
+      return { blob: await response.blob(), filename }
+    })
   },
   /** What an import would do. */
   dryRunSornaPackage: (file: File) =>

@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import {
   descendsFrom,
@@ -53,17 +54,15 @@ type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
 
 type AnswerFields = { code?: unknown; error?: unknown; message?: unknown; currentVersion?: unknown; id?: unknown }
 
-const SESSION_OVER = ['ACCOUNT_DISABLED', 'TOKEN_REVOKED', 'USER_NOT_FOUND', 'TOKEN_INVALID', 'UNAUTHENTICATED']
 const ROUNDS = 6
 
 const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields
 
 /** The session or the moment is refused, not the write: it waits for a better one. */
 function isNotAboutTheItem(answer: TransportAnswer): boolean {
-  return (
-    [401, 408, 425, 429].includes(answer.status) ||
-    (answer.status === 403 && SESSION_OVER.includes(String(fieldsOf(answer).code)))
-  )
+  const { status } = answer
+  if (status === 401 || status === 403) return isSessionOver({ status, code: fieldsOf(answer).code })
+  return [408, 425, 429].includes(status)
 }
 
 /** Only the note itself confirms that its text has arrived. */

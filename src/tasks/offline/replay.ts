@@ -1,6 +1,7 @@
 import type { Api } from '@/api/client'
 import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask, TaskChange } from '@/api/routes/tasks'
+import { isSessionOver } from '@/api/session'
 import { upsertById } from '../model/lists'
 import { applyLocalCheckin, remap, withWaiting } from './changes'
 import {
@@ -38,7 +39,6 @@ export type ServerMembers = Pick<
 
 const mostSteps = 200
 const mostAttempts = 10
-const sessionOver = ['ACCOUNT_DISABLED', 'TOKEN_REVOKED', 'USER_NOT_FOUND', 'TOKEN_INVALID', 'UNAUTHENTICATED']
 
 type Failure = { status?: number; name?: string; code?: string; message?: string } | undefined
 
@@ -53,7 +53,7 @@ export function isOfflineLikeError(error: unknown): boolean {
 /** Not the change is refused, but the session or the whole module: it waits for a better moment. */
 function isNotAboutTheChange(error: unknown): boolean {
   const { status, code = '' } = (error as Failure) ?? {}
-  return status === 401 || (status === 403 && [...sessionOver, 'FEATURE_DISABLED'].includes(code))
+  return status === 401 || (status === 403 && (isSessionOver({ status, code }) || code === 'FEATURE_DISABLED'))
 }
 
 /** One window at a time. Pages on plain http have no such lock. */

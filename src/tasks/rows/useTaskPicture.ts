@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
-import { getAuthToken } from '@/api/session'
+import { callServer } from '@/api/callServer'
 
 /** Their route asks for the session's token, which a page element can't send. Each picture is fetched once. */
 const pictures = new Map<string, Promise<string>>()
@@ -29,8 +29,9 @@ export function useTaskPicture(id: string): string | undefined {
   return address
 }
 
-async function fetchPicture(id: string): Promise<string> {
-  const answer = await fetch(api.taskAttachments.urlFor(id), { headers: { Authorization: `Bearer ${getAuthToken()}` } })
-  if (!answer.ok) throw new Error(`fetch image failed: ${answer.status}`)
-  return URL.createObjectURL(await answer.blob())
+function fetchPicture(id: string): Promise<string> {
+  return callServer(api.taskAttachments.urlFor(id), {}, async (answer) => {
+    if (!answer.ok) throw new Error(`fetch image failed: ${answer.status}`)
+    return URL.createObjectURL(await answer.blob())
+  })
 }

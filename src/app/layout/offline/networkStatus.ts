@@ -1,4 +1,4 @@
-import { getBaseUrl } from '@/api'
+import { fetchPublic } from '@/api/routeHelpers'
 import {
   countQueuedWrites,
   getSyncSummary,
@@ -145,8 +145,7 @@ export class NetworkTracker {
 /** An old server without this route is there all the same. */
 async function isServerReachable(): Promise<boolean> {
   try {
-    const signal = AbortSignal.timeout(probeLimit)
-    const answer = await fetch(`${getBaseUrl()}/health`, { method: 'HEAD', cache: 'no-store', signal })
+    const answer = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeLimit: probeLimit })
     return answer.ok || answer.status === 404
   } catch {
     return false

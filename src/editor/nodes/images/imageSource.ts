@@ -1,5 +1,5 @@
 import { attachmentIdFromUrl, parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
-import { bearerHeaders } from '@/api/routeHelpers'
+import { callServer } from '@/api/callServer'
 import { asInertBlob } from '@/lib/inertType'
 
 /** Files of our own server. The same path on another one is anybody's: it must not see the session's token. */
@@ -10,9 +10,10 @@ export function isOwnAttachment(address: string): boolean {
 
 /** An SVG picture gets no object address: opened by itself, its scripts would run as this page. */
 export async function fetchImageAsLocalUrl(url: string): Promise<string> {
-  const response = await fetch(url, { headers: bearerHeaders() })
-  if (!response.ok) throw new Error(`fetch image failed: ${response.status}`)
-  const blob = await response.blob()
+  const blob = await callServer(url, {}, (response) => {
+    if (!response.ok) throw new Error(`fetch image failed: ${response.status}`)
+    return response.blob()
+  })
   if (blob.type.startsWith('image/svg')) return `data:image/svg+xml,${encodeURIComponent(await blob.text())}`
   return URL.createObjectURL(asInertBlob(blob))
 }

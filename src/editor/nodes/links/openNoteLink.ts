@@ -1,5 +1,6 @@
 import { getBaseUrl } from '@/api'
-import { getAuthToken } from '@/api/session'
+import { callServer } from '@/api/callServer'
+import { withQuery } from '@/api/routeHelpers'
 import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
 import { BLOCK_NAVIGATION_EVENT, keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
@@ -59,13 +60,11 @@ async function resolveBlockLink(
 ): Promise<NoteLinkTarget & { redirected: boolean }> {
   const asWritten = { ...target, redirected: false }
   try {
-    const token = getAuthToken()
-    const response = await fetch(`${getBaseUrl()}/blocks/resolve?link=${encodeURIComponent(href)}`, {
-      headers: token ? { Authorization: `Bearer ${token}` } : {},
-      signal: AbortSignal.timeout(resolveLimit),
-    })
-    if (!response.ok) return asWritten
-    const answer: BlockAnswer = (await response.json().catch(() => null)) ?? {}
+    const address = getBaseUrl() + withQuery('/blocks/resolve', { link: href })
+    const answer = await callServer(address, { timeLimit: resolveLimit }, (response) =>
+      response.ok ? (response.json() as Promise<BlockAnswer | null>) : null,
+    )
+    if (!answer) return asWritten
     const noteId = typeof answer.note?.id === 'string' ? answer.note.id : target.noteId
     const found = answer.block?.blockId
     const redirected = answer.redirect?.redirected === true
