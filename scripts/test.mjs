@@ -30,14 +30,14 @@ try {
 }
 
 async function testEverything() {
-  await Promise.all([
+  const [isBuilt] = await Promise.all([
+    buildClient(),
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
-    buildClient(),
     tests('unit tests', []),
     prepareChromium(),
   ])
-  await journeys([])
+  if (isBuilt) await journeys([])
 }
 
 async function testNamed() {
@@ -45,8 +45,8 @@ async function testNamed() {
   const roads = named.filter(isJourney)
   if (files.length > 0) await tests('unit tests', files)
   if (roads.length === 0) return
-  await Promise.all([buildClient(), prepareChromium()])
-  await journeys(roads)
+  const [isBuilt] = await Promise.all([buildClient(), prepareChromium()])
+  if (isBuilt) await journeys(roads)
 }
 
 function buildClient() {
@@ -72,6 +72,7 @@ async function check(name, program, args) {
   const { code, output } = await run(program, args)
   if (code === 0) console.log(`✓ ${name}`)
   else fail(`✗ ${name}\n${output}`)
+  return code === 0
 }
 
 async function tests(name, args, env = {}) {
