@@ -70,9 +70,9 @@ it('new notes written without the server are listed by their titles, and arrive 
     await page.getByPlaceholder(/title/i).first().fill(title)
     await editor(page).click()
     await page.keyboard.type(`${title}, with words`)
-    await page.locator('[data-note-id]', { hasText: title }).waitFor()
+    await page.locator('[role=option][data-note-id]', { hasText: title }).waitFor()
   }
-  await page.locator('[data-note-id]', { hasText: 'First in the dark' }).click()
+  await page.locator('[role=option][data-note-id]', { hasText: 'First in the dark' }).click()
   await expect.poll(() => editor(page).innerText()).toBe('First in the dark, with words')
   await world.startServer()
   await lineIsBack(page)

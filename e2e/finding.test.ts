@@ -30,8 +30,10 @@ describe('finding notes', () => {
   it('works on a phone: open from the drawer, go back, find the order unchanged', async () => {
     const page = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
     const order = () =>
-      page.locator('[data-note-id]').evaluateAll((cards) => cards.map((card) => card.getAttribute('data-note-id')))
-    await page.locator('[data-note-id]').first().waitFor()
+      page
+        .locator('[role=option][data-note-id]')
+        .evaluateAll((cards) => cards.map((card) => card.getAttribute('data-note-id')))
+    await page.locator('[role=option][data-note-id]').first().waitFor()
     const before = await order()
     await page.getByRole('button', { name: 'Open menu' }).tap()
     await page.getByRole('treeitem', { name: /Shopping/ }).tap()

@@ -16,13 +16,13 @@ afterAll(() => world.close())
 it('opens either kind of note once the server is gone, though none was open since the page came', async () => {
   const page = await world.open()
   const open = async (title: string) => {
-    await page.locator('[data-note-id]', { hasText: title }).click()
+    await page.locator('[role=option][data-note-id]', { hasText: title }).click()
     await page.locator('[contenteditable="true"]', { hasText: `${title.toLowerCase()} words` }).waitFor()
   }
   await open('Rich')
   await open('Marked')
   await page.reload()
-  await page.locator('[data-note-id]').first().waitFor()
+  await page.locator('[role=option][data-note-id]').first().waitFor()
   const scripts = () =>
     page.evaluate(() => performance.getEntriesByType('resource').flatMap(({ name }) => /[^/]+\.js$/.exec(name) ?? []))
   // The last one fetched ahead.
@@ -44,9 +44,9 @@ it('asks anew for an editor that failed to load', async () => {
   })
   await page.reload()
   await signIn(page)
-  await page.locator('[data-note-id]').first().waitFor()
+  await page.locator('[role=option][data-note-id]').first().waitFor()
   await page.route('**/assets/RichText*.js', (route) => route.abort())
-  await page.locator('[data-note-id]', { hasText: 'Rich' }).click()
+  await page.locator('[role=option][data-note-id]', { hasText: 'Rich' }).click()
   await page.getByText('This screen has not loaded').waitFor()
   await page.unroute('**/assets/RichText*.js')
   await page.getByRole('button', { name: 'Load again' }).click()

@@ -40,7 +40,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     await crash
 
     const next = await world.openBeside(page)
-    await next.locator('[data-note-id]', { hasText: note.title }).click()
+    await next.locator('[role=option][data-note-id]', { hasText: note.title }).click()
     await next.getByText('Restore draft').click()
     await expect.poll(() => editor(next).innerText()).toContain('words of a lost page')
     await expect.poll(() => stored(note)).toContain('words of a lost page')

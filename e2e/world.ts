@@ -120,7 +120,7 @@ export async function openNewNote(
   const body = { notebookId: notebook?.id, title, content: '', contentText: '', contentFormat }
   const note = await world.request<Note>('/notes', { method: 'POST', body })
   const page = await world.open()
-  await page.locator('[data-note-id]', { hasText: title }).click()
+  await page.locator('[role=option][data-note-id]', { hasText: title }).click()
   await editor(page).click()
   return { page, note }
 }

@@ -11,7 +11,7 @@ beforeAll(async () => {
 afterAll(() => world.close())
 
 const text = (page: Page) => page.locator('.note-text')
-const card = (page: Page, title: string) => page.locator('[data-note-id]', { hasText: title })
+const card = (page: Page, title: string) => page.locator('[role=option][data-note-id]', { hasText: title })
 
 async function makeNote(title: string, content = '', contentFormat = 'tiptap-json') {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
@@ -35,7 +35,7 @@ describe('writing', () => {
     await page.keyboard.type('The very first words.')
     await expect.poll(async () => (await world.request<Note[]>('/notes'))[0]?.contentText).toBe('The very first words.')
     await page.reload()
-    await page.locator('[data-note-id]').first().click()
+    await page.locator('[role=option][data-note-id]').first().click()
     await expect.poll(() => text(page).innerText()).toContain('The very first words.')
     await page.context().close()
   })
