@@ -1,7 +1,8 @@
 import clsx from 'clsx'
-import type { KeyboardEvent, RefObject } from 'react'
+import { type KeyboardEvent, type RefObject, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
+import { isTouchDevice } from '@/platform/isTouchDevice'
 
 /** How others reach the field's text. */
 export interface TitleHandle {
@@ -23,6 +24,13 @@ export interface TitleFieldProps {
 /** The title above a document. It keeps its own text: others write into it only when nobody is typing there. */
 export function TitleField({ field, title, editable, small = false, onLeave, onEnter, onSave }: TitleFieldProps) {
   const { t } = useTranslation()
+  const isFirstTap = useRef(false)
+  const defaultNames = [
+    t('common.untitledNote'),
+    t('fixed.notes.newMarkdownTitle'),
+    t('fixed.tree.untitled.note'),
+    t('fixed.tree.untitled.markdown'),
+  ]
   const handleKey = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     const isSave = (event.ctrlKey || event.metaKey) && event.key.toLowerCase() === 's'
@@ -40,6 +48,14 @@ export function TitleField({ field, title, editable, small = false, onLeave, onE
       readOnly={!editable}
       spellCheck={false}
       autoComplete="off"
+      onFocus={() => {
+        isFirstTap.current = isTouchDevice()
+      }}
+      onClick={({ currentTarget }) => {
+        // On a touch screen nothing has selected the name that a new note was given.
+        if (isFirstTap.current && defaultNames.includes(currentTarget.value)) currentTarget.select()
+        isFirstTap.current = false
+      }}
       onKeyDown={handleKey}
       onCompositionStart={() => {
         field.isComposing.current = true

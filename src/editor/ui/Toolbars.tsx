@@ -2,14 +2,30 @@ import clsx from 'clsx'
 import { ChevronDown } from 'lucide-react'
 import { Fragment } from 'react'
 import { useTranslation } from 'react-i18next'
+import { readChoice, writeChoice } from '@/lib/choices'
 import { useRichTextEditor } from '../editorContext'
 import { createValue, useValue } from '../viewState/value'
 import { findBlockAround, useCaret } from './caret'
 import { EntryButton, ToolbarButton, ToolbarDivider, ToolbarRow } from './ToolbarButton'
 import { phoneGroups, tableEntries, toolbarGroups } from './toolbarEntries'
 
-/** Whoever unfolds the tools wants them in the next note and beside it as well. */
-const isUnfolded = createValue(false)
+const foldedKey = 'sorna-editor-tools-folded'
+/** Whoever folds the tools wants that in the next note and beside it as well. null: as it was kept on this device. */
+const foldedNow = createValue<boolean | null>(null)
+
+function useFoldedTools(): [isFolded: boolean, fold: (isFolded: boolean) => void] {
+  const fold = (isFolded: boolean) => {
+    writeChoice(foldedKey, isFolded ? '1' : '0')
+    foldedNow.set(isFolded)
+  }
+  return [useValue(foldedNow) ?? readChoice(foldedKey) === '1', fold]
+}
+
+/** What the phone's first row lacks. */
+const phoneNames = new Set<string>(phoneGroups.flat().map(({ name }) => name))
+const unfoldedOnPhones = toolbarGroups
+  .map((group) => group.filter(({ name }) => !phoneNames.has(name)))
+  .filter((group) => group.length > 0)
 
 const shadow = 'shadow-[0_8px_12px_-12px_var(--color-backdrop)]'
 
@@ -47,12 +63,13 @@ export function PhoneToolbar() {
   )
 }
 
-/** One calm row with what writers need all the time; unfolded, or in a pane wide enough, it holds everything. */
+/** All tools; folded, one calm row with what writers need all the time. */
 export function FullToolbar() {
   const { t } = useTranslation()
   const { session, isPhone } = useRichTextEditor()
   const isScrolled = useValue(session.isScrolled)
-  const isWhole = useValue(isUnfolded) || isPhone
+  const [isFolded, fold] = useFoldedTools()
+  const isWhole = !isFolded || isPhone
   const isInTable = useCaret(({ state }) => findBlockAround(state.selection, 'table') !== null)
   const onlyWide = isWhole ? '' : '@max-[1380px]:hidden'
 
@@ -70,7 +87,7 @@ export function FullToolbar() {
       )}
     >
       <div className="flex flex-wrap items-center gap-px">
-        {toolbarGroups.map((group, index) => {
+        {(isPhone ? unfoldedOnPhones : toolbarGroups).map((group, index) => {
           const isFoldedAway = !group.some(({ isEssential }) => isEssential)
           return (
             <Fragment key={group[0]?.name}>
@@ -104,7 +121,7 @@ export function FullToolbar() {
             <ToolbarButton
               title={t(isWhole ? 'fixed.editor.fewerTools' : 'fixed.editor.moreTools')}
               aria-expanded={isWhole}
-              onClick={() => isUnfolded.set(!isWhole)}
+              onClick={() => fold(isWhole)}
             >
               <ChevronDown className={clsx('transition-transform', isWhole && 'rotate-180')} />
             </ToolbarButton>

@@ -19,6 +19,7 @@ export interface ToolbarProps {
   onPickFile(kind: FilePickerKind): void
   /** On a phone: whether the rest is unfolded below the first row. */
   isMoreOpen: boolean
+  onMoreChange(open: boolean): void
 }
 
 const modeIcons: Record<MarkdownViewMode, LucideIcon> = { source: PenLine, preview: Eye, split: Columns2 }
@@ -30,11 +31,7 @@ const keepFocus = (event: MouseEvent) => event.preventDefault()
 const groupsFor = (mode: MarkdownViewMode) => (mode === 'preview' ? [] : toolbarGroups)
 
 /** The phone's row: what is needed most, and "more" for the rest. */
-export function CompactToolbar({
-  isMoreOpen,
-  onMoreChange,
-  ...props
-}: ToolbarProps & { onMoreChange(open: boolean): void }) {
+export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarProps) {
   const { t } = useTranslation()
   return (
     <div
@@ -49,20 +46,23 @@ export function CompactToolbar({
       {(props.viewMode === 'preview' ? [] : compactEntries).map((entry) => (
         <EntryButton key={entry.name} entry={entry} size="lg" {...props} />
       ))}
-      <IconButton
-        label={t('common.more')}
-        size="lg"
-        aria-expanded={isMoreOpen}
-        className="ml-auto"
-        onClick={() => onMoreChange(!isMoreOpen)}
-      >
-        <ChevronDown className={clsx('transition-transform', isMoreOpen && 'rotate-180')} />
-      </IconButton>
+      {props.viewMode !== 'preview' && (
+        <IconButton
+          label={t('common.more')}
+          size="lg"
+          aria-expanded={isMoreOpen}
+          className="ml-auto"
+          onClick={() => onMoreChange(!isMoreOpen)}
+        >
+          <ChevronDown className={clsx('transition-transform', isMoreOpen && 'rotate-180')} />
+        </IconButton>
+      )}
     </div>
   )
 }
 
-export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps) {
+/** On a phone it shows what the first row lacks. */
+export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarProps) {
   const { t } = useTranslation()
   return (
     <div
@@ -71,24 +71,28 @@ export function ExpandedToolbar({ isMoreOpen, ...props }: ToolbarProps) {
       onMouseDown={keepFocus}
       className={clsx(
         '@container flex-none flex-wrap items-center gap-px border-b bg-bg px-3 py-1 md:sticky md:top-0 md:z-10 md:flex md:border-t',
-        isMoreOpen
+        isMoreOpen && props.viewMode !== 'preview'
           ? 'max-md:absolute max-md:inset-x-0 max-md:top-11 max-md:z-10 max-md:flex max-md:max-h-[38vh] max-md:overflow-y-auto max-md:shadow-floating'
           : 'max-md:hidden',
       )}
     >
-      <HistoryButtons {...props} />
-      <span className="contents sm:hidden">
-        <ModePair {...props} />
+      <span className="contents max-md:hidden">
+        <HistoryButtons {...props} />
       </span>
-      {groupsFor(props.viewMode).map((group) => (
+      {groupsFor(props.viewMode).map((group, index) => (
         <Fragment key={group[0]?.name}>
-          <Divider />
+          <span className={clsx('contents', index === 0 && 'max-md:hidden')}>
+            <Divider />
+          </span>
           {group.map((entry) => (
-            <EntryButton key={entry.name} entry={entry} {...props} />
+            <span key={entry.name} className={clsx('contents', compactEntries.includes(entry) && 'max-md:hidden')}>
+              {/* The find bar stands where the unfolded tools are. */}
+              <EntryButton entry={entry} {...props} onRun={() => entry.name === 'find' && onMoreChange(false)} />
+            </span>
           ))}
         </Fragment>
       ))}
-      <div className="ml-auto hidden items-center gap-px rounded-button bg-hover p-0.5 sm:flex">
+      <div className="ml-auto hidden items-center gap-px rounded-button bg-hover p-0.5 md:flex">
         {viewModes.map((mode) => {
           const Icon = modeIcons[mode]
           return (
@@ -171,13 +175,15 @@ export function EntryButton({
   entry: { name, labelKey = `tiptap.${name}` as TextKey, icon: Icon, action },
   getView,
   onPickFile,
+  onRun,
   size,
-}: Pick<ToolbarProps, 'getView' | 'onPickFile'> & { entry: ToolbarEntry; size?: 'lg' }) {
+}: Pick<ToolbarProps, 'getView' | 'onPickFile'> & { entry: ToolbarEntry; size?: 'lg'; onRun?: () => void }) {
   const { t } = useTranslation()
   const run = () => {
     const view = getView()
     if (typeof action === 'string') onPickFile(action)
     else if (view) action(view)
+    onRun?.()
   }
   return (
     <IconButton label={t(labelKey)} title={withShortcutHint(t(labelKey))} size={size} onClick={run}>

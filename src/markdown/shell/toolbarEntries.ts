@@ -1,3 +1,4 @@
+import { openSearchPanel } from '@codemirror/search'
 import {
   Bold,
   Code,
@@ -13,6 +14,7 @@ import {
   type LucideIcon,
   Minus,
   Quote,
+  Search,
   SquareCode,
   Strikethrough,
   Table,
@@ -38,17 +40,15 @@ export type FilePickerKind = 'image' | 'video' | 'file'
 
 /** A button: an icon, or a short text; a command, or a file to choose. Its name is the text of `tiptap.<name>`. */
 export interface ToolbarEntry {
-  name: TextIn<'tiptap'> | 'quickCapture'
+  name: TextIn<'tiptap'> | 'quickCapture' | 'find'
   labelKey?: TextKey
   icon: LucideIcon | string
   action: MarkdownCommand | FilePickerKind
 }
 
-const heading = (level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarEntry => ({
-  name: `heading${level}`,
-  icon: `H${level}`,
-  action: setHeadingPrefix(level),
-})
+const headings = ([1, 2, 3, 4, 5, 6] as const).map(
+  (level): ToolbarEntry => ({ name: `heading${level}`, icon: `H${level}`, action: setHeadingPrefix(level) }),
+)
 
 const bold: ToolbarEntry = { name: 'bold', icon: Bold, action: toggleBold }
 const bulletList: ToolbarEntry = { name: 'bulletList', icon: List, action: toggleMarkdownBulletList }
@@ -69,7 +69,7 @@ export const captureEntry: ToolbarEntry = {
 
 /** The toolbar's buttons, group by group. */
 export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
-  ([1, 2, 3, 4, 5, 6] as const).map(heading),
+  headings,
   inlineEntries,
   [
     bulletList,
@@ -86,8 +86,8 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     { name: 'uploadAndInsertAttachment', icon: FileUp, action: 'file' },
     { name: 'insertTable', icon: Table, action: insertTableTemplate },
   ],
-  [captureEntry],
+  [captureEntry, { name: 'find', labelKey: 'searchReplace.findPlaceholder', icon: Search, action: openSearchPanel }],
 ]
 
 /** What fits one row of a phone. */
-export const compactEntries: readonly ToolbarEntry[] = [heading(1), bold, bulletList]
+export const compactEntries: readonly ToolbarEntry[] = [...headings.slice(0, 1), bold, bulletList]

@@ -137,6 +137,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     onViewModeChange: setChosenMode,
     onPickFile: (kind: FilePickerKind) => void insertFile(kind),
     isMoreOpen: isToolbarExpanded,
+    onMoreChange: setToolbarExpanded,
   }
   const isSplit = viewMode === 'split'
   // The source scrolls together with the title; a preview scrolls by itself.
@@ -148,7 +149,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     >
       {editable && (
         <>
-          <CompactToolbar {...toolbar} onMoreChange={setToolbarExpanded} />
+          <CompactToolbar {...toolbar} />
           <ExpandedToolbar {...toolbar} />
         </>
       )}
