@@ -9,6 +9,7 @@ import { blockId } from './schema/blockId'
 import { code } from './schema/code'
 import { footnoteDefinition, footnoteReference } from './schema/footnotes'
 import { image } from './schema/image'
+import { link } from './schema/link'
 import { mathBlock, mathInline } from './schema/math'
 import { tableCell, tableHeader, tableRow } from './schema/tables'
 import { taskItem } from './schema/taskItem'
@@ -36,11 +37,12 @@ function buildExtensions(pictures: typeof image): Extensions {
       code: false,
       codeBlock: false,
       heading: { levels: [1, 2, 3, 4, 5, 6] },
-      link: { openOnClick: false, protocols: ['http', 'https', 'mailto', 'note'] },
+      link: false,
       listKeymap: false,
       trailingNode: false,
     }),
     code,
+    link.configure({ openOnClick: false, protocols: ['http', 'https', 'mailto', 'note'] }),
     pictures,
     CodeBlock,
     highlight,

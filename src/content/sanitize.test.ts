@@ -16,6 +16,8 @@ test.each([
   ['<a href="javascript:x">x</a>', '<a>x</a>'],
   ['<a href="#top">x</a><a href="/x">y</a>', '<a>x</a><a>y</a>'],
   ['<p onclick="x">a<script>b</script><iframe src="https://a.b"></iframe></p>', '<p>a</p>'],
+  ['<a class="fixed inset-0" href="https://a.b">x</a>', '<a href="https://a.b">x</a>'],
+  ['<code class="ui-overlay language-js">x</code>', '<code class="language-js">x</code>'],
   ['<form><button>x</button></form><style>p{}</style>', 'x'],
 ])('%s becomes %s', (html, clean) => {
   expect(sanitizeEditorHtml(html)).toBe(clean)

@@ -24,14 +24,36 @@ export function sanitize(html: string, settings: Config = {}): string {
   return DOMPurify.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
+/**
+ * The class names that notes have themselves. Any other would reach the application's own styles: a card of a web page
+ * would lie over the note, and a link could cover the window.
+ */
+const NOTE_CLASS = /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed)$/
+
+let notePurifier: typeof DOMPurify | undefined
+
+function sanitizeNote(html: string, settings: Config): string {
+  if (!notePurifier) {
+    notePurifier = DOMPurify(window)
+    notePurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
+      if (attribute.attrName !== 'class') return
+      attribute.attrValue = words(attribute.attrValue)
+        .filter((name) => NOTE_CLASS.test(name))
+        .join(' ')
+      attribute.keepAttr = attribute.attrValue !== ''
+    })
+  }
+  return notePurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
+}
+
 /** Pasted HTML and Markdown on its way into an editor. */
 export function sanitizeEditorHtml(html: string): string {
-  return sanitize(html, editorProfile)
+  return sanitizeNote(html, editorProfile)
 }
 
 /** A note's HTML on a page that only shows it. */
 export function sanitizeDisplayHtml(html: string): string {
-  return sanitize(html, { ...editorProfile, FORBID_TAGS: words('form input textarea select button style') })
+  return sanitizeNote(html, { ...editorProfile, FORBID_TAGS: words('form input textarea select button style') })
 }
 
 export function sanitizeSvg(svg: string): string {

@@ -4,6 +4,7 @@ import { TaskList } from '@tiptap/extension-list'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { StarterKit } from '@tiptap/starter-kit'
 import { code } from '@/content/schema/code'
+import { link } from '@/content/schema/link'
 import { tableCell, tableHeader } from '@/content/schema/tables'
 import { taskItem } from '@/content/schema/taskItem'
 import { textStyleExtras } from '@/content/schema/textStyle'
@@ -13,6 +14,7 @@ import type { EditorSession } from './editorSession'
 import { indent } from './keyboard/indent'
 import { createKeyboardExtension } from './keyboard/keyboardRules'
 import { lineHeight } from './keyboard/lineHeight'
+import { writeBehind } from './keyboard/writeBehind'
 import { markdownRules } from './markdownRules'
 import {
   blockEmbed,
@@ -38,18 +40,20 @@ import { blockHighlight } from './viewState/blockHighlight'
 export function editorExtensions(session: EditorSession): Extensions {
   return [
     createKeyboardExtension(session),
+    writeBehind,
     StarterKit.configure({
       code: false,
       codeBlock: false,
       heading: { levels: [1, 2, 3, 4, 5, 6] },
-      link: {
-        openOnClick: false,
-        isAllowedUri: (address, { defaultValidate }) => address.startsWith('note:') || defaultValidate(address),
-      },
+      link: false,
       listKeymap: false,
       trailingNode: false,
     }),
     code,
+    link.configure({
+      openOnClick: false,
+      isAllowedUri: (address, { defaultValidate }) => address.startsWith('note:') || defaultValidate(address),
+    }),
     placeholder,
     image.configure({ inline: true, allowBase64: true }),
     codeBlock,

@@ -1,6 +1,7 @@
 import { type Node, Slice } from '@tiptap/pm/model'
-import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
+import { NodeSelection, type Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { placeCaretBehind } from '@/content/schema/typedBlock'
 
 /**
  * Where something will go that isn't there yet: an upload, the answer to a question. The place follows every change of
@@ -111,20 +112,6 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
 function isStillAt(selection: Selection, from: number, to: number): boolean {
   if (selection instanceof NodeSelection) return from === to && selection.to === from
   return selection.from === from && selection.to === to
-}
-
-/**
- * The caret behind what was just inserted, ready for the next letter. Behind a video that ends the note there is no text
- * yet, and the letter would take the video's place.
- */
-export function placeCaretBehind(transaction: Transaction, end: number): void {
-  const $end = transaction.doc.resolve(end)
-  const { nodeBefore, nodeAfter, parent } = $end
-  const { paragraph } = parent.type.schema.nodes
-  if (paragraph && nodeBefore?.isBlock && nodeBefore.isAtom && (!nodeAfter || nodeAfter.isAtom)) {
-    if (parent.canReplaceWith($end.index(), $end.index(), paragraph)) transaction.insert(end, paragraph.create())
-  }
-  transaction.setSelection(Selection.near(transaction.doc.resolve(end), 1)).scrollIntoView()
 }
 
 /** Where the content of the last step ends. */

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { showPromptDialog } from '@/shell/feedback'
 import { detectPhoneOrUrl, editLink, parseLinkAnswer } from './links'
-import { doc, openEditor, p, select } from './testEditor'
+import { block, doc, openEditor, p, select } from './testEditor'
 
 vi.mock('@/shell/feedback', { spy: true })
 afterEach(() => vi.restoreAllMocks())
@@ -27,6 +27,12 @@ it.each([
   ['javascript:alert(1)', 'https://javascript:alert(1)', null],
 ])('reads the answer %j', (answer, href, title) => {
   expect(parseLinkAnswer(answer)).toMatchObject({ href, title })
+})
+
+it('a link brings no class names into the application', () => {
+  const marks = [{ type: 'link', attrs: { href: 'https://a.b', class: 'fixed inset-0' } }]
+  const { editor } = openEditor(doc(block('paragraph', { type: 'text', text: 'x', marks })))
+  expect(editor.view.dom.querySelector('a')?.className).toBe('')
 })
 
 it('sets, changes and removes the link of the place where it was asked', async () => {

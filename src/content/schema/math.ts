@@ -1,4 +1,5 @@
 import { InputRule, Node } from '@tiptap/core'
+import { NodeSelection } from '@tiptap/pm/state'
 import { replaceTypedText } from './typedBlock'
 
 export const mathInline = Node.create({
@@ -75,7 +76,10 @@ export const mathBlock = Node.create({
         handler: ({ state, range }) => {
           // The second dollar sign may or may not stand there already.
           if (!/^\$\$?$/.test(state.doc.resolve(range.from).parent.textContent)) return null
-          replaceTypedText(state.tr, range.from, range.to, this.type.create())
+          const { tr } = state
+          const position = replaceTypedText(tr, range.from, range.to, this.type.create())
+          // Selected while it is empty, it opens its box.
+          tr.setSelection(NodeSelection.create(tr.doc, position))
         },
       }),
     ]

@@ -69,13 +69,13 @@ test('a block typed into a line parts it, and typing goes on in its second half'
   expect(editor.state.doc.toString()).toBe('doc(paragraph("one"), blockEmbed, paragraph("xtwo"))')
 })
 
-test('a formula typed into a list item stays in it, and typing goes on below', () => {
+test('a formula typed into a list item stays in it, selected to be written, with a line below', () => {
   open('<ul><li><p></p></li></ul><p>after</p>')
   editor.commands.setTextSelection(3)
-  type('$$x')
+  type('$$')
   editor.state.doc.check()
-  expect(editor.getText({ blockSeparator: '|' })).toMatch(/x.*\|after$/)
-  expect(editor.state.doc.firstChild?.firstChild?.toString()).toBe('listItem(paragraph, mathBlock, paragraph("x"))')
+  expect(editor.isActive('mathBlock')).toBe(true)
+  expect(editor.state.doc.firstChild?.firstChild?.toString()).toBe('listItem(paragraph, mathBlock, paragraph)')
 })
 
 test('footnotes are numbered by first reference, and a new one takes the first free number', () => {

@@ -1,19 +1,39 @@
+import type { ChainedCommands, Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { type EditorState, Selection } from '@tiptap/pm/state'
+import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
+import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { type TextIn, t } from '@/i18n'
 import type { EditorSession } from '../editorSession'
+import { leaveSelectedNode } from '../keyboard/writeBehind'
+
+/** What is selected stays, and the new block goes behind it. */
+function chainBehind(editor: Editor): ChainedCommands {
+  leaveSelectedNode(editor.view)
+  return editor.chain().focus()
+}
+
+export function insertDivider({ editor }: EditorSession): void {
+  if (!editor) return
+  chainBehind(editor)
+    .setHorizontalRule()
+    .command(({ tr }) => {
+      // The block below would be selected.
+      if (tr.selection instanceof NodeSelection) placeCaretBehind(tr, tr.selection.from)
+      return true
+    })
+    .run()
+}
 
 export function insertTableOfSize({ editor }: EditorSession, rows: number, cols: number): void {
-  editor?.chain().focus().insertTable({ rows, cols, withHeaderRow: true }).run()
+  if (editor) chainBehind(editor).insertTable({ rows, cols, withHeaderRow: true }).run()
 }
 
 function insertDiagram({ editor }: EditorSession, lines: readonly string[]): void {
   const content = [{ type: 'text', text: lines.join('\n') }]
-  editor
-    ?.chain()
-    .focus()
-    .insertContent({ type: 'codeBlock', attrs: { language: 'mermaid' }, content })
-    .run()
+  if (editor)
+    chainBehind(editor)
+      .insertContent({ type: 'codeBlock', attrs: { language: 'mermaid' }, content })
+      .run()
 }
 
 const sample = (name: TextIn<'fixed.editor.sample'>) => t(`fixed.editor.sample.${name}`)
@@ -44,11 +64,10 @@ export function insertMermaidMindmap(session: EditorSession): void {
 }
 
 export function insertEmptyMathBlock({ editor }: EditorSession): void {
-  editor
-    ?.chain()
-    .focus()
-    .insertContent({ type: 'mathBlock', attrs: { latex: '' } })
-    .run()
+  if (editor)
+    chainBehind(editor)
+      .insertContent({ type: 'mathBlock', attrs: { latex: '' } })
+      .run()
 }
 
 /** Several selected blocks become one code block with a line for each, not a code block for each. */

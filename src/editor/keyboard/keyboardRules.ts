@@ -3,6 +3,7 @@ import { NodeSelection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
+import { leaveSelectedNode } from './writeBehind'
 
 /** The editor's own keys. They come before those of every other extension. */
 export function createKeyboardExtension(session: Pick<EditorSession, 'saveNow'>) {
@@ -16,7 +17,10 @@ export function createKeyboardExtension(session: Pick<EditorSession, 'saveNow'>)
         Tab: ({ editor }) => indentByKey(editor, 1),
         'Shift-Tab': ({ editor }) => indentByKey(editor, -1),
         Enter: ({ editor }) =>
-          insertBreakAfterImage(editor.view) || insertCodeBlockNewline(editor.view) || splitListItem(editor),
+          insertBreakAfterImage(editor.view) ||
+          insertCodeBlockNewline(editor.view) ||
+          splitBehindInlineNode(editor) ||
+          splitListItem(editor),
         'Shift-Enter': ({ editor }) => insertBreakAfterImage(editor.view) || insertCodeBlockNewline(editor.view),
         'Mod-s': () => {
           session.saveNow()
@@ -88,6 +92,14 @@ function insertBreakAfterImage(view: EditorView): boolean {
   tr.insert(selection.to, hardBreak.create())
   view.dispatch(tr.setSelection(TextSelection.create(tr.doc, selection.to + 1)).scrollIntoView())
   return true
+}
+
+/** A list item would be split in place of the selected formula or footnote. */
+function splitBehindInlineNode(editor: Editor): boolean {
+  const { selection } = editor.state
+  if (!(selection instanceof NodeSelection) || !selection.node.isInline) return false
+  leaveSelectedNode(editor.view)
+  return splitListItem(editor) || editor.commands.splitBlock()
 }
 
 function insertCodeBlockNewline(view: EditorView): boolean {

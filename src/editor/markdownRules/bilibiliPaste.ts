@@ -2,7 +2,8 @@ import { Extension } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
-import { insertionEnd, placeCaretBehind } from '../insertAnchor'
+import { placeCaretBehind } from '@/content/schema/typedBlock'
+import { insertionEnd } from '../insertAnchor'
 
 export interface BilibiliVideo {
   src: string

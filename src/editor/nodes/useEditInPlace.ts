@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import { NodeSelection } from '@tiptap/pm/state'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { useLayer } from '@/ui/layers'
-import { placeCaretBehind } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 import { type NodeViewProps, selectNode } from './componentNodeView'
 

@@ -27,7 +27,7 @@ import {
   Workflow,
 } from 'lucide-react'
 import type { DescribedIn, TextKey } from '@/i18n'
-import { insertEmptyMathBlock, insertMermaidDecision, insertTableOfSize } from '../commands/insertBlocks'
+import { insertDivider, insertEmptyMathBlock, insertMermaidDecision, insertTableOfSize } from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
 import { insertImageFromFile, insertVideoLink } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
@@ -88,7 +88,7 @@ const entries: Record<Category, readonly Entry[]> = {
     ['mermaid', Workflow, 'mermaid flowchart diagram graph 流程 流程图 图表', insertMermaidDecision],
     ['math', Sigma, 'math latex katex formula equation 公式 数学 方程', insertEmptyMathBlock],
     ['footnote', Superscript, 'footnote fn 脚注 注释 注解', insertFootnote],
-    ['horizontalRule', Minus, 'hr divider separator 分割线 横线', apply((chain) => chain.setHorizontalRule())],
+    ['horizontalRule', Minus, 'hr divider separator 分割线 横线', insertDivider],
   ],
   catInline: [
     ['bold', Bold, 'bold strong 加粗 粗体', apply((chain) => chain.toggleBold())],

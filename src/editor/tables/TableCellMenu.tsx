@@ -17,10 +17,11 @@ import {
 } from 'lucide-react'
 import { Fragment, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { TextIn } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
-import { toast } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useRichTextEditor } from '../editorContext'
+import { isEditorWritable } from '../isEditorWritable'
 import { BottomSheet } from '../ui/BottomSheet'
 import { useCaret } from '../ui/caret'
 import { FloatingBar } from '../ui/FloatingBar'
@@ -28,7 +29,7 @@ import { ToolbarButton, ToolbarDivider } from '../ui/ToolbarButton'
 import type { SelectionMenu } from '../ui/trackBubbleMenus'
 import { cellToolsWidth, findPhoneInCell } from './phoneInCell'
 import { TableResizeDialog } from './TableResizeDialog'
-import { readTableSize, resizeTable, type TableSize } from './tableSize'
+import { losesText, readTableSize, resizeTable, type TableSize } from './tableSize'
 
 type CellMenu = Extract<SelectionMenu, { kind: 'table' }>
 
@@ -92,10 +93,13 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
     setOpened(readTableSize(editor.state))
     onClose()
   }
-  const resize = (rows: number, cols: number) => {
-    const transaction = resizeTable(editor.state, { rows, cols })
-    if (transaction) editor.view.dispatch(transaction)
+  const resize = async (rows: number, cols: number) => {
     setOpened(null)
+    const size = { rows, cols }
+    const isAllowed = !losesText(editor.state, size) || (await showConfirmDialog(removalQuestion(size)))
+    if (!isAllowed || !isEditorWritable(editor)) return
+    const transaction = resizeTable(editor.state, size)
+    if (transaction) editor.view.dispatch(transaction)
   }
 
   return (
@@ -112,6 +116,13 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
     </>
   )
 }
+
+const removalQuestion = (size: TableSize) => ({
+  title: t('fixed.editor.resizeLosesTitle'),
+  description: t('fixed.editor.resizeLosesText', { ...size }),
+  confirmText: t('fixed.editor.resizeLosesConfirm'),
+  danger: true,
+})
 
 interface CellToolsProps {
   menu: CellMenu

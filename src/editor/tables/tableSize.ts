@@ -1,3 +1,4 @@
+import type { Node } from '@tiptap/pm/model'
 import type { EditorState, Transaction } from '@tiptap/pm/state'
 import { Selection } from '@tiptap/pm/state'
 import {
@@ -24,8 +25,26 @@ export function readTableSize(state: EditorState): TableSize | null {
   return { rows: map.height, cols: map.width }
 }
 
+/** Whether cells that the smaller table lacks hold anything. */
+export function losesText(state: EditorState, { rows, cols }: TableSize): boolean {
+  if (!isInTable(state)) return false
+  const { map, table } = selectedRect(state)
+  const kept = new Set(
+    map.cellsInRect({ left: 0, top: 0, right: Math.min(cols, map.width), bottom: Math.min(rows, map.height) }),
+  )
+  return map.map.some((position) => {
+    const cell = kept.has(position) ? null : table.nodeAt(position)
+    return cell !== null && !isBlank(cell)
+  })
+}
+
+function isBlank(node: Node): boolean {
+  if (node.isText) return !node.text?.trim()
+  return (node.isTextblock || !node.isLeaf) && node.children.every(isBlank)
+}
+
 /**
- * Adds rows and columns behind the selected cell, or takes them away from there on, in one step. The framework's
+ * Adds rows and columns behind the selected cell, or takes them from the table's end, in one step. The framework's
  * commands can't be chained for this: the second column would go astray.
  */
 export function resizeTable(state: EditorState, { rows, cols }: TableSize): Transaction | null {
@@ -47,9 +66,9 @@ export function resizeTable(state: EditorState, { rows, cols }: TableSize): Tran
   }
 
   change(rows - map.height, (part, table) => addRow(part, table, bottom))
-  change(map.height - Math.max(1, rows), (part, table) => removeRow(part, table, Math.min(top, table.map.height - 1)))
+  change(map.height - Math.max(1, rows), (part, table) => removeRow(part, table, table.map.height - 1))
   change(cols - map.width, (part, table) => addColumn(part, table, right))
-  change(map.width - Math.max(1, cols), (part, table) => removeColumn(part, table, Math.min(left, table.map.width - 1)))
+  change(map.width - Math.max(1, cols), (part, table) => removeColumn(part, table, table.map.width - 1))
   if (!tr.docChanged) return null
 
   const { map: next } = current()

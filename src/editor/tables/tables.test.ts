@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { doc, openEditor, p, select } from '../testEditor'
 import { findPhoneInCell } from './phoneInCell'
 import { clampTableCount } from './TableResizeDialog'
-import { readTableSize, resizeTable } from './tableSize'
+import { losesText, readTableSize, resizeTable } from './tableSize'
 
 const cell = (type: string) => (text: string) => ({ type, content: [p(text)] })
 const row = (type: string, texts: string) => ({ type: 'tableRow', content: [...texts].map(cell(type)) })
@@ -11,9 +11,9 @@ const table = { type: 'table', content: [row('tableHeader', 'abc'), row('tableCe
 
 it.each([
   ['grows behind the selected cell', 'e', 4, 5, ['ab  c', 'de  f', '', 'gh  i']],
-  ['loses rows from the selected one on, and then those above', 'h', 1, 3, ['abc']],
-  ['loses columns in the same way', 'f', 3, 1, ['a', 'd', 'g']],
-  ['changes both at once', 'd', 2, 4, ['a bc', 'g hi']],
+  ['loses rows from its end, whichever is selected', 'b', 1, 3, ['abc']],
+  ['loses columns in the same way', 'd', 3, 1, ['a', 'd', 'g']],
+  ['changes both at once', 'd', 2, 4, ['a bc', 'd ef']],
 ])('a table %s', (_name, at, rows, cols, texts) => {
   const { editor } = openEditor(doc(table, p('xyz')))
   select(editor, at)
@@ -26,6 +26,18 @@ it.each([
   expect(drawn?.map((line) => line.trimEnd())).toEqual(texts)
   editor.commands.undo()
   expect(editor.state.doc.firstChild?.textContent).toBe('abcdefghi')
+})
+
+it('a smaller table says whether text would go', () => {
+  const { editor } = openEditor(doc({ type: 'table', content: [row('tableHeader', 'abc'), row('tableCell', 'd  ')] }))
+  select(editor, 'a')
+  const sizes = [
+    { rows: 2, cols: 3 },
+    { rows: 1, cols: 3 },
+    { rows: 2, cols: 2 },
+    { rows: 5, cols: 5 },
+  ]
+  expect(sizes.map((size) => losesText(editor.state, size))).toEqual([false, true, true, false])
 })
 
 it('columns can be drawn wider in a note that opened for reading first', () => {

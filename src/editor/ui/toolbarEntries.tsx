@@ -38,6 +38,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextIn, TextKey } from '@/i18n'
 import { getActiveListKind } from '../activeList'
 import {
+  insertDivider,
   insertEmptyMathBlock,
   insertMermaidFlowchart,
   insertMermaidMindmap,
@@ -241,7 +242,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   ],
   [
     codeBlockEntry,
-    { name: 'horizontalRule', icon: Minus, run: apply((chain) => chain.setHorizontalRule()) },
+    { name: 'horizontalRule', icon: Minus, run: insertDivider },
     { name: 'insertImage', icon: Image, run: insertImageFromFile, isEssential: true },
     { name: 'insertImageUrl', icon: ImagePlus, run: insertImageFromUrl },
     { name: 'insertVideoLink', icon: MonitorPlay, run: insertVideoLink },

@@ -108,6 +108,10 @@ export const fixed = {
     zoomHint: 'Scroll to zoom · Drag to pan · Double-click to reset · Esc to close',
   },
   editor: {
+    resizeLosesTitle: 'Remove rows or columns that hold text?',
+    resizeLosesText:
+      'The table keeps its first {{rows}} rows and {{cols}} columns. What stands behind them is removed.',
+    resizeLosesConfirm: 'Remove',
     addRow: '+Row',
     deleteRow: '-Row',
     addColumn: '+Col',

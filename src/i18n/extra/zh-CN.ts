@@ -108,6 +108,9 @@ export const fixed = {
     zoomHint: '滚轮缩放 · 拖拽平移 · 双击复位 · Esc 关闭',
   },
   editor: {
+    resizeLosesTitle: '要删除含有内容的行或列吗？',
+    resizeLosesText: '表格将只保留前 {{rows}} 行和前 {{cols}} 列，其余内容会被删除。',
+    resizeLosesConfirm: '删除',
     addRow: '+行',
     deleteRow: '-行',
     addColumn: '+列',

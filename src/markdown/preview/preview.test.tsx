@@ -57,6 +57,13 @@ describe('preview', () => {
     expect(draw(markdown).querySelector('.note-text')?.textContent?.trim()).toContain(text)
   })
 
+  it('keeps foreign class names away from the application', () => {
+    const html = ['ul', 'li', 'code', 'a', 'p'].map((tag) => `<${tag} class="fixed inset-0">x</${tag}>`).join('\n')
+    const preview = draw(`${html}\n\n- [ ] task`)
+    expect(preview.querySelector('.fixed, .inset-0')).toBeNull()
+    expect(preview.querySelector('.contains-task-list .task-list-item')).not.toBeNull()
+  })
+
   it('shows a video without the link that other readers need', () => {
     const video = videoToMarkdownHtml({ src: '/a.mp4', kind: 'file', platform: 'file', originalUrl: '/a' })
     const page = draw(`${video}[🎬 视频链接](/b)`)

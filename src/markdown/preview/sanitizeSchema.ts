@@ -28,9 +28,8 @@ export const previewSchema: Options = {
     audio: ['src', 'controls', 'preload'],
     source: ['src', 'type'],
     details: ['open'],
-    ul: ['className'],
-    li: ['className'],
-    code: ['className'],
+    // A single name each: any other would reach the application's own styles.
+    code: [['className', /^language-\S+$/]],
     input: ['type', 'checked', 'disabled'],
   },
   protocols: {

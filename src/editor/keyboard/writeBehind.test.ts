@@ -1,0 +1,60 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { expect, it } from 'vitest'
+import { insertDivider, insertEmptyMathBlock, insertTableOfSize } from '../commands/insertBlocks'
+import { block, doc, openEditor, outline, p } from '../testEditor'
+
+const formula = { type: 'mathBlock', attrs: { latex: 'x' } }
+const footnote = { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'words' } }
+const video = { type: 'video', attrs: { src: 'https://a.b/c.mp4', kind: 'file' } }
+const inline = { type: 'mathInline', attrs: { latex: 'y' } }
+
+/** As the page hands it on: typing rules first, then the letter itself. */
+function type(editor: Editor, text: string) {
+  for (const letter of text) {
+    const { view } = editor
+    const { from, to } = view.state.selection
+    const insert = () => view.state.tr.insertText(letter, from, to)
+    if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, letter, insert))) view.dispatch(insert())
+  }
+}
+
+it.each<[string, JSONContent[], number, string]>([
+  ['a formula that ends the note', [formula], 0, 'mathBlock, paragraph("ab")'],
+  ['a footnote before a video', [footnote, video], 0, 'footnoteDefinition, paragraph("ab"), video'],
+  ['a video before an empty line', [video, p()], 0, 'video, paragraph("ab")'],
+  ['a video before other words', [video, p('c')], 0, 'video, paragraph("ab"), paragraph("c")'],
+  ['a formula among words', [block('paragraph', inline)], 1, 'paragraph(mathInline, "ab")'],
+])('letters typed on %s go behind it', (_, content, position, expected) => {
+  const { editor } = openEditor(doc(...content))
+  editor.commands.setNodeSelection(position)
+  type(editor, 'ab')
+  expect(outline(editor)).toBe(expected)
+})
+
+it.each([
+  ['$$', 'mathBlock'],
+  ['![[note:01234567-89ab-cdef-0123-456789abcdef#blk:a]] ', 'blockEmbed'],
+])('%s above a footnote leaves it alone, and so does the next letter', (typed, name) => {
+  const { editor } = openEditor(doc(p(), footnote))
+  editor.commands.setTextSelection(1)
+  type(editor, `${typed}x`)
+  expect(outline(editor)).toBe(`${name}, paragraph("x"), footnoteDefinition`)
+})
+
+it.each([
+  ['a divider', insertDivider, 'horizontalRule, paragraph("x"), mathBlock'],
+  ['a formula', insertEmptyMathBlock, 'mathBlock, paragraph("x"), mathBlock'],
+])('%s inserted above a formula, too', (_, insert, expected) => {
+  const { editor, session } = openEditor(doc(p(), formula))
+  editor.commands.setTextSelection(1)
+  insert(session)
+  type(editor, 'x')
+  expect(outline(editor)).toBe(expected)
+})
+
+it('a table inserted on a selected block goes behind it', () => {
+  const { editor, session } = openEditor(doc(footnote))
+  editor.commands.setNodeSelection(0)
+  insertTableOfSize(session, 1, 1)
+  expect(outline(editor)).toMatch(/^footnoteDefinition, table/)
+})
