@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { registerSignedAttachmentUrls } from './attachmentAccess'
@@ -14,7 +15,7 @@ import { isDesktopLocalServer, shouldRefuseOfflineUpload, UploadRequestError, up
 // be queued.
 
 export function notifyNotebooksInvalidated(reason = 'unknown'): void {
-  window.dispatchEvent(new CustomEvent('sorna:notebooks-invalidated', { detail: { reason } }))
+  announce('sorna:notebooks-invalidated', { reason })
 }
 
 type Member<A extends unknown[], T> = (...args: A) => Promise<T>

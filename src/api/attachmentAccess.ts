@@ -1,3 +1,4 @@
+import { on } from '@/lib/events'
 import { asInertBlob } from '@/lib/inertType'
 import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
@@ -160,8 +161,8 @@ export async function exposeOfflineAttachments(noteId: string): Promise<number> 
 
 /** Copies that leave the local store must not stay on the page: their elements go back to the server's address. */
 export function watchRemovedAttachments(): void {
-  window.addEventListener('sorna:offline-attachments-removed', (event) => {
-    const { ids = [] } = (event as CustomEvent<{ ids?: string[] } | null>).detail ?? {}
+  on('sorna:offline-attachments-removed', (removed) => {
+    const ids = removed?.ids ?? []
     for (const id of ids) forgetLocalCopy(id)
     if (ids.length > 0) scheduleAttachmentRewrite()
   })

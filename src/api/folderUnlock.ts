@@ -1,3 +1,4 @@
+import { announce, type SornaEvents } from '@/lib/events'
 import { decodeTokenPayload, getTokenUserId } from './session'
 
 export { decodeTokenPayload }
@@ -12,12 +13,8 @@ const TOKENS_KEY = 'sorna-knowledge-tree-folder-unlock-tokens'
 /** Folder id to the token that opens it. Kept by the tab, for as long as it lives. */
 export type FolderUnlockTokenMap = Record<string, string>
 
-export type FolderLockReason = 'manual' | 'expired' | 'idle' | 'background' | 'remote' | 'account-changed'
-
-export interface FoldersLocked {
-  reason: FolderLockReason
-  folderIds: string[]
-}
+export type FoldersLocked = SornaEvents[typeof FOLDERS_LOCKED_EVENT]
+export type FolderLockReason = FoldersLocked['reason']
 
 function readStoredTokens(): FolderUnlockTokenMap {
   try {
@@ -75,7 +72,7 @@ export function removeFolderUnlockToken(folderId: string): Set<string> {
 
 function storeTokens(tokens: FolderUnlockTokenMap): Set<string> {
   ignoringStorageFailure(() => sessionStorage.setItem(TOKENS_KEY, JSON.stringify(tokens)))
-  window.dispatchEvent(new Event(FOLDER_SESSION_CHANGED_EVENT))
+  announce(FOLDER_SESSION_CHANGED_EVENT)
   return new Set(Object.keys(tokens))
 }
 
@@ -84,11 +81,8 @@ export function lockAllFolders(options: { reason?: FolderLockReason; broadcast?:
   const { reason = 'manual', broadcast = false } = options
   const folderIds = Object.keys(readStoredTokens())
   ignoringStorageFailure(() => sessionStorage.removeItem(TOKENS_KEY))
-  window.dispatchEvent(new Event(FOLDER_SESSION_CHANGED_EVENT))
-  if (folderIds.length > 0) {
-    const detail: FoldersLocked = { reason, folderIds }
-    window.dispatchEvent(new CustomEvent(FOLDERS_LOCKED_EVENT, { detail }))
-  }
+  announce(FOLDER_SESSION_CHANGED_EVENT)
+  if (folderIds.length > 0) announce(FOLDERS_LOCKED_EVENT, { reason, folderIds })
   if (broadcast) {
     // Every value differs, or the other tabs would not notice a second one.
     const nonce = crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`

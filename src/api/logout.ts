@@ -1,3 +1,4 @@
+import { announce } from '@/lib/events'
 import { clearDesktopLocalAuth, getDesktopBridge } from '@/platform/desktopBridge'
 import { callServer } from './callServer'
 import { getBaseUrl } from './serverAddress'
@@ -34,7 +35,7 @@ function forgetSignIn(reason: string): void {
     const savedUsers = Object.keys(localStorage).filter((key) => key.startsWith(SAVED_USER_PREFIX))
     for (const key of savedUsers) localStorage.removeItem(key)
     pingOtherTabs('sorna-logout-broadcast', reason)
-    window.dispatchEvent(new Event(TOKEN_CHANGED_EVENT))
+    announce(TOKEN_CHANGED_EVENT)
   } catch {
     // Without storage no token is kept.
   }

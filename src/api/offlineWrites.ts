@@ -1,3 +1,4 @@
+import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import type { Note } from './records'
 import { apiServices } from './services'
@@ -23,7 +24,7 @@ export function optimisticOfflineWrite(
   const noteId = type === 'createNote' ? String(body?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
 
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body }) === false) return null
-  window.dispatchEvent(new Event('sorna:offline-queued'))
+  announce('sorna:offline-queued')
 
   const now = new Date().toISOString()
   // The queue holds the text; a failing local copy only costs the view of it.

@@ -1,3 +1,4 @@
+import { on } from '@/lib/events'
 import type { Note } from './records'
 import { getServerUrl } from './serverAddress'
 import { getAuthToken, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
@@ -355,6 +356,6 @@ export function installRealtimeClient(): void {
     // People can still decide to stay. Then the timer runs, and the connection comes back.
     if (realtimeClient.pause()) setTimeout(() => realtimeClient.connect(), STILL_HERE_DELAY)
   })
-  window.addEventListener(TOKEN_CHANGED_EVENT, () => realtimeClient.followToken())
+  on(TOKEN_CHANGED_EVENT, () => realtimeClient.followToken())
   window.__sornaGetConnectionId = () => realtimeClient.getConnectionId()
 }

@@ -1,3 +1,4 @@
+import { announce } from '@/lib/events'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { getAuthToken } from './session'
@@ -188,5 +189,5 @@ function storeServerUrl(serverUrl: string): void {
 }
 
 function announceServerUrl(serverUrl: string): void {
-  window.dispatchEvent(new CustomEvent(SERVER_URL_CHANGED_EVENT, { detail: { serverUrl } }))
+  announce(SERVER_URL_CHANGED_EVENT, { serverUrl })
 }

@@ -1,3 +1,4 @@
+import { announce, on } from '@/lib/events'
 export const TOKEN_KEY = 'sorna-token'
 export const TOKEN_CHANGED_EVENT = 'sorna:token-changed'
 export const WORKSPACE_CHANGED_EVENT = 'sorna:workspace-changed'
@@ -83,11 +84,11 @@ export function installNoteTransferRefreshBridge(): void {
   if (page[TRANSFER_BRIDGE_FLAG]) return
   const refresh = () => {
     const detail = { workspaceId: getCurrentWorkspace(), reason: 'note-transfer' }
-    requestAnimationFrame(() => window.dispatchEvent(new CustomEvent(WORKSPACE_CHANGED_EVENT, { detail })))
+    requestAnimationFrame(() => announce(WORKSPACE_CHANGED_EVENT, detail))
   }
-  window.addEventListener('sorna:note-transfer-complete', refresh)
+  const stop = on('sorna:note-transfer-complete', refresh)
   page[TRANSFER_BRIDGE_FLAG] = () => {
-    window.removeEventListener('sorna:note-transfer-complete', refresh)
+    stop()
     delete page[TRANSFER_BRIDGE_FLAG]
   }
 }

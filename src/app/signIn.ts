@@ -2,6 +2,7 @@ import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl
 import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { getAuthToken, isSessionOver, TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
+import { announce } from '@/lib/events'
 import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
 import { buildAppPathUrl } from '@/shell/paths'
@@ -70,8 +71,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
       void broadcastLogout('verify_failed')
       leave()
     } else if (answer === 'away' && cached) {
-      const detail = { reason: 'verify_network_failure', serverUrl }
-      window.dispatchEvent(new CustomEvent('sorna:cloud-degraded', { detail }))
+      announce('sorna:cloud-degraded', { reason: 'verify_network_failure', serverUrl })
     } else leave()
   }
 
@@ -93,7 +93,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
   function accept(token: string, user: User): void {
     cacheAuthUser(authCacheServerKey(getServerUrl()), token, user)
     enter(token, user)
-    window.dispatchEvent(new Event(TOKEN_CHANGED_EVENT))
+    announce(TOKEN_CHANGED_EVENT)
   }
 
   function followOtherTabs({ key, oldValue, newValue }: StorageEvent): void {
@@ -113,7 +113,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
 
   function leaveWithOthers(): void {
     leave()
-    window.dispatchEvent(new Event(TOKEN_CHANGED_EVENT))
+    announce(TOKEN_CHANGED_EVENT)
   }
 
   window.addEventListener('storage', followOtherTabs)

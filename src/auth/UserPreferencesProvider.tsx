@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import type { UserPreferences } from '@/api/records'
 import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { on } from '@/lib/events'
 import { startFolderAutoLock } from './folderAutoLock'
 import {
   CODE_THEME_EVENT,
@@ -62,18 +63,16 @@ function followAccount(store: PreferencesStore): () => void {
   const listening = new AbortController()
   const { signal } = listening
   const refresh = () => void store.refresh()
-  window.addEventListener(TOKEN_CHANGED_EVENT, refresh, { signal })
+  on(TOKEN_CHANGED_EVENT, refresh, signal)
   window.addEventListener('focus', refresh, { signal })
   window.addEventListener('storage', (event) => store.adopt(event.key), { signal })
-  for (const [event, key] of Object.entries(changedElsewhere)) {
-    window.addEventListener(
-      event,
-      ({ detail }: CustomEventInit) => {
-        const value = sanitizePreferencePatch({ [key]: detail })[key]
-        if (value === detail && value !== undefined) store.setPref(key, value)
-      },
-      { signal },
-    )
+  for (const event of Object.keys(changedElsewhere) as (keyof typeof changedElsewhere)[]) {
+    const key = changedElsewhere[event]
+    const take = (detail: unknown) => {
+      const value = sanitizePreferencePatch({ [key]: detail })[key]
+      if (value === detail && value !== undefined) store.setPref(key, value)
+    }
+    on(event, take, signal)
   }
   refresh()
   return () => listening.abort()

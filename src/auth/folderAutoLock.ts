@@ -6,6 +6,7 @@ import {
   lockAllFolders,
 } from '@/api/folderUnlock'
 import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { on } from '@/lib/events'
 import { onAppStateChange } from '@/platform/nativeApp'
 
 export interface FolderAutoLockOptions {
@@ -105,7 +106,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   window.addEventListener('blur', goToBackground, { signal })
   window.addEventListener('focus', comeBack, { signal })
   document.addEventListener('visibilitychange', () => (document.hidden ? goToBackground() : comeBack()), { signal })
-  window.addEventListener(FOLDER_SESSION_CHANGED_EVENT, followUnlocks, { signal })
+  on(FOLDER_SESSION_CHANGED_EVENT, followUnlocks, signal)
   window.addEventListener(
     'storage',
     ({ key, newValue }) => {
@@ -113,14 +114,11 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     },
     { signal },
   )
-  window.addEventListener(
-    TOKEN_CHANGED_EVENT,
-    () => {
-      forgetTimers()
-      lockAllFolders({ reason: 'account-changed', broadcast: false })
-    },
-    { signal },
-  )
+  const changeAccount = () => {
+    forgetTimers()
+    lockAllFolders({ reason: 'account-changed', broadcast: false })
+  }
+  on(TOKEN_CHANGED_EVENT, changeAccount, signal)
   const stopFollowingApp = onAppStateChange((isActive) => (isActive ? comeBack() : goToBackground()))
   scheduleIdleLock()
   scheduleBackgroundLock()

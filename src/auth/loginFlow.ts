@@ -2,6 +2,7 @@ import { callServer } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { getDeviceId } from './deviceId'
 
 export interface SignedIn {
@@ -20,7 +21,7 @@ export type SignInAnswer = { signedIn: SignedIn } | { secondFactor: SecondFactor
 
 export function storeAuthToken(token: string): void {
   localStorage.setItem(TOKEN_KEY, token)
-  window.dispatchEvent(new Event(TOKEN_CHANGED_EVENT))
+  announce(TOKEN_CHANGED_EVENT)
 }
 
 /** A refusal in the server's own words. Anything else that goes wrong is a plain error: no answer came. */

@@ -1,4 +1,5 @@
 import type { UserPreferences } from '@/api/records'
+import { announce } from '@/lib/events'
 
 /** The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
 
@@ -174,7 +175,7 @@ export const CODE_THEME_EVENT = 'sorna:codeblock-theme-change'
 export const TITLE_ONLY_EVENT = 'sorna:note-list-title-only-change'
 
 /** The editors read these three from keys of their own, and listen to their events. */
-export function mirrorLegacyPreferences(prefs: UserPreferences, announce = true): void {
+export function mirrorLegacyPreferences(prefs: UserPreferences, isNews = true): void {
   try {
     localStorage.setItem(singleKeys.defaultEditorMode, prefs.defaultEditorMode)
     localStorage.setItem(singleKeys.codeBlockTheme, prefs.codeBlockTheme)
@@ -183,8 +184,8 @@ export function mirrorLegacyPreferences(prefs: UserPreferences, announce = true)
     // storage is full or closed: the events still tell
   }
   document.documentElement.dataset.codeTheme = prefs.codeBlockTheme
-  if (!announce) return
-  window.dispatchEvent(new CustomEvent(EDITOR_MODE_EVENT, { detail: prefs.defaultEditorMode }))
-  window.dispatchEvent(new CustomEvent(CODE_THEME_EVENT, { detail: prefs.codeBlockTheme }))
-  window.dispatchEvent(new CustomEvent(TITLE_ONLY_EVENT, { detail: prefs.noteListTitleOnly }))
+  if (!isNews) return
+  announce(EDITOR_MODE_EVENT, prefs.defaultEditorMode)
+  announce(CODE_THEME_EVENT, prefs.codeBlockTheme)
+  announce(TITLE_ONLY_EVENT, prefs.noteListTitleOnly)
 }

@@ -1,11 +1,11 @@
 import { useImperativeHandle } from 'react'
 import { useTranslation } from 'react-i18next'
+import { announce } from '@/lib/events'
 import { Button } from '@/ui/Button'
 import type { MarkdownEditorInputs } from './MarkdownEditor'
 
 function requestMarkdown(noteId: string) {
-  const detail = { noteId, targetFormat: 'markdown' }
-  window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail }))
+  announce('sorna:request-note-format-conversion', { noteId, targetFormat: 'markdown' })
 }
 
 /** A rich-text note too large for any editor: its plain text, to read and to copy. The note itself stays as it is. */

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { Button } from '@/ui/Button'
@@ -160,7 +161,7 @@ function useTitleSave() {
       toast.info(messageOf(error))
       // Saves that the server has answered tell the tree by themselves.
       const detail = { reason: 'note-title-updated', resourceId: note.id, title }
-      window.dispatchEvent(new CustomEvent('sorna:knowledge-tree-changed', { detail }))
+      announce('sorna:knowledge-tree-changed', detail)
     }
     const updatedAt = saved.updatedAt ? { updatedAt: saved.updatedAt } : {}
     const version = typeof saved.version === 'number' ? { version: saved.version } : {}

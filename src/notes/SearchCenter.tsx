@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { SearchHit } from '@/api/records'
 import type { TextKey } from '@/i18n'
+import { announce } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
@@ -239,7 +240,7 @@ function useWaysOut() {
     else if (sidebarCollapsed) actions.toggleSidebar()
     // Once the tree stands there.
     window.setTimeout(() => {
-      window.dispatchEvent(new CustomEvent('sorna:focus-knowledge-tree', { detail: { query } }))
+      announce('sorna:focus-knowledge-tree', { query })
     })
   }, [actions, getState, leave])
 
@@ -247,7 +248,7 @@ function useWaysOut() {
     (hit: SearchHit) => {
       const { activeNote, noteLoadingState } = getState()
       const isOpen = activeNote?.id === hit.id
-      if (!isOpen) window.dispatchEvent(new Event('sorna:before-note-switch'))
+      if (!isOpen) announce('sorna:before-note-switch')
       actions.setSelectedNotebook(hit.notebookId)
       actions.clearSelectedTags()
       actions.setSearchQuery('')

@@ -3,6 +3,7 @@ import { api } from '@/api'
 import type { Note, NoteListItem } from '@/api/records'
 import type { NewNote } from '@/api/routes/notes'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
 import { type NoteLoader, useNoteLoader } from './useNoteLoader'
@@ -42,7 +43,7 @@ export async function createNoteInNotebook(
     const created = await api.createNote(newNote(notebookId, kind))
     const note = viewMode === 'favorites' ? await asFavorite(created) : created
     actions.addNoteToList(rowOf(note))
-    window.dispatchEvent(new Event('sorna:before-note-switch'))
+    announce('sorna:before-note-switch')
     actions.setMobileView('editor')
     setWritingStart(note.id, 'title')
     await loader.loadNote({

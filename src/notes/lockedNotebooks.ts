@@ -1,6 +1,7 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folderUnlock'
 import type { Notebook } from '@/api/records'
+import { on } from '@/lib/events'
 import { useAppValue } from '@/shell/store'
 
 /** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
@@ -35,7 +36,4 @@ export function useLockedNotebookIds(): ReadonlySet<string> {
 
 const readUnlocked = () => [...getUnlockedFolderIds()].sort().join('\n')
 
-function subscribe(listener: () => void): () => void {
-  window.addEventListener(FOLDER_SESSION_CHANGED_EVENT, listener)
-  return () => window.removeEventListener(FOLDER_SESSION_CHANGED_EVENT, listener)
-}
+const subscribe = (listener: () => void) => on(FOLDER_SESSION_CHANGED_EVENT, listener)

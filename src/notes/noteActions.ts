@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { Flag, Notebook, NoteListItem } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { forEachFew } from '@/lib/forEachFew'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { AppActions, AppState } from '@/shell/store'
@@ -30,7 +31,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
   function closeIfOpen(noteIds: readonly string[]): void {
     const { activeNote } = getState()
     if (!activeNote || !noteIds.includes(activeNote.id)) return
-    window.dispatchEvent(new Event('sorna:before-note-switch'))
+    announce('sorna:before-note-switch')
     actions.setActiveNote(null)
   }
 
@@ -170,7 +171,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         if (skipped > 0) toast.warning(t('sidebar.emptyTrashSkipped', { count: emptied.count, skipped }))
         else toast.success(t('sidebar.emptyTrashSuccess', { count: emptied.count }))
         if (!vacuumed && freedBytesEstimate >= smallestVacuumHint) toast.info(t('fixed.notes.vacuumHint'))
-        window.dispatchEvent(new CustomEvent('sorna:storage-changed', { detail: { reason: 'trash-emptied' } }))
+        announce('sorna:storage-changed', { reason: 'trash-emptied' })
         // Another view may have come up meanwhile.
         actions.setNotes(getState().notes.filter((note) => note.isTrashed !== 1))
         if (getState().activeNote?.isTrashed === 1) actions.setActiveNote(null)

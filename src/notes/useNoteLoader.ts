@@ -1,5 +1,6 @@
 import { useMemo } from 'react'
 import type { Note } from '@/api/records'
+import { announce } from '@/lib/events'
 import { loadDraft, loadOfflineQueue } from '@/offline'
 import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
 import { applyLargeRichTextPolicy, getOriginalContentFormat } from './largeNotePolicy'
@@ -42,7 +43,7 @@ function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLo
   const applyRevalidated = (remote: Note, cached: Note) => {
     if (remote.version <= cached.version) return
     // The first words may be in the editor only. Handed over, they are a draft, and the server's copy waits.
-    if (getState().activeNote?.id === cached.id) window.dispatchEvent(new Event('sorna:before-note-switch'))
+    if (getState().activeNote?.id === cached.id) announce('sorna:before-note-switch')
     const { activeNote: current, noteLoadingState } = getState()
     const { pendingNoteId } = noteLoadingState
     const hasDraft = hasUnsentText(cached.id)

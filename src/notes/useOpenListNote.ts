@@ -3,6 +3,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { getOriginalContentFormat } from './largeNotePolicy'
 import { useNoteLoader } from './useNoteLoader'
@@ -32,7 +33,7 @@ export function useOpenListNote(): (noteId: string) => void {
         actions.setMobileView('editor')
         return
       }
-      window.dispatchEvent(new Event('sorna:before-note-switch'))
+      announce('sorna:before-note-switch')
       actions.setMobileView('editor')
       const row = notes.find((note) => note.id === noteId)
       void loadNote({

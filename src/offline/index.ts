@@ -1,3 +1,4 @@
+import { on } from '@/lib/events'
 import { createClientUuid, joinOtherPages } from './page'
 import { enqueueOfflineWrite } from './queue/coalesce'
 import {
@@ -56,7 +57,7 @@ export function startOffline(): void {
   started = true
   window.addEventListener('online', () => setOfflineDataMode(false))
   // Notes who is signed in, for words that arrive after a forced sign-out.
-  window.addEventListener('sorna:token-changed', getOfflineScope)
+  on('sorna:token-changed', getOfflineScope)
   getOfflineScope()
   notifyOnForeignChanges()
   joinOtherPages()

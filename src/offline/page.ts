@@ -1,3 +1,5 @@
+import type { SornaEvent } from '@/lib/events'
+
 /*
  * Several windows share one storage. Each page has an id, marks what it writes with it, and knows which others are open.
  */
@@ -23,7 +25,7 @@ export const pageId = createClientUuid()
 
 type PageMessage =
   | { kind: 'opened' | 'present' | 'closed'; page: string }
-  | { kind: 'event'; page: string; to: string; name: string; detail: unknown }
+  | { kind: 'event'; page: string; to: string; name: SornaEvent; detail: unknown }
 
 const others = new Set<string>()
 let channel: BroadcastChannel | null = null
@@ -35,7 +37,7 @@ export function isOtherPageOpen(page: string | undefined): boolean {
 export const areOthersOpen = () => others.size > 0
 
 /** Sends a window event to one page: this one, or another window. */
-export function dispatchToPage(page: string | undefined, name: string, detail: unknown): void {
+export function dispatchToPage(page: string | undefined, name: SornaEvent, detail: unknown): void {
   if (page === undefined || page === pageId) window.dispatchEvent(new CustomEvent(name, { detail }))
   else channel?.postMessage({ kind: 'event', page: pageId, to: page, name, detail } satisfies PageMessage)
 }

@@ -1,14 +1,10 @@
+import { announce, type SornaEvents } from '@/lib/events'
+
 /*
  * Marks of notes that were served from this device: text written on such a copy is checked against the server's.
  */
 
-export interface OfflineNoteSnapshot {
-  noteId: string
-  version: number
-  updatedAt: string | undefined
-  capturedAt: number
-  contentFingerprint: string | undefined
-}
+export type OfflineNoteSnapshot = SornaEvents['sorna:offline-note-snapshot']
 
 const snapshots = new Map<string, OfflineNoteSnapshot>()
 
@@ -45,7 +41,7 @@ export function recordOfflineNoteSnapshot(note: {
       contentFingerprint(note.content) ?? (previous?.version === version ? previous.contentFingerprint : undefined),
   }
   snapshots.set(note.id, snapshot)
-  window.dispatchEvent(new CustomEvent('sorna:offline-note-snapshot', { detail: snapshot }))
+  announce('sorna:offline-note-snapshot', snapshot)
 }
 
 export function getOfflineSnapshot(noteId: string): OfflineNoteSnapshot | null {

@@ -3,6 +3,7 @@ import { apiRequest } from '@/api/request'
 import { withQuery, workspaceQuery } from '@/api/routeHelpers'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { bearerRequest } from './bearerRequest'
 import { autoResolveVersionConflicts } from './conflicts/resolve'
 import {
@@ -215,8 +216,7 @@ async function pullServerLists(): Promise<void> {
   lastSyncAt = Date.now()
   await setMeta('lastSyncAt', lastSyncAt)
   notifySummary()
-  const detail = { lastSyncAt, notesPulled: true, notebooksPulled: true, tagsPulled: true }
-  window.dispatchEvent(new CustomEvent(SYNC_SNAPSHOT_APPLIED_EVENT, { detail }))
+  announce(SYNC_SNAPSHOT_APPLIED_EVENT, { lastSyncAt, notesPulled: true, notebooksPulled: true, tagsPulled: true })
 }
 
 function describePendingWrites(pending: number): string {

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { on } from '@/lib/events'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useAppActions, useAppValue } from '@/shell/store'
@@ -16,9 +17,7 @@ export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
   useEffect(() => {
     if (!hasFailed) return
     // The server is back.
-    const retry = () => void retryNoteLoad()
-    window.addEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, retry)
-    return () => window.removeEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, retry)
+    return on(SYNC_SNAPSHOT_APPLIED_EVENT, () => void retryNoteLoad())
   }, [hasFailed, retryNoteLoad])
 
   return (

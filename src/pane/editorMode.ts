@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { EDITOR_MODE_EVENT } from '@/auth/preferences'
 import { readChoice, writeChoice } from '@/lib/choices'
+import { announce } from '@/lib/events'
 
 /*
  * Which editor a note gets, and the mode that other screens read. While the pane shows a note, its mode overrides the
@@ -42,7 +43,7 @@ export function writeEditorMode(mode: EditorMode): void {
     return
   }
   writeChoice(storageKey, mode)
-  window.dispatchEvent(new CustomEvent(EDITOR_MODE_EVENT, { detail: mode }))
+  announce(EDITOR_MODE_EVENT, mode)
 }
 
 /** A mode that the page's address asks for holds until somebody chooses another one. */

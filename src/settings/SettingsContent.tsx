@@ -3,6 +3,7 @@ import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { version } from '@/../package.json'
 import type { TextKey } from '@/i18n'
+import { on } from '@/lib/events'
 import { useSiteConfig } from '@/shell/site'
 import { IconButton } from '@/ui/IconButton'
 import { TabPanel, Tabs } from '@/ui/Tabs'
@@ -30,10 +31,7 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
   const [tab, setTab] = useState(defaultTab)
   const isAdmin = useCurrentUser()?.role === 'admin'
 
-  useEffect(() => {
-    window.addEventListener('sorna:close-settings', onClose)
-    return () => window.removeEventListener('sorna:close-settings', onClose)
-  }, [onClose])
+  useEffect(() => on('sorna:close-settings', onClose), [onClose])
 
   return (
     <div className="flex min-h-0 flex-1 flex-col">

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { on } from '@/lib/events'
 
 /** Who is signed in, as the server says it; null until it has answered. Follows a change of account. */
 export function useCurrentUser(): User | null {
@@ -17,10 +18,10 @@ export function useCurrentUser(): User | null {
       )
     }
     load()
-    window.addEventListener(TOKEN_CHANGED_EVENT, load)
+    const stop = on(TOKEN_CHANGED_EVENT, load)
     return () => {
       newest = -1
-      window.removeEventListener(TOKEN_CHANGED_EVENT, load)
+      stop()
     }
   }, [])
   return user

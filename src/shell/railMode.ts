@@ -1,12 +1,12 @@
 import { useCallback, useSyncExternalStore } from 'react'
 import { readChoice, writeChoice } from '@/lib/choices'
+import { announce, on } from '@/lib/events'
 
 /** How this device shows the navigation rail. */
 export type RailMode = 'icon' | 'label' | 'hidden'
 
 const cycle: readonly RailMode[] = ['icon', 'label', 'hidden']
 const storageKey = 'sorna-rail-mode'
-const changedEvent = 'sorna:rail-mode-changed'
 
 /** Set when storage refuses the mode: it then lasts as long as the page. */
 let unstored: RailMode | undefined
@@ -25,7 +25,7 @@ export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => voi
   const mode = useSyncExternalStore(subscribe, readRailMode)
   const setMode = useCallback((next: RailMode) => {
     unstored = writeChoice(storageKey, next) ? undefined : next
-    window.dispatchEvent(new Event(changedEvent))
+    announce('sorna:rail-mode-changed')
   }, [])
   return [mode, setMode]
 }
@@ -34,10 +34,10 @@ function subscribe(listener: () => void): () => void {
   const follow = (event: StorageEvent) => {
     if (event.key === storageKey) listener()
   }
-  window.addEventListener(changedEvent, listener)
+  const stop = on('sorna:rail-mode-changed', listener)
   window.addEventListener('storage', follow)
   return () => {
-    window.removeEventListener(changedEvent, listener)
+    stop()
     window.removeEventListener('storage', follow)
   }
 }

@@ -1,12 +1,7 @@
+import { announce, type SornaEvents } from '@/lib/events'
+
 /** Where a captured task comes from. */
-export interface CaptureSource {
-  text: string
-  /** "note", "diary", "selection", "share", "global", "manual", or what an element of the page declares. */
-  sourceType: string
-  sourceId: string | null
-  sourceTitle: string | null
-  noteId: string | null
-}
+export type CaptureSource = Required<SornaEvents['sorna:open-task-capture']>
 
 export const OPEN_TASK_CAPTURE_EVENT = 'sorna:open-task-capture'
 export const TASK_INBOX_CHANGED_EVENT = 'sorna:task-inbox-changed'
@@ -16,7 +11,7 @@ export const longestCapture = 8000
 
 /** The quick-capture dialog opens with it, wherever somebody is. */
 export function openTaskCapture(source: Partial<CaptureSource>): void {
-  window.dispatchEvent(new CustomEvent(OPEN_TASK_CAPTURE_EVENT, { detail: source }))
+  announce(OPEN_TASK_CAPTURE_EVENT, source)
 }
 
 /** From an editor: the selected text becomes a task that names its note. */
@@ -33,7 +28,7 @@ export function captureFromNote(note: { id: string; title: string }, selectedTex
 
 /** Tells the inbox that something came or went. */
 export function notifyTaskInboxChanged(detail: { taskId: string; count: number }): void {
-  window.dispatchEvent(new CustomEvent(TASK_INBOX_CHANGED_EVENT, { detail }))
+  announce(TASK_INBOX_CHANGED_EVENT, detail)
 }
 
 /** For the editors' content elements: selected text knows where it stands. */

@@ -3,6 +3,7 @@ import { CloudAlert, FolderPlus, SearchX } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isNodeUnlocked } from '@/api/folderUnlock'
+import { on } from '@/lib/events'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
@@ -329,16 +330,14 @@ function useFocusRequests(
   setFilter: (text: string) => void,
 ): void {
   const take = useCallback(
-    (event: Event) => {
-      const query: unknown = (event as CustomEvent).detail?.query
-      if (typeof query === 'string') setFilter(query)
+    (request?: { query: string }) => {
+      if (typeof request?.query === 'string') setFilter(request.query)
       requestAnimationFrame(() => filterRef.current?.focus())
     },
     [filterRef, setFilter],
   )
   useEffect(() => {
     if (!isActive) return
-    window.addEventListener(FOCUS_TREE_EVENT, take)
-    return () => window.removeEventListener(FOCUS_TREE_EVENT, take)
+    return on(FOCUS_TREE_EVENT, take)
   }, [isActive, take])
 }

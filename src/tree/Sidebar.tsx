@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { announce, on } from '@/lib/events'
 import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
 import { useAppActions } from '@/shell/store'
@@ -67,17 +68,17 @@ function useNotebooksAndTags(): void {
         console.error('[Sidebar] failed to refresh unified sidebar data:', error)
       }
     })
-    const follow = (event: Event) => {
-      // While a title is typed, every save says so; neither list shows it.
-      if ((event as CustomEvent).detail?.reason !== 'note-title-updated') void loads.load()
-    }
     const restart = () => void loads.restart()
     restart()
-    window.addEventListener(WORKSPACE_CHANGED_EVENT, restart)
-    window.addEventListener(TREE_CHANGED_EVENT, follow)
+    const stops = [
+      on(WORKSPACE_CHANGED_EVENT, restart),
+      on(TREE_CHANGED_EVENT, (change) => {
+        // While a title is typed, every save says so; neither list shows it.
+        if (change?.reason !== 'note-title-updated') void loads.load()
+      }),
+    ]
     return () => {
-      window.removeEventListener(WORKSPACE_CHANGED_EVENT, restart)
-      window.removeEventListener(TREE_CHANGED_EVENT, follow)
+      for (const stop of stops) stop()
     }
   }, [refreshNotebooks, setTags])
 }
@@ -87,7 +88,7 @@ function useTreeKey(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const focusTree = () => {
       if (root.current?.getClientRects().length) {
-        requestAnimationFrame(() => window.dispatchEvent(new Event(FOCUS_TREE_EVENT)))
+        requestAnimationFrame(() => announce(FOCUS_TREE_EVENT))
       }
     }
     const focusByKey = (event: KeyboardEvent) => {
@@ -97,10 +98,10 @@ function useTreeKey(root: RefObject<HTMLElement | null>): void {
       focusTree()
     }
     window.addEventListener('keydown', focusByKey)
-    window.addEventListener('sorna:open-knowledge-tree', focusTree)
+    const stop = on('sorna:open-knowledge-tree', focusTree)
     return () => {
       window.removeEventListener('keydown', focusByKey)
-      window.removeEventListener('sorna:open-knowledge-tree', focusTree)
+      stop()
     }
   }, [root])
 }

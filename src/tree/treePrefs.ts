@@ -1,4 +1,5 @@
 import { readChoice, writeChoice } from '@/lib/choices'
+import { announce } from '@/lib/events'
 import { type TreeSortMode, treeSortModes } from './model'
 import { announceTreeChange } from './treeEvents'
 
@@ -20,13 +21,11 @@ function oneOf<T extends string>(choices: readonly T[], stored: string | null, f
   return choices.find((choice) => choice === stored) ?? fallback
 }
 
-const tell = (event: string, detail: object) => window.dispatchEvent(new CustomEvent(event, { detail }))
-
 export const getTreeSortMode = () => oneOf(treeSortModes, readChoice(keys.sort), 'manual')
 
 export function setTreeSortMode(mode: TreeSortMode): void {
   writeChoice(keys.sort, mode)
-  tell('sorna:knowledge-tree-sort-changed', { mode })
+  announce('sorna:knowledge-tree-sort-changed', { mode })
   announceTreeChange('sort-mode-changed')
 }
 
@@ -38,7 +37,7 @@ export const getDesktopTreeViewMode = () =>
 
 export function setDesktopTreeViewMode(mode: DesktopTreeViewMode): void {
   writeChoice(keys.desktopViewMode, mode)
-  tell('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
+  announce('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
 }
 
 export const getMobileTreeViewMode = () =>
@@ -46,14 +45,14 @@ export const getMobileTreeViewMode = () =>
 
 export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
   writeChoice(keys.mobileViewMode, mode)
-  tell('sorna:mobile-knowledge-tree-view-mode-changed', { mode })
+  announce('sorna:mobile-knowledge-tree-view-mode-changed', { mode })
 }
 
 export const isMobileTreeCompact = () => readChoice(keys.mobileCompact) === 'true'
 
 export function setMobileTreeCompact(compact: boolean): void {
   writeChoice(keys.mobileCompact, String(compact))
-  tell('sorna:mobile-knowledge-tree-compact-changed', { compact })
+  announce('sorna:mobile-knowledge-tree-compact-changed', { compact })
 }
 
 export interface RecentNodeEntry {

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { api } from '@/api'
 import type { ContentFormat, Flag, Note } from '@/api/records'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import type { KnowledgeTreeNode } from './model'
@@ -56,8 +57,7 @@ export function useNoteMenuActions() {
       if (!agreed) return
       if (getState().activeNote?.id === note.id) {
         // The editor holds the latest text.
-        const detail = { noteId: note.id, targetFormat }
-        window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', { detail }))
+        announce('sorna:request-note-format-conversion', { noteId: note.id, targetFormat })
         return
       }
       const { convertNoteText } = await import('@/notes/convertNote')

@@ -2,6 +2,7 @@ import { useCallback } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { TextKey } from '@/i18n'
+import { announce } from '@/lib/events'
 import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { toast } from '@/shell/feedback'
@@ -40,7 +41,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
         show(activeNote)
         return
       }
-      window.dispatchEvent(new Event('sorna:before-note-switch'))
+      announce('sorna:before-note-switch')
       const folder = getNodeAncestors(node, treeStore.getState().nodes).findLast((above) => above.nodeType === 'folder')
       const contentFormat = nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
       void loader.loadNote({

@@ -2,6 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folderUnlock'
 import { type ListedNote, realtimeClient } from '@/api/realtime'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { on, type SornaEvents } from '@/lib/events'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { getNodeAncestors, type KnowledgeTreeNode } from './model'
@@ -27,11 +28,7 @@ export function useTreeNodes(isActive: boolean): TreeState {
 
 export function useUnlockedFolderIds(): ReadonlySet<string> {
   const [ids, setIds] = useState(getUnlockedFolderIds)
-  useEffect(() => {
-    const update = () => setIds(getUnlockedFolderIds())
-    window.addEventListener(FOLDER_SESSION_CHANGED_EVENT, update)
-    return () => window.removeEventListener(FOLDER_SESSION_CHANGED_EVENT, update)
-  }, [])
+  useEffect(() => on(FOLDER_SESSION_CHANGED_EVENT, () => setIds(getUnlockedFolderIds())), [])
   return ids
 }
 
@@ -48,18 +45,17 @@ function followTree(): () => void {
       if (treeStore.lastLoadStartedAt() <= heardAt) reload()
     }, messageDelay)
   }
-  const followChange = (event: Event) => {
-    const { reason, resourceId, title } = (event as CustomEvent).detail ?? {}
-    const node = reason === 'note-title-updated' ? findNote(resourceId) : undefined
-    if (node && typeof title === 'string') treeStore.patchNode(node.id, { title })
+  const followChange = (change?: SornaEvents[typeof TREE_CHANGED_EVENT]) => {
+    const node = change?.reason === 'note-title-updated' ? findNote(change.resourceId) : undefined
+    if (node && typeof change?.title === 'string') treeStore.patchNode(node.id, { title: change.title })
     else reload()
   }
 
   reload()
-  window.addEventListener(WORKSPACE_CHANGED_EVENT, reload)
-  window.addEventListener(TREE_CHANGED_EVENT, followChange)
-  window.addEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon)
   const stops = [
+    on(WORKSPACE_CHANGED_EVENT, reload),
+    on(TREE_CHANGED_EVENT, followChange),
+    on(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon),
     realtimeClient.on('note:deleted', ({ noteId, id }) => {
       treeStore.dropLeaf(`note:${noteId ?? id}`)
       reloadSoon()
@@ -72,9 +68,6 @@ function followTree(): () => void {
   ]
   return () => {
     window.clearTimeout(timer)
-    window.removeEventListener(WORKSPACE_CHANGED_EVENT, reload)
-    window.removeEventListener(TREE_CHANGED_EVENT, followChange)
-    window.removeEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon)
     for (const stop of stops) stop()
   }
 }

@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { announce, on } from '@/lib/events'
 import { Spinner } from './Spinner'
 
 const debounce = 220
@@ -28,12 +29,12 @@ export function isSidebarSearchPending(): boolean {
 
 export function publishSidebarSearch(value: string): void {
   sharedValue = value
-  window.dispatchEvent(new CustomEvent('sorna:sidebar-search-change', { detail: { value } }))
+  announce('sorna:sidebar-search-change', { value })
 }
 
 export function setSidebarSearchPending(pending: boolean): void {
   sharedPending = pending
-  window.dispatchEvent(new CustomEvent('sorna:sidebar-search-pending', { detail: { pending } }))
+  announce('sorna:sidebar-search-pending', { pending })
 }
 
 /** A text from elsewhere must not replace what the user is typing, unless it is that same text. */
@@ -118,12 +119,8 @@ export function SidebarSearchInput({
   }
 
   useEffect(() => {
-    const followPending = (event: Event) => {
-      const next: unknown = (event as CustomEvent).detail?.pending
-      if (typeof next === 'boolean') setPending(next)
-    }
-    const followText = (event: Event) => {
-      const next: unknown = (event as CustomEvent).detail?.value
+    const followText = (sync?: { value: string }) => {
+      const next = sync?.value
       if (typeof next !== 'string') return
       if (!shouldApplySearchSync(next, typing.value, typing.timer !== undefined, typing.composing)) return
       typing.justComposed = false
@@ -135,11 +132,12 @@ export function SidebarSearchInput({
       }
       setText(next)
     }
-    window.addEventListener('sorna:sidebar-search-pending', followPending)
-    window.addEventListener('sorna:sidebar-search-sync', followText)
+    const stops = [
+      on('sorna:sidebar-search-pending', (state) => setPending(state?.pending === true)),
+      on('sorna:sidebar-search-sync', followText),
+    ]
     return () => {
-      window.removeEventListener('sorna:sidebar-search-pending', followPending)
-      window.removeEventListener('sorna:sidebar-search-sync', followText)
+      for (const stop of stops) stop()
       stopTimer()
       setSidebarSearchPending(false)
     }

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import type { Done } from '../records'
 import { alwaysWorkspaceQuery, getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -113,8 +114,7 @@ export interface MindMapFolder {
 /** The knowledge tree shows journals too and reloads on this. */
 function announceJournal(reason: string, workspaceId?: string): void {
   if (typeof window === 'undefined') return
-  const detail = { reason, ...(workspaceId && { workspaceId }) }
-  window.dispatchEvent(new CustomEvent('sorna:knowledge-tree-changed', { detail }))
+  announce('sorna:knowledge-tree-changed', { reason, ...(workspaceId && { workspaceId }) })
 }
 
 const diaryQuery = ({ mediaType, mood, q, from, to }: DiaryFilters) => ({

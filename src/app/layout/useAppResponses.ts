@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef } from 'react'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { t } from '@/i18n'
+import { announce, on } from '@/lib/events'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { deleteNotes, subscribeOfflineQueue, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -13,11 +14,9 @@ export function useAppResponses(): void {
   const getState = useAppSnapshot()
 
   useEffect(() => {
-    const queued = () => actions.setSyncStatus('queued')
-    const changeWorkspace = () => startOver(actions, getState())
-    window.addEventListener('sorna:offline-queued', queued)
-    window.addEventListener(WORKSPACE_CHANGED_EVENT, changeWorkspace)
     const unsubscribe = [
+      on('sorna:offline-queued', () => actions.setSyncStatus('queued')),
+      on(WORKSPACE_CHANGED_EVENT, () => startOver(actions, getState())),
       // A pin or a move that waited has nobody else to say that it has arrived.
       subscribeOfflineQueue((length) => {
         if (length > 0 || getState().syncStatus !== 'queued') return
@@ -32,8 +31,6 @@ export function useAppResponses(): void {
     ]
     realtimeClient.connect()
     return () => {
-      window.removeEventListener('sorna:offline-queued', queued)
-      window.removeEventListener(WORKSPACE_CHANGED_EVENT, changeWorkspace)
       for (const stop of unsubscribe) stop()
     }
   }, [actions, getState])
@@ -73,7 +70,7 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
 
 /** The editor hands over what it still holds before its note goes from the screen. */
 function closeNote(actions: AppActions): void {
-  window.dispatchEvent(new Event('sorna:before-note-switch'))
+  announce('sorna:before-note-switch')
   actions.setActiveNote(null)
 }
 

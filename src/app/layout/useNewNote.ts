@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { announce, on, type SornaEvents } from '@/lib/events'
 import { listOpenNotebooks } from '@/notes/lockedNotebooks'
 import { setWritingStart } from '@/notes/writingStart'
 import { toast } from '@/shell/feedback'
@@ -21,10 +22,7 @@ type LoadNote = (options: {
   onSuccess(note: Note): void
 }) => Promise<unknown>
 
-interface OpenedFile {
-  name: string
-  content: string
-}
+type OpenedFile = SornaEvents['sorna:open-file']
 
 /** Creates notes on the "new-note" keys, and on what the desktop shell asks for: a new note, or one from a file. */
 export function useNewNote(loadNote: LoadNote): void {
@@ -41,16 +39,15 @@ export function useNewNote(loadNote: LoadNote): void {
       event.preventDefault()
       if (!event.repeat) create()
     }
-    const openFile = ({ detail }: CustomEventInit<OpenedFile>) => {
-      if (detail) void createNote(getState(), actions, loadNote, detail)
-    }
     window.addEventListener('keydown', createByKey)
-    window.addEventListener('sorna:new-note', create)
-    window.addEventListener('sorna:open-file', openFile)
+    const stopNewNotes = on('sorna:new-note', create)
+    const stopFiles = on('sorna:open-file', (file) => {
+      if (file) void createNote(getState(), actions, loadNote, file)
+    })
     return () => {
       window.removeEventListener('keydown', createByKey)
-      window.removeEventListener('sorna:new-note', create)
-      window.removeEventListener('sorna:open-file', openFile)
+      stopNewNotes()
+      stopFiles()
     }
   }, [actions, getState, loadNote])
 }
@@ -69,7 +66,7 @@ async function createNote(state: AppState, actions: AppActions, loadNote: LoadNo
         ? { title: titleOfFile(file.name), content: file.content, contentText: file.content, contentFormat: 'markdown' }
         : { title: t('common.untitledNote') }),
     })
-    window.dispatchEvent(new Event('sorna:before-note-switch'))
+    announce('sorna:before-note-switch')
     if (!file) setWritingStart(note.id, 'title')
     await loadNote({
       noteId: note.id,

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { on } from '@/lib/events'
 import {
   detectShortcutPlatform,
   detectShortcutSurface,
@@ -23,10 +24,10 @@ export function useSearchKeys(): void {
       open()
     }
     window.addEventListener('keydown', openByKey)
-    window.addEventListener('sorna:open-command-palette', open)
+    const stop = on('sorna:open-command-palette', open)
     return () => {
       window.removeEventListener('keydown', openByKey)
-      window.removeEventListener('sorna:open-command-palette', open)
+      stop()
     }
   }, [setViewMode])
 }

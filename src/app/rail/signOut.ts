@@ -1,5 +1,6 @@
 import { broadcastLogout } from '@/api'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { countQueuedWrites } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import type { AppState } from '@/shell/store'
@@ -9,7 +10,7 @@ const step = 50
 
 /** The open note is saved first. What can't reach the server waits on this device, and the user knows of it. */
 export async function signOut(getState: () => AppState): Promise<void> {
-  window.dispatchEvent(new Event('sorna:before-note-switch'))
+  announce('sorna:before-note-switch')
   const deadline = Date.now() + longestWait
   do await new Promise((resolve) => setTimeout(resolve, step))
   while (getState().syncStatus === 'saving' && Date.now() < deadline)

@@ -2,8 +2,7 @@ import { useEffect, useState } from 'react'
 import { api, getCurrentWorkspace } from '@/api'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import { PERSONAL_WORKSPACE, WORKSPACE_CHANGED_EVENT } from '@/api/session'
-
-const featuresChangedEvent = 'sorna:workspace-features-changed'
+import { on } from '@/lib/events'
 
 /** The switches of the current workspace; null where nothing is switched off. */
 export function useWorkspaceFeatures(): Partial<WorkspaceFeatures> | null {
@@ -18,12 +17,10 @@ export function useWorkspaceFeatures(): Partial<WorkspaceFeatures> | null {
       if (turn === latest) setFeatures(answer)
     }
     void load()
-    window.addEventListener(WORKSPACE_CHANGED_EVENT, load)
-    window.addEventListener(featuresChangedEvent, load)
+    const stops = [on(WORKSPACE_CHANGED_EVENT, load), on('sorna:workspace-features-changed', load)]
     return () => {
       latest = -1
-      window.removeEventListener(WORKSPACE_CHANGED_EVENT, load)
-      window.removeEventListener(featuresChangedEvent, load)
+      for (const stop of stops) stop()
     }
   }, [])
   return features

@@ -1,3 +1,4 @@
+import { announce } from '@/lib/events'
 import { profileContent } from './contentProfile'
 import {
   buildEditorRuntimeDecision,
@@ -61,9 +62,7 @@ function change(next: EditorRuntimeState): void {
   state = next
   markPage()
   for (const listener of [...listeners]) listener()
-  if (typeof window !== 'undefined') {
-    window.dispatchEvent(new CustomEvent(EDITOR_RUNTIME_CHANGE_EVENT, { detail: next }))
-  }
+  if (typeof window !== 'undefined') announce(EDITOR_RUNTIME_CHANGE_EVENT, next)
 }
 
 // Page markers

@@ -1,11 +1,10 @@
 import { api } from '@/api'
 import { describeUploadError, type UploadErrorCode } from '@/api/upload'
 import { type TextIn, t } from '@/i18n'
+import { announce, type SornaEvents } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 
 /** Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
-
-const LIFECYCLE_EVENT = 'sorna:media-upload-lifecycle'
 
 type EditorUploadResult =
   | { success: true; url: string; filename: string; target: 'local'; attachmentId: string }
@@ -22,19 +21,10 @@ interface VideoUploadResult {
   source: string
 }
 
-/** One "start" for every upload, then one "success" or one "error". */
-interface MediaUploadLifecycleEvent {
-  phase: 'start' | 'success' | 'error'
-  /** The very object being uploaded: listeners know their uploads by it. */
-  file: File
-  filename: string
-  mediaType: 'image' | 'video'
-  result?: EditorUploadResult | VideoUploadResult
-  error?: string
-}
+type MediaUploadLifecycleEvent = SornaEvents['sorna:media-upload-lifecycle']
 
 function publishMediaUploadLifecycle(event: MediaUploadLifecycleEvent): void {
-  window.dispatchEvent(new CustomEvent(LIFECYCLE_EVENT, { detail: event }))
+  announce('sorna:media-upload-lifecycle', event)
 }
 
 /** Never rejects. */

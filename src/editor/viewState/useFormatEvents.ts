@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { useEffect } from 'react'
+import { on } from '@/lib/events'
 import { isDesktopApp, sendDesktopFormatState } from '@/platform/desktopBridge'
 import type { FormatAction } from '@/shell/shortcuts'
 import { toggleHeadingSmart } from '../commands/toggleHeading'
@@ -14,17 +15,15 @@ export function useFormatEvents(editor: Editor | null): void {
     if (!editor) return
     const leaveEditors = joinEditors(editor)
     const focused = () => markEditorFocused(editor)
-    const format = (event: Event) => {
-      const { detail } = event as CustomEvent<FormatAction | null>
-      if (detail && isEditorWritable(editor) && isEditorAddressed(editor)) applyFormat(editor, detail)
-    }
     editor.on('focus', focused)
-    window.addEventListener('sorna:format', format)
+    const stopFormats = on('sorna:format', (action) => {
+      if (action && isEditorWritable(editor) && isEditorAddressed(editor)) applyFormat(editor, action)
+    })
     const stopReporting = reportFormats(editor)
     return () => {
       leaveEditors()
       editor.off('focus', focused)
-      window.removeEventListener('sorna:format', format)
+      stopFormats()
       stopReporting()
     }
   }, [editor])

@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { useEffect } from 'react'
 import { isEditorAddressed, joinEditors, markEditorFocused } from '@/editor/focusedEditor'
+import { on } from '@/lib/events'
 import type { FormatAction } from '@/shell/shortcuts'
 import {
   focusLater,
@@ -36,15 +37,14 @@ export function useFormatEvents(view: EditorView | null): void {
     if (!view) return
     const leaveEditors = joinEditors(view)
     const focused = () => markEditorFocused(view)
-    const format = ({ detail }: CustomEventInit<FormatAction | null>) => {
-      if (detail && !view.state.readOnly && isEditorAddressed(view)) applyFormat(view, detail)
-    }
     view.dom.addEventListener('focusin', focused)
-    window.addEventListener('sorna:format', format)
+    const stopFormats = on('sorna:format', (action) => {
+      if (action && !view.state.readOnly && isEditorAddressed(view)) applyFormat(view, action)
+    })
     return () => {
       leaveEditors()
       view.dom.removeEventListener('focusin', focused)
-      window.removeEventListener('sorna:format', format)
+      stopFormats()
     }
   }, [view])
 }

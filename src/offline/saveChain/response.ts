@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { makeCodedError } from './codedError'
 import type { UpdateNote } from './install'
 
@@ -19,7 +20,7 @@ export function isCompleteNoteResponse(value: unknown, noteId?: string): value i
 }
 
 export function announcePendingSave(detail: { noteId: string } & Record<string, unknown>): void {
-  window.dispatchEvent(new CustomEvent('sorna:note-sync-pending', { detail: { ...detail, queued: true } }))
+  announce('sorna:note-sync-pending', { ...detail, queued: true })
 }
 
 /** Only a complete note of the requested id counts as saved. */

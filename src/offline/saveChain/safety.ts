@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import {
   ancestryOf,
   descendsFrom,
@@ -183,7 +184,7 @@ class Save {
 
   private queue(reason: unknown): never {
     if (!this.enqueue()) throw reason
-    window.dispatchEvent(new Event('sorna:offline-queued'))
+    announce('sorna:offline-queued')
     return this.reportQueued()
   }
 

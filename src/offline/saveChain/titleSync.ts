@@ -1,5 +1,6 @@
 import type { Api } from '@/api/client'
 import { wrapApiMember } from '@/api/layers'
+import { announce } from '@/lib/events'
 import type { UpdateNote } from './install'
 
 const titles = new Map<string, string>()
@@ -36,7 +37,7 @@ export const titleSync =
     if (before !== undefined && typeof note.title === 'string' && note.title !== before) {
       const { title, updatedAt } = note
       const detail = { reason: 'note-title-updated', resourceId: noteId, title, updatedAt }
-      window.dispatchEvent(new CustomEvent('sorna:knowledge-tree-changed', { detail }))
+      announce('sorna:knowledge-tree-changed', detail)
     }
     return note
   }

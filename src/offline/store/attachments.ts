@@ -1,9 +1,10 @@
+import { announce } from '@/lib/events'
 import { getLocalDb, type OfflineAttachment, type OfflineAttachmentJob, requireLocalDb, softly } from './db'
 
 /** Pages showing a removed file must let go of its address. */
 export function notifyOfflineAttachmentsRemoved(ids: string[]): void {
   if (ids.length === 0) return
-  window.dispatchEvent(new CustomEvent('sorna:offline-attachments-removed', { detail: { ids } }))
+  announce('sorna:offline-attachments-removed', { ids })
 }
 
 // ---- files ----

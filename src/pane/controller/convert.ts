@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
+import { announce, type SornaEvents } from '@/lib/events'
 import { clearDraft, confirmNoteSave, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
@@ -8,9 +9,7 @@ import { showServerNote } from './remote'
 import { saveAgain } from './save'
 import { endStatus, type NoteSession, typedBeyondNote } from './state'
 
-export type TargetFormat = 'markdown' | 'tiptap-json'
-
-export const CONVERSION_REQUEST_EVENT = 'sorna:request-note-format-conversion'
+export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
 
 /**
  * Rewrites the note on screen in the other format. Everything typed is saved first; then the server's own text is what
@@ -60,6 +59,6 @@ function finish(session: NoteSession, saved: Awaited<ReturnType<typeof api.updat
   endStatus(session, 'saved')
   actions.refreshNotes()
   const detail = { reason: 'note-format-converted', noteId: saved.id }
-  window.dispatchEvent(new CustomEvent('sorna:knowledge-tree-changed', { detail }))
+  announce('sorna:knowledge-tree-changed', detail)
   toast.success(t(target === 'markdown' ? 'fixed.pane.convertedToMarkdown' : 'fixed.pane.convertedToRichText'))
 }

@@ -16,11 +16,12 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
+import { announce, on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { CONFLICT_AUTO_RESOLVED_EVENT, type ConflictResolvedDetail } from '@/offline'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { getEditorKind } from '../editorMode'
-import { CONVERSION_REQUEST_EVENT, convertNote, type TargetFormat } from './convert'
+import { convertNote, type TargetFormat } from './convert'
 import { handOver, settle, watchPageLeave } from './leave'
 import { syncManually } from './manualSync'
 import {
@@ -113,16 +114,13 @@ export function useNoteController(): NoteController {
   const convertFormat = async (target: TargetFormat) => {
     if (session) await convertNote(session, target, isLocked)
   }
-  useWindowEvent(
-    CONVERSION_REQUEST_EVENT,
-    ({ noteId, targetFormat }: { noteId?: string; targetFormat?: TargetFormat }) => {
-      if (targetFormat && noteId === session?.noteId) void convertFormat(targetFormat)
-    },
-  )
-  useWindowEvent('sorna:open-note-link', ({ noteId }: { noteId?: string }) => noteId && openNote(noteId))
-  useWindowEvent('sorna:before-note-switch', () => session && handOver(session))
-  useWindowEvent(CONFLICT_AUTO_RESOLVED_EVENT, (detail: Partial<ConflictResolvedDetail>) => {
-    const { note, resolvedLocal, copy } = detail
+  usePageEvent('sorna:request-note-format-conversion', (request) => {
+    if (request?.targetFormat && request.noteId === session?.noteId) void convertFormat(request.targetFormat)
+  })
+  usePageEvent('sorna:open-note-link', (request) => request?.noteId && openNote(request.noteId))
+  usePageEvent('sorna:before-note-switch', () => session && handOver(session))
+  usePageEvent(CONFLICT_AUTO_RESOLVED_EVENT, (detail) => {
+    const { note, resolvedLocal, copy } = (detail ?? {}) as Partial<ConflictResolvedDetail>
     if (session && note && resolvedLocal) takeResolvedConflict(session, { note, resolvedLocal, copy })
   })
 
@@ -218,7 +216,7 @@ function useOpenNote(): (noteId: string) => void {
       const { activeNote, noteLoadingState } = getState()
       // Only a place in the note on screen was asked for; the editor finds it.
       if (activeNote?.id === noteId && !noteLoadingState.pendingNoteId) return
-      window.dispatchEvent(new Event('sorna:before-note-switch'))
+      announce('sorna:before-note-switch')
       void latest.current({
         noteId,
         summary: { title: t('editor.noteLoading'), notebookId: '' },
@@ -230,13 +228,10 @@ function useOpenNote(): (noteId: string) => void {
   )
 }
 
-function useWindowEvent<Detail extends object>(name: string, respond: (detail: Detail) => unknown): void {
-  const latest = useEffectEvent((event: Event) => {
-    respond(((event as CustomEvent).detail ?? {}) as Detail)
-  })
-  useEffect(() => {
-    const listen = (event: Event) => latest(event)
-    window.addEventListener(name, listen)
-    return () => window.removeEventListener(name, listen)
-  }, [name])
+function usePageEvent<Name extends SornaEvent>(
+  name: Name,
+  respond: (detail: SornaEvents[Name] | undefined) => unknown,
+): void {
+  const latest = useEffectEvent(respond)
+  useEffect(() => on(name, (detail) => latest(detail)), [name])
 }

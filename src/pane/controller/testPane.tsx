@@ -2,6 +2,7 @@ import { act, render } from '@testing-library/react'
 import { useImperativeHandle, useLayoutEffect } from 'react'
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorUpdate, SaveAcknowledgement } from '@/editor/saveContract'
+import { announce } from '@/lib/events'
 import { AppProvider, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { type NoteController, useNoteController } from '.'
 
@@ -122,7 +123,7 @@ function Host({ pane }: { pane: TestPane }) {
     Object.defineProperty(pane, 'state', { get: getState, configurable: true })
     pane.open = (note) =>
       act(async () => {
-        window.dispatchEvent(new Event('sorna:before-note-switch'))
+        announce('sorna:before-note-switch')
         actions.setActiveNote(note)
       })
   }, [pane, actions, getState])

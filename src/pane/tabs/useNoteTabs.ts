@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react'
 import { api } from '@/api'
 import type { ContentFormat } from '@/api/records'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { rowOf } from '@/notes/createNote'
 import { listOpenNotebooks } from '@/notes/lockedNotebooks'
 import { useNoteLoader } from '@/notes/useNoteLoader'
@@ -27,7 +28,7 @@ export function useNoteTabs() {
     function leaveForNothing(): void {
       if (getState().noteLoadingState.pendingNoteId) cancelNoteLoad()
       if (!activeId()) return
-      window.dispatchEvent(new Event('sorna:before-note-switch'))
+      announce('sorna:before-note-switch')
       app.setActiveNote(null)
     }
 

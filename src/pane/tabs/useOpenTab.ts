@@ -2,6 +2,7 @@ import { useCallback } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
@@ -27,7 +28,7 @@ export function useOpenTab() {
         if (pendingNoteId && pendingNoteId !== tab.id) cancelNoteLoad()
         return
       }
-      if (!hasLeft) window.dispatchEvent(new Event('sorna:before-note-switch'))
+      if (!hasLeft) announce('sorna:before-note-switch')
       const { id, title, notebookId = '', contentFormat } = tab
       void loadNote({
         noteId: id,

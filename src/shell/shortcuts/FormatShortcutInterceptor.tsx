@@ -1,15 +1,12 @@
 import { useEffect } from 'react'
+import { announce, type SornaEvents } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { getDefaultShortcutBindings, isShortcutAllowedHere, matchesShortcut } from './bindings'
 import { detectShortcutPlatform, detectShortcutSurface, matchesKeyCombo } from './keyboard'
 import { shortcutCommands } from './registry'
 
 /** What the editors do on "sorna:format". */
-export interface FormatAction {
-  mark?: 'bold' | 'italic' | 'underline' | 'strike' | 'code'
-  node?: 'paragraph' | 'heading'
-  level?: 1 | 2 | 3 | 4 | 5 | 6
-}
+export type FormatAction = SornaEvents['sorna:format']
 
 const actions: Record<string, FormatAction> = {
   'heading-1': { node: 'heading', level: 1 },
@@ -40,10 +37,10 @@ export function FormatShortcutInterceptor() {
     const intercept = (event: KeyboardEvent) => {
       if (isComposing(event) || event.defaultPrevented) return
       const allowed = formatCommands.filter((id) => isShortcutAllowedHere(id, event.target))
-      const chosen = allowed.find((id) => matchesShortcut(id, event, platform, surface))
-      if (chosen) {
+      const action = actions[allowed.find((id) => matchesShortcut(id, event, platform, surface)) ?? '']
+      if (action) {
         stop(event)
-        window.dispatchEvent(new CustomEvent<FormatAction>('sorna:format', { detail: actions[chosen] }))
+        announce('sorna:format', action)
         return
       }
       // The user gave this command other keys, or none; the editor must not act on the old ones by itself.

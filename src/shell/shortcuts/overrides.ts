@@ -1,4 +1,5 @@
 import { type TextIn, t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { type Chord, mainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
 
 /** The user's own keys, kept by this browser. An empty list: the command has no keys. */
@@ -34,7 +35,7 @@ export function loadShortcutOverrides(): ShortcutOverrides {
 
 export function saveShortcutOverrides(overrides: ShortcutOverrides): void {
   localStorage.setItem(storageKey, JSON.stringify(overrides))
-  window.dispatchEvent(new CustomEvent(SHORTCUT_OVERRIDES_CHANGED_EVENT))
+  announce(SHORTCUT_OVERRIDES_CHANGED_EVENT)
 }
 
 export function normalizeShortcutOverrides(value: unknown): ShortcutOverrides {

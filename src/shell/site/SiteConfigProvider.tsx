@@ -1,5 +1,6 @@
 import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useRef, useState } from 'react'
 import { api, SERVER_URL_CHANGED_EVENT } from '@/api'
+import { on } from '@/lib/events'
 import { applyEditorFont, findFontName } from './editorFonts'
 import { defaultSiteConfig, mapSiteSettings, type SiteConfig } from './siteConfig'
 import { applySiteIdentity } from './siteIdentity'
@@ -59,10 +60,10 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
       setIsLoaded(true)
     }
     void load()
-    window.addEventListener(SERVER_URL_CHANGED_EVENT, load)
+    const stop = on(SERVER_URL_CHANGED_EVENT, load)
     return () => {
       latest = -1
-      window.removeEventListener(SERVER_URL_CHANGED_EVENT, load)
+      stop()
     }
   }, [store])
 

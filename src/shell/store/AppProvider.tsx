@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, useContext, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { on } from '@/lib/events'
 import { NamedSection } from '@/ui/NamedSection'
 import { type AppActions, createAppActions } from './actions'
 import { type AppStore, createAppStore } from './appStore'
@@ -86,10 +87,10 @@ function reloadInvalidatedNotebooks({ refreshNotebooks, refreshNotes }: AppActio
       if ((await refreshNotebooks()) && turn === latest) refreshNotes()
     }, reloadDelay)
   }
-  window.addEventListener('sorna:notebooks-invalidated', invalidate)
+  const stop = on('sorna:notebooks-invalidated', invalidate)
   return () => {
     latest += 1
     window.clearTimeout(timer)
-    window.removeEventListener('sorna:notebooks-invalidated', invalidate)
+    stop()
   }
 }

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { getAuthToken, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { on } from '@/lib/events'
 import { type CaptureSource, OPEN_TASK_CAPTURE_EVENT } from '@/shell/taskCapture'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { emptySource, readSelection } from './selectedText'
@@ -27,7 +28,6 @@ export function TaskQuickCapture() {
       const given = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
       setSource({ ...remembered.current, ...given })
     }
-    const openByEvent = ({ detail }: CustomEventInit<Partial<CaptureSource>>) => open(detail ?? {})
     const openByKey = (event: KeyboardEvent) => {
       const isKey = (event.metaKey || event.ctrlKey) && event.shiftKey && event.key.toLowerCase() === 'a'
       if (!isKey || event.repeat || !getAuthToken()) return
@@ -36,13 +36,11 @@ export function TaskQuickCapture() {
     }
     const moments = ['selectionchange', 'select', 'mouseup', 'keyup']
     for (const moment of moments) document.addEventListener(moment, remember, true)
-    window.addEventListener(OPEN_TASK_CAPTURE_EVENT, openByEvent)
-    window.addEventListener(WORKSPACE_CHANGED_EVENT, forget)
+    const stops = [on(OPEN_TASK_CAPTURE_EVENT, open), on(WORKSPACE_CHANGED_EVENT, forget)]
     window.addEventListener('keydown', openByKey)
     return () => {
       for (const moment of moments) document.removeEventListener(moment, remember, true)
-      window.removeEventListener(OPEN_TASK_CAPTURE_EVENT, openByEvent)
-      window.removeEventListener(WORKSPACE_CHANGED_EVENT, forget)
+      for (const stop of stops) stop()
       window.removeEventListener('keydown', openByKey)
     }
   }, [])

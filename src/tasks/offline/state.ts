@@ -1,6 +1,7 @@
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
+import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import { isDone } from '../model/tree'
 
@@ -169,7 +170,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
   const { queue, updatedAt } = state
   const pending = queue.filter((op) => !isUnderWayHere(op)).length
   const detail = { pending, blocked: queue.filter(({ blocked }) => blocked).length, updatedAt }
-  window.dispatchEvent(new CustomEvent(TASK_OFFLINE_STATE_EVENT, { detail }))
+  announce(TASK_OFFLINE_STATE_EVENT, detail)
 }
 
 /** When storage is full, completed tasks go first; the queue never does. */

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
 import { t } from '@/i18n'
+import { on } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { upsertById } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
@@ -57,13 +58,11 @@ export function useTaskList(onChanged: () => void) {
   // What was written without the server has arrived: local tasks have got their real ids.
   useEffect(() => {
     let waiting = 0
-    const follow = ({ detail }: CustomEventInit<{ pending: number }>) => {
-      const pending = detail?.pending ?? 0
+    return on('sorna:task-offline-state-changed', (state) => {
+      const pending = state?.pending ?? 0
       if (waiting > 0 && pending === 0) void reload()
       waiting = pending
-    }
-    window.addEventListener('sorna:task-offline-state-changed', follow)
-    return () => window.removeEventListener('sorna:task-offline-state-changed', follow)
+    })
   }, [reload])
 
   const latestOnChanged = useRef(onChanged)

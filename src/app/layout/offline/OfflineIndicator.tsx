@@ -3,6 +3,7 @@ import { CloudOff, RefreshCw, TriangleAlert } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { on } from '@/lib/events'
 import {
   getSyncSummary,
   loadOfflineQueue,
@@ -192,7 +193,6 @@ function useAppliedSnapshots(): void {
         .then(setTags)
         .catch((error) => console.error('[OfflineIndicator] refresh tags after sync failed:', error))
     }
-    window.addEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, refresh)
-    return () => window.removeEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, refresh)
+    return on(SYNC_SNAPSHOT_APPLIED_EVENT, refresh)
   }, [refreshNotes, refreshNotebooks, setTags])
 }

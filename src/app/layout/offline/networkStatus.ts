@@ -1,4 +1,5 @@
 import { fetchPublic } from '@/api/routeHelpers'
+import { on } from '@/lib/events'
 import {
   countQueuedWrites,
   getSyncSummary,
@@ -41,7 +42,7 @@ export class NetworkTracker {
     window.addEventListener('online', check, { signal })
     window.addEventListener('offline', () => this.markOffline(), { signal })
     // Another sync may have found the server back before the next look at it.
-    window.addEventListener(SYNC_SNAPSHOT_APPLIED_EVENT, () => this.believedOnline || check(), { signal })
+    on(SYNC_SNAPSHOT_APPLIED_EVENT, () => this.believedOnline || check(), signal)
     document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && check(), { signal })
     const interval = window.setInterval(check, probeEvery)
     const stopQueue = subscribeOfflineQueue((length) => {

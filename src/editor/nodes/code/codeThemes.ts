@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import type { UserPreferences } from '@/api/records'
 import { readChoice, writeChoice } from '@/lib/choices'
+import { announce, on } from '@/lib/events'
 
 export type CodeBlockTheme = UserPreferences['codeBlockTheme']
 
@@ -16,7 +17,7 @@ export const CODE_BLOCK_THEMES: readonly { id: CodeBlockTheme; label: string; ba
 ]
 
 const storageKey = 'sorna.codeBlockTheme'
-const changeEvent = 'sorna:codeblock-theme-change'
+const subscribe = (listener: () => void) => on('sorna:codeblock-theme-change', listener)
 
 function getStoredCodeBlockTheme(): CodeBlockTheme {
   const stored = readChoice(storageKey)
@@ -27,12 +28,9 @@ function getStoredCodeBlockTheme(): CodeBlockTheme {
 export function setCodeBlockTheme(id: CodeBlockTheme): void {
   writeChoice(storageKey, id)
   document.documentElement.dataset.codeTheme = id
-  window.dispatchEvent(new CustomEvent(changeEvent, { detail: id }))
+  announce('sorna:codeblock-theme-change', id)
 }
 
 export function useCodeBlockTheme(): CodeBlockTheme {
-  return useSyncExternalStore((listener) => {
-    window.addEventListener(changeEvent, listener)
-    return () => window.removeEventListener(changeEvent, listener)
-  }, getStoredCodeBlockTheme)
+  return useSyncExternalStore(subscribe, getStoredCodeBlockTheme)
 }

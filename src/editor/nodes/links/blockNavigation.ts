@@ -1,9 +1,7 @@
+import { on, type SornaEvents } from '@/lib/events'
+
 /** A block that somebody asked for, kept for the editor that is about to show its note. */
-export interface PendingBlockNavigation {
-  noteId: string
-  blockId: string
-  createdAt: number
-}
+export type PendingBlockNavigation = SornaEvents['sorna:block-navigation']
 
 const PENDING_BLOCK_NAVIGATION_KEY = 'sorna.pendingBlockNavigation'
 export const BLOCK_NAVIGATION_EVENT = 'sorna:block-navigation'
@@ -33,7 +31,5 @@ export function takePendingBlockNavigation(noteId: string): PendingBlockNavigati
 }
 
 export function onBlockNavigation(listener: (navigation: PendingBlockNavigation) => void): () => void {
-  const listen = (event: Event) => listener((event as CustomEvent<PendingBlockNavigation>).detail)
-  window.addEventListener(BLOCK_NAVIGATION_EVENT, listen)
-  return () => window.removeEventListener(BLOCK_NAVIGATION_EVENT, listen)
+  return on(BLOCK_NAVIGATION_EVENT, (navigation) => navigation && listener(navigation))
 }

@@ -5,10 +5,11 @@ import { afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note, Notebook } from '@/api/records'
 import { startI18n } from '@/i18n'
+import { on } from '@/lib/events'
 import { AppProvider, useAppActions } from '@/shell/store'
 import { takePendingBlockNavigation } from './blockNavigation'
 import { NoteLinkPicker } from './NoteLinkPicker'
-import { onOpenNoteLink, openNoteLink } from './openNoteLink'
+import { openNoteLink } from './openNoteLink'
 
 const noteId = '11111111-2222-3333-4444-555555555555'
 
@@ -30,7 +31,7 @@ describe('opening links', () => {
         }),
     )
     const opened: (string | null)[] = []
-    const stop = onOpenNoteLink(({ blockId }) => opened.push(blockId))
+    const stop = on('sorna:open-note-link', (request) => opened.push(request?.blockId ?? null))
     openNoteLink(`note:${noteId}#blk:blk_first1`)
     openNoteLink(`note:${noteId}`)
     answer(new Response('{}'))

@@ -2,16 +2,11 @@ import { getBaseUrl } from '@/api'
 import { callServer } from '@/api/callServer'
 import { withQuery } from '@/api/routeHelpers'
 import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
+import { announce, type SornaEvents } from '@/lib/events'
 import { BLOCK_NAVIGATION_EVENT, keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
-export interface NoteLinkOpenRequest extends NoteLinkTarget {
-  /** The link as it was opened. */
-  href: string
-  /** The server has sent the link on to another place. */
-  redirected: boolean
-}
+export type NoteLinkOpenRequest = SornaEvents['sorna:open-note-link']
 
-const OPEN_NOTE_LINK_EVENT = 'sorna:open-note-link'
 const resolveLimit = 10_000
 
 /** Each opening makes an earlier one, whose block is still being looked up, pointless. */
@@ -32,19 +27,13 @@ export function openNoteLink(href: string): boolean {
   return true
 }
 
-export function onOpenNoteLink(listener: (request: NoteLinkOpenRequest) => void): () => void {
-  const listen = (event: Event) => listener((event as CustomEvent<NoteLinkOpenRequest>).detail)
-  window.addEventListener(OPEN_NOTE_LINK_EVENT, listen)
-  return () => window.removeEventListener(OPEN_NOTE_LINK_EVENT, listen)
-}
-
 /** An editor that shows the note already scrolls first; one that is about to finds the block in the tab's storage. */
 function deliver(request: NoteLinkOpenRequest) {
   const { noteId, blockId } = request
   const pending: PendingBlockNavigation | null = blockId ? { noteId, blockId, createdAt: Date.now() } : null
   keepBlockNavigation(pending)
-  if (pending) window.dispatchEvent(new CustomEvent(BLOCK_NAVIGATION_EVENT, { detail: pending }))
-  window.dispatchEvent(new CustomEvent(OPEN_NOTE_LINK_EVENT, { detail: request }))
+  if (pending) announce(BLOCK_NAVIGATION_EVENT, pending)
+  announce('sorna:open-note-link', request)
 }
 
 interface BlockAnswer {

@@ -1,0 +1,143 @@
+/**
+ * Every event that rooms send one another through the page's window, with its detail. `undefined`: it says all by itself.
+ * A new event gets its line here; `announce` and `on` know no others.
+ */
+export interface SornaEvents {
+  // Who is signed in, where, in which workspace
+  'sorna:token-changed': undefined
+  'sorna:server-url-changed': { serverUrl: string }
+  'sorna:cloud-degraded': { reason: string; serverUrl: string }
+  'sorna:workspace-changed': { workspaceId: string; reason?: string }
+  'sorna:workspace-features-changed': undefined
+
+  // Notes and folders
+  /** The open note is about to go: its editor hands over what it still holds, before this returns. */
+  'sorna:before-note-switch': undefined
+  'sorna:new-note': undefined
+  'sorna:open-file': { name: string; content: string }
+  'sorna:open-note-link': {
+    noteId: string
+    blockId: string | null
+    /** The link as it was opened. */
+    href: string
+    /** The server has sent the link on to another place. */
+    redirected: boolean
+  }
+  'sorna:block-navigation': { noteId: string; blockId: string; createdAt: number }
+  'sorna:request-note-format-conversion': { noteId: string; targetFormat: 'markdown' | 'tiptap-json' }
+  'sorna:notebooks-invalidated': { reason: string }
+  'sorna:note-transfer-complete': undefined
+  'sorna:storage-changed': { reason: string }
+  /** The note as the server has it, and what this page had written: records of the room that announces them. */
+  'sorna:note-conflict-auto-resolved': { note: object; resolvedLocal: object; copy?: object }
+
+  // The knowledge tree
+  /** Every view of the tree loads again, whatever the reason; a note's new title comes with it. */
+  'sorna:knowledge-tree-changed': {
+    reason: string
+    workspaceId?: string
+    noteId?: string
+    resourceId?: string
+    title?: string
+    updatedAt?: string
+  }
+  /** The visible tree puts `query`, if there is one, into its filter box and takes the keyboard. */
+  'sorna:focus-knowledge-tree': { query: string } | undefined
+  'sorna:open-knowledge-tree': undefined
+  'sorna:knowledge-tree-sort-changed': { mode: string }
+  'sorna:desktop-knowledge-tree-view-mode-changed': { mode: string }
+  'sorna:mobile-knowledge-tree-view-mode-changed': { mode: string }
+  'sorna:mobile-knowledge-tree-compact-changed': { compact: boolean }
+  'sorna:knowledge-tree-password-session-changed': undefined
+  'sorna:knowledge-tree-password-locked': {
+    reason: 'manual' | 'expired' | 'idle' | 'background' | 'remote' | 'account-changed'
+    folderIds: string[]
+  }
+
+  // Without the server
+  'sorna:offline-queued': undefined
+  'sorna:note-sync-pending': { noteId: string; queued: true }
+  'sorna:offline-note-snapshot': {
+    noteId: string
+    version: number
+    updatedAt: string | undefined
+    capturedAt: number
+    contentFingerprint: string | undefined
+  }
+  'sorna:offline-attachments-removed': { ids: string[] }
+  'sorna:sync-snapshot-applied': {
+    lastSyncAt: number
+    notesPulled: boolean
+    notebooksPulled: boolean
+    tagsPulled: boolean
+  }
+
+  // Editors
+  /** Of two editors on the page, the one focused last answers. */
+  'sorna:format': {
+    mark?: 'bold' | 'italic' | 'underline' | 'strike' | 'code'
+    node?: 'paragraph' | 'heading'
+    level?: 1 | 2 | 3 | 4 | 5 | 6
+  }
+  'sorna:editor-runtime-change': { noteId: string | null; decision: object }
+  /** One "start" for every upload, then one "success" or one "error". */
+  'sorna:media-upload-lifecycle': {
+    phase: 'start' | 'success' | 'error'
+    /** The very object being uploaded: listeners know their uploads by it. */
+    file: File
+    filename: string
+    mediaType: 'image' | 'video'
+    result?: object
+    error?: string
+  }
+  /** Sent before the split closes: the pane that shows the note hands over its latest text. */
+  'sorna:prepare-editor-split-close': { noteId: string | undefined }
+
+  // Settings, each with its new value
+  'sorna:editor-mode-change': 'tiptap' | 'md'
+  'sorna:codeblock-theme-change': string
+  'sorna:note-list-title-only-change': boolean
+  'sorna:rail-mode-changed': undefined
+  'sorna:shortcut-overrides-changed': undefined
+  'sorna:close-settings': undefined
+
+  // Search
+  'sorna:open-command-palette': undefined
+  'sorna:sidebar-search-change': { value: string }
+  'sorna:sidebar-search-pending': { pending: boolean }
+  'sorna:sidebar-search-sync': { value: string }
+
+  // Tasks
+  /** The quick-capture dialog opens with what is given. */
+  'sorna:open-task-capture': {
+    text?: string
+    /** "note", "diary", "selection", "share", "global", "manual", or what an element of the page declares. */
+    sourceType?: string
+    sourceId?: string | null
+    sourceTitle?: string | null
+    noteId?: string | null
+  }
+  'sorna:task-inbox-changed': { taskId: string; count: number }
+  'sorna:task-offline-state-changed': { pending: number; blocked: number; updatedAt: number }
+}
+
+export type SornaEvent = keyof SornaEvents
+
+type DetailOf<Name extends SornaEvent> = undefined extends SornaEvents[Name]
+  ? [detail?: SornaEvents[Name]]
+  : [detail: SornaEvents[Name]]
+
+export function announce<Name extends SornaEvent>(name: Name, ...[detail]: DetailOf<Name>): void {
+  window.dispatchEvent(new CustomEvent(name, { detail }))
+}
+
+/** Gives the way to stop. Shells and scripts of the page send events too, not always with their detail. */
+export function on<Name extends SornaEvent>(
+  name: Name,
+  listener: (detail: SornaEvents[Name] | undefined) => void,
+  signal?: AbortSignal,
+): () => void {
+  const hear = (event: Event) => listener((event as CustomEvent).detail ?? undefined)
+  window.addEventListener(name, hear, { signal })
+  return () => window.removeEventListener(name, hear)
+}
