@@ -4,6 +4,7 @@ import { addressOf, parseNoteMarkdown } from './markdownParser'
 import { findNoteLinkMarkup } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
 import { parseInertHtml } from './richTextHtml'
+import { VIDEO_LINK_LABEL } from './schema/video'
 
 /**
  * The net under every conversion: what one side says and the other doesn't. It reads both by itself, without the code
@@ -135,6 +136,9 @@ function readMarkdown(markdown: string, contents: Contents): void {
         shown = html.text
       } else if (name === 'LinkReference' && usedDefinitions.has(from)) {
         addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
+        shown = ' '
+      } else if (name === 'Link' && written.startsWith(`[${VIDEO_LINK_LABEL}]`)) {
+        // Stands under every video, for readers that show none.
         shown = ' '
       } else if (name === 'URL') {
         addLink(contents, addressOf(written))

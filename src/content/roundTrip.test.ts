@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { markdownToTiptapJSON, normalizeToMarkdown, tiptapJsonToMarkdown } from './contentFormat'
+import { findConversionLoss } from './conversionLoss'
 import type { RichTextDocument, RichTextMark, RichTextNode } from './formats'
 import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 import { htmlToMarkdown } from './htmlToMarkdown'
@@ -130,6 +131,10 @@ test('a note with every kind of content comes back from Markdown as it was, thre
   for (let trip = 0; trip < 3; trip++) {
     const markdown = tiptapJsonToMarkdown(JSON.stringify(document))
     texts.add(markdown)
+    const rich = { content: JSON.stringify(document), contentFormat: 'tiptap-json' as const }
+    const written = { content: markdown, contentFormat: 'markdown' as const }
+    expect(findConversionLoss(rich, written)).toEqual({ words: [], links: [] })
+    expect(findConversionLoss(written, rich)).toEqual({ words: [], links: [] })
     document = markdownToTiptapJSON(markdown)
     expect(document).toEqual(original)
   }
