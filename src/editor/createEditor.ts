@@ -1,5 +1,6 @@
 import { type Content, Editor, Extension } from '@tiptap/core'
 import type { EditorProps } from '@tiptap/pm/view'
+import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { captureMarks } from '@/shell/taskCapture'
 import { getActiveListKind } from './activeList'
@@ -51,7 +52,12 @@ function sessionFollower(session: EditorSession) {
 
 function editorProps(session: EditorSession): EditorProps {
   return {
-    attributes: () => ({ class: 'note-text', spellcheck: 'false', ...captureMarks(session.getNote()) }),
+    attributes: () => ({
+      class: 'note-text',
+      spellcheck: 'false',
+      'aria-label': t('fixed.editor.noteText'),
+      ...captureMarks(session.getNote()),
+    }),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
       click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(event)),

@@ -150,8 +150,7 @@ export function NoteList() {
       >
         <VirtualNoteList
           {...noteListKeys}
-          role="listbox"
-          aria-multiselectable
+          {...(rows.length > 0 && { role: 'listbox', 'aria-multiselectable': true })}
           aria-label={t('common.noteCount', { count: rows.length })}
           onClick={(event: MouseEvent) => {
             const noteId = noteIdOf(event.target)

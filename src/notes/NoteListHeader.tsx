@@ -33,9 +33,9 @@ export function NoteListHeader(props: NoteListHeaderProps) {
     <header className="flex shrink-0 items-center gap-0.5 pt-(--safe-area-top,0px) pr-2 pl-4 max-md:min-h-13 max-md:pl-2 md:h-11">
       <OpenDrawerButton />
       <FileText aria-hidden className="mr-1.5 size-[15px] shrink-0 text-faint max-md:hidden" />
-      <h2 className="min-w-0 flex-1 truncate font-semibold text-md text-primary tracking-tight max-md:text-center max-md:text-lg">
+      <h1 className="min-w-0 flex-1 truncate font-semibold text-md text-primary tracking-tight max-md:text-center max-md:text-lg">
         <ViewTitle />
-      </h2>
+      </h1>
       {!isListOnlyViewMode(viewMode) && (
         <IconButton label={t('common.collapseList')} className="max-md:hidden" onClick={toggleNoteListCollapsed}>
           <PanelLeftClose />

@@ -1,5 +1,6 @@
 import clsx from 'clsx'
 import { ChevronRight, Tag as TagIcon, X } from 'lucide-react'
+import { Toolbar } from 'radix-ui'
 import { type TouchEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -47,13 +48,18 @@ export function TagList({ variant }: { variant: TreeVariant }) {
           isExpanded ? 'grid-rows-[1fr]' : 'invisible grid-rows-[0fr] opacity-0',
         )}
       >
-        <div className="max-h-[min(35vh,260px)] min-h-0 overflow-y-auto overscroll-contain">
+        {/* One stop for the Tab key; the arrow keys go from tag to tag. */}
+        <Toolbar.Root
+          orientation="vertical"
+          aria-label={t('sidebar.tags')}
+          className="max-h-[min(35vh,260px)] min-h-0 overflow-y-auto overscroll-contain"
+        >
           {tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
           {tags.map((tag) => (
             <div key={tag.id} className="group relative">
-              <button
-                type="button"
+              <Toolbar.Button
                 title={tag.name}
+                onKeyDown={(event) => event.key === 'Delete' && void remove(tag)}
                 aria-pressed={selectedTagIds.includes(tag.id)}
                 aria-current={selectedTagIds.includes(tag.id)}
                 onClick={() => choose(tag.id)}
@@ -80,7 +86,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
                   style={{ backgroundColor: tag.color }}
                 />
                 <span className="min-w-0 flex-1 truncate">{tag.name}</span>
-              </button>
+              </Toolbar.Button>
               {(tag.noteCount ?? 0) > 0 && (
                 <small
                   className={clsx(
@@ -93,6 +99,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
               )}
               <button
                 type="button"
+                tabIndex={-1}
                 title={t('common.delete')}
                 aria-label={`${t('common.delete')} ${tag.name}`}
                 onClick={() => void remove(tag)}
@@ -102,7 +109,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
               </button>
             </div>
           ))}
-        </div>
+        </Toolbar.Root>
       </div>
       {coloring && (
         <TagColorPicker

@@ -24,7 +24,15 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
   if (!content) return children
   const tooltip = (
     <Radix.Root>
-      <Radix.Trigger asChild>{children}</Radix.Trigger>
+      <Radix.Trigger
+        asChild
+        // A closing menu gives the focus back to the button that was clicked; that asks for no explanation.
+        onFocus={(event) => {
+          if (!event.currentTarget.matches(':focus-visible')) event.preventDefault()
+        }}
+      >
+        {children}
+      </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
           side={side}

@@ -128,6 +128,7 @@ export const fixed = {
     moreTools: 'More tools',
     fewerTools: 'Fewer tools',
     toolbar: 'Formatting',
+    noteText: 'Note text',
     selectionTools: 'Selection tools',
     linkTools: 'Link tools',
     tableTools: 'Table tools',

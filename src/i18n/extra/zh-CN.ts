@@ -127,6 +127,7 @@ export const fixed = {
     moreTools: '更多工具',
     fewerTools: '收起工具',
     toolbar: '格式工具',
+    noteText: '笔记正文',
     selectionTools: '选区工具',
     linkTools: '链接工具',
     tableTools: '表格工具',
