@@ -54,3 +54,32 @@ it('writes a Markdown note: a link to another note, dropped files, a box ticked 
   await page.locator('.sorna-md-preview').getByText('Zebra').click()
   await line('stripes').waitFor()
 })
+
+it('a rich-text note too large for the editor can be read, stays as it is, and becomes Markdown', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const paragraph = 'Long years of writing. '.repeat(100)
+  const textNode = { type: 'paragraph', content: [{ type: 'text', text: paragraph }] }
+  const content = JSON.stringify({ type: 'doc', content: Array(500).fill(textNode) })
+  const { id } = await world.request<Note>('/notes', {
+    method: 'POST',
+    body: {
+      notebookId: notebook?.id,
+      title: 'Chronicle',
+      content,
+      contentText: `${paragraph}\n`.repeat(500),
+      contentFormat: 'tiptap-json',
+    },
+  })
+  const read = () => world.request<Note>(`/notes/${id}`)
+  const page = await world.open()
+  await page.getByText('Chronicle').first().click()
+  const convert = page.getByRole('button', { name: 'Convert to Markdown' })
+  await convert.waitFor()
+  expect(await read()).toMatchObject({ version: 1, contentFormat: 'tiptap-json' })
+
+  await convert.click()
+  await page.locator('.cm-content').waitFor()
+  const converted = await read()
+  expect(converted.contentFormat).toBe('markdown')
+  expect(converted.content.split('Long years of writing.')).toHaveLength(50_001)
+})

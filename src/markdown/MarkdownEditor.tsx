@@ -1,10 +1,8 @@
 import { type Ref, useEffect, useState } from 'react'
 import { useEditorReadyWatchdog } from '@/content/runtime'
 import type { EditorHandle, EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
-import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { openNoteSaver, type SaverHost } from './blockSaver'
-import { LargeRichTextText } from './LargeRichTextText'
 import { MarkdownSourceEditor } from './source/MarkdownSourceEditor'
 
 export interface MarkdownEditorInputs extends NoteEditorInputs {
@@ -22,10 +20,7 @@ export function MarkdownEditorInitializationRuntime({ onEditorReady, ...inputs }
 }
 
 export function MarkdownEditor(inputs: MarkdownEditorInputs) {
-  const { note } = inputs
-  // Such a record says Markdown but holds rich text: one save would destroy it.
-  if (isLargeRichTextSafeMode(note)) return <LargeRichTextText key={note.id} {...inputs} />
-  return <SavingEditor key={note.id} {...inputs} />
+  return <SavingEditor key={inputs.note.id} {...inputs} />
 }
 
 function SavingEditor(inputs: MarkdownEditorInputs) {

@@ -2,14 +2,13 @@ import type { ContentFormat, Note } from '@/api/records'
 import { decideEditorRuntime, type EditorRuntimeDecision, setEditorRuntimeDecision } from '@/content/runtime'
 
 /*
- * A rich-text note too large to edit safely opens as read-only Markdown: its record says "markdown" over the rich text
- * that it holds. Nothing may save or convert such a record; `getOriginalContentFormat` tells what it really is.
+ * A rich-text note too large for the editor is marked when it opens, and the pane shows its plain text to read. Its record
+ * stays as the server gave it, so that it is saved, converted and compared like any other.
  */
 
 /** A note as the store holds it. The marks never come from the server, and never go there. */
 export interface OpenedNote extends Note {
   __sornaLargeRichTextSafeMode?: boolean
-  __sornaOriginalContentFormat?: ContentFormat
   __sornaEditorRuntimeDecision?: EditorRuntimeDecision
 }
 
@@ -27,8 +26,7 @@ export function isNoteInSafeMode(noteId: string | null | undefined): boolean {
 
 /** The stored format, also in safe mode. */
 export function getOriginalContentFormat(note: MaybeNote): ContentFormat | undefined {
-  const opened = note as OpenedNote | null | undefined
-  return isLargeRichTextSafeMode(note) ? opened?.__sornaOriginalContentFormat : opened?.contentFormat
+  return note?.contentFormat
 }
 
 export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision | null {
@@ -46,17 +44,15 @@ export function applyLargeRichTextPolicy(note: Note): Note {
     safeModeNoteIds.add(note.id)
     const opened: OpenedNote = {
       ...note,
-      contentFormat: 'markdown',
       __sornaLargeRichTextSafeMode: true,
-      __sornaOriginalContentFormat: format,
       __sornaEditorRuntimeDecision: decision,
     }
     return opened
   }
   safeModeNoteIds.delete(note.id)
   if (isLargeRichTextSafeMode(note)) {
-    const { __sornaLargeRichTextSafeMode, __sornaOriginalContentFormat, ...plain } = note as OpenedNote
-    const opened: OpenedNote = { ...plain, contentFormat: format, __sornaEditorRuntimeDecision: decision }
+    const { __sornaLargeRichTextSafeMode, ...plain } = note as OpenedNote
+    const opened: OpenedNote = { ...plain, __sornaEditorRuntimeDecision: decision }
     return opened
   }
   if (decision.mode === 'normal') return note

@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
-import { applyLargeRichTextPolicy, getOriginalContentFormat, isNoteInSafeMode } from './largeNotePolicy'
+import {
+  applyLargeRichTextPolicy,
+  getOriginalContentFormat,
+  isLargeRichTextSafeMode,
+  isNoteInSafeMode,
+} from './largeNotePolicy'
 import { NoteLoadController, type NoteLoadOptions } from './noteLoadController'
 import { loadNoteCachedFirst, shouldApplyRevalidatedNote } from './noteLoadSource'
 
@@ -112,7 +117,7 @@ describe('the copy on this device', () => {
   })
 })
 
-it('opens a huge rich-text note as Markdown to read, and gives its format back once it is small again', () => {
+it('marks a huge rich-text note until it is small again, and leaves its format alone', () => {
   const text = (length: number) =>
     JSON.stringify({
       type: 'doc',
@@ -120,12 +125,15 @@ it('opens a huge rich-text note as Markdown to read, and gives its format back o
     })
   const huge = noteAt(1, { content: text(1_100_000), contentFormat: 'tiptap-json' })
   const opened = applyLargeRichTextPolicy(huge)
-  expect(opened).toMatchObject({ contentFormat: 'markdown', content: huge.content })
-  expect([getOriginalContentFormat(opened), isNoteInSafeMode('n')]).toEqual(['tiptap-json', true])
-  expect(getOriginalContentFormat(applyLargeRichTextPolicy(opened))).toBe('tiptap-json')
+  expect(opened).toMatchObject({ contentFormat: 'tiptap-json', content: huge.content })
+  expect([getOriginalContentFormat(opened), isNoteInSafeMode('n'), isLargeRichTextSafeMode(opened)]).toEqual([
+    'tiptap-json',
+    true,
+    true,
+  ])
 
   const small = applyLargeRichTextPolicy({ ...opened, version: 2, content: text(10) })
-  expect([small.contentFormat, isNoteInSafeMode('n')]).toEqual(['tiptap-json', false])
+  expect([isLargeRichTextSafeMode(small), isNoteInSafeMode('n')]).toEqual([false, false])
 
   const markdown = noteAt(1, { id: 'md', content: 'x'.repeat(3_000_000), contentFormat: 'markdown' })
   expect(isNoteInSafeMode(applyLargeRichTextPolicy(markdown).id)).toBe(false)

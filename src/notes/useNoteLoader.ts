@@ -3,7 +3,7 @@ import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
 import { loadDraft, loadOfflineQueue } from '@/offline'
 import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
-import { applyLargeRichTextPolicy, getOriginalContentFormat } from './largeNotePolicy'
+import { applyLargeRichTextPolicy } from './largeNotePolicy'
 import {
   type NoteLoadOptions,
   type NoteLoadResult,
@@ -50,7 +50,7 @@ function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLo
     if (!shouldApplyRevalidatedNote({ current, cached, remote, hasDraft, pendingNoteId })) return
     const opened = applyPolicyMeasured(remote)
     const { id, title, contentText, version, updatedAt, isLocked, isTrashed } = remote
-    const contentFormat = getOriginalContentFormat(opened)
+    const contentFormat = opened.contentFormat
     actions.setActiveNote(opened)
     actions.updateNoteInList({ id, title, contentText, version, updatedAt })
     actions.updateNoteTab({ id, title, contentFormat, isLocked, isTrashed, updatedAt })

@@ -5,7 +5,6 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
-import { getOriginalContentFormat } from './largeNotePolicy'
 import { useNoteLoader } from './useNoteLoader'
 
 /** Opens a note of the list in the editor. Always the same function. */
@@ -22,7 +21,7 @@ export function useOpenListNote(): (noteId: string) => void {
       const openTab = (note: Note) => {
         if (!hasTabs.current) return
         const { id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt } = note
-        const contentFormat = getOriginalContentFormat(note)
+        const contentFormat = note.contentFormat
         actions.openNoteTab({ id, title, notebookId, workspaceId, contentFormat, isLocked, isTrashed, updatedAt })
       }
       const { activeNote, notes, noteLoadingState } = getState()

@@ -4,12 +4,14 @@ import type { Note } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
+import { LargeRichTextText } from '@/markdown/LargeRichTextText'
 import { clearWritingStart, getWritingStart } from '@/notes/writingStart'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { useAppValue } from '@/shell/store'
 import { Spinner } from '@/ui/Spinner'
 import type { NoteController } from './controller'
 import { EditorErrorBoundary } from './EditorErrorBoundary'
+import { getEditorKind } from './editorMode'
 import { MarkdownEditor, RichTextEditor } from './editors'
 import { MobileHeader } from './MobileHeader'
 import { NoteLoad } from './NoteLoad'
@@ -51,6 +53,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const [startAt] = useState(() => (isTouchDevice() ? undefined : getWritingStart(note.id)))
   useEffect(() => clearWritingStart(note.id), [note.id])
   const { editorRef, handleUpdate, onTagsChange, openNote } = controller
+  const kind = getEditorKind(note)
   const inputs = {
     ...{ ref: editorRef, note, onTagsChange, editable: controller.isEditable, startAt },
     ...{ onUpdate: handleUpdate, onHeadingsChange: setHeadings, onEditorReady: takeScrollTo },
@@ -69,11 +72,9 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
         <div inert={isLeaving} className="@container relative flex min-h-0 flex-1">
           <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
             <EditorErrorBoundary resetKey={note.id}>
-              {note.contentFormat === 'markdown' ? (
-                <MarkdownEditor {...inputs} />
-              ) : (
-                <RichTextEditor {...inputs} onOpenNote={openNote} />
-              )}
+              {kind === 'large-text' && <LargeRichTextText {...inputs} />}
+              {kind === 'markdown' && <MarkdownEditor {...inputs} />}
+              {(kind === 'tiptap' || kind === 'html-preview') && <RichTextEditor {...inputs} onOpenNote={openNote} />}
             </EditorErrorBoundary>
             {controller.isConverting && (
               <div role="status" className="absolute inset-0 z-20 flex items-center justify-center gap-2 bg-bg/80">

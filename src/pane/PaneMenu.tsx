@@ -14,7 +14,6 @@ import {
 import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
-import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuSeparator } from '@/ui/Menu'
@@ -33,7 +32,7 @@ interface PaneMenuProps {
 export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, isOutlineShown, toggleOutline } = view
-  const isMarkdown = getOriginalContentFormat(note) === 'markdown'
+  const isMarkdown = note.contentFormat === 'markdown'
   return (
     <Menu
       align="end"

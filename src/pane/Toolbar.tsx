@@ -3,7 +3,6 @@ import { ChevronDown, Lock, Maximize, Minimize, Pin, Star } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
-import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
@@ -84,7 +83,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
 
 function FormatBadge({ note }: { note: Note }) {
   const { t } = useTranslation()
-  const isMarkdown = getOriginalContentFormat(note) === 'markdown'
+  const isMarkdown = note.contentFormat === 'markdown'
   return (
     <Badge title={t(isMarkdown ? 'note.format.markdown' : 'note.format.richText')} className="ml-1">
       {t(isMarkdown ? 'note.format.markdownShort' : 'note.format.richTextShort')}

@@ -2,18 +2,21 @@ import type { Note } from '@/api/records'
 import { EDITOR_MODE_EVENT } from '@/auth/preferences'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 
 /*
  * Which editor a note gets, and the mode that other screens read. While the pane shows a note, its mode overrides the
  * user's own setting.
  */
 
-export type EditorKind = 'markdown' | 'html-preview' | 'tiptap'
+/** "large-text": the plain text of a rich-text note that no editor can hold. */
+export type EditorKind = 'markdown' | 'html-preview' | 'tiptap' | 'large-text'
 export type EditorMode = 'md' | 'tiptap'
 
 const storageKey = 'sorna.editor_mode'
 
-export function getEditorKind(note: Pick<Note, 'contentFormat'>): EditorKind {
+export function getEditorKind(note: Note): EditorKind {
+  if (isLargeRichTextSafeMode(note)) return 'large-text'
   if (note.contentFormat === 'markdown') return 'markdown'
   return note.contentFormat === 'html' ? 'html-preview' : 'tiptap'
 }

@@ -3,7 +3,6 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { TextKey } from '@/i18n'
 import { announce } from '@/lib/events'
-import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
@@ -30,7 +29,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
         actions.setSelectedNotebook(note.notebookId)
         actions.setViewMode('notebook')
         const { id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt } = note
-        const contentFormat = getOriginalContentFormat(note)
+        const contentFormat = note.contentFormat
         actions.openNoteTab({ id, title, notebookId, workspaceId, contentFormat, isLocked, isTrashed, updatedAt })
       }
 

@@ -1,4 +1,3 @@
-import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import { readNoteFromServer } from '@/offline'
 import { settle } from './leave'
 import { showServerNote } from './remote'
@@ -22,8 +21,7 @@ export async function syncManually(session: NoteSession): Promise<void> {
     const server = await readNoteFromServer(session.noteId)
     const { note, unsaved } = session
     const isNewer = server.version > note.version
-    if (isNewer && !unsaved && !typedBeyondNote(session) && !isLargeRichTextSafeMode(note))
-      showServerNote(session, server)
+    if (isNewer && !unsaved && !typedBeyondNote(session)) showServerNote(session, server)
     endStatus(session, 'saved')
   } catch (error) {
     console.warn('[EditorPane] manual sync failed:', error)

@@ -1,6 +1,5 @@
 import type { Note } from '@/api/records'
 import { currentLanguage, t } from '@/i18n'
-import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import {
   forceClearDraft,
   loadDraft,
@@ -29,7 +28,6 @@ const EXCERPT = 120
 /** Before the note is painted for the first time. */
 export function showWaitingText(session: NoteSession): void {
   const { note, noteId } = session
-  if (isLargeRichTextSafeMode(note)) return
   // Left with text on its way: the copy just loaded may be older than it.
   if (!session.unsaved) {
     const waiting = takeOverQueuedText(noteId)
@@ -66,7 +64,7 @@ function showUnsaved(session: NoteSession): void {
 /** When the note opens for editing. The function returned ends it; an unanswered question comes again next time. */
 export function offerDraft(session: NoteSession): () => void {
   let isOver = false
-  const draft = session.unsaved || isLargeRichTextSafeMode(session.note) ? null : loadDraft(session.noteId)
+  const draft = session.unsaved ? null : loadDraft(session.noteId)
   // This page's own text is on its way.
   if (!draft || draft.page === pageId) return () => {}
 

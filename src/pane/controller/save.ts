@@ -2,7 +2,6 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
-import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import {
   type CodedError,
   clearDraft,
@@ -52,7 +51,6 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
     })
     return false
   }
-  if (isLargeRichTextSafeMode(before)) return false
   if (isRedundantTitleUpdate(before.title, update)) return session.unsaved === null
 
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.

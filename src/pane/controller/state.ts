@@ -1,6 +1,5 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot } from '@/editor/saveContract'
-import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 import { type DraftText, isTextKept } from '@/offline'
 import type { AppActions, AppState, SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
@@ -189,7 +188,7 @@ export function takeSnapshot(session: NoteSession): EditorSnapshot | null {
  */
 export function typedBeyondNote(session: NoteSession): NoteText | null {
   const { note } = session
-  const snapshot = isLargeRichTextSafeMode(note) ? null : takeSnapshot(session)
+  const snapshot = takeSnapshot(session)
   if (!snapshot) return null
   const { title = note.title, content, contentText = '' } = snapshot
   const isMarkdown = getEditorKind(note) === 'markdown'

@@ -3,7 +3,6 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { getOriginalContentFormat } from '@/notes/largeNotePolicy'
 import { useNoteLoader } from '@/notes/useNoteLoader'
 import { type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
 
@@ -49,6 +48,6 @@ export function tabOfNote(note: Note): NoteTab {
   const { id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt } = note
   return {
     ...{ id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt },
-    contentFormat: getOriginalContentFormat(note),
+    contentFormat: note.contentFormat,
   }
 }
