@@ -38,6 +38,7 @@ import { createAuth } from './auth'
 import { installClientPages } from './clientPages'
 import { compressAnswers } from './compressAnswers'
 import { openDatabase, transactionOf } from './db'
+import { keepDiskReserve } from './diskReserve'
 import { createFileStore } from './fileStore'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
@@ -102,6 +103,11 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     services.auth.accessTokens.storeCalls()
     services.db.close()
   })
+
+  app.addHook('onRequest', async (_, reply) => {
+    reply.header('X-Content-Type-Options', 'nosniff')
+  })
+  keepDiskReserve(app, services.db, settings.dataFolder)
 
   acceptEmptyJson(app)
   answerErrors(app)

@@ -122,10 +122,9 @@ export function createAttachments({ db, secrets, files, transaction }: Services)
     if (!file) throw notFound()
     reply.headers({
       // The page runs scripts of its own server, and this is none.
-      'Content-Type': file.mimeType.endsWith('script') ? 'text/plain' : file.mimeType,
+      'Content-Type': file.mimeType.includes('script') ? 'text/plain' : file.mimeType,
       'Content-Disposition': contentDisposition(file.filename, isDownload),
       'Cache-Control': 'private, max-age=31536000, immutable',
-      'X-Content-Type-Options': 'nosniff',
     })
     if (!isInertType(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
     return reply.sendFile(files.place(id), files.folder, { contentType: false, cacheControl: false })

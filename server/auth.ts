@@ -82,7 +82,12 @@ export function createAuth(db: Database, secrets: Secrets) {
     const user = seenAt && userRow(claims.userId)
     if (!user || user.isDisabled) return undefined
     if (now.getTime() - Date.parse(`${seenAt.replace(' ', 'T')}Z`) > seenInterval) {
-      see.run(serverTimestamp(now), claims.sessionId)
+      try {
+        see.run(serverTimestamp(now), claims.sessionId)
+      } catch (error) {
+        // Reading goes on while the disk is full.
+        if ((error as { code?: string }).code !== 'SQLITE_FULL') throw error
+      }
     }
     return { id: user.id, username: user.username, role: user.role, sessionId: claims.sessionId }
   }

@@ -41,7 +41,6 @@ export function installClientPages(app: FastifyInstance, folder: string) {
       .headers({
         'Cache-Control': 'no-cache',
         'Content-Security-Policy': policyFor(page),
-        'X-Content-Type-Options': 'nosniff',
       })
       .type('text/html; charset=utf-8')
       .send(page)

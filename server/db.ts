@@ -1,3 +1,4 @@
+import { chmodSync, closeSync, existsSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import SqliteDatabase, { type Database } from 'better-sqlite3'
 import { type Migration, migrations } from './migrations'
@@ -8,7 +9,11 @@ export type { Database }
 export type Transaction = <T>(work: () => T) => T
 
 export function openDatabase(folder: string): Database {
-  const db = new SqliteDatabase(join(folder, 'sorna-note.db'))
+  const path = join(folder, 'sorna-note.db')
+  // Other accounts of this machine read nothing, also where the folder was there before. New files follow the first.
+  closeSync(openSync(path, 'a', 0o600))
+  for (const file of [path, `${path}-wal`, `${path}-shm`]) if (existsSync(file)) chmodSync(file, 0o600)
+  const db = new SqliteDatabase(path)
   db.pragma('journal_mode = WAL')
   // An answered write also outlives a power cut.
   db.pragma('synchronous = FULL')

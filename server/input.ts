@@ -8,7 +8,9 @@ import { invalid, isUuid } from './refusal'
 export type Input = Record<string, unknown>
 
 export function inputOf(body: unknown): Input {
-  return typeof body === 'object' && body !== null && !Array.isArray(body) ? (body as Input) : {}
+  if (body === undefined || body === null) return {}
+  if (typeof body === 'object' && !Array.isArray(body)) return body as Input
+  throw invalid('The request must be an object with named fields.', '请求内容必须是带字段名的对象')
 }
 
 export function textOf(input: Input, name: string): string | undefined {

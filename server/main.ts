@@ -17,8 +17,7 @@ if (!Number.isInteger(port) || port < 1 || port > 65_535)
 try {
   const app = await buildApp({ dataFolder, adminPassword, ...(clientFolder && { clientFolder }) })
   await app.listen({ port, host })
-  const { hasUsers } = (await app.inject('/api/auth/register/config')).json<{ hasUsers: boolean }>()
-  greet(hasUsers)
+  greet((await app.inject('/api/auth/register/config')).json<Registration>())
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.once(signal, () => app.close().then(() => process.exit(0)))
   }
@@ -26,7 +25,12 @@ try {
   stop(explain(error as NodeJS.ErrnoException))
 }
 
-function greet(hasUsers: boolean) {
+interface Registration {
+  hasUsers: boolean
+  allowRegistration: boolean
+}
+
+function greet({ hasUsers, allowRegistration }: Registration) {
   const isOpen = !['127.0.0.1', 'localhost', '::1'].includes(host)
   const isSingle = isOpen && !isEveryAddress
   const address = (name: string) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`
@@ -36,6 +40,7 @@ function greet(hasUsers: boolean) {
     ...(isOpen ? networkAddresses().map((name) => ['On phones', address(name)]) : []),
     ['Data folder', dataFolder],
     ['Sign in', signInHint(hasUsers)],
+    ...(allowRegistration ? [['Registration', 'open: whoever reaches this address can make an account']] : []),
   ]
   console.log(
     `\nsorna-note is running.\n${lines.map(([name = '', value]) => `  ${name.padEnd(13)}${value}`).join('\n')}\n`,

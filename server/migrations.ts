@@ -405,6 +405,16 @@ const tasks = `
   CREATE UNIQUE INDEX file_uses_by_task ON file_uses(taskId, attachmentId);
 `
 
+/** The networks that people have signed in from. Those in use until now are told by their sessions. */
+const signInPlaces = `
+  CREATE TABLE sign_in_places (
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    network TEXT NOT NULL,
+    PRIMARY KEY (userId, network)
+  ) WITHOUT ROWID;
+  INSERT INTO sign_in_places (userId, network) SELECT DISTINCT userId, ip FROM sessions;
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -417,4 +427,5 @@ export const migrations: readonly Migration[] = [
   { name: 'access tokens', up: accessTokens },
   { name: 'tasks', up: tasks },
   { name: 'code is searched', up: indexMarkdownAgain },
+  { name: 'sign-in places', up: signInPlaces },
 ]

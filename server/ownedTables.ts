@@ -63,6 +63,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
       UNION ALL SELECT 'note:' || id FROM notes WHERE userId = @user AND workspaceId IS NULL)`,
   },
   disabled_features: personal,
+  sign_in_places: personal,
   notes: content('notes'),
   notebooks: content('notebooks'),
   tasks: content('tasks'),

@@ -66,6 +66,12 @@ function isContradiction(error: { code?: string }): boolean {
 
 function refusalFor(error: FastifyError): Refusal {
   const status = error.statusCode ?? 500
+  if (/^(SQLITE_FULL|ENOSPC|EDQUOT)$/.test(error.code)) {
+    return new Refusal(507, 'DISK_FULL', {
+      en: "The server's disk is full, so nothing was saved. Deleting still works.",
+      zh: '服务器磁盘已满，内容未能保存。仍可以删除内容来腾出空间',
+    })
+  }
   if (isContradiction(error)) {
     const said = { en: 'This contradicts what is stored already.', zh: '与已保存的内容冲突' }
     return new Refusal(409, 'CONFLICT', said)

@@ -100,8 +100,9 @@ export interface NoteQuery {
   tagIds?: string[]
   sortBy?: string
   sortOrder?: string
-  dateFrom?: string
-  dateTo?: string
+  /** Changed at this instant or later. */
+  changedFrom?: string
+  changedBefore?: string
 }
 
 const previewLength = 300
@@ -120,10 +121,15 @@ export function listNotes({ db, access }: Notes, user: Asker, space: Space, quer
   if (query.notebookId === loose) also('(notes.notebookId = ? OR notes.notebookId IS NULL)', loose)
   else if (query.notebookId) also('notes.notebookId = ?', query.notebookId)
   if (query.isFavorite === '1') also('notes.isFavorite = 1')
-  if (query.dateFrom) also('substr(notes.updatedAt, 1, 10) >= ?', query.dateFrom)
-  if (query.dateTo) also('substr(notes.updatedAt, 1, 10) <= ?', query.dateTo)
-  for (const tagId of query.tagIds ?? []) {
-    also('EXISTS (SELECT 1 FROM note_tags WHERE noteId = notes.id AND tagId = ?)', tagId)
+  if (query.changedFrom) also('notes.updatedAt >= ?', query.changedFrom)
+  if (query.changedBefore) also('notes.updatedAt < ?', query.changedBefore)
+  const tagIds = [...new Set(query.tagIds)]
+  if (tagIds.length > 0) {
+    also(
+      `(SELECT COUNT(*) FROM note_tags WHERE noteId = notes.id AND tagId IN (SELECT value FROM json_each(?)))
+         = ${tagIds.length}`,
+      JSON.stringify(tagIds),
+    )
   }
   return db
     .prepare(

@@ -10,6 +10,7 @@ import { acceptSecondFactor } from '../secondFactor'
 import { defaultAdminPassword, type RouteFamily, type Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 import { createThrottle } from '../throttle'
+import { isForeignPage, networkOf } from '../visitors'
 
 const ticketSeconds = 5 * 60
 
@@ -26,11 +27,14 @@ export const accountRoutes: RouteFamily = (app, services) => {
   const { db, auth, secrets, transaction, realtime } = services
   const perName = createThrottle(10, 10 * 60)
   const perAddress = createThrottle(100, 10 * 60)
+  /** Against many addresses that guess together. Where its owner has signed in before, an account stays open. */
+  const perAccount = createThrottle(50, 6 * 60 * 60)
   const codes = createThrottle(10, 10 * 60)
   /** Sign-ins whose password was right and whose second factor is missing. */
   const tickets = new Map<string, { userId: string; until: number }>()
 
   const findByName = db.prepare('SELECT * FROM users WHERE username = ?')
+  const findPlace = db.prepare('SELECT 1 FROM sign_in_places WHERE userId = ? AND network = ?')
   // A name that nobody has takes as long as a wrong password.
   const nobodysPassword = hashPassword(randomUUID())
 
@@ -42,6 +46,10 @@ export const accountRoutes: RouteFamily = (app, services) => {
       if (isFirst) {
         insertFirstNotebook(db, { userId: user.id, workspaceId: null }, speaksChinese(request) ? 'zh' : 'en')
       }
+      db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)').run(
+        user.id,
+        networkOf(request.ip),
+      )
       return { token: auth.startSession(user, request), user: publicUser(user) }
     })
   }
@@ -50,10 +58,14 @@ export const accountRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const username = typedText(input, 'username').trim()
     const password = typedText(input, 'password')
-    const name = `${request.ip} ${username.toLowerCase()}`
-    perAddress.attempt(request.ip)
+    if (password === defaultAdminPassword && isForeignPage(request)) throw firstPasswordStands()
+    const network = networkOf(request.ip)
+    const name = `${network} ${username.toLowerCase()}`
+    perAddress.attempt(network)
     perName.attempt(name)
     const user = findByName.get(username) as UserRow | undefined
+    const isKnownPlace = user && findPlace.get(user.id, network)
+    if (!isKnownPlace) perAccount.attempt(username.toLowerCase())
     const isRight = await isPassword(password, user?.passwordHash ?? (await nobodysPassword))
     if (!user || !isRight) {
       throw new Refusal(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
@@ -62,7 +74,8 @@ export const accountRoutes: RouteFamily = (app, services) => {
       throw new Refusal(403, 'LOGIN_DISABLED', { en: 'This account is disabled.', zh: '该账号已被禁用' })
     }
     perName.succeeded(name)
-    perAddress.succeeded(request.ip)
+    perAddress.succeeded(network)
+    if (!isKnownPlace) perAccount.succeeded(username.toLowerCase())
     if (!user.twoFactorSecret) return signIn(user, request)
     for (const [id, { until }] of tickets) if (until <= Date.now()) tickets.delete(id)
     const ticket = randomUUID()
@@ -120,7 +133,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
     const username = checkedName(typedText(input, 'username'))
     const password = checkedPassword(typedText(input, 'password'))
     // Each costs as much as a sign-in, and stays.
-    perAddress.attempt(request.ip)
+    perAddress.attempt(networkOf(request.ip))
     const passwordHash = await hashPassword(password)
     const [email, displayName] = [textOf(input, 'email'), textOf(input, 'displayName')]
     return transaction(() => {
@@ -208,6 +221,14 @@ export const accountRoutes: RouteFamily = (app, services) => {
     db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, kept)
     realtime.dropEndedSessions()
     return { success: true }
+  })
+}
+
+/** Everybody knows it, so any page that is open in a visitor's browser could try it from there. */
+function firstPasswordStands(): Refusal {
+  return new Refusal(403, 'FIRST_PASSWORD', {
+    en: "The first password works only on the server's own page. Please open it in a browser and change the password there first.",
+    zh: '初始密码只能在服务器自己的网页上使用。请先在浏览器中打开该网页并修改密码',
   })
 }
 

@@ -85,7 +85,6 @@ export const siteRoutes: RouteFamily = (app, { db, auth, transaction, files }) =
     reply.headers({
       'Content-Type': fontTypes[font.format],
       'Cache-Control': 'public, max-age=31536000, immutable',
-      'X-Content-Type-Options': 'nosniff',
     })
     return reply.sendFile(files.place(font.id), files.folder, { contentType: false, cacheControl: false })
   })

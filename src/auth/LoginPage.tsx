@@ -274,7 +274,7 @@ export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: Login
           {!secondFactor && (
             <footer className="mt-5 flex flex-col items-center gap-1 text-center text-sm text-tertiary empty:hidden">
               {isRegistering && <p>{t('auth.registerHint')}</p>}
-              {!isRegistering && !hasUsers && <p>{t('auth.defaultCredentials')}</p>}
+              {!isRegistering && !hasUsers && !isClientMode && <p>{t('auth.defaultCredentials')}</p>}
               {!isRegistering && !allowRegistration && <p>{t('auth.registerClosed')}</p>}
               {isClientMode && getServerUrl() && (
                 <Button variant="ghost" size="sm" onClick={resetServer}>

@@ -1,0 +1,82 @@
+import { chmodSync, statSync, writeFileSync } from 'node:fs'
+import { mkdtemp } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Notebook } from '@/api/records'
+import { openDatabase } from './db'
+import { startTestServer } from './testServer'
+import { networkOf } from './visitors'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.close())
+
+const signIn = (username: string, password: string, headers: Record<string, string> = {}) =>
+  server.visitor().ask('/auth/login', { method: 'POST', body: { username, password }, headers })
+
+it('takes the first password from its own pages only', async () => {
+  const foreign: Record<string, string>[] = [
+    { 'Sec-Fetch-Site': 'cross-site' },
+    { 'Sec-Fetch-Site': 'same-site' },
+    { Origin: 'null' },
+    { Origin: 'https://elsewhere.example' },
+  ]
+  for (const headers of foreign) {
+    expect(await signIn('admin', 'tulip586', headers)).toMatchObject({ status: 403, body: { code: 'FIRST_PASSWORD' } })
+  }
+  for (const headers of [
+    { 'Sec-Fetch-Site': 'same-origin', Origin: 'https://proxied.example' },
+    { Origin: server.url },
+  ]) {
+    expect((await signIn('admin', 'tulip586', headers)).status).toBe(200)
+  }
+})
+
+it('many addresses that guess together are stopped, and the owner still gets in from home', async () => {
+  await server.register('gerda')
+  const from = (address: string, password: string) => signIn('gerda', password, { 'X-Forwarded-For': address })
+  const home = '2001:db8:1:2::7'
+  expect((await from(home, 'secret-password')).status).toBe(200)
+  for (let guess = 0; guess < 50; guess++) expect((await from(`10.0.0.${guess}`, 'wrong')).status).toBe(403)
+  expect((await from('10.0.1.1', 'secret-password')).status).toBe(429)
+  expect((await from('2001:db8:1:2::8', 'secret-password')).status).toBe(200)
+})
+
+it.each([
+  ['2001:db8::1', '2001:db8:0:0::/64'],
+  ['2001:0DB8:0:0:ffff::', '2001:db8:0:0::/64'],
+  ['fe80::1%eth0', 'fe80:0:0:0::/64'],
+  ['::ffff:10.0.0.1', '10.0.0.1'],
+  ['10.0.0.1', '10.0.0.1'],
+])('%s counts as %s', (address, network) => expect(networkOf(address)).toBe(network))
+
+it('refuses notes that are none, and answers thousands of tags', async () => {
+  const admin = await server.signIn()
+  const [notebook] = (await admin.ask<Notebook[]>('/notebooks')).body
+  const note = (await admin.ask('/notes', { method: 'POST', body: { notebookId: notebook?.id, title: 'a' } })).body
+  for (const body of [['a'], 'a', 7]) {
+    expect((await admin.ask(`/notes/${note.id}`, { method: 'PUT', body })).status).toBe(400)
+    expect((await admin.ask('/notes', { method: 'POST', body })).status).toBe(400)
+  }
+  const tags = Array.from({ length: 3000 }, (_, index) => index).join()
+  expect(await admin.ask(`/notes?tagIds=${tags}`)).toMatchObject({ status: 200, body: [] })
+})
+
+it('no answer lets a browser guess its type', async () => {
+  for (const path of ['/', '/api/health', '/api/nothing', '/assets/nothing.js']) {
+    expect((await server.visitor().fetch(path)).headers.get('X-Content-Type-Options')).toBe('nosniff')
+  }
+})
+
+it('closes the database to other accounts, in a folder from before, too', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'sorna-server-'))
+  const path = join(folder, 'sorna-note.db')
+  writeFileSync(path, '')
+  chmodSync(path, 0o644)
+  const db = openDatabase(folder)
+  for (const file of [path, `${path}-wal`, `${path}-shm`]) expect(statSync(file).mode & 0o077).toBe(0)
+  db.close()
+})
