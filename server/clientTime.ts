@@ -1,4 +1,6 @@
 import type { FastifyRequest } from 'fastify'
+import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
+import { invalid } from './refusal'
 
 /*
  * Days and times of tasks, and the days that lists ask for, are those of the user's device. Each request names its time
@@ -54,4 +56,10 @@ export function instantOf(local: string, zone: string): number {
     Date.parse(`${localTime(zone, new Date(instant))}Z`) - Math.floor(instant / 1000) * 1000
   const first = asUtc - offsetAt(asUtc)
   return asUtc - offsetAt(first)
+}
+
+/** When a day of that zone begins, or the one so many days later. */
+export function startOfDay(day: string, zone: string, daysLater = 0): string {
+  if (!isDateKey(day)) throw invalid('A day is written as YYYY-MM-DD.', '日期的格式应为 YYYY-MM-DD')
+  return new Date(instantOf(`${addDaysToDateKey(day, daysLater)}T00:00`, zone)).toISOString()
 }

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note, Notebook, NoteListItem, SearchHit } from '@/api/records'
 import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { buildApp } from '../app'
+import { localDay } from '../clientTime'
 import { openDatabase } from '../db'
 
 const dataFolder = mkdtempSync(join(tmpdir(), 'sorna-notes-'))
@@ -262,4 +263,22 @@ describe('tags', () => {
     expect(rows.map(({ title }) => title)).toEqual(['both'])
     expect((await read(both.id)).tags?.map(({ name }) => name)).toEqual(['blue', 'red'])
   })
+})
+
+it('lists the notes of a day as the device counts it', async () => {
+  const { id } = await note({ title: 'This morning' })
+  const isListed = async (day: string, zone: string) => {
+    const url = `/api/notes?dateFrom=${day}&dateTo=${day}`
+    const headers = { authorization: `Bearer ${token}`, 'x-time-zone': zone }
+    return (await app.inject({ url, headers })).json<NoteListItem[]>().some((row) => row.id === id)
+  }
+  // Never on the same day.
+  const [east, west] = ['Pacific/Kiritimati', 'Pacific/Pago_Pago']
+  const today = localDay(east)
+  expect([await isListed(today, east), await isListed(today, west), await isListed(localDay(west), west)]).toEqual([
+    true,
+    false,
+    true,
+  ])
+  expect(await refused('GET', '/notes?dateFrom=yesterday')).toMatchObject({ status: 400 })
 })

@@ -1,5 +1,6 @@
 import type { Thing } from '../access'
 import type { SignedInUser } from '../auth'
+import { startOfDay, timeZoneOf } from '../clientTime'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { createLibrary, crossWorkspace, type Library, sameSpace } from '../notes/library'
@@ -21,7 +22,8 @@ import { looseFolder, placeNode } from '../notes/tree'
 import { Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 
-type NoteListQuery = NoteQuery & { workspaceId?: string; tagId?: string; tagIds?: string }
+type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
+  Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
 type InSpace = { Querystring: { workspaceId?: string } }
 type OneNote = { Params: { id: string } }
 
@@ -34,11 +36,17 @@ export const noteRoutes: RouteFamily = (app, services) => {
 
   app.get<{ Querystring: NoteListQuery }>('/notes', forReading, (request) => {
     const user = auth.requireUser(request)
-    const { workspaceId, tagId, tagIds, ...query } = request.query
+    const { workspaceId, tagId, tagIds, dateFrom, dateTo, ...query } = request.query
     // Only the list of favourites can be switched off: the flag itself travels with the note.
     if (query.isFavorite === '1') services.access.of('favorites').openSpace(user, workspaceId)
     const tags = (tagIds ?? tagId ?? '').split(',').filter(Boolean)
-    return listNotes(services, user, spaceOfList(user, workspaceId, query.notebookId), { ...query, tagIds: tags })
+    const zone = timeZoneOf(request)
+    return listNotes(services, user, spaceOfList(user, workspaceId, query.notebookId), {
+      ...query,
+      tagIds: tags,
+      changedFrom: dateFrom && startOfDay(dateFrom, zone),
+      changedBefore: dateTo && startOfDay(dateTo, zone, 1),
+    })
   })
 
   /** A folder that somebody shared is listed from wherever its reader stands. */

@@ -2,8 +2,9 @@ import clsx from 'clsx'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { toDateKey } from '@/lib/dateKeys'
 import { IconButton } from '@/ui/IconButton'
-import { calendarDays, dayKey, monthOf, moveMonth } from './calendarDays'
+import { calendarDays, monthOf, moveMonth } from './calendarDays'
 
 const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFri', 'weekSat'] as const
 
@@ -19,7 +20,7 @@ export interface NoteCalendarProps {
 export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: NoteCalendarProps) {
   const { t } = useTranslation()
   const [shown, setShown] = useState(() => monthOf(new Date()))
-  const today = dayKey(new Date())
+  const today = toDateKey(new Date())
   const title = `${shown.year}${t('noteList.calendarYear')}${shown.month + 1}${t('noteList.calendarMonth')}`
   return (
     <div className="shrink-0 border-line border-b px-3 pb-2">

@@ -1,5 +1,5 @@
 import { FileSearch, Search, X } from 'lucide-react'
-import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { SearchHit } from '@/api/records'
@@ -66,8 +66,23 @@ export function SearchCenter() {
   }, [])
   useLayer(true, leave, 'page')
 
+  // The hits on screen may still be those of the former words: an early Enter waits for the answer to what is typed.
+  const [isEnterWaiting, setEnterWaiting] = useState(false)
+  const openFirst = useEffectEvent(() => {
+    setEnterWaiting(false)
+    if (shown[0]) open(shown[0])
+  })
+  useEffect(() => {
+    if (isEnterWaiting && !isLoading) openFirst()
+  }, [isEnterWaiting, isLoading])
+
   const walk = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
+    if (event.key === 'Enter' && isLoading) {
+      event.preventDefault()
+      setEnterWaiting(true)
+      return
+    }
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     const hit = shown[activeIndex]
     if (!hit) return
@@ -123,7 +138,10 @@ export function SearchCenter() {
             spellCheck={false}
             placeholder={t('fixed.search.placeholder')}
             aria-label={t('fixed.search.placeholder')}
-            onChange={(event) => setSearchQuery(event.target.value)}
+            onChange={(event) => {
+              setEnterWaiting(false)
+              setSearchQuery(event.target.value)
+            }}
             onKeyDown={walk}
             className="h-full min-w-0 flex-1 bg-transparent text-md text-primary outline-none max-md:text-[16px]"
           />

@@ -1,3 +1,5 @@
+import { toDateKey } from '@/lib/dateKeys'
+
 export interface CalendarMonth {
   year: number
   /** 0 to 11 */
@@ -9,12 +11,6 @@ export interface CalendarDay {
   key: string
   number: number
   isInMonth: boolean
-}
-
-/** A day by this device's clock. */
-export function dayKey(date: Date): string {
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 }
 
 export function monthOf(date: Date): CalendarMonth {
@@ -31,6 +27,6 @@ export function calendarDays({ year, month }: CalendarMonth): CalendarDay[] {
   const length = new Date(year, month + 1, 0).getDate()
   return Array.from({ length: Math.ceil((leading + length) / 7) * 7 }, (_, index) => {
     const date = new Date(year, month, index - leading + 1)
-    return { key: dayKey(date), number: date.getDate(), isInMonth: date.getMonth() === month }
+    return { key: toDateKey(date), number: date.getDate(), isInMonth: date.getMonth() === month }
   })
 }

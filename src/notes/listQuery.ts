@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { ListedNote } from '@/api/realtime'
 import type { NoteListItem, SearchHit } from '@/api/records'
 import type { NoteQuery } from '@/api/routes/notes'
+import { toDateKey } from '@/lib/dateKeys'
 import type { AppState } from '@/shell/store'
 import { stripHtmlTags } from './markedText'
 import type { NoteListSort } from './noteSort'
@@ -60,12 +61,13 @@ export function mayBelongToView(note: ListedNote, { viewMode, selectedNotebookId
   return true
 }
 
-/** Notes by the day of their last change: the server's day, as its own date filter counts. */
+/** Notes by the day of their last change, on this device's calendar: the server's date filter counts the same. */
 export function countNotesByDay(notes: readonly NoteListItem[]): Map<string, number> {
   const counts = new Map<string, number>()
   for (const { updatedAt } of notes) {
-    const day = updatedAt?.slice(0, 10)
-    if (day?.length === 10) counts.set(day, (counts.get(day) ?? 0) + 1)
+    if (!updatedAt) continue
+    const day = toDateKey(new Date(updatedAt))
+    counts.set(day, (counts.get(day) ?? 0) + 1)
   }
   return counts
 }

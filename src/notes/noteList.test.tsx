@@ -130,6 +130,20 @@ it('searches once the typing pauses, and opens a hit after its predecessor has h
   window.removeEventListener('sorna:before-note-switch', leave)
 })
 
+it('an early Enter opens a hit of what is typed, not of the former words', async () => {
+  const hit = (id: string) => ({ id, title: id, notebookId: 'open', updatedAt: '' }) as SearchHit
+  vi.spyOn(api, 'search').mockImplementation(async (text) => [hit(text)])
+  vi.spyOn(api, 'getNote').mockImplementation(async (id) => ({ id, title: id, notebookId: 'open' }) as Note)
+  show(<SearchCenter />)
+  await act(async () => app.actions.setNotebooks(await api.getNotebooks()))
+  const field = screen.getByRole('textbox')
+  fireEvent.change(field, { target: { value: 'former' } })
+  await waitFor(() => expect(document.querySelector('[data-result="0"]')?.textContent).toContain('former'))
+  fireEvent.change(field, { target: { value: 'latest' } })
+  fireEvent.keyDown(field, { key: 'Enter' })
+  await waitFor(() => expect(app.state.activeNote?.id).toBe('latest'))
+})
+
 it('takes the notice of a failed load away when the open note is chosen again', async () => {
   vi.spyOn(api, 'getNotes').mockResolvedValue([row('open'), row('broken')])
   vi.spyOn(api, 'getNote').mockRejectedValue(new Error('Gone'))
