@@ -14,7 +14,7 @@ import { apiServices } from './services'
 import { getShareSessionId } from './shareSession'
 
 const INSTALL_FLAG = '__SORNA_NOTE_ATTACHMENT_ACCESS_BRIDGE_V1__'
-const FORWARDED_HEADERS = ['Authorization', 'X-Requested-With', 'X-Share-Session']
+const FORWARDED_HEADERS = ['Authorization', 'X-Requested-With', 'X-Share-Session', 'X-Time-Zone']
 const WARNING_PAUSE = 2000
 
 let lastWarning = 0

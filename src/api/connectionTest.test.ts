@@ -35,7 +35,10 @@ it('gives a silent server five seconds', async () => {
   )
   const result = testServerConnection('http://home.example')
   await vi.advanceTimersByTimeAsync(5000)
-  await expect(result).resolves.toEqual({ ok: false, error: 'Connection timed out: http://home.example/api/health' })
+  await expect(result).resolves.toMatchObject({
+    ok: false,
+    error: 'Connection timed out: http://home.example/api/health',
+  })
 })
 
 it('names the proxy that answers every path with a web page, and goes on after a failed step', async () => {

@@ -5,6 +5,8 @@ import { normalizeServerUrl } from './serverAddress'
 export interface ConnectionTest {
   ok: boolean
   error?: string
+  /** Nothing came back: there is no answer to look into. */
+  isSilent?: boolean
 }
 
 export interface ConnectionCheckStep {
@@ -44,7 +46,9 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
   } catch (error) {
     const message = (error instanceof Error ? error.message : String(error ?? '')) || t('fixed.api.noConnection')
     console.error('[api] testServerConnection failed', { url, error: message })
-    if (error instanceof HeadTimeout) return { ok: false, error: t('fixed.login.timeout', { url }) }
+    if (error instanceof HeadTimeout) {
+      return { ok: false, error: t('fixed.login.timeout', { url }), isSilent: true }
+    }
     return { ok: false, error: message + t('fixed.login.requestHint', { url }) }
   }
 }

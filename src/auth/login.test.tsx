@@ -3,7 +3,7 @@ import userEvent from '@testing-library/user-event'
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startI18n, t } from '@/i18n'
 import { LoginPage } from './LoginPage'
-import { formatServerInput, splitServerInput } from './serverCheck'
+import { checkServer, formatServerInput, splitServerInput } from './serverCheck'
 
 interface Sent {
   url: string
@@ -35,6 +35,14 @@ async function typeCredentials() {
   await userEvent.type(await screen.findByLabelText(t('auth.username')), ' ada ')
   await userEvent.type(screen.getByLabelText(t('auth.password')), 'secret{Enter}')
 }
+
+it('says what a web page in place of the server means', async () => {
+  const page = () => new Response('<!doctype html>', { headers: { 'Content-Type': 'text/html' } })
+  vi.stubGlobal('fetch', async () => page())
+  const parts = { protocol: 'https', host: 'home.example', port: '', path: '' } as const
+  const error = t('fixed.api.check.webPage', { status: 'HTTP 200' })
+  expect(await checkServer(parts)).toEqual({ error })
+})
 
 describe('signing in', () => {
   it('asks for the second factor and keeps a code that was wrong', async () => {

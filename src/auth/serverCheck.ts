@@ -1,5 +1,5 @@
 import { getServerUrl, setServerUrl } from '@/api'
-import { testServerConnection } from '@/api/connectionTest'
+import { diagnoseConnection, testServerConnection } from '@/api/connectionTest'
 import {
   bracketIpv6Host,
   buildServerUrl,
@@ -32,7 +32,11 @@ export async function checkServer(parts: ServerUrlParts): Promise<{ url: string 
   if (!url) return { error: t('auth.serverRequired') }
   if (isServerNamedByLink(url) && !(await confirmLinkedServer(url))) return { error: t('auth.serverRequired') }
   const test = await testServerConnection(url)
-  if (!test.ok) return { error: test.error || t('server.connectFailed') }
+  if (!test.ok) {
+    // The test's own message may be a parser's: the diagnosis knows what a web page in place of an answer means.
+    const steps = test.isSilent ? [] : await diagnoseConnection(url)
+    return { error: steps.find(({ ok }) => !ok)?.detail || test.error || t('server.connectFailed') }
+  }
   setServerUrl(url)
   localStorage.setItem(lastGoodKey, url)
   return { url }
