@@ -59,8 +59,16 @@ export function decideEditorRuntime(note: {
   contentText?: string | null
   contentFormat?: string | null
 }): EditorRuntimeDecision {
-  const profile = profileContent(note.content || note.contentText || '', note.contentFormat)
-  return profile.contentFormat === 'markdown' ? decideMarkdownRuntime(profile) : decideRichTextRuntime(profile)
+  return decideByProfile(profileContent(note.content || note.contentText || '', note.contentFormat))
+}
+
+const decideByProfile = (profile: ContentProfile) =>
+  profile.contentFormat === 'markdown' ? decideMarkdownRuntime(profile) : decideRichTextRuntime(profile)
+
+/** Even four times as much would be a normal note: where it is slow, something else is to blame. */
+export function isFarBelowLimits(profile: ContentProfile): boolean {
+  const fourfold = Object.entries(profile).map(([name, value]) => [name, typeof value === 'number' ? value * 4 : value])
+  return decideByProfile(Object.fromEntries(fourfold)).mode === 'normal'
 }
 
 function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {

@@ -76,7 +76,13 @@ describe('the current decision', () => {
     window.removeEventListener(EDITOR_RUNTIME_CHANGE_EVENT, heard)
   })
 
+  it('leaves a small note alone, however busy the computer is', () => {
+    noteLongTasks([250, 250, 250], 1_000)
+    expect(getEditorRuntimeDecision().mode).toBe('normal')
+  })
+
   it('rises after long tasks close to each other', () => {
+    setEditorRuntimeDecision('n1', decideEditorRuntime({ content: 'x'.repeat(60_000) }))
     noteLongTasks([199, 250], 1_000)
     noteLongTasks([250], 6_001)
     expect(getEditorRuntimeDecision().mode).toBe('normal')

@@ -5,6 +5,7 @@ import {
   type EditorRuntimeDecision,
   type EditorRuntimeMode,
   type EditorRuntimeReason,
+  isFarBelowLimits,
   modeRank,
 } from './decideEditorRuntime'
 
@@ -99,9 +100,16 @@ function markPage(): void {
   dataset.sornaEditorRuntimeReasons = state.decision.reasons.join(',')
 }
 
-// Long tasks: two within five seconds raise a normal note, three more raise it again.
+// Long tasks: two within five seconds raise a normal note, three more raise it again. Only those count that come with
+// somebody's typing: the page's start, or a busy computer, says nothing about the note.
+
+const EDIT_MEMORY = 1_000
+let lastEdit = Number.NEGATIVE_INFINITY
+
+export const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= EDIT_MEMORY
 
 export function noteLongTasks(durations: readonly number[], now: number): void {
+  if (isFarBelowLimits(state.decision.profile)) return
   const long = durations.filter((duration) => duration >= LONG_TASK)
   longTasks = [...longTasks, ...long.map(() => now)].filter((time) => now - time <= LONG_TASK_MEMORY)
   const { mode } = state.decision
@@ -118,10 +126,17 @@ export function startEditorRuntime(): void {
   try {
     new PerformanceObserver((list) =>
       noteLongTasks(
-        list.getEntries().map((entry) => entry.duration),
+        list
+          .getEntries()
+          .filter(isFromEditing)
+          .map((entry) => entry.duration),
         performance.now(),
       ),
     ).observe({ entryTypes: ['longtask'] })
+    const noteEdit = ({ target }: Event) => {
+      if ((target as Element | null)?.closest?.('.ProseMirror, .cm-content')) lastEdit = performance.now()
+    }
+    for (const event of ['keydown', 'beforeinput']) document.addEventListener(event, noteEdit, true)
   } catch {
     // The browser doesn't report long tasks; notes then keep the mode that their size gave them.
   }
