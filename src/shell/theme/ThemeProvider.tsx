@@ -1,8 +1,10 @@
 import { ThemeProvider as NextThemes } from 'next-themes'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
+import { followSkin } from './skins'
 
 /** Puts "light" or "dark" on the root element as its class; the choice belongs to this browser. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
+  useEffect(followSkin, [])
   return (
     <NextThemes
       storageKey="sorna-note-theme"

@@ -33,22 +33,29 @@ const storageKey = 'sorna-note-skin'
 export function useSkin(): { skin: Skin; setSkin(skin: Skin): void; skins: readonly Skin[] } {
   const [skin, show] = useState(readSkin)
 
-  useEffect(() => applySkin(skin), [skin])
-
-  useEffect(() => {
-    const follow = (event: StorageEvent) => {
-      if (event.key === storageKey) show(readSkin())
-    }
-    window.addEventListener('storage', follow)
-    return () => window.removeEventListener('storage', follow)
-  }, [])
+  useEffect(() => onSkinChosenElsewhere(show), [])
 
   const setSkin = useCallback((next: Skin) => {
     writeChoice(storageKey, next)
+    applySkin(next)
     show(next)
   }, [])
 
   return { skin, setSkin, skins }
+}
+
+/** For the whole page, whether its settings are open or not: other tabs change the skin here too. */
+export function followSkin(): () => void {
+  applySkin(readSkin())
+  return onSkinChosenElsewhere(applySkin)
+}
+
+function onSkinChosenElsewhere(take: (skin: Skin) => void): () => void {
+  const follow = (event: StorageEvent) => {
+    if (event.key === storageKey) take(readSkin())
+  }
+  window.addEventListener('storage', follow)
+  return () => window.removeEventListener('storage', follow)
 }
 
 function readSkin(): Skin {
