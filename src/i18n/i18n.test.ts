@@ -36,7 +36,7 @@ describe('looking a text up', () => {
   beforeEach(() => startWith('en'))
 
   it.each([
-    ['values', 'common.noteCount', { count: 1 }, '1 notes'],
+    ['values', 'common.noteCount', { count: 1 }, '1 note'],
     ['markup stays as it is', 'tags.createTag', { name: '<b>&$&</b>' }, 'Create tag "<b>&$&</b>"'],
     [
       'a value is not read as a text of its own',

@@ -13,7 +13,8 @@ const placeholders = (text = '') => [...new Set(text.match(/{{.*?}}/g))].sort()
 
 it('offers every text in both languages', () => {
   expect([...zh.keys()].filter((key) => !en.has(key))).toEqual([])
-  expect([...en.keys()].filter((key) => !zh.has(key))).toEqual([])
+  // Chinese has no singular of its own.
+  expect([...en.keys()].filter((key) => !zh.has(key.replace(/_one$/, '')))).toEqual([])
 })
 
 it('never shows a key in place of its text', () => {

@@ -8,7 +8,9 @@ export function TagFilter() {
   const actions = useAppActions()
   const getState = useAppSnapshot()
   const { tags, selectedTagIds } = useAppValue(({ tags, selectedTagIds }) => ({ tags, selectedTagIds }))
-  if (selectedTagIds.length === 0) return null
+  // Other views, as the trash, show all of theirs.
+  const isApplied = useAppValue(({ viewMode }) => viewMode === 'tag')
+  if (!isApplied || selectedTagIds.length === 0) return null
 
   const leaveTagView = () => actions.setViewMode(getState().selectedNotebookId ? 'notebook' : 'all')
   const remove = (id: string) => {

@@ -3,10 +3,11 @@ import { NodeSelection, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
+import { editLink } from '../links'
 import { leaveSelectedNode } from './writeBehind'
 
 /** The editor's own keys. They come before those of every other extension. */
-export function createKeyboardExtension(session: Pick<EditorSession, 'saveNow'>) {
+export function createKeyboardExtension(session: EditorSession) {
   return Extension.create({
     name: 'sornaKeyboard',
     priority: 2000,
@@ -22,6 +23,10 @@ export function createKeyboardExtension(session: Pick<EditorSession, 'saveNow'>)
           splitBehindInlineNode(editor) ||
           splitListItem(editor),
         'Shift-Enter': ({ editor }) => insertBreakAfterImage(editor.view) || insertCodeBlockNewline(editor.view),
+        'Mod-k': ({ editor }) => {
+          if (editor.isEditable) void editLink(session)
+          return editor.isEditable
+        },
         'Mod-s': () => {
           session.saveNow()
           return true

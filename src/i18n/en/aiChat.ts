@@ -20,6 +20,7 @@ export const aiChat = {
   you: 'You',
   ai: 'AI',
   statsNotes: '{{count}} notes',
+  statsNotes_one: '{{count}} note',
   statNotes: 'Notes',
   statIndexed: 'Indexed',
   statNotebooks: 'Notebooks',

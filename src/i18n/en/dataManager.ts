@@ -150,7 +150,9 @@ export const dataManager = {
   importing: 'Importing...',
   importSuccess: 'Import complete',
   importButton: 'Import {{count}} notes',
+  importButton_one: 'Import {{count}} note',
   importDoneTitle: 'Successfully imported {{count}} notes',
+  importDoneTitle_one: 'Successfully imported {{count}} note',
   importDoneTargetLabel: 'Imported to:',
   importDoneSwitch: 'Switch to that workspace',
   importDoneSwitchHint: 'The sidebar is not currently on this workspace — switch to see the imported notes.',
@@ -175,6 +177,7 @@ export const dataManager = {
   noFilesSelected: 'Please select at least one file',
   uploadingProgress: 'Uploading and importing...',
   importSuccessCount: 'Successfully imported {{count}} notes',
+  importSuccessCount_one: 'Successfully imported {{count}} note',
   importFailed: 'Import failed: {{error}}',
   dataFile: {
     title: 'Database File (.data)',

@@ -101,6 +101,7 @@ export const diary = {
   calendarWriteEntry: 'Write an entry',
   calendarToday: 'Today',
   calendarEntryCount: '{{count}} entries',
+  calendarEntryCount_one: '{{count}} entry',
   calendarTitle: 'Calendar',
   calendarSubtitle: 'Browse moments by date',
   statsTitle: 'Statistics',

@@ -6,6 +6,7 @@ export const editorTabs = {
   openedTabs: 'Open notes',
   allOpenedTabs: 'All open tabs',
   openedTabCount: '{{count}} open tabs',
+  openedTabCount_one: '{{count}} open tab',
   closeOtherTabs: 'Close other tabs',
   closeTabsToRight: 'Close tabs to the right',
   closeTabsToLeft: 'Close tabs to the left',

@@ -5,6 +5,7 @@ export const mindMap = {
   empty: 'No mind maps yet',
   createFirst: 'Create your first mind map',
   totalCount: '{{count}} mind maps',
+  totalCount_one: '{{count}} mind map',
   selectOrCreate: 'Select or create a mind map',
   newNode: 'New Node',
   saving: 'Saving...',

@@ -68,6 +68,7 @@ export const settings = {
   sidebarWidthDesc: '260px · Standard',
   standard: 'Standard',
   fontUploadSuccess: 'Successfully imported {{count}} fonts',
+  fontUploadSuccess_one: 'Successfully imported {{count}} font',
   fontUploadFailed: 'Upload failed',
   interDefault: 'Inter (Default)',
   download: 'Downloads',

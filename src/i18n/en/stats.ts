@@ -59,6 +59,7 @@ export const stats = {
     activeArchived: '{{active}} active · {{archived}} archived',
     currentStreak: 'Current Streak',
     checkinDays: '{{count}} check-in days',
+    checkinDays_one: '{{count}} check-in day',
     successRate: 'Effective Check-in Rate',
     totalCheckins: '{{count}} total check-ins',
     todayCheckins: "Today's Check-ins",

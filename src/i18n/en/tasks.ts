@@ -7,6 +7,7 @@ export const tasks = {
   timePlanning: 'Time Planning',
   view: 'View',
   visibleTaskCount: '{{count}} tasks',
+  visibleTaskCount_one: '{{count}} task',
   moreTools: 'More tools',
   high: 'High',
   medium: 'Medium',
@@ -18,6 +19,7 @@ export const tasks = {
   completed: 'Completed',
   tomorrow: 'Tomorrow',
   overdueLabel: '{{count}} days overdue',
+  overdueLabel_one: '{{count}} day overdue',
   taskDetail: 'Task Details',
   taskTitle: 'Title',
   fields: {
@@ -176,6 +178,7 @@ export const tasks = {
     failed: 'Operation failed',
     deleteConfirm: 'Delete this template?',
     itemCount: '{{count}} items',
+    itemCount_one: '{{count}} item',
   },
   add: 'Add',
   calendarFeed: {

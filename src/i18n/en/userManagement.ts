@@ -2,6 +2,7 @@ export const userManagement = {
   title: 'User Management',
   description: 'Manage all user accounts in this workspace',
   total: '{{count}} users',
+  total_one: '{{count}} user',
   createUser: 'Create User',
   create: 'Create',
   edit: 'Edit',

@@ -1,10 +1,12 @@
 export const versions = {
   title: 'Version History',
   countLabel: '{{count}} versions',
+  countLabel_one: '{{count}} version',
   clear: 'Clear History',
   clearConfirmTitle: 'Confirm Clear',
   clearEmpty: 'No versions to clear',
   clearSuccess: 'Cleared {{count}} versions',
+  clearSuccess_one: 'Cleared {{count}} version',
   clearFailed: 'Failed to clear version history',
   empty: 'No version history',
   emptyHint: 'Versions are recorded automatically on save',

@@ -347,8 +347,10 @@ export const fixed = {
       noNotebook: 'This space has no notebook to import files into',
       ignored: 'Ignored {{count}} unsupported files (only .md / .markdown / .txt / .docx)',
       importingMany: 'Importing {{count}} files…',
+      importingMany_one: 'Importing {{count}} file…',
       importingOne: 'Importing file…',
       imported: 'Imported {{count}} files',
+      imported_one: 'Imported {{count}} file',
       partial: 'Import done: {{count}} imported, {{failed}} failed',
     },
     load: {
@@ -417,6 +419,7 @@ export const fixed = {
       paused:
         '{{count}} changes still wait, {{paused}} of them paused. See why they failed, then retry or export the diagnostics.',
       pending: '{{count}} changes still wait for the server. Please try again later.',
+      pending_one: '{{count}} change still waits for the server. Please try again later.',
     },
     indicator: {
       offline: 'Offline',
@@ -495,6 +498,7 @@ export const fixed = {
     scopeFullText: 'Full text',
     placeholder: 'Search note titles and content…',
     results: '{{count}} results',
+    results_one: '{{count}} result',
     filteredResults: '{{count}} filtered results',
     scopeAll: 'All',
     scopeTitle: 'Title',
@@ -711,7 +715,9 @@ export const fixed = {
       clear: 'Clear filter',
     },
     countInSpace: '{{count}} notes in this space',
+    countInSpace_one: '{{count}} note in this space',
     countInFolder: '{{count}} notes in "{{title}}"',
+    countInFolder_one: '{{count}} note in "{{title}}"',
     badge: {
       pinned: 'Pinned',
       favorite: 'Favorite',

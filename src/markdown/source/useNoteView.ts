@@ -16,6 +16,7 @@ import type { TextKey } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { captureMarks } from '@/shell/taskCapture'
 import type { TitleHandle } from '@/ui/TitleField'
+import { insertLinkTemplate } from '../commands/insertion'
 import type { TextCounts } from './countText'
 import { createMarkdownView, localTextSource, setDarkTheme, setEditable, type TextSource } from './createView'
 import type { SourceEditorInputs } from './MarkdownSourceEditor'
@@ -63,6 +64,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
           if (update.docChanged) session?.textChanged(update)
         }),
         keymap.of([
+          { key: 'Mod-k', preventDefault: true, run: (view) => !view.state.readOnly && insertLinkTemplate(view) },
           { key: 'Mod-s', preventDefault: true, run: (view) => !!session && saveAndTell({ view, session }, t) },
         ]),
         around.listeners,
