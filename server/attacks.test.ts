@@ -27,10 +27,11 @@ it('takes the first password from its own pages only', async () => {
   for (const headers of foreign) {
     expect(await signIn('admin', 'tulip586', headers)).toMatchObject({ status: 403, body: { code: 'FIRST_PASSWORD' } })
   }
-  for (const headers of [
+  const own: Record<string, string>[] = [
     { 'Sec-Fetch-Site': 'same-origin', Origin: 'https://proxied.example' },
     { Origin: server.url },
-  ]) {
+  ]
+  for (const headers of own) {
     expect((await signIn('admin', 'tulip586', headers)).status).toBe(200)
   }
 })

@@ -415,6 +415,12 @@ const signInPlaces = `
   INSERT INTO sign_in_places (userId, network) SELECT DISTINCT userId, ip FROM sessions;
 `
 
+const openPages = `
+  ALTER TABLE notes ADD COLUMN isExpanded INTEGER NOT NULL DEFAULT 0;
+  CREATE INDEX notes_by_order ON notes(userId, workspaceId, isTrashed, sortOrder);
+  CREATE INDEX notes_by_workspace_order ON notes(workspaceId, isTrashed, sortOrder);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -428,4 +434,5 @@ export const migrations: readonly Migration[] = [
   { name: 'tasks', up: tasks },
   { name: 'code is searched', up: indexMarkdownAgain },
   { name: 'sign-in places', up: signInPlaces },
+  { name: 'open pages', up: openPages },
 ]

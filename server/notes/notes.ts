@@ -166,11 +166,10 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
   const now = serverTimestamp()
   const id = note.id ?? crypto.randomUUID()
   const notebookId = notebookAbove(db, note.parent)
+  // First among all notes, too, not only in its folder.
   const first = db
-    .prepare(
-      `SELECT MIN(sortOrder) AS sortOrder FROM notes WHERE ${spaceFilter(note)} AND notebookId IS ? AND isTrashed = 0`,
-    )
-    .get(spaceValue(note), notebookId) as { sortOrder: number | null }
+    .prepare(`SELECT MIN(sortOrder) AS sortOrder FROM notes WHERE ${spaceFilter(note)} AND isTrashed = 0`)
+    .get(spaceValue(note)) as { sortOrder: number | null }
   const stored: StoredNote = {
     id,
     node: noteKey(id),

@@ -16,7 +16,7 @@ const folderRows = `
 const documentRows = `
   SELECT 'note:' || id AS id, treeParent AS parentId, title,
     CASE contentFormat WHEN 'markdown' THEN 'markdown' ELSE 'note' END AS nodeType,
-    'note' AS resourceType, id AS resourceId, sortOrder, 0 AS isExpanded, isPinned, isFavorite,
+    'note' AS resourceType, id AS resourceId, sortOrder, isExpanded, isPinned, isFavorite,
     isTrashed AS gone, 0 AS isPasswordProtected, '' AS icon, createdAt, updatedAt
   FROM notes`
 

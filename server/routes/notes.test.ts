@@ -30,7 +30,7 @@ interface Failure {
   currentVersion?: number
 }
 
-type Request = [method: 'GET' | 'POST' | 'PUT' | 'DELETE', path: string, body?: object]
+type Request = [method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE', path: string, body?: object]
 
 async function answer(...[method, path, body]: Request) {
   const response = await app.inject({
@@ -281,4 +281,16 @@ it('lists the notes of a day as the device counts it', async () => {
     true,
   ])
   expect(await refused('GET', '/notes?dateFrom=yesterday')).toMatchObject({ status: 400 })
+})
+
+it('a new note comes first among all notes, whichever folder it is in, and open pages are remembered', async () => {
+  const [notebook] = await send<Notebook[]>('GET', '/notebooks')
+  const folder = await send<{ resourceId: string }>('POST', '/knowledge-tree/nodes', { title: 'B', nodeType: 'folder' })
+  for (const title of ['one', 'two']) await send('POST', '/notes', { notebookId: notebook?.id, title })
+  const { id } = await send<Note>('POST', '/notes', { notebookId: folder.resourceId, title: 'three' })
+  expect((await send<NoteListItem[]>('GET', '/notes')).filter((note) => !note.isPinned)[0]?.id).toBe(id)
+
+  await send('PATCH', `/knowledge-tree/nodes/note:${id}`, { isExpanded: true })
+  const { nodes } = await send<{ nodes: { id: string; isExpanded: number }[] }>('GET', '/knowledge-tree/')
+  expect(nodes.find((node) => node.id === `note:${id}`)?.isExpanded).toBe(1)
 })

@@ -89,14 +89,13 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const node = nodeOf(user, request.params.id, 'write')
     const title = input.title === undefined ? undefined : requiredText(input, 'title', 500)
     transaction(() => {
-      if (isNote(node)) {
-        if (title !== undefined) saveText(library, user, node, { title }, node.version)
-        return
-      }
-      if (title !== undefined) renameNotebook(db, node.id, { name: title })
       if (typeof input.isExpanded === 'boolean') {
-        db.prepare('UPDATE notebooks SET isExpanded = ? WHERE id = ?').run(input.isExpanded ? 1 : 0, node.id)
+        const table = isNote(node) ? 'notes' : 'notebooks'
+        db.prepare(`UPDATE ${table} SET isExpanded = ? WHERE id = ?`).run(input.isExpanded ? 1 : 0, node.id)
       }
+      if (title === undefined) return
+      if (isNote(node)) saveText(library, user, node, { title }, node.version)
+      else renameNotebook(db, node.id, { name: title })
     })
     if (isNote(node) && title !== undefined) realtime.publishNoteUpdated(node, user)
     if (title !== undefined) tell(user, node.node)

@@ -37,7 +37,7 @@ export function NewNodeRow({ entry, level, variant, actions }: NewNodeRowProps) 
   return (
     <div
       data-knowledge-tree-inline-create=""
-      style={{ paddingLeft: indentOf(level, variant) + 8 }}
+      style={{ paddingLeft: indentOf(level, variant) + (variant === 'desktop' ? 24 : 32) }}
       className="relative flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
     >
       <NodeIcon node={{ nodeType: kind, icon: '' }} />

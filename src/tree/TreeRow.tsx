@@ -81,7 +81,7 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
           <ChevronRight className={clsx('size-3 transition-transform duration-100', isExpanded && 'rotate-90')} />
         </button>
       ) : (
-        <span className={clsx('shrink-0', node.nodeType === 'folder' ? 'w-6 max-md:w-8' : 'w-2 max-md:w-5')} />
+        <span className="w-6 shrink-0 max-md:w-8" />
       )}
       <button
         type="button"

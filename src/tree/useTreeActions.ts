@@ -50,7 +50,7 @@ export function useTreeActions(variant: TreeVariant) {
 
     /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
     function storeExpansion(nodes: readonly KnowledgeTreeNode[]): void {
-      const own = nodes.filter((node) => node.nodeType === 'folder' && !node.sharedRootId)
+      const own = nodes.filter((node) => !node.sharedRootId)
       void forEachFew(own, ({ id }) => {
         const isExpanded = treeStore.getState().expanded.has(id)
         return knowledgeTreeApi.update(id, { isExpanded }).catch(() => {}) // only a convenience
