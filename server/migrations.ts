@@ -421,6 +421,11 @@ const openPages = `
   CREATE INDEX notes_by_workspace_order ON notes(workspaceId, isTrashed, sortOrder);
 `
 
+/** All that the search asks of a note before it picks the best: the notes themselves are long, and stay unread. */
+const notesForSearch = `
+  CREATE INDEX notes_for_search ON notes(id, userId, workspaceId, isTrashed, updatedAt, notebookId);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -435,4 +440,5 @@ export const migrations: readonly Migration[] = [
   { name: 'code is searched', up: indexMarkdownAgain },
   { name: 'sign-in places', up: signInPlaces },
   { name: 'open pages', up: openPages },
+  { name: 'notes for search', up: notesForSearch },
 ]
