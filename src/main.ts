@@ -3,7 +3,9 @@ import '@/app/layout/window.css'
 import { renderRoot } from '@/app/Root'
 import { installers } from '@/app/startup/installers'
 import { startupSteps } from '@/app/startup/steps'
+import { recoverFromDisk } from '@/offline'
 
 for (const step of startupSteps) step()
 for (const install of installers) install()
-renderRoot()
+// What the browser lost when it died is back before anybody looks for it.
+void recoverFromDisk().then(renderRoot)

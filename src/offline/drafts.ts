@@ -16,6 +16,7 @@ import {
   readDraftIndex,
   removeKey,
   storeText,
+  writeKey,
 } from './localSpace'
 import { areOthersOpen, isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue } from './queue/items'
@@ -113,7 +114,7 @@ function removeSlot(slot: string): void {
   const index = readDraftIndex()
   if (!index.includes(slot)) return
   try {
-    localStorage.setItem(DRAFT_INDEX_KEY, JSON.stringify(index.filter((other) => other !== slot)))
+    writeKey(DRAFT_INDEX_KEY, JSON.stringify(index.filter((other) => other !== slot)))
   } catch {
     // An entry without a draft is harmless.
   }
@@ -266,7 +267,7 @@ export function cancelDraftClear(noteId: string): void {
 
 function confirmSlot({ slot, draft }: Stored): void {
   try {
-    localStorage.setItem(CONFIRMED_PREFIX + slot, JSON.stringify(markOf(draft)))
+    writeKey(CONFIRMED_PREFIX + slot, JSON.stringify(markOf(draft)))
   } catch {
     // Full storage: the draft is gone sooner than its confirmation.
     removeSlot(slot)

@@ -71,6 +71,7 @@ export {
   recordVersionConflict,
 } from './conflicts/records'
 export { CONFLICT_AUTO_RESOLVED_EVENT, type ConflictResolvedDetail, hasUnresolvedLocalEdits } from './conflicts/resolve'
+export { recoverFromDisk } from './diskCopy'
 export {
   clearDraft,
   type DraftText,

@@ -1,4 +1,5 @@
 import { markOf, type NotePayload, type TextMark } from './ancestry'
+import { copyToDisk } from './diskCopy'
 
 /*
  * Queue, drafts and conflict records share a few megabytes of local storage. When a write is refused, make room with
@@ -20,9 +21,17 @@ export function readJson<T>(key: string): T | null {
   }
 }
 
+/** Throws when there is no room. */
+export function writeKey(key: string, text: string): void {
+  localStorage.setItem(key, text)
+  copyToDisk(key, text)
+}
+
 export function removeKey(key: string): void {
   try {
+    if (localStorage.getItem(key) === null) return
     localStorage.removeItem(key)
+    copyToDisk(key, null)
   } catch {
     // Unavailable storage holds nothing to remove.
   }
@@ -57,7 +66,7 @@ function dropConflictTexts(): void {
   const slim = records.map((record) =>
     Object.fromEntries(Object.entries(record).filter(([name]) => !/^(local|server)Content/.test(name))),
   )
-  localStorage.setItem(CONFLICTS_KEY, JSON.stringify(slim))
+  writeKey(CONFLICTS_KEY, JSON.stringify(slim))
 }
 
 /** Stores a text under a key. Throws the storage's own error when there is no room left to make. */
@@ -69,7 +78,7 @@ export function storeText(
   let refusal: unknown
   const attempt = () => {
     try {
-      localStorage.setItem(key, text)
+      writeKey(key, text)
       return true
     } catch (error) {
       refusal ??= error
@@ -107,6 +116,6 @@ export function storeText(
   )
   for (const { slot } of doubled) removeKey(DRAFT_PREFIX + slot)
   if (doubled.length > 0 && attempt()) return
-  for (const { slot, raw } of doubled) localStorage.setItem(DRAFT_PREFIX + slot, raw)
+  for (const { slot, raw } of doubled) writeKey(DRAFT_PREFIX + slot, raw)
   throw refusal
 }

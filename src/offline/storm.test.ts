@@ -116,7 +116,16 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
     await new Promise((resolve) => setTimeout(resolve, roll(3)))
     return undefined
   }
+  const startAgain = async () => {
+    editors = [new Editor(await openPage())]
+    await editors[0]!.open().catch(async () => {
+      server.isDown = !server.isDown
+      await editors[0]!.open()
+    })
+  }
+  const savedStorage: Record<string, string>[] = []
   for (let step = 0; step < steps; step++) {
+    savedStorage.push({ ...localStorage })
     const index = roll(editors.length)
     const editor = editors[index]!
     const word = `w${step} `
@@ -159,13 +168,18 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
       [`${index} trashes or restores`]: () => {
         editor.page.api.updateNote('n1', { isTrashed: roll(2) ? 1 : 0 }).catch(() => {})
       },
-      'browser crashes': async () => {
+      'browser crashes': () => {
         server.crashBrowser()
-        editors = [new Editor(await openPage())]
-        await editors[0]!.open().catch(async () => {
-          server.isDown = !server.isDown
-          await editors[0]!.open()
-        })
+        return startAgain()
+      },
+      'browser is killed': async () => {
+        await new Promise((resolve) => setTimeout(resolve, 20)) // the last moment may be lost
+        server.crashBrowser()
+        // Local storage reaches the disk late.
+        const onDisk = savedStorage[Math.max(0, step - roll(8))]!
+        localStorage.clear()
+        for (const [key, text] of Object.entries(onDisk)) localStorage.setItem(key, text)
+        await startAgain()
       },
       [`device writes d${step}`]: () => {
         if (roll(2) === 0 || !server.notes.has('n1')) return

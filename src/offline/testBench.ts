@@ -158,6 +158,7 @@ export async function openPage(userId = 'u1') {
   const { setCurrentUser } = await import('./store/db')
   const { pageId } = await import('./page')
   provideApiServices(offline.offlineServices)
+  await offline.recoverFromDisk()
   offline.startOffline()
   const channel = channels.at(-1)!
   const leave = () => {

@@ -1,4 +1,4 @@
-import { readJson, removeKey } from '../localSpace'
+import { readJson, removeKey, writeKey } from '../localSpace'
 import { getOfflineScope } from '../scope'
 import { changeQueue } from './items'
 
@@ -17,7 +17,7 @@ export function loadOfflineIdMap(scope?: string): Record<string, string> {
 
 export function recordOfflineIdMapping(local: string, server: string, scope?: string): void {
   try {
-    localStorage.setItem(idMapKey(scope), JSON.stringify({ ...loadOfflineIdMap(scope), [local]: server }))
+    writeKey(idMapKey(scope), JSON.stringify({ ...loadOfflineIdMap(scope), [local]: server }))
   } catch {
     // The queue below is what counts.
   }

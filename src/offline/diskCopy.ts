@@ -1,0 +1,123 @@
+import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+
+/*
+ * Local storage is written at once but reaches the disk late: if the browser itself dies, minutes of text are gone. So
+ * what is stored there lies in the browser's database too, where a finished write is on the disk. Everybody reads local
+ * storage; at the start it takes over what the database holds of a later time.
+ */
+
+interface DiskSchema extends DBSchema {
+  texts: { key: string; value: string }
+  /** When a key was last written or removed. */
+  times: { key: string; value: number }
+}
+
+/** The time of the newest write that this local storage knows of. Every write moves it on, whatever the clock does. */
+const TIME_KEY = 'sorna-disk-copy-at'
+const STORES = ['texts', 'times'] as const
+const REMOVALS_KEPT_MS = 24 * 60 * 60 * 1000
+/** A database that doesn't open keeps nobody from writing. */
+const START_PATIENCE_MS = 3000
+
+const waiting = new Map<string, { text: string | null; time: number }>()
+let opening: Promise<IDBPDatabase<DiskSchema>> | null = null
+let isWriting = false
+
+function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
+  const forget = () => {
+    opening = null
+  }
+  opening ??= openDB<DiskSchema>('sorna-disk-copy', 1, {
+    upgrade(db) {
+      for (const name of STORES) db.createObjectStore(name)
+    },
+    terminated: forget,
+  })
+  opening.catch(forget)
+  return opening
+}
+
+const newestTime = () => Number(localStorage.getItem(TIME_KEY)) || 0
+
+/** To be called after the same change of local storage. `null`: the key was removed. */
+export function copyToDisk(key: string, text: string | null): void {
+  const time = Math.max(Date.now(), newestTime() + 1)
+  try {
+    localStorage.setItem(TIME_KEY, String(time))
+  } catch {
+    // Full: the start then takes over what is there already.
+  }
+  waiting.set(key, { text, time })
+  if (!isWriting) void writeWaiting()
+}
+
+async function writeWaiting(): Promise<void> {
+  isWriting = true
+  try {
+    while (waiting.size > 0) {
+      const db = await openDisk()
+      const changes = [...waiting]
+      waiting.clear()
+      const transaction = db.transaction(STORES, 'readwrite', { durability: 'strict' })
+      const [texts, times] = [transaction.objectStore('texts'), transaction.objectStore('times')]
+      const writes = changes.map(async ([key, { text, time }]) => {
+        // Another window may have written the key since.
+        if (((await times.get(key)) ?? 0) > time) return
+        await Promise.all([times.put(time, key), text === null ? texts.delete(key) : texts.put(text, key)])
+      })
+      await Promise.all([...writes, transaction.done])
+    }
+  } catch (error) {
+    // Local storage has it all the same.
+    waiting.clear()
+    console.error('[diskCopy] write failed:', error)
+  } finally {
+    isWriting = false
+  }
+}
+
+/** Before anybody reads local storage: brings back what it had lost when the browser died. */
+export async function recoverFromDisk(): Promise<void> {
+  let isLate = false
+  const patience = new Promise<void>((resolve) => {
+    setTimeout(() => {
+      isLate = true
+      resolve()
+    }, START_PATIENCE_MS)
+  })
+  const recovery = readNewer().then((newer) => {
+    if (!isLate) takeOver(newer)
+  })
+  try {
+    await Promise.race([recovery, patience])
+  } catch (error) {
+    console.error('[diskCopy] recovery failed:', error)
+  }
+}
+
+type Copy = [key: string, text: string | undefined, time: number]
+
+async function readNewer(): Promise<Copy[]> {
+  const db = await openDisk()
+  const transaction = db.transaction(STORES, 'readwrite')
+  const [texts, times] = [transaction.objectStore('texts'), transaction.objectStore('times')]
+  const [keys, values, kept] = await Promise.all([times.getAllKeys(), times.getAll(), texts.getAllKeys()])
+  const known = newestTime()
+  const copies = keys.map((key, index): [string, number] => [key, values[index]!])
+  const withText = new Set(kept)
+  const isForgotten = ([key, time]: [string, number]) =>
+    !withText.has(key) && time <= known && time < Date.now() - REMOVALS_KEPT_MS
+  for (const [key] of copies.filter(isForgotten)) void times.delete(key)
+  const newer = copies.filter(([, time]) => time > known)
+  const read = await Promise.all(newer.map(async ([key, time]): Promise<Copy> => [key, await texts.get(key), time]))
+  await transaction.done
+  return read
+}
+
+function takeOver(newer: Copy[]): void {
+  if (newer.length === 0) return
+  // What was removed makes room for the rest.
+  for (const [key, text] of newer) if (text === undefined) localStorage.removeItem(key)
+  for (const [key, text] of newer) if (text !== undefined) localStorage.setItem(key, text)
+  localStorage.setItem(TIME_KEY, String(Math.max(...newer.map(([, , time]) => time))))
+}
