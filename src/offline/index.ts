@@ -20,7 +20,7 @@ import { cacheNoteContent } from './syncEngine'
  * What a pane does when it opens a note for editing:
  *   1. `takeOverQueuedText(id)`: text that still waits for the server. Show it, on its `baseVersion`; ask nothing.
  *   2. else `loadDraft(id)` and `shouldOfferRestore(draft, …server copy)`: ask once. Restore: `takeOverDraft(draft)`,
- *      then save its text on `draft.baseVersion`. Discard: `forceClearDraft(id)`.
+ *      then save its text on `draft.baseVersion`. Discard: `discardDraft(draft)`.
  * Drafts of other open windows, confirmed ones and those of an open conflict are never offered.
  *
  * After a failed save, `isTextKept(id, text)` says whether this device holds that text (draft or queue). If not, say so
@@ -116,4 +116,4 @@ export {
   syncNow,
   teardown,
 } from './syncEngine'
-export { isTextKept, isTextQueued, type QueuedText, takeOverQueuedText } from './unsent'
+export { discardDraft, isTextKept, isTextQueued, type QueuedText, takeOverQueuedText } from './unsent'

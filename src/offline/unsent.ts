@@ -1,10 +1,16 @@
 import type { ContentFormat } from '@/api/records'
 import { adoptAncestry, forgetOwnTexts, hasContentFields, type NotePayload, withPassed } from './ancestry'
 import { removeConflictRecord } from './conflicts/records'
-import { forceClearDraft, isNewerText, loadDraft, readDraft, takeOverDraft } from './drafts'
+import { forceClearDraft, isNewerText, loadDraft, type NoteDraft, readDraft, takeOverDraft } from './drafts'
 import { pageId } from './page'
-import { DISOWNED, disown, enqueueOfflineWrite } from './queue/coalesce'
-import { changeQueue, isVersionConflictItem, loadOfflineQueue, queuedPayloadOf } from './queue/items'
+import { DISOWNED, disown, enqueueOfflineWrite, withoutText } from './queue/coalesce'
+import {
+  changeQueue,
+  isVersionConflictItem,
+  loadOfflineQueue,
+  type OfflineQueueItem,
+  queuedPayloadOf,
+} from './queue/items'
 
 /** Text of a note that the server has not confirmed. */
 export interface QueuedText extends Omit<NotePayload, 'version'> {
@@ -57,6 +63,20 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const baseVersion = item.type === 'createNote' ? 1 : Number(item.body?.version ?? 0)
   adoptAncestry(noteId, baseVersion, withPassed(item.ancestry, text))
   return { ...text, baseVersion }
+}
+
+/** The writer doesn't want this text: it goes from the queue, too. */
+export function discardDraft(draft: NoteDraft): void {
+  const { noteId, content } = draft
+  const isDiscarded = (item: OfflineQueueItem) =>
+    item.noteId === noteId &&
+    item.type === 'updateNote' &&
+    item.body?.content === content &&
+    !isVersionConflictItem(item)
+  changeQueue((items) =>
+    items.some(isDiscarded) ? items.flatMap((item) => (isDiscarded(item) ? withoutText(item) : [item])) : null,
+  )
+  forceClearDraft(noteId)
 }
 
 /** Text in conflict is not shown again, it becomes a copy: what is typed now has nothing to do with it. */

@@ -216,6 +216,13 @@ export function fileConflict(
 
 // ---- confirmed saves ----
 
+/** What an update holds beside its text: nothing, or one item. */
+export function withoutText(item: OfflineQueueItem): OfflineQueueItem[] {
+  const flags = pick(item.body, isFlag)
+  if (Object.keys(flags).length === 0) return []
+  return [{ ...stripQueueFailureFields(item), body: flags, ancestry: undefined }]
+}
+
 /**
  * A confirmed save takes its text out of the page's queued update. Text that was written after the save had left stays,
  * on the version just confirmed.
@@ -235,10 +242,7 @@ export function settleQueuedText(
     const newer = isNewer('title') || isNewer('content')
     const wasSent = (name: string) => (name === 'title' ? sent.title : sent.content) !== undefined
     const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || newer)
-    if (!Object.keys(left).some((name) => name !== 'version')) return []
-    if (!hasContentFields(left)) {
-      return [{ ...stripQueueFailureFields(item), body: pick(left, isFlag), ancestry: undefined }]
-    }
+    if (!hasContentFields(left)) return withoutText(item)
     // Text by somebody else may stand beside the saved field: then the older version must stay, to be noticed.
     const grewFromIt = sent.content !== undefined || descendsFrom(item.ancestry, 'content', confirmed.content)
     if (!grewFromIt) return [{ ...item, body: left }]

@@ -1,5 +1,5 @@
 import type { NoteWriteKind, OfflineWrite } from '@/api/services'
-import type { Ancestry, NotePayload, TextMark } from '../ancestry'
+import { type Ancestry, hasContentFields, type NotePayload, type TextMark } from '../ancestry'
 import { readJson, removeKey, storeText } from '../localSpace'
 import { getOfflineScope, isAnonymousScope } from '../scope'
 
@@ -49,7 +49,9 @@ export function newQueueItemId(): string {
   return `oq_${Date.now()}_${Math.random().toString(36).slice(2, 10)}`
 }
 
+/** Text never expires: its version protects newer words. Of anything else, a week later nobody knows if it still fits. */
 export function isExpired(item: OfflineQueueItem): boolean {
+  if (hasContentFields(item.body)) return false
   return Date.now() - Math.max(item.enqueuedAt, item.writtenAt ?? 0) >= EXPIRY_MS
 }
 

@@ -207,10 +207,16 @@ describe('a replay', () => {
       { sent: 2, result: { success: 2, remaining: 0 } },
     ],
     [
-      'does not send what waited a week',
-      update({ enqueuedAt: Date.now() - WEEK, writtenAt: Date.now() - WEEK }),
+      'does not send a pin that waited a week',
+      { ...update({ enqueuedAt: Date.now() - WEEK, writtenAt: Date.now() - WEEK }), body: { isPinned: 1 } },
       [],
       { sent: 1, result: { failed: 1, remaining: 1 }, first: { errorCode: 'QUEUE_ITEM_EXPIRED', retryable: true } },
+    ],
+    [
+      'sends text however long it has waited',
+      update({ enqueuedAt: 0, writtenAt: 0, blocked: true, errorCode: 'QUEUE_ITEM_EXPIRED' }),
+      [{ ok: true, status: 200, data: { version: 2 } }],
+      { sent: 2, result: { success: 2, remaining: 0 } },
     ],
     [
       'passes over a conflict',

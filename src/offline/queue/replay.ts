@@ -56,6 +56,10 @@ type AnswerFields = { code?: unknown; error?: unknown; message?: unknown; curren
 
 const ROUNDS = 6
 
+/** Earlier clients stopped text that had waited a week. */
+const isStopped = (item: OfflineQueueItem) =>
+  item.blocked && !(item.errorCode === 'QUEUE_ITEM_EXPIRED' && hasContentFields(item.body))
+
 const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields
 
 /** The session or the moment is refused, not the write: it waits for a better one. */
@@ -120,7 +124,7 @@ class Delivery {
   async run(): Promise<Outcome> {
     for (let round = 0; round < ROUNDS; round++) {
       const item = this.stored()
-      if (!item || item.blocked || isVersionConflictItem(item)) return 'passed'
+      if (!item || isStopped(item) || isVersionConflictItem(item)) return 'passed'
       if (this.waitsForCreate(item)) return 'passed'
       if (isExpired(item)) {
         return this.fail(item, 'QUEUE_ITEM_EXPIRED', t('fixed.offline.queue.tooOld'), true)

@@ -231,6 +231,28 @@ describe('a draft that a closed page left behind', () => {
     expect(page.loadDraft('n1')).toBeNull()
   })
 
+  it('goes from the queue and the screen when it is discarded there', async () => {
+    const before = await openPage()
+    const note = rich('n1', 'old')
+    server.isDown = true
+    await before.type(note, 'lost words')
+    before.leave()
+    server.isDown = false
+    vi.doMock('@/shell/feedback', async (original) => ({
+      ...(await original<object>()),
+      showConfirmDialog: vi.fn(async () => true),
+    }))
+    const page = await openPage()
+    const { openPane } = await import('./testPane')
+    // As this device had kept it.
+    const pane = await openPane({ ...note, content: 'lost words', contentText: 'lost words' })
+    await pane.settled()
+    vi.doUnmock('@/shell/feedback')
+    expect(pane.editor.content).toBe('old')
+    await page.syncNow()
+    expect(server.texts()).toEqual(['old'])
+  })
+
   it('becomes a copy when the note has moved on', async () => {
     rich('n1', 'old')
     server.change('n1', { content: 'newer' })

@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { currentLanguage, t } from '@/i18n'
 import {
+  discardDraft,
   forceClearDraft,
   loadDraft,
   type NoteDraft,
@@ -78,8 +79,12 @@ export function offerDraft(session: NoteSession): () => void {
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       const discards = await askToDiscard(draft)
       if (isOver) return
-      if (discards) forceClearDraft(session.noteId)
-      else restore(session, draft)
+      if (!discards) restore(session, draft)
+      else {
+        discardDraft(draft)
+        // This device's copy of the note may hold that text already.
+        if (server && isSameText(session.note, draft)) showServerNote(session, server)
+      }
     }
     session.setFlags({ isCheckingDraft: false })
   }
