@@ -175,6 +175,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
               <TitleBlock
                 field={{ input: titleInput, isComposing: isTitleComposing }}
                 onLeave={(title) => live.current?.sync.commitTitle(title)}
+                onPause={inputs.onTitlePause}
               />
             )}
             <BelowTitle />

@@ -5,7 +5,13 @@ import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import { useRichTextEditor } from './editorContext'
 import { useValue } from './viewState/value'
 
-export function TitleBlock({ field, onLeave }: { field: TitleHandle; onLeave(title: string): void }) {
+interface TitleBlockProps {
+  field: TitleHandle
+  onLeave(title: string): void
+  onPause?: (() => void) | undefined
+}
+
+export function TitleBlock({ field, onLeave, onPause }: TitleBlockProps) {
   const { editor, session, note, editable, isCompact } = useRichTextEditor()
   return (
     <header data-mobile-editor-title className="pb-3">
@@ -15,6 +21,7 @@ export function TitleBlock({ field, onLeave }: { field: TitleHandle; onLeave(tit
         editable={editable}
         small={isCompact}
         onLeave={onLeave}
+        onPause={onPause}
         onEnter={() => {
           editor.commands.setTextSelection(0)
           editor.view.focus()

@@ -42,6 +42,8 @@ export interface NoteDraft extends DraftText {
   /** The text is known to conflict with a newer server copy. */
   conflicted?: true
   serverVersion?: number
+  /** Nothing but a title that was still being typed. */
+  isTitleAlone?: true
   page?: string
   scope?: string
   ancestry?: Ancestry
@@ -162,9 +164,19 @@ export function saveDraft(text: NoteDraft): boolean {
   const isOwnStep = !!own && (isConfirmedSlot(own.slot, own.draft) || grewThrough(own.draft, ancestry?.base))
   const merged = mergeDraftWithPrevious(draft, isOwnStep ? undefined : own?.draft)
   if (own && sameText(own.draft, merged) && own.draft.baseVersion === merged.baseVersion) {
-    if (own.draft.conflicted === merged.conflicted && own.draft.serverVersion === merged.serverVersion) return true
+    const states = ['conflicted', 'serverVersion', 'isTitleAlone'] as const
+    if (states.every((name) => own.draft[name] === merged[name])) return true
   }
   return writeSlot(own?.slot ?? freeSlot(noteId), merged)
+}
+
+/** Keeps a title that is still being typed. Taken back, it leaves no trace: nobody would send it otherwise. */
+export function saveTypedTitle(text: DraftText, isChanged: boolean): void {
+  const own = ownDraft(text.noteId)
+  const hasUnsentText = own && !own.draft.isTitleAlone && !isConfirmedSlot(own.slot, own.draft)
+  if (hasUnsentText) saveDraft(text)
+  else if (isChanged) saveDraft({ ...text, isTitleAlone: true })
+  else if (own?.draft.isTitleAlone) removeSlot(own.slot)
 }
 
 const grewThrough = (draft: NoteDraft, base: TextMark | undefined) =>

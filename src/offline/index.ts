@@ -79,6 +79,7 @@ export {
   loadDraft,
   type NoteDraft,
   saveDraft,
+  saveTypedTitle,
   shouldOfferRestore,
   takeOverDraft,
 } from './drafts'

@@ -52,11 +52,11 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   // Under a finger the keyboard would cover what is just sliding in.
   const [startAt] = useState(() => (isTouchDevice() ? undefined : getWritingStart(note.id)))
   useEffect(() => clearWritingStart(note.id), [note.id])
-  const { editorRef, handleUpdate, onTagsChange, openNote } = controller
+  const { editorRef, handleUpdate, onTitlePause, onTagsChange, openNote } = controller
   const kind = getEditorKind(note)
   const inputs = {
     ...{ ref: editorRef, note, onTagsChange, editable: controller.isEditable, startAt },
-    ...{ onUpdate: handleUpdate, onHeadingsChange: setHeadings, onEditorReady: takeScrollTo },
+    ...{ onUpdate: handleUpdate, onTitlePause, onHeadingsChange: setHeadings, onEditorReady: takeScrollTo },
   }
 
   return (

@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { type KeyboardEvent, type RefObject, useRef } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { isTouchDevice } from '@/platform/isTouchDevice'
@@ -17,14 +17,32 @@ export interface TitleFieldProps {
   editable: boolean
   small?: boolean
   onLeave(title: string): void
+  /** Half a second after the last key, while the writer is still there. */
+  onPause?: (() => void) | undefined
   onEnter(): void
   onSave(): void
 }
 
 /** The title above a document. It keeps its own text: others write into it only when nobody is typing there. */
-export function TitleField({ field, title, editable, small = false, onLeave, onEnter, onSave }: TitleFieldProps) {
+export function TitleField({
+  field,
+  title,
+  editable,
+  small = false,
+  onLeave,
+  onPause,
+  onEnter,
+  onSave,
+}: TitleFieldProps) {
   const { t } = useTranslation()
   const isFirstTap = useRef(false)
+  const pause = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(pause.current), [])
+  const waitForPause = () => {
+    clearTimeout(pause.current)
+    // A word being composed is no title yet.
+    pause.current = setTimeout(() => (field.isComposing.current ? waitForPause() : onPause?.()), 500)
+  }
   const defaultNames = [
     t('common.untitledNote'),
     t('fixed.notes.newMarkdownTitle'),
@@ -57,13 +75,17 @@ export function TitleField({ field, title, editable, small = false, onLeave, onE
         isFirstTap.current = false
       }}
       onKeyDown={handleKey}
+      onInput={waitForPause}
       onCompositionStart={() => {
         field.isComposing.current = true
       }}
       onCompositionEnd={() => {
         field.isComposing.current = false
       }}
-      onBlur={(event) => onLeave(event.currentTarget.value)}
+      onBlur={(event) => {
+        clearTimeout(pause.current)
+        onLeave(event.currentTarget.value)
+      }}
       className={clsx(
         'w-full bg-transparent font-bold text-pm-heading tracking-tight outline-none read-only:cursor-default',
         small ? 'text-xl' : 'text-3xl max-md:text-2xl',

@@ -166,6 +166,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             title={note.title}
             editable={editable}
             onLeave={() => current?.session.saveTitle()}
+            onPause={inputs.onTitlePause}
             onEnter={() => view?.focus()}
             onSave={() => current && saveAndTell(current, t)}
           />

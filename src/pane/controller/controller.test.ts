@@ -83,6 +83,17 @@ describe('writing', () => {
     expect(pane.state).toMatchObject({ syncStatus: 'saved', activeNote: { id: 'n1', version: 2 } })
   })
 
+  it('keeps a title that is still being typed, and forgets it when it is taken back', async () => {
+    const { pane, page } = await openNote()
+    pane.editor.typeTitle('Plan for')
+    pane.controller.onTitlePause()
+    expect(page.loadDraft('n1')).toMatchObject({ title: 'Plan for', content: 'old' })
+    expect(server.requests.filter((request) => request.startsWith('PUT'))).toEqual([])
+    pane.editor.typeTitle('Title')
+    pane.controller.onTitlePause()
+    expect(page.loadDraft('n1')).toBeNull()
+  })
+
   it.each([
     ['server stopped', () => Object.assign(server, { isDown: true }), 'queued'],
     ['server refuses', () => (server.before = () => ({ status: 403, body: { error: 'no' } })), 'error'],

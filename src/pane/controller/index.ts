@@ -22,7 +22,7 @@ import { CONFLICT_AUTO_RESOLVED_EVENT, type ConflictResolvedDetail } from '@/off
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { getEditorKind } from '../editorMode'
 import { convertNote, type TargetFormat } from './convert'
-import { handOver, settle, watchPageLeave } from './leave'
+import { handOver, keepTypedTitle, settle, watchPageLeave } from './leave'
 import { syncManually } from './manualSync'
 import {
   checkVersion,
@@ -42,7 +42,7 @@ import { allSessions, type NoteSession, openSession, type PaneFlags, type StoreA
  * replaces the pane, with all its state, when either changes.
  *
  * Mount the editor with `ref={editorRef}`, `note`, `editable={isEditable}`, `onUpdate={handleUpdate}`,
- * `onTagsChange={onTagsChange}` and, for rich text, `onOpenNote={openNote}`.
+ * `onTitlePause={onTitlePause}`, `onTagsChange={onTagsChange}` and, for rich text, `onOpenNote={openNote}`.
  */
 export interface NoteController {
   /** null: the pane is empty. */
@@ -64,6 +64,7 @@ export interface NoteController {
   isTextUnkept: boolean
 
   handleUpdate(update: EditorUpdate): Promise<boolean>
+  onTitlePause(): void
   onTagsChange(tags: NoteTag[]): void
   openNote(noteId: string): void
 
@@ -127,6 +128,7 @@ export function useNoteController(): NoteController {
   const operations = useMemo(
     () => ({
       handleUpdate: async (update: EditorUpdate) => session !== null && saveUpdate(session, update),
+      onTitlePause: () => session && keepTypedTitle(session),
       onTagsChange(tags: NoteTag[]) {
         if (session) takeFields(session, { tags })
         api.getTags().then(actions.setTags, (error) => console.error('Failed to refresh tags:', error))

@@ -1,13 +1,22 @@
-import { isTextQueued, saveDraft } from '@/offline'
+import { isTextQueued, saveDraft, saveTypedTitle } from '@/offline'
 import { flushEditor } from './remote'
 import { queueText } from './save'
-import { allSessions, draftOf, isUnkept, type NoteSession, typedBeyondNote } from './state'
+import { allSessions, draftOf, isUnkept, type NoteSession, takeSnapshot, typedBeyondNote } from './state'
 
 /** The editor hands over what it holds; what it keeps to itself goes into a draft. */
 export function handOver(session: NoteSession): void {
   flushEditor(session)
   const rest = typedBeyondNote(session)
   if (rest) saveDraft(draftOf(session.note, rest))
+}
+
+/** Until the writer leaves the title, nothing but this draft has it. */
+export function keepTypedTitle(session: NoteSession): void {
+  const snapshot = takeSnapshot(session)
+  if (!snapshot) return
+  const { note } = session
+  const { title = note.title, content, contentText } = snapshot
+  saveTypedTitle(draftOf(note, { title, content, contentText }), title !== note.title)
 }
 
 /**

@@ -115,10 +115,12 @@ function askToDiscard({ savedAt, contentText }: NoteDraft): Promise<boolean> {
 
 function restore(session: NoteSession, draft: NoteDraft): void {
   takeOverDraft(draft)
-  const { title, content, contentText, baseVersion, editorMode } = draft
+  const { title, editorMode, isTitleAlone = false } = draft
   const { note } = session
+  const { content, contentText } = isTitleAlone ? note : draft
+  const baseVersion = isTitleAlone ? note.version : draft.baseVersion
   const isSameEditor = editorMode === getEditorModeForKind(getEditorKind(note))
   const contentFormat = isSameEditor ? note.contentFormat : editorMode === 'md' ? 'markdown' : 'tiptap-json'
-  adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone: false })
+  adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone })
   showUnsaved(session)
 }
