@@ -1,6 +1,7 @@
 import { type DragEvent, useCallback, useMemo, useRef, useState } from 'react'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
+import { isMobileAgent } from '@/platform/isMobileAgent'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { isTaskBlocked } from '../model/dependencies'
 import { computeTaskProgress, isDone, listTaskAncestors, type VisibleTask } from '../model/tree'
@@ -30,8 +31,6 @@ interface TaskRowsProps {
 }
 
 type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; parentId: string; depth: number }
-
-const isMobileAgent = /Mobi|Android/i.test(typeof navigator === 'undefined' ? '' : navigator.userAgent)
 
 /** The rows of the list, with a field below the task that gets subtasks. Only those in sight are drawn. */
 export function TaskRows(props: TaskRowsProps) {
@@ -135,7 +134,7 @@ export function TaskRows(props: TaskRowsProps) {
               isOpen={openId === node.id}
               isChosen={chosenIds ? chosenIds.has(node.id) : undefined}
               isDropTarget={target === node.id && dragged !== node.id}
-              isDraggable={!chosenIds && !isSortedByDue && !isMobileAgent}
+              isDraggable={!chosenIds && !isSortedByDue && !isMobileAgent()}
               showCreator={showCreator}
               isPhone={isPhone}
               actions={actions}

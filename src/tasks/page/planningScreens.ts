@@ -2,6 +2,8 @@ import type { ComponentType } from 'react'
 import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskDependency, TaskProject, TaskStats, TaskStatus } from '@/api/routes/tasks'
 
+import { onFirstUse } from '@/ui/onFirstUse'
+
 /** A panel that brings its own data, and tells when it has changed a task. */
 interface PlanningPanelProps {
   initiallyExpanded: boolean
@@ -57,4 +59,8 @@ export interface PlanningScreens {
  * What stands here is on offer: its tab, view, menu entry and count. Each arrives on first use:
  * `TaskInbox: onFirstUse(async () => (await import('…')).TaskInbox)`.
  */
-export const planningScreens: Partial<PlanningScreens> = {}
+export const planningScreens: Partial<PlanningScreens> = {
+  TaskKanbanBoard: onFirstUse(async () => (await import('../board/TaskKanbanBoard')).TaskKanbanBoard),
+  TaskMonthCalendar: onFirstUse(async () => (await import('../month/TaskMonthCalendar')).TaskMonthCalendar),
+  TaskGanttView: onFirstUse(async () => (await import('../timeline/TaskGanttView')).TaskGanttView),
+}

@@ -1,0 +1,28 @@
+import { Fragment, type ReactNode, useEffect, useRef, useState } from 'react'
+
+const step = 40
+
+/** A long column draws its first cards, and more as somebody comes near its end. */
+export function GrowingList<T>({ items, children }: { items: readonly T[]; children(item: T): ReactNode }) {
+  const [count, setCount] = useState(step)
+  const end = useRef<HTMLDivElement>(null)
+  const isWhole = count >= items.length
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the end may still be in sight after each step
+  useEffect(() => {
+    if (!end.current || isWhole) return
+    const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && setCount((known) => known + step), {
+      rootMargin: '600px',
+    })
+    watcher.observe(end.current)
+    return () => watcher.disconnect()
+  }, [isWhole, count])
+  return (
+    <>
+      {items.slice(0, count).map((item, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the children have keys of their own
+        <Fragment key={index}>{children(item)}</Fragment>
+      ))}
+      {!isWhole && <div ref={end} />}
+    </>
+  )
+}

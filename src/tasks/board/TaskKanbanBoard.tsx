@@ -1,0 +1,194 @@
+import clsx from 'clsx'
+import { Ban, Circle, CircleCheck, CircleDot, type LucideIcon } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Task, TaskStatus } from '@/api/routes/tasks'
+import { isMobileAgent } from '@/platform/isMobileAgent'
+import { taskDueDay } from '../model/fields'
+import { isDone } from '../model/tree'
+import { isTaskOverdue } from '../planning/calendar'
+import { PriorityFlag } from '../rows/marks'
+import { TaskDueBadge } from '../rows/TaskDueBadge'
+import { TaskEmptyState } from '../rows/TaskEmptyState'
+import { TaskTitleView } from '../rows/TaskTitleView'
+import { GrowingList } from './GrowingList'
+
+interface Column {
+  status: TaskStatus
+  icon: LucideIcon
+  color: string
+  labelKey: 'tasks.statusTodo' | 'tasks.statusDoing' | 'tasks.statusBlocked' | 'tasks.statusDone'
+}
+
+const columns: readonly Column[] = [
+  { status: 'todo', icon: Circle, color: 'text-tertiary', labelKey: 'tasks.statusTodo' },
+  { status: 'doing', icon: CircleDot, color: 'text-warning', labelKey: 'tasks.statusDoing' },
+  { status: 'blocked', icon: Ban, color: 'text-danger', labelKey: 'tasks.statusBlocked' },
+  { status: 'done', icon: CircleCheck, color: 'text-accent', labelKey: 'tasks.statusDone' },
+]
+
+const statusOf = (task: Task): TaskStatus => task.status || (isDone(task) ? 'done' : 'todo')
+const columnOf = (task: Task) => columns.find(({ status }) => status === statusOf(task)) ?? columns[0]
+
+interface TaskKanbanBoardProps {
+  tasks: readonly Task[]
+  onSelect(task: Task): void
+  onStatusChange(taskId: string, status: TaskStatus): void
+}
+
+/** A column for each status; a card dragged to another one changes its task. */
+export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanBoardProps) {
+  const { t } = useTranslation()
+  const [dragged, setDragged] = useState<Task | null>(null)
+  const [target, setTarget] = useState<TaskStatus | null>(null)
+  const children = useMemo(() => countChildren(tasks), [tasks])
+
+  const endDrag = () => {
+    setDragged(null)
+    setTarget(null)
+  }
+  return (
+    <div className="flex min-h-0 flex-1 gap-4 overflow-x-auto px-4 pb-4 md:px-6">
+      {columns.map((column) => {
+        const { status, icon: Icon, color, labelKey } = column
+        const own = tasks.filter((task) => columnOf(task) === column)
+        const isTarget = dragged !== null && target === status
+        return (
+          <section
+            key={status}
+            aria-label={t(labelKey)}
+            className={clsx(
+              'flex w-60 shrink-0 flex-col rounded-card px-2 transition-colors xl:flex-1',
+              isTarget && 'bg-accent-muted',
+            )}
+            onDragOver={(event) => {
+              if (!dragged) return
+              event.preventDefault()
+              event.dataTransfer.dropEffect = 'move'
+              setTarget(status)
+            }}
+            onDrop={(event) => {
+              event.preventDefault()
+              if (dragged && statusOf(dragged) !== status) onStatusChange(dragged.id, status)
+              endDrag()
+            }}
+          >
+            <h2 className="flex h-10 shrink-0 items-center gap-2 font-medium">
+              <Icon aria-hidden className={clsx('size-4', color)} />
+              {t(labelKey)}
+              <span className="font-normal text-tertiary tabular-nums">{own.length}</span>
+            </h2>
+            <div className="min-h-0 flex-1 space-y-2 overflow-y-auto pb-4">
+              {own.length === 0 &&
+                (isTarget ? (
+                  <p className="py-8 text-center text-accent-strong">{t('tasks.dropHere')}</p>
+                ) : (
+                  <TaskEmptyState type="no-tasks" actionLabel="" compact />
+                ))}
+              <GrowingList items={own}>
+                {(task) => (
+                  <Card
+                    key={task.id}
+                    task={task}
+                    counts={children.get(task.id)}
+                    isDragged={dragged?.id === task.id && target !== null}
+                    onSelect={() => onSelect(task)}
+                    onStatus={(next) => onStatusChange(task.id, next)}
+                    onDragStart={() => setDragged(task)}
+                    onDragEnd={endDrag}
+                  />
+                )}
+              </GrowingList>
+            </div>
+          </section>
+        )
+      })}
+    </div>
+  )
+}
+
+interface Counts {
+  total: number
+  completed: number
+}
+
+function countChildren(tasks: readonly Task[]): Map<string, Counts> {
+  const counts = new Map<string, Counts>()
+  for (const task of tasks) {
+    if (!task.parentId) continue
+    const { total, completed } = counts.get(task.parentId) ?? { total: 0, completed: 0 }
+    counts.set(task.parentId, { total: total + 1, completed: completed + (isDone(task) ? 1 : 0) })
+  }
+  return counts
+}
+
+interface CardProps {
+  task: Task
+  counts: Counts | undefined
+  isDragged: boolean
+  onSelect(): void
+  onStatus(status: TaskStatus): void
+  onDragStart(): void
+  onDragEnd(): void
+}
+
+function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDragEnd }: CardProps) {
+  const { t } = useTranslation()
+  const isCompleted = isDone(task)
+  const due = taskDueDay(task)
+  const description = task.description?.trim()
+  return (
+    <article
+      draggable={!isMobileAgent()}
+      className={clsx(
+        'group/card relative rounded-card border bg-elevated px-3 py-2.5 transition-shadow hover:border-line-strong',
+        isTaskOverdue(task) ? 'border-danger/50' : 'border-line',
+        isDragged && 'opacity-50',
+        isCompleted && 'text-tertiary',
+      )}
+      onDragStart={(event) => {
+        event.dataTransfer.effectAllowed = 'move'
+        event.dataTransfer.setData('text/plain', task.id)
+        onDragStart()
+      }}
+      onDragEnd={onDragEnd}
+    >
+      <div className="flex items-start gap-2">
+        <button
+          type="button"
+          className="min-w-0 flex-1 text-left font-medium outline-none after:absolute after:inset-0 after:rounded-card after:content-[''] focus-visible:after:outline-2 focus-visible:after:outline-accent"
+          onClick={onSelect}
+        >
+          <TaskTitleView title={task.title} compact isCompleted={isCompleted} />
+        </button>
+        <PriorityFlag priority={task.priority} className={clsx('mt-0.5', isCompleted && 'opacity-40')} />
+      </div>
+      {description && <p className="mt-0.5 line-clamp-2 text-sm text-tertiary">{description}</p>}
+      <footer className="mt-1.5 flex h-5 items-center gap-2.5 text-sm text-tertiary">
+        <TaskDueBadge dateStr={due} dueAt={task.dueAt} isCompleted={isCompleted} />
+        {task.parentId && <span className="rounded-[4px] bg-hover px-1.5 text-xs">{t('tasks.subtaskShort')}</span>}
+        {counts && (
+          <span className="tabular-nums">
+            {counts.completed}/{counts.total}
+          </span>
+        )}
+        <span className="relative z-10 ml-auto flex gap-1 md:opacity-0 md:focus-within:opacity-100 md:group-hover/card:opacity-100">
+          {columns
+            .filter(({ status }) => status !== columnOf(task)?.status)
+            .map(({ status, icon: Icon, labelKey }) => (
+              <button
+                key={status}
+                type="button"
+                title={t(labelKey)}
+                aria-label={t(labelKey)}
+                className="grid size-5 place-items-center rounded-[4px] text-tertiary hover:bg-hover hover:text-primary"
+                onClick={() => onStatus(status)}
+              >
+                <Icon aria-hidden className="size-3.5" />
+              </button>
+            ))}
+        </span>
+      </footer>
+    </article>
+  )
+}

@@ -1,0 +1,187 @@
+import clsx from 'clsx'
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { type DragEvent, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Task } from '@/api/routes/tasks'
+import { resolvedLanguage } from '@/i18n'
+import { addMonthsToDateKey, dateKeyFromToday, monthCells, parseLocalDateKey } from '@/lib/dateKeys'
+import { sliceText } from '@/lib/sliceText'
+import { isMobileAgent } from '@/platform/isMobileAgent'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { taskTimePart } from '../model/fields'
+import { isDone } from '../model/tree'
+import { groupTasksByDay, isTaskOverdue } from '../planning/calendar'
+import { TaskEmptyState } from '../rows/TaskEmptyState'
+import { TaskTitleView } from '../rows/TaskTitleView'
+import { titleText } from '../rows/titleParts'
+
+interface TaskMonthCalendarProps {
+  tasks: readonly Task[]
+  onSelect(task: Task): void
+  onMoveTaskDate?(taskId: string, dateKey: string): void
+}
+
+const longestChip = 12
+const chipsPerDay = 2
+
+const lookOf = (task: Task) =>
+  isDone(task) ? 'text-tertiary line-through' : isTaskOverdue(task) ? 'text-danger' : undefined
+
+/** A month of due days, and the chosen day's tasks beside it. */
+export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonthCalendarProps) {
+  const { t } = useTranslation()
+  const today = dateKeyFromToday()
+  const [month, setMonth] = useState(today)
+  const [selected, setSelected] = useState(today)
+  const [dragged, setDragged] = useState<string | null>(null)
+  const [target, setTarget] = useState<string | null>(null)
+  const byDay = useMemo(() => groupTasksByDay(tasks), [tasks])
+  const isChinese = resolvedLanguage() === 'zh-CN'
+  const locale = isChinese ? 'zh-CN' : 'en-US'
+  const say = (day: string, options: Intl.DateTimeFormatOptions) =>
+    new Intl.DateTimeFormat(locale, options).format(parseLocalDateKey(day))
+
+  const cells = monthCells(month)
+  // Whole weeks of the next month say nothing here.
+  const weeks = [0, 7, 14, 21, 28, 35]
+    .map((start) => cells.slice(start, start + 7))
+    .filter((week) => week.some((day) => day.slice(0, 7) === month.slice(0, 7)))
+
+  const drag = (task: Task) => ({
+    draggable: !isMobileAgent(),
+    onDragStart: (event: DragEvent) => {
+      event.dataTransfer.setData('text/plain', task.id)
+      event.dataTransfer.effectAllowed = 'move'
+      setDragged(task.id)
+    },
+    onDragEnd: () => {
+      setDragged(null)
+      setTarget(null)
+    },
+  })
+  const listed = byDay.get(selected) ?? []
+
+  return (
+    <div className="flex min-h-0 flex-1 flex-col md:flex-row">
+      <div className="flex min-h-0 min-w-0 flex-1 flex-col px-3 pb-4 md:px-6">
+        <header className="flex h-10 shrink-0 items-center gap-1">
+          <h2 className="flex-1 font-semibold text-md">{say(month, { year: 'numeric', month: 'long' })}</h2>
+          <Button
+            size="sm"
+            variant="ghost"
+            onClick={() => {
+              setMonth(today)
+              setSelected(today)
+            }}
+          >
+            {t('tasks.today')}
+          </Button>
+          <IconButton label={t('tasks.gantt.prev')} onClick={() => setMonth(addMonthsToDateKey(month, -1))}>
+            <ChevronLeft />
+          </IconButton>
+          <IconButton label={t('tasks.gantt.next')} onClick={() => setMonth(addMonthsToDateKey(month, 1))}>
+            <ChevronRight />
+          </IconButton>
+        </header>
+        <div className="grid grid-cols-7 pb-1 text-center text-quaternary text-xs">
+          {cells.slice(0, 7).map((day) => (
+            <span key={day}>{say(day, { weekday: 'short' })}</span>
+          ))}
+        </div>
+        <div className="grid min-h-0 flex-1 auto-rows-fr grid-cols-7 gap-px overflow-hidden rounded-card border border-line bg-line">
+          {weeks.flat().map((day) => {
+            const own = byDay.get(day) ?? []
+            return (
+              // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: its number is the button for the keyboard
+              <div
+                key={day}
+                className={clsx(
+                  'min-h-14 min-w-0 cursor-default bg-bg p-1',
+                  day === today && 'bg-accent-muted',
+                  day.slice(0, 7) !== month.slice(0, 7) && 'text-quaternary [&>*]:opacity-60',
+                  target === day
+                    ? 'shadow-[inset_0_0_0_2px_var(--color-accent-primary)]'
+                    : selected === day && 'shadow-[inset_0_0_0_1px_var(--color-accent-primary)]',
+                )}
+                onClick={() => setSelected(day)}
+                onDragOver={(event) => {
+                  if (isMobileAgent()) return
+                  event.preventDefault()
+                  event.dataTransfer.dropEffect = 'move'
+                  setTarget(day)
+                }}
+                onDragLeave={() => setTarget((known) => (known === day ? null : known))}
+                onDrop={(event) => {
+                  event.preventDefault()
+                  const id = event.dataTransfer.getData('text/plain') || dragged
+                  setTarget(null)
+                  setDragged(null)
+                  if (id) onMoveTaskDate?.(id, day)
+                }}
+              >
+                <button
+                  type="button"
+                  aria-pressed={selected === day}
+                  aria-label={say(day, { month: 'long', day: 'numeric' })}
+                  className={clsx('px-1 text-sm tabular-nums', day === today && 'font-semibold text-accent-strong')}
+                >
+                  {Number(day.slice(8))}
+                </button>
+                {own.slice(0, chipsPerDay).map((task) => {
+                  const title = titleText(task.title)
+                  return (
+                    <button
+                      key={task.id}
+                      type="button"
+                      title={title}
+                      {...drag(task)}
+                      className={clsx(
+                        'block w-full truncate rounded-[4px] px-1 text-left text-xs leading-[18px] hover:bg-hover',
+                        lookOf(task),
+                        dragged === task.id && 'opacity-40',
+                      )}
+                      onClick={(event) => {
+                        event.stopPropagation()
+                        onSelect(task)
+                      }}
+                    >
+                      {title.length > longestChip ? `${sliceText(title, 0, longestChip)}…` : title}
+                    </button>
+                  )
+                })}
+                {own.length > chipsPerDay && (
+                  <span className="px-1 text-quaternary text-xs">+{own.length - chipsPerDay}</span>
+                )}
+              </div>
+            )
+          })}
+        </div>
+      </div>
+      <aside className="shrink-0 overflow-y-auto border-line px-4 pb-4 max-md:max-h-[45dvh] max-md:border-t md:w-65 md:border-l">
+        <h3 className="flex h-10 items-center gap-2 font-medium">
+          {say(selected, { month: isChinese ? 'long' : 'short', day: 'numeric', weekday: 'long' })}
+          <span className="font-normal text-sm text-tertiary">{t('tasks.taskCount', { count: listed.length })}</span>
+        </h3>
+        {listed.length === 0 && <TaskEmptyState type="no-scheduled" compact />}
+        {listed.map((task) => (
+          <button
+            key={task.id}
+            type="button"
+            {...drag(task)}
+            className={clsx(
+              'mb-1.5 flex w-full items-baseline gap-2 rounded-card border border-line px-3 py-2 text-left hover:border-line-strong',
+              lookOf(task),
+            )}
+            onClick={() => onSelect(task)}
+          >
+            <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
+            {taskTimePart(task.dueAt) && (
+              <span className="ml-auto text-sm text-tertiary tabular-nums">{taskTimePart(task.dueAt)}</span>
+            )}
+          </button>
+        ))}
+      </aside>
+    </div>
+  )
+}

@@ -1,0 +1,35 @@
+import type { Task } from '@/api/routes/tasks'
+import { addDaysToDateKey, daysBetween } from '@/lib/dateKeys'
+import { getGanttEndDay, getGanttStartDay, withOriginalTime } from '../planning/timeline'
+
+type Dates = Pick<Task, 'startDate' | 'dueDate'>
+
+/** Moves the task so that it starts on that day; its length stays, whatever the clocks do meanwhile. */
+export function shiftTaskDates(task: Dates, day: string): { startDate: string; dueDate: string } | null {
+  const start = getGanttStartDay(task)
+  const end = getGanttEndDay(task)
+  if (!start || !end || start === day) return null
+  return {
+    startDate: withOriginalTime(day, task.startDate),
+    dueDate: addDaysToDateKey(day, daysBetween(start, end)),
+  }
+}
+
+export interface BarSpan {
+  /** The first column, from 0 on, and how many. */
+  left: number
+  width: number
+  clippedStart: boolean
+  clippedEnd: boolean
+}
+
+/** null: outside the window */
+export function ganttBarSpan(task: Dates, days: readonly string[]): BarSpan | null {
+  const [first, last] = [days[0], days.at(-1)]
+  const start = getGanttStartDay(task)
+  const end = getGanttEndDay(task)
+  if (!first || !last || !start || !end || end < first || start > last) return null
+  const left = start < first ? 0 : daysBetween(first, start)
+  const right = end > last ? days.length - 1 : daysBetween(first, end)
+  return { left, width: Math.max(1, right - left + 1), clippedStart: start < first, clippedEnd: end > last }
+}
