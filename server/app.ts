@@ -52,9 +52,11 @@ import { preferenceRoutes } from './routes/preferences'
 import { searchRoutes } from './routes/search'
 import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
+import { taskCalendarRoutes } from './routes/taskCalendar'
 import { taskFileRoutes } from './routes/taskFiles'
 import { taskInboxRoutes } from './routes/taskInbox'
 import { taskLabelRoutes } from './routes/taskLabels'
+import { taskPlanRoutes } from './routes/taskPlans'
 import { taskReminderRoutes } from './routes/taskReminders'
 import { taskRoutes } from './routes/tasks'
 import { treeRoutes } from './routes/tree'
@@ -77,6 +79,8 @@ const families: readonly RouteFamily[] = [
   taskFileRoutes,
   taskInboxRoutes,
   taskLabelRoutes,
+  taskPlanRoutes,
+  taskCalendarRoutes,
   habitRoutes,
 ]
 

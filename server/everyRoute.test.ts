@@ -195,6 +195,7 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
   expect(answered.sort()).toEqual([
     'GET /attachments/:id',
     'GET /auth/register/config',
+    'GET /calendar/ics/:token',
     'GET /fonts',
     'GET /fonts/file/:id',
     'GET /health',

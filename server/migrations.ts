@@ -426,6 +426,63 @@ const notesForSearch = `
   CREATE INDEX notes_for_search ON notes(id, userId, workspaceId, isTrashed, updatedAt, notebookId);
 `
 
+/** Plans of days and hours, calendars that others subscribe to, and their copies in object storages. */
+const taskPlans = `
+  CREATE TABLE task_day_plans (
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    workspaceId TEXT REFERENCES workspaces(id) ON DELETE CASCADE,
+    space TEXT GENERATED ALWAYS AS (COALESCE(workspaceId, 'personal')) STORED,
+    date TEXT NOT NULL,
+    taskIds TEXT NOT NULL,
+    focusTaskIds TEXT NOT NULL,
+    updatedAt TEXT NOT NULL,
+    UNIQUE (userId, space, date)
+  );
+  CREATE TABLE task_time_blocks (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    taskId TEXT NOT NULL REFERENCES tasks(id) ON DELETE CASCADE,
+    startAt TEXT NOT NULL,
+    endAt TEXT NOT NULL,
+    timeZone TEXT NOT NULL
+  );
+  CREATE INDEX task_time_blocks_by_user ON task_time_blocks(userId, startAt);
+  CREATE INDEX task_time_blocks_by_task ON task_time_blocks(taskId);
+  CREATE TABLE task_calendars (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL UNIQUE REFERENCES users(id) ON DELETE CASCADE,
+    sealedToken TEXT NOT NULL,
+    tokenHash TEXT NOT NULL UNIQUE,
+    enabled INTEGER NOT NULL DEFAULT 1,
+    includeCompleted INTEGER NOT NULL DEFAULT 0,
+    includeDescription INTEGER NOT NULL DEFAULT 1,
+    defaultAlarmMinutes INTEGER NOT NULL DEFAULT 30,
+    timeZone TEXT NOT NULL,
+    lastAccessedAt TEXT
+  );
+  CREATE TABLE task_calendar_copies (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    feedId TEXT NOT NULL REFERENCES task_calendars(id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    enabled INTEGER NOT NULL,
+    endpoint TEXT NOT NULL,
+    region TEXT NOT NULL,
+    bucket TEXT NOT NULL,
+    accessKeyId TEXT NOT NULL,
+    sealedSecret TEXT NOT NULL,
+    pathPrefix TEXT NOT NULL,
+    publicBaseUrl TEXT NOT NULL,
+    usePathStyle INTEGER NOT NULL,
+    lastStatus TEXT,
+    lastExportAt TEXT,
+    lastError TEXT,
+    storedHash TEXT,
+    failures INTEGER NOT NULL DEFAULT 0,
+    nextTryAt TEXT
+  );
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -441,4 +498,5 @@ export const migrations: readonly Migration[] = [
   { name: 'sign-in places', up: signInPlaces },
   { name: 'open pages', up: openPages },
   { name: 'notes for search', up: notesForSearch },
+  { name: 'task plans', up: taskPlans },
 ]

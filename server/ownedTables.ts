@@ -71,6 +71,10 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   task_templates: content('task_templates'),
   task_labels: content('task_labels'),
   task_views: personal,
+  task_day_plans: personal,
+  task_time_blocks: personal,
+  task_calendars: personal,
+  task_calendar_copies: personal,
   task_events: content('task_events'),
   habits: content('habits'),
   tags: {

@@ -5,13 +5,13 @@ import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import type { Asker, Right, Space } from '../access'
-import { localDay, timeZoneOf } from '../clientTime'
+import { localDay, startOfDay, timeZoneOf } from '../clientTime'
 import { type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
 import { sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
-import { createTaskStore, taskFields } from '../tasks/tasks'
+import { createTaskStore, taskFields, timeOf } from '../tasks/tasks'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 type One = { Params: { id: string } }
@@ -59,6 +59,50 @@ export const taskRoutes: RouteFamily = (app, services) => {
       'id',
     )
     return computeTaskStats(tasks, localDay(timeZoneOf(request)))
+  })
+
+  /** What was made and done, newest first. Ticking a task twice on one day counts once. */
+  app.get<{ Querystring: InSpace['Querystring'] & { from?: string; to?: string; limit?: string } }>(
+    '/tasks/stats/activity-events',
+    (request) => {
+      const user = auth.requireUser(request)
+      const { workspaceId, from, to, limit } = request.query
+      const space = access.openSpace(user, workspaceId)
+      const zone = timeZoneOf(request)
+      const { where, values } = services.access.listed(user, space, 'read', { table: 'tasks' })
+      const events = db
+        .prepare(
+          `SELECT task_events.rowid AS id, taskId, tasks.title AS taskTitle, eventType, tasks.userId, tasks.workspaceId,
+             projectId, occurredAt FROM task_events JOIN tasks ON tasks.id = taskId
+           WHERE ${where} AND occurredAt >= ? AND occurredAt < ? ORDER BY occurredAt DESC, task_events.rowid DESC`,
+        )
+        .all(
+          ...values,
+          from ? serverTimestamp(new Date(startOfDay(from, zone))) : '',
+          to ? serverTimestamp(new Date(startOfDay(to, zone, 1))) : '9',
+        ) as { id: number; taskId: string; eventType: string; occurredAt: string }[]
+      const known = new Set<string>()
+      const counted = events.filter(({ taskId, eventType, occurredAt }) => {
+        const key = `${taskId} ${eventType} ${localDay(zone, new Date(`${occurredAt.replace(' ', 'T')}Z`))}`
+        return !known.has(key) && known.add(key)
+      })
+      return counted.slice(0, clampTaskInteger(limit, 1, 10_000, 10_000)).map(({ id, occurredAt, ...event }) => {
+        const time = `${occurredAt.replace(' ', 'T')}Z`
+        return { id: String(id), ...event, occurredAt: time, createdAt: time }
+      })
+    },
+  )
+
+  app.patch<One>('/tasks/:id/completed-at', (request) => {
+    const user = auth.requireUser(request)
+    return transaction(() => {
+      const task = store.task(user, request.params.id, 'write')
+      const completedAt = timeOf(inputOf(request.body), 'completedAt')
+      if (!completedAt) throw invalid('The time is missing.', '缺少时间')
+      if (task.isCompleted !== 1) throw invalid('This task is not completed.', '任务尚未完成')
+      store.setCompletedAt(task, completedAt)
+      return store.answer(task.id)
+    })
   })
 
   app.get<One>('/tasks/:id', (request) =>

@@ -126,10 +126,27 @@ export function createTaskStore(services: Services) {
     return parentId
   }
 
+  /** An imported task keeps its place in a series. Each task of one has a single successor. */
+  function seriesOf(space: Space, input: Input) {
+    const repeatGroupId = idOf(input, 'repeatGroupId') ?? null
+    const repeatGeneratedFromId = idOf(input, 'repeatGeneratedFromId') ?? null
+    if (!repeatGeneratedFromId) return { repeatGroupId, repeatGeneratedFromId, repeatNumber: 1 }
+    const source = findRow.get(repeatGeneratedFromId) as StoredTask | undefined
+    if (!source || !sameSpace(source, space)) throw elsewhere()
+    if (findSuccessor.get(source.id)) {
+      throw new Refusal(409, 'SUCCESSOR_EXISTS', {
+        en: 'The series goes on with another task already.',
+        zh: '该重复任务已有后续任务',
+      })
+    }
+    return { repeatGroupId, repeatGeneratedFromId, repeatNumber: source.repeatNumber + 1 }
+  }
+
   function create(user: Asker, space: Space, input: Input, more: Partial<StoredTask> = {}) {
     const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
     const first = clientKey && (findByKey.get(user.id, clientKey) as StoredTask | undefined)
     if (first) return task(user, first.id, 'write')
+    const series = seriesOf(space, input)
     const now = serverTimestamp()
     const change = readChange(user, space, input)
     if (!change.title) throw invalid('A task needs a title.', '任务标题不能为空')
@@ -151,9 +168,7 @@ export function createTaskStore(services: Services) {
       repeatRuleJson: null,
       repeatEndDate: null,
       repeatEndCount: null,
-      repeatGroupId: null,
-      repeatGeneratedFromId: null,
-      repeatNumber: 1,
+      ...series,
       estimatedMinutes: null,
       captureSourceType: null,
       captureSourceId: null,
@@ -262,7 +277,17 @@ export function createTaskStore(services: Services) {
     return db.prepare(`SELECT ${fields} FROM ${table} WHERE ${where} ORDER BY ${order}`).all(...values) as T[]
   }
 
-  return { access, task, answer, inSpace, create, update, remove, list }
+  /** When it was done by somebody's own clock, for what comes from elsewhere. */
+  function setCompletedAt(stored: StoredTask, completedAt: string) {
+    db.prepare('UPDATE tasks SET completedAt = ? WHERE id = ?').run(completedAt, stored.id)
+    db.prepare("DELETE FROM task_events WHERE taskId = ? AND eventType = 'completed' AND occurredAt = ?").run(
+      stored.id,
+      stored.completedAt,
+    )
+    tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
+  }
+
+  return { access, task, answer, inSpace, create, update, remove, list, setCompletedAt }
 }
 
 function readRepeat(input: Input, change: Partial<StoredTask>) {

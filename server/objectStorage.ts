@@ -1,0 +1,65 @@
+import { Agent as HttpAgent } from 'node:http'
+import { Agent as HttpsAgent } from 'node:https'
+import { isPrivateHost, publicLookup } from './privateNetwork'
+import { invalid } from './refusal'
+
+export interface StorageSettings {
+  endpoint: string
+  region: string
+  bucket: string
+  accessKeyId: string
+  secretAccessKey: string
+  /** The bucket's name stands in the path, not in front of the host. */
+  usePathStyle: boolean
+  /** Only administrators reach into the server's own network. */
+  mayBePrivate: boolean
+}
+
+export type ObjectStorage = Awaited<ReturnType<typeof openObjectStorage>>
+
+/** Ends before a page gives up waiting. */
+const longest = 18_000
+
+/** One bucket of an S3-compatible storage. Every step throws what the storage says. */
+export async function openObjectStorage(settings: StorageSettings) {
+  const { hostname, protocol } = new URL(settings.endpoint)
+  if (!/^https?:$/.test(protocol))
+    throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
+  if (!settings.mayBePrivate && isPrivateHost(hostname)) {
+    throw invalid('This address lies in a private network.', '该地址位于内网')
+  }
+  const { S3Client, PutObjectCommand, DeleteObjectCommand } = await import('@aws-sdk/client-s3')
+  const network = settings.mayBePrivate ? {} : { lookup: publicLookup }
+  const client = new S3Client({
+    endpoint: settings.endpoint,
+    region: settings.region || 'auto',
+    forcePathStyle: settings.usePathStyle,
+    credentials: { accessKeyId: settings.accessKeyId, secretAccessKey: settings.secretAccessKey },
+    maxAttempts: 2,
+    // Other vendors refuse the checksums that are added by default.
+    requestChecksumCalculation: 'WHEN_REQUIRED',
+    responseChecksumValidation: 'WHEN_REQUIRED',
+    requestHandler: { httpAgent: new HttpAgent(network), httpsAgent: new HttpsAgent(network) },
+  })
+  const { bucket: Bucket } = settings
+  const soon = () => ({ abortSignal: AbortSignal.timeout(longest) })
+
+  async function put(Key: string, Body: string | Uint8Array, type: string, cache = 'no-cache') {
+    await client.send(new PutObjectCommand({ Bucket, Key, Body, ContentType: type, CacheControl: cache }), soon())
+  }
+
+  async function remove(Key: string) {
+    await client.send(new DeleteObjectCommand({ Bucket, Key }), soon())
+  }
+
+  return {
+    put,
+    remove,
+    /** Writes and removes a small object: many keys may do no more than that. */
+    async test(folder: string) {
+      const key = `${folder}sorna-connection-test.txt`
+      await put(key, 'ok', 'text/plain')
+      await remove(key)
+    },
+  }
+}

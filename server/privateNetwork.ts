@@ -1,0 +1,51 @@
+import { type LookupAddress, lookup } from 'node:dns'
+import { BlockList, isIP, type LookupFunction } from 'node:net'
+
+const closed = new BlockList()
+for (const [network, bits] of [
+  ['0.0.0.0', 8],
+  ['10.0.0.0', 8],
+  ['100.64.0.0', 10],
+  ['127.0.0.0', 8],
+  ['169.254.0.0', 16],
+  ['172.16.0.0', 12],
+  ['192.0.0.0', 24],
+  ['192.168.0.0', 16],
+  ['198.18.0.0', 15],
+  ['224.0.0.0', 3],
+] as const) {
+  closed.addSubnet(network, bits, 'ipv4')
+}
+for (const [network, bits] of [
+  ['::', 127],
+  ['64:ff9b::', 96],
+  ['fc00::', 7],
+  ['fe80::', 10],
+  ['ff00::', 8],
+] as const) {
+  closed.addSubnet(network, bits, 'ipv6')
+}
+
+/** This machine, its own network, and what else the internet can't reach. */
+export function isPrivateAddress(address: string): boolean {
+  const bare = address.replace(/^\[|\]$/g, '')
+  return closed.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
+}
+
+/** Whether an address in a URL is written as a number of that kind: no name is looked up for those. */
+export function isPrivateHost(host: string): boolean {
+  return isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isPrivateAddress(host)
+}
+
+/** For connections on behalf of users: a name that leads into the private network is as good as unknown. */
+export const publicLookup: LookupFunction = (host, options, callback) => {
+  lookup(host, { ...options, all: true }, (error, found) => {
+    const addresses = (found as LookupAddress[] | undefined) ?? []
+    if (!error && addresses.some(({ address }) => isPrivateAddress(address))) {
+      return callback(new Error(`${host} lies in a private network.`), '', 0)
+    }
+    if (options.all) return callback(error, addresses)
+    const [first] = addresses
+    callback(error, first?.address ?? '', first?.family ?? 0)
+  })
+}

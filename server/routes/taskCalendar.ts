@@ -1,0 +1,353 @@
+import { createHash, randomBytes, randomUUID } from 'node:crypto'
+import type { FastifyRequest } from 'fastify'
+import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
+import { timeZoneOf } from '../clientTime'
+import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
+import { type ObjectStorage, openObjectStorage } from '../objectStorage'
+import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+import { type CalendarTask, writeTaskCalendar } from '../tasks/calendarFile'
+import { createTaskStore } from '../tasks/tasks'
+
+type One = { Params: { id: string } }
+
+interface StoredFeed {
+  id: string
+  userId: string
+  sealedToken: string
+  enabled: number
+  includeCompleted: number
+  includeDescription: number
+  defaultAlarmMinutes: number
+  timeZone: string
+  lastAccessedAt: string | null
+}
+
+type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'publicUrl'> & {
+  enabled: number
+  usePathStyle: number
+  sealedSecret: string
+  storedHash: string | null
+  failures: number
+  nextTryAt: string | null
+}
+
+const alarms = [0, 5, 10, 30, 60, 1440]
+const fileType = 'text/calendar; charset=utf-8'
+const round = 5 * 60_000
+const longestPause = 60 * 60_000
+
+const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
+const keyOf = ({ pathPrefix, userId, feedId }: StoredTarget) =>
+  `${pathPrefix ? `${pathPrefix.replace(/^\/+|\/+$/g, '')}/` : ''}${userId}/${feedId}.ics`
+
+/** Tasks in other people's calendars: by a link with a secret in it, and as a copy in an object storage. */
+export const taskCalendarRoutes: RouteFamily = (app, services) => {
+  const { db, auth, secrets } = services
+  const store = createTaskStore(services)
+
+  const feedOf = (userId: string) =>
+    db.prepare('SELECT * FROM task_calendars WHERE userId = ?').get(userId) as StoredFeed | undefined
+
+  function shown(feed: StoredFeed | undefined): { feed: CalendarFeed | null } {
+    if (!feed) return { feed: null }
+    const { id, enabled, includeCompleted, includeDescription, defaultAlarmMinutes, lastAccessedAt } = feed
+    return {
+      feed: {
+        id,
+        token: secrets.unseal(feed.sealedToken),
+        enabled: enabled === 1,
+        includeCompleted: includeCompleted === 1,
+        includeDescription: includeDescription === 1,
+        defaultAlarmMinutes,
+        lastAccessedAt,
+      },
+    }
+  }
+
+  function newToken() {
+    const token = randomBytes(32).toString('base64url')
+    return { sealedToken: secrets.seal(token), tokenHash: hashOf(token) }
+  }
+
+  function ownFeed(request: FastifyRequest): StoredFeed {
+    const feed = feedOf(auth.requireUser(request).id)
+    if (!feed) throw notFound()
+    return feed
+  }
+
+  app.get('/task-calendar/feed', (request) => {
+    const user = auth.requireUser(request)
+    const zone = timeZoneOf(request)
+    db.prepare('UPDATE task_calendars SET timeZone = ? WHERE userId = ? AND timeZone <> ?').run(zone, user.id, zone)
+    return shown(feedOf(user.id))
+  })
+
+  /** An existing one keeps its link. */
+  app.post('/task-calendar/feed', (request) => {
+    const user = auth.requireUser(request)
+    db.prepare(
+      `INSERT INTO task_calendars (id, userId, sealedToken, tokenHash, timeZone)
+       VALUES (@id, @userId, @sealedToken, @tokenHash, @timeZone) ON CONFLICT (userId) DO UPDATE SET enabled = 1`,
+    ).run({ id: randomUUID(), userId: user.id, timeZone: timeZoneOf(request), ...newToken() })
+    return shown(feedOf(user.id))
+  })
+
+  app.patch('/task-calendar/feed', (request) => {
+    const feed = ownFeed(request)
+    const input = inputOf(request.body)
+    const minutes = numberOf(input, 'defaultAlarmMinutes') ?? feed.defaultAlarmMinutes
+    if (!alarms.includes(minutes)) throw invalid('This alarm is not offered.', '不支持该提醒时间')
+    db.prepare(
+      `UPDATE task_calendars SET enabled = ?, includeCompleted = ?, includeDescription = ?, defaultAlarmMinutes = ?
+       WHERE id = ?`,
+    ).run(
+      flagOf(input, 'enabled') ?? feed.enabled,
+      flagOf(input, 'includeCompleted') ?? feed.includeCompleted,
+      flagOf(input, 'includeDescription') ?? feed.includeDescription,
+      minutes,
+      feed.id,
+    )
+    return shown(feedOf(feed.userId))
+  })
+
+  app.post('/task-calendar/feed/rotate-token', (request) => {
+    const feed = ownFeed(request)
+    db.prepare('UPDATE task_calendars SET sealedToken = @sealedToken, tokenHash = @tokenHash WHERE id = @id').run({
+      id: feed.id,
+      ...newToken(),
+    })
+    return shown(feedOf(feed.userId))
+  })
+
+  /** What the user made, in every space that they may still read. */
+  function fileOf(feed: StoredFeed): string {
+    const owner = { id: feed.userId }
+    const spaces = db.prepare('SELECT DISTINCT workspaceId FROM tasks WHERE userId = ?').pluck().all(feed.userId) as (
+      | string
+      | null
+    )[]
+    const readable = spaces.filter((workspaceId) =>
+      store.access.may(owner, 'read', { userId: feed.userId, workspaceId, node: null }),
+    )
+    const tasks = db
+      .prepare(
+        `SELECT id, title, description, isCompleted, dueAt, dueDate, updatedAt,
+           (SELECT json_group_array(offsetMinutes) FROM task_reminders WHERE taskId = tasks.id AND enabled = 1) AS reminders
+         FROM tasks WHERE userId = ? AND (dueDate IS NOT NULL OR dueAt IS NOT NULL) AND isCompleted <= ?
+           AND COALESCE(workspaceId, '') IN (SELECT value FROM json_each(?)) ORDER BY id`,
+      )
+      .all(feed.userId, feed.includeCompleted, JSON.stringify(readable.map((id) => id ?? ''))) as (Omit<
+      CalendarTask,
+      'reminders'
+    > & { reminders: string })[]
+    return writeTaskCalendar(
+      tasks.map((task) => ({ ...task, reminders: JSON.parse(task.reminders) })),
+      { ...feed, includeDescription: feed.includeDescription === 1 },
+    )
+  }
+
+  app.get<{ Params: { token: string } }>('/calendar/ics/:token', { config: { open: true } }, (request, reply) => {
+    const feed = db
+      .prepare('SELECT * FROM task_calendars WHERE tokenHash = ? AND enabled = 1')
+      .get(hashOf(request.params.token)) as StoredFeed | undefined
+    if (!feed || auth.userRow(feed.userId)?.isDisabled !== 0) throw notFound()
+    const now = Date.now()
+    if (now - Date.parse(feed.lastAccessedAt ?? '1970-01-01') > 60_000) {
+      db.prepare('UPDATE task_calendars SET lastAccessedAt = ? WHERE id = ?').run(new Date(now).toISOString(), feed.id)
+    }
+    const file = fileOf(feed)
+    const tag = `"${hashOf(file)}"`
+    reply.headers({ 'Content-Type': fileType, 'Cache-Control': 'private, no-cache', ETag: tag })
+    const isKnown = request.headers['if-none-match']?.split(',').some((one) => one.trim().replace(/^W\//, '') === tag)
+    return isKnown ? reply.status(304).send() : reply.send(file)
+  })
+
+  function targetShown(target: StoredTarget): CalendarExportTarget {
+    const { sealedSecret, storedHash, failures, nextTryAt, enabled, usePathStyle, ...rest } = target
+    const publicUrl = storedHash && `${target.publicBaseUrl.replace(/\/+$/, '')}/${keyOf(target)}`
+    return { ...rest, enabled: enabled === 1, usePathStyle: usePathStyle === 1, publicUrl }
+  }
+
+  function target(request: FastifyRequest<One>): StoredTarget {
+    const user = auth.requireUser(request)
+    const found = db
+      .prepare('SELECT * FROM task_calendar_copies WHERE id = ? AND userId = ?')
+      .get(request.params.id, user.id) as StoredTarget | undefined
+    if (!found) throw notFound()
+    return found
+  }
+
+  function storageOf(stored: StoredTarget): Promise<ObjectStorage> {
+    return openObjectStorage({
+      ...stored,
+      secretAccessKey: secrets.unseal(stored.sealedSecret),
+      usePathStyle: stored.usePathStyle === 1,
+      mayBePrivate: auth.userRow(stored.userId)?.role === 'admin',
+    })
+  }
+
+  /** False: the file is still there. Another target may keep it at the same place. */
+  async function removeFile(stored: StoredTarget): Promise<boolean> {
+    const isShared = (
+      db
+        .prepare('SELECT * FROM task_calendar_copies WHERE userId = ? AND id <> ?')
+        .all(stored.userId, stored.id) as StoredTarget[]
+    ).some(
+      (other) => other.endpoint === stored.endpoint && other.bucket === stored.bucket && keyOf(other) === keyOf(stored),
+    )
+    if (isShared || !stored.storedHash) return true
+    try {
+      await (await storageOf(stored)).remove(keyOf(stored))
+      return true
+    } catch (error) {
+      console.warn('A calendar stays in its object storage:', (error as Error).message)
+      return false
+    }
+  }
+
+  app.get('/task-calendar/export-targets', (request) => {
+    const user = auth.requireUser(request)
+    const targets = db.prepare('SELECT * FROM task_calendar_copies WHERE userId = ? ORDER BY rowid').all(user.id)
+    return { targets: (targets as StoredTarget[]).map(targetShown) }
+  })
+
+  app.post('/task-calendar/export-targets', (request) => {
+    const feed = ownFeed(request)
+    const input = inputOf(request.body)
+    if (textOf(input, 'feedId') !== feed.id) throw notFound()
+    const id = randomUUID()
+    const secret = textOf(input, 'secretAccessKey')
+    if (!secret) throw invalid('The secret is missing.', '新建时密钥必填')
+    const fields = { ...fieldsOf(input, undefined), sealedSecret: secrets.seal(secret) }
+    db.prepare(
+      `INSERT INTO task_calendar_copies (id, userId, feedId, ${Object.keys(fields).join(', ')})
+       VALUES (@id, @userId, @feedId, ${Object.keys(fields)
+         .map((name) => `@${name}`)
+         .join(', ')})`,
+    ).run({ id, userId: feed.userId, feedId: feed.id, ...fields })
+    return {
+      target: targetShown(db.prepare('SELECT * FROM task_calendar_copies WHERE id = ?').get(id) as StoredTarget),
+    }
+  })
+
+  app.put<One>('/task-calendar/export-targets/:id', async (request) => {
+    const stored = target(request)
+    const input = inputOf(request.body)
+    const secret = textOf(input, 'secretAccessKey')
+    const next = {
+      ...stored,
+      ...fieldsOf(input, stored),
+      ...(secret && { sealedSecret: secrets.seal(secret) }),
+      failures: 0,
+      nextTryAt: null,
+    }
+    const isElsewhere =
+      next.endpoint !== stored.endpoint || next.bucket !== stored.bucket || keyOf(next) !== keyOf(stored)
+    if (isElsewhere) next.storedHash = null
+    const names = Object.keys(next).filter((name) => name !== 'id')
+    db.prepare(
+      `UPDATE task_calendar_copies SET ${names.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`,
+    ).run(next)
+    const fileRemains = isElsewhere && !(await removeFile(stored))
+    return { target: targetShown(next), ...(fileRemains && { fileRemains }) }
+  })
+
+  /** The target goes whatever its storage says. */
+  app.delete<One>('/task-calendar/export-targets/:id', async (request) => {
+    const stored = target(request)
+    const isGone = await removeFile(stored)
+    db.prepare('DELETE FROM task_calendar_copies WHERE id = ?').run(stored.id)
+    return { success: true, ...(!isGone && { fileRemains: true }) }
+  })
+
+  const reasonOf = (error: unknown, request?: FastifyRequest) =>
+    error instanceof Refusal && request && speaksChinese(request) ? error.said.zh : (error as Error).message
+
+  app.post<One>('/task-calendar/export-targets/:id/test', async (request) => {
+    const stored = target(request)
+    try {
+      await (await storageOf(stored)).test(keyOf(stored).replace(/[^/]*$/, ''))
+      return { ok: true }
+    } catch (error) {
+      return { ok: false, error: reasonOf(error, request) }
+    }
+  })
+
+  /** Undefined when all went well. */
+  async function copy(stored: StoredTarget, file: string): Promise<unknown> {
+    const now = new Date()
+    try {
+      await (await storageOf(stored)).put(keyOf(stored), file, fileType, 'public, max-age=300')
+      db.prepare(
+        `UPDATE task_calendar_copies SET lastStatus = 'success', lastError = NULL, lastExportAt = ?, storedHash = ?,
+           failures = 0, nextTryAt = NULL WHERE id = ?`,
+      ).run(now.toISOString(), hashOf(file), stored.id)
+      return undefined
+    } catch (error) {
+      const pause = Math.min(longestPause, round * 2 ** stored.failures)
+      db.prepare(
+        `UPDATE task_calendar_copies SET lastStatus = 'failed', lastError = ?, lastExportAt = ?, failures = failures + 1,
+           nextTryAt = ? WHERE id = ?`,
+      ).run(reasonOf(error).slice(0, 1000), now.toISOString(), new Date(now.getTime() + pause).toISOString(), stored.id)
+      return error
+    }
+  }
+
+  app.post<One>('/task-calendar/export-targets/:id/export-now', async (request) => {
+    const stored = target(request)
+    const error = await copy(stored, fileOf(ownFeed(request)))
+    return error === undefined ? { success: true } : { success: false, error: reasonOf(error, request) }
+  })
+
+  let isCopying = false
+  async function copyAll() {
+    if (isCopying) return
+    isCopying = true
+    try {
+      const due = db
+        .prepare(
+          `SELECT task_calendar_copies.* FROM task_calendar_copies JOIN task_calendars ON task_calendars.id = feedId
+           WHERE task_calendar_copies.enabled = 1 AND task_calendars.enabled = 1 AND COALESCE(nextTryAt, '') <= ?`,
+        )
+        .all(new Date().toISOString()) as StoredTarget[]
+      for (const stored of due) {
+        const feed = feedOf(stored.userId)
+        const file = feed && auth.userRow(stored.userId)?.isDisabled === 0 ? fileOf(feed) : undefined
+        if (file && hashOf(file) !== stored.storedHash) await copy(stored, file)
+      }
+    } catch (error) {
+      console.error('Copying the calendars failed:', error)
+    } finally {
+      isCopying = false
+    }
+  }
+  const timer = setInterval(copyAll, round).unref()
+  app.addHook('onClose', async () => clearInterval(timer))
+}
+
+function fieldsOf(input: Input, stored: StoredTarget | undefined) {
+  const text = (name: keyof StoredTarget & string, isRequired = false) => {
+    const value = (textOf(input, name) ?? String(stored?.[name] ?? '')).trim()
+    if (isRequired && !value) throw invalid('Please fill in all required fields.', '请填写所有必填字段')
+    return value.slice(0, 2000)
+  }
+  const address = (name: 'endpoint' | 'publicBaseUrl') => {
+    const value = text(name, true)
+    if (!/^https?:\/\//i.test(value) || !URL.canParse(value)) {
+      throw invalid('Addresses begin with http or https.', '地址必须以 http 或 https 开头')
+    }
+    return value
+  }
+  return {
+    name: text('name'),
+    enabled: flagOf(input, 'enabled') ?? stored?.enabled ?? 1,
+    endpoint: address('endpoint'),
+    region: text('region'),
+    bucket: text('bucket', true),
+    accessKeyId: text('accessKeyId', true),
+    pathPrefix: text('pathPrefix'),
+    publicBaseUrl: address('publicBaseUrl'),
+    usePathStyle: flagOf(input, 'forcePathStyle') ?? stored?.usePathStyle ?? 1,
+  }
+}

@@ -1,0 +1,167 @@
+import { randomUUID } from 'node:crypto'
+import { isDateKey } from '@/lib/dateKeys'
+import { type DayPlan, normalizeDayPlanIds } from '@/tasks/planning/myDay'
+import type { Asker, Thing } from '../access'
+import { type Input, inputOf, numberOf, textOf } from '../input'
+import { invalid, notFound } from '../refusal'
+import type { RouteFamily } from '../services'
+import { createTaskStore } from '../tasks/tasks'
+
+type InSpace = { Querystring: { workspaceId?: string } }
+type One = { Params: { id: string } }
+
+const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, tasks.title AS taskTitle, tasks.isCompleted,
+  tasks.estimatedMinutes`
+
+/** What each user means to do on a day, and at which hour. The tasks themselves keep their dates. */
+export const taskPlanRoutes: RouteFamily = (app, services) => {
+  const { db, auth, access: everywhere, transaction } = services
+  const store = createTaskStore(services)
+
+  function dayPlan(user: Asker, space: Thing, date: string): DayPlan {
+    const row = db
+      .prepare(
+        'SELECT taskIds, focusTaskIds, updatedAt FROM task_day_plans WHERE userId = ? AND space = ? AND date = ?',
+      )
+      .get(user.id, space.workspaceId ?? 'personal', date) as Record<keyof DayPlan, string> | undefined
+    const ids = (text = '[]') => JSON.parse(text) as string[]
+    return {
+      date,
+      workspaceId: space.workspaceId ?? 'personal',
+      ...normalizeDayPlanIds(ids(row?.taskIds), ids(row?.focusTaskIds), readable(user, space, ids(row?.taskIds))),
+      updatedAt: row?.updatedAt ?? null,
+    }
+  }
+
+  /** Of these tasks, those that are still there for the user. */
+  function readable(user: Asker, space: Thing, ids: readonly string[]): Set<string> {
+    const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+    return new Set(
+      db
+        .prepare(`SELECT id FROM tasks WHERE ${where} AND id IN (SELECT value FROM json_each(?))`)
+        .pluck()
+        .all(...values, JSON.stringify(ids)) as string[],
+    )
+  }
+
+  app.get<{ Querystring: InSpace['Querystring'] & { date?: string } }>(
+    '/user-preferences/task-day-plans',
+    (request) => {
+      const user = auth.requireUser(request)
+      return dayPlan(user, store.access.openSpace(user, request.query.workspaceId), dayOf(request.query))
+    },
+  )
+
+  app.put('/user-preferences/task-day-plans', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = store.access.openSpace(user, textOf(input, 'workspaceId'))
+    const date = dayOf(input)
+    const sent = idsOf(input, 'taskIds')
+    const { taskIds, focusTaskIds } = normalizeDayPlanIds(
+      sent,
+      idsOf(input, 'focusTaskIds'),
+      readable(user, space, sent),
+    )
+    db.prepare(
+      `INSERT OR REPLACE INTO task_day_plans (userId, workspaceId, date, taskIds, focusTaskIds, updatedAt)
+       VALUES (?, ?, ?, ?, ?, ?)`,
+    ).run(
+      user.id,
+      space.workspaceId,
+      date,
+      JSON.stringify(taskIds),
+      JSON.stringify(focusTaskIds),
+      new Date().toISOString(),
+    )
+    return dayPlan(user, space, date)
+  })
+
+  /** By their start: an hour that reaches past midnight belongs to the day it begins on. */
+  app.get<{ Querystring: InSpace['Querystring'] & { from?: string; to?: string } }>(
+    '/user-preferences/task-time-blocks',
+    (request) => {
+      const user = auth.requireUser(request)
+      const space = store.access.openSpace(user, request.query.workspaceId)
+      const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
+      const blocks = db
+        .prepare(
+          `SELECT ${blockFields} FROM task_time_blocks JOIN tasks ON tasks.id = taskId
+           WHERE task_time_blocks.userId = ? AND startAt >= ? AND startAt < ? AND ${where} ORDER BY startAt, endAt`,
+        )
+        .all(user.id, instantOf(request.query, 'from'), instantOf(request.query, 'to'), ...values)
+      return { blocks }
+    },
+  )
+
+  function block(user: Asker, id: string) {
+    const found = db
+      .prepare(
+        `SELECT ${blockFields} FROM task_time_blocks JOIN tasks ON tasks.id = taskId
+         WHERE task_time_blocks.id = ? AND task_time_blocks.userId = ?`,
+      )
+      .get(id, user.id) as { id: string; taskId: string } | undefined
+    if (!found) throw notFound()
+    store.task(user, found.taskId, 'read')
+    return found
+  }
+
+  app.post('/user-preferences/task-time-blocks', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const task = store.task(user, textOf(input, 'taskId') ?? '', 'read')
+    const id = randomUUID()
+    db.prepare(
+      'INSERT INTO task_time_blocks (id, userId, taskId, startAt, endAt, timeZone) VALUES (?, ?, ?, ?, ?, ?)',
+    ).run(id, user.id, task.id, ...rangeOf(input))
+    return block(user, id)
+  })
+
+  app.put<One>('/user-preferences/task-time-blocks/:id', (request) => {
+    const user = auth.requireUser(request)
+    const { id } = block(user, request.params.id)
+    const range = rangeOf(inputOf(request.body))
+    db.prepare('UPDATE task_time_blocks SET startAt = ?, endAt = ?, timeZone = ? WHERE id = ?').run(...range, id)
+    return block(user, id)
+  })
+
+  app.delete<One>('/user-preferences/task-time-blocks/:id', (request) => {
+    const { id } = block(auth.requireUser(request), request.params.id)
+    db.prepare('DELETE FROM task_time_blocks WHERE id = ?').run(id)
+    return { success: true }
+  })
+
+  /** The estimate is the task's own, for everybody who sees it. */
+  app.put<One>('/user-preferences/task-time-blocks/tasks/:id/estimate', (request) => {
+    const user = auth.requireUser(request)
+    const estimatedMinutes = numberOf(inputOf(request.body), 'estimatedMinutes') ?? null
+    return transaction(
+      () => store.update(request, user, store.task(user, request.params.id, 'write'), { estimatedMinutes }).task,
+    )
+  })
+}
+
+function dayOf(input: Input): string {
+  const date = textOf(input, 'date')
+  if (!date || !isDateKey(date)) throw invalid('A day is written as YYYY-MM-DD.', '日期的格式应为 YYYY-MM-DD')
+  return date
+}
+
+function idsOf(input: Input, name: string): string[] {
+  const ids = input[name]
+  if (Array.isArray(ids) && ids.every((id) => typeof id === 'string')) return ids
+  throw invalid(`The field "${name}" must be a list of ids.`, `字段“${name}”必须是标识列表`)
+}
+
+function instantOf(input: Input, name: string): string {
+  const time = Date.parse(textOf(input, name) ?? '')
+  if (Number.isNaN(time)) throw invalid(`The field "${name}" is no time.`, `字段“${name}”不是有效的时间`)
+  return new Date(time).toISOString()
+}
+
+function rangeOf(input: Input): [startAt: string, endAt: string, timeZone: string] {
+  const startAt = instantOf(input, 'startAt')
+  const endAt = instantOf(input, 'endAt')
+  if (endAt <= startAt) throw invalid('The end must lie after the start.', '结束时间必须晚于开始时间')
+  return [startAt, endAt, textOf(input, 'timeZone')?.slice(0, 100) || 'UTC']
+}
