@@ -72,13 +72,15 @@ export const confirmedNoteWrites = {
 }
 
 export interface TaskActivityEvent {
+  id: string
   taskId: string
+  taskTitle: string
   eventType: 'created' | 'completed'
+  userId: string
+  workspaceId: string | null
+  projectId: string | null
   occurredAt: string
-  taskTitle?: string
-  userId?: string
-  workspaceId?: string | null
-  projectId?: string | null
+  createdAt: string
 }
 
 export const taskHistory = {

@@ -85,6 +85,7 @@ export const zhCNGaps = {
   },
   habits: {
     confirmDelete: '永久删除该习惯？该操作会同时删除全部打卡历史，且无法恢复。',
+    toast: { actionFailed: '操作失败，请稍后重试' },
   },
   common: {
     back: '返回',
@@ -427,6 +428,7 @@ export const enGaps = {
   },
   habits: {
     confirmDelete: 'Permanently delete this habit? All check-in history will also be deleted and cannot be restored.',
+    toast: { actionFailed: 'The action failed. Please try again later.' },
   },
   tasks: {
     capture: {

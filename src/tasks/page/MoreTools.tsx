@@ -5,6 +5,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
+import { CalendarDialogs } from '../calendarFeed/CalendarDialogs'
 import { offeredViewKinds, type TaskViewKind } from './navigation'
 import { planningScreens } from './planningScreens'
 
@@ -25,34 +26,37 @@ export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
     action()
   }
   return (
-    <Popover
-      open={isOpen}
-      onOpenChange={setOpen}
-      align="end"
-      label={t('tasks.moreTools')}
-      className={hasPanels ? 'max-h-[70dvh] w-90 max-w-[94vw] overflow-y-auto' : 'w-56'}
-      trigger={
-        <Button variant="ghost" icon={<Wrench />} className="h-10">
-          <span className="max-md:sr-only">{t('tasks.moreTools')}</span>
-          {ReminderCenter && badge > 0 && <Badge>{badge}</Badge>}
-          <ChevronDown aria-hidden className="size-3.5 text-faint" />
-        </Button>
-      }
-    >
-      <button type="button" className="ui-menu-item w-full" onClick={choose(onTemplates)}>
-        <LayoutTemplate aria-hidden />
-        {t('tasks.templates.button')}
-      </button>
-      {ReminderCenter && (
-        <button type="button" className="ui-menu-item w-full" onClick={choose(onReminders)}>
-          <Bell aria-hidden />
-          {t('tasks.reminderCenter.open')}
+    <>
+      <CalendarDialogs />
+      <Popover
+        open={isOpen}
+        onOpenChange={setOpen}
+        align="end"
+        label={t('tasks.moreTools')}
+        className="w-56"
+        trigger={
+          <Button variant="ghost" icon={<Wrench />} className="h-10">
+            <span className="max-md:sr-only">{t('tasks.moreTools')}</span>
+            {ReminderCenter && badge > 0 && <Badge>{badge}</Badge>}
+            <ChevronDown aria-hidden className="size-3.5 text-faint" />
+          </Button>
+        }
+      >
+        <button type="button" className="ui-menu-item w-full" onClick={choose(onTemplates)}>
+          <LayoutTemplate aria-hidden />
+          {t('tasks.templates.button')}
         </button>
-      )}
-      {hasPanels && <hr className="ui-separator" />}
-      {CalendarFeedPanel && <CalendarFeedPanel />}
-      {CalendarExportTargetsPanel && <CalendarExportTargetsPanel />}
-    </Popover>
+        {ReminderCenter && (
+          <button type="button" className="ui-menu-item w-full" onClick={choose(onReminders)}>
+            <Bell aria-hidden />
+            {t('tasks.reminderCenter.open')}
+          </button>
+        )}
+        {hasPanels && <hr className="ui-separator" />}
+        {CalendarFeedPanel && <CalendarFeedPanel />}
+        {CalendarExportTargetsPanel && <CalendarExportTargetsPanel />}
+      </Popover>
+    </>
   )
 }
 

@@ -63,4 +63,15 @@ export const planningScreens: Partial<PlanningScreens> = {
   TaskKanbanBoard: onFirstUse(async () => (await import('../board/TaskKanbanBoard')).TaskKanbanBoard),
   TaskMonthCalendar: onFirstUse(async () => (await import('../month/TaskMonthCalendar')).TaskMonthCalendar),
   TaskGanttView: onFirstUse(async () => (await import('../timeline/TaskGanttView')).TaskGanttView),
+  ReminderCenter: onFirstUse(async () => (await import('../reminderCenter/ReminderCenter')).ReminderCenter),
+  CalendarFeedPanel: onFirstUse(async () => (await import('../calendarFeed/CalendarFeedPanel')).CalendarFeedPanel),
+  CalendarExportTargetsPanel: onFirstUse(
+    async () => (await import('../calendarFeed/CalendarFeedPanel')).CalendarExportTargetsPanel,
+  ),
+  HabitRow: onFirstUse(async () => (await import('../habits/HabitRow')).HabitRow),
+  HabitStatsStrip: onFirstUse(async () => (await import('../habits/HabitStatsStrip')).HabitStatsStrip),
+  TaskStatsPage: onFirstUse(async () => (await import('../stats/TaskStatsPage')).TaskStatsPage),
+  TaskInbox: onFirstUse(async () => (await import('../inbox/TaskInbox')).TaskInbox),
+  MyDay: onFirstUse(async () => (await import('../myDay/MyDay')).MyDay),
+  TaskTimePlanner: onFirstUse(async () => (await import('../planner/TaskTimePlanner')).TaskTimePlanner),
 }

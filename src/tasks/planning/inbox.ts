@@ -1,4 +1,5 @@
 import type { Task } from '@/api/routes/tasks'
+import { parseServerTimestamp } from '@/lib/serverTime'
 
 /** null: the task has no due date. */
 export function formatTaskDueLabel({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>, isChinese: boolean) {
@@ -13,8 +14,8 @@ export function formatTaskDueLabel({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'due
 }
 
 export function formatRelativeHours(instant: string, isChinese: boolean, now = Date.now()): string {
-  const time = new Date(instant).getTime()
-  if (Number.isNaN(time)) return ''
+  const time = parseServerTimestamp(instant)
+  if (!time) return ''
   const hours = Math.round((time - now) / 3_600_000)
   return new Intl.RelativeTimeFormat(isChinese ? 'zh-CN' : undefined, { numeric: 'auto' }).format(hours, 'hour')
 }

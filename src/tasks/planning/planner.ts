@@ -8,7 +8,8 @@ export interface TimeBlock {
   endAt: string
 }
 
-export const PLANNER_DURATION_PRESETS = [15, 30, 45, 60, 90, 120, 180] as const
+export const PLANNER_ESTIMATE_PRESETS = [15, 30, 45, 60, 90, 120, 180] as const
+export const PLANNER_BLOCK_LENGTHS = [...PLANNER_ESTIMATE_PRESETS, 240] as const
 /** Planned minutes that fill a day. */
 export const PLANNER_DAY_CAPACITY_MINUTES = 8 * 60
 
@@ -71,4 +72,19 @@ export function formatPlannerDayLabel(day: string, isChinese: boolean): string {
     day: 'numeric',
     weekday: 'short',
   }).format(parseLocalDateKey(day))
+}
+
+/** Minutes covered by at least one block. */
+export function occupiedMinutes(blocks: readonly Pick<TimeBlock, 'startAt' | 'endAt'>[]): number {
+  let covered = 0
+  let until = Number.NEGATIVE_INFINITY
+  const ranges = blocks
+    .map(({ startAt, endAt }) => [Date.parse(startAt), Date.parse(endAt)] as const)
+    .filter(([start, end]) => end > start)
+    .sort(([a], [b]) => a - b)
+  for (const [start, end] of ranges) {
+    covered += Math.max(0, end - Math.max(start, until))
+    until = Math.max(until, end)
+  }
+  return Math.round(covered / 60_000)
 }

@@ -15,7 +15,7 @@ export function percentOf(part: number, total: number): number {
 
 /** Ever stronger, from nothing on that day to four and more. */
 export function heatmapColorClass(count: number): string {
-  const levels = ['bg-field', 'bg-success/25', 'bg-success/45', 'bg-success/70', 'bg-success']
+  const levels = ['bg-hover', 'bg-success/25', 'bg-success/45', 'bg-success/70', 'bg-success']
   return levels[Math.min(4, Math.max(0, count))] as string
 }
 
@@ -28,6 +28,6 @@ export function checkinStatusClass(status: CheckinStatus | null | undefined): st
     case 'failure':
       return 'bg-danger/15 text-danger'
     default:
-      return 'bg-field text-secondary'
+      return 'bg-hover text-secondary'
   }
 }

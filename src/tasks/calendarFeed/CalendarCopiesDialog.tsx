@@ -1,0 +1,200 @@
+import { Plus } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { CalendarExportTarget, NewCalendarExportTarget } from '@/api/routes/habits'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { Spinner } from '@/ui/Spinner'
+import { useFreshLoad } from '../panels/useFreshLoad'
+import { CalendarExportTargetForm, type TargetFields } from './CalendarExportTargetForm'
+import { CalendarExportTargetRow } from './CalendarExportTargetRow'
+import { copyTexts } from './copyTexts'
+
+const emptyTarget: TargetFields = {
+  name: '',
+  enabled: true,
+  endpoint: '',
+  region: 'auto',
+  bucket: '',
+  accessKeyId: '',
+  secretAccessKey: '',
+  pathPrefix: 'sorna-calendar',
+  publicBaseUrl: '',
+  usePathStyle: true,
+}
+
+/** Copies of the calendar in object storages, for calendars that can't reach this server. */
+export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
+  const { text } = useInlineTexts(copyTexts)
+  const [targets, setTargets] = useState<readonly CalendarExportTarget[]>([])
+  const [state, setState] = useState<'loading' | 'failed' | 'ready'>('loading')
+  const [form, setForm] = useState<{ id: string | null; fields: TargetFields } | null>(null)
+  const [isSaving, setSaving] = useState(false)
+  const [busyId, setBusyId] = useState<string | null>(null)
+  const { run } = useFreshLoad()
+
+  const load = useCallback(async () => {
+    try {
+      const answer = await run(() => api.calendarExportTargets.list())
+      if (!answer) return
+      setTargets(answer.value.targets)
+      setState('ready')
+    } catch (error) {
+      console.error('Failed to load the export targets:', error)
+      setState('failed')
+    }
+  }, [run])
+  useEffect(() => {
+    void load()
+  }, [load])
+
+  const fail = (error: unknown, otherwise: keyof typeof copyTexts) =>
+    toast.error((error instanceof Error && error.message) || text(otherwise))
+
+  async function save() {
+    if (!form) return
+    const { id, fields } = form
+    const { usePathStyle, ...rest } = fields
+    if (!fields.endpoint || !fields.bucket || !fields.accessKeyId || !fields.publicBaseUrl) {
+      toast.error(text('required'))
+      return
+    }
+    if (!id && !fields.secretAccessKey) {
+      toast.error(text('secretRequired'))
+      return
+    }
+    setSaving(true)
+    try {
+      const body: Omit<NewCalendarExportTarget, 'feedId'> = { ...rest, forcePathStyle: usePathStyle }
+      if (id) tellOfFile(await api.calendarExportTargets.update(id, body))
+      else {
+        const { feed } = await api.taskCalendarFeed.get()
+        if (!feed) {
+          toast.error(text('feedFirst'))
+          setSaving(false)
+          return
+        }
+        await api.calendarExportTargets.create({ ...body, feedId: feed.id })
+      }
+      toast.success(text(id ? 'updated' : 'created'))
+      setForm(null)
+      await load()
+    } catch (error) {
+      fail(error, 'failed')
+    }
+    setSaving(false)
+  }
+
+  /** A storage may refuse to give up the old file, which then stays public. */
+  function tellOfFile(answer: object) {
+    if ('fileRemains' in answer) toast.error(text('fileRemains'))
+  }
+
+  async function act(target: CalendarExportTarget, action: () => Promise<void>, failure: keyof typeof copyTexts) {
+    setBusyId(target.id)
+    try {
+      await action()
+    } catch (error) {
+      fail(error, failure)
+    }
+    setBusyId(null)
+    await load()
+  }
+
+  async function remove(target: CalendarExportTarget) {
+    if (!(await showConfirmDialog({ title: text('confirmRemove'), danger: true }))) return
+    await act(
+      target,
+      async () => {
+        tellOfFile(await api.calendarExportTargets.delete(target.id))
+        toast.success(text('removed'))
+      },
+      'removeFailed',
+    )
+  }
+  const test = (target: CalendarExportTarget) =>
+    act(
+      target,
+      async () => {
+        const { ok, error } = await api.calendarExportTargets.test(target.id)
+        if (!ok) throw new Error(error)
+        toast.success(text('tested'))
+      },
+      'testFailed',
+    )
+  const exportNow = (target: CalendarExportTarget) =>
+    act(
+      target,
+      async () => {
+        const { success, error } = await api.calendarExportTargets.exportNow(target.id)
+        if (!success) throw new Error(error)
+        toast.success(text('exported'))
+      },
+      'exportFailed',
+    )
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      title={text('title')}
+      description={text('intro')}
+      footer={
+        <Button icon={<Plus />} onClick={() => setForm({ id: null, fields: emptyTarget })}>
+          {text('add')}
+        </Button>
+      }
+    >
+      {state === 'loading' && (
+        <div className="grid h-32 place-items-center text-tertiary">
+          <Spinner label={text('loading')} />
+        </div>
+      )}
+      {state === 'failed' && (
+        <EmptyState
+          failed
+          title={text('loadFailed')}
+          action={
+            <Button size="sm" variant="outline" onClick={load}>
+              {text('retry')}
+            </Button>
+          }
+        />
+      )}
+      {state === 'ready' && targets.length === 0 && <EmptyState title={text('none')} description={text('noneHint')} />}
+      <ul className="divide-y divide-line">
+        {targets.map((target) => (
+          <li key={target.id}>
+            <CalendarExportTargetRow
+              target={target}
+              loading={busyId === target.id}
+              onEdit={() => setForm({ id: target.id, fields: { ...target, secretAccessKey: '' } })}
+              onDelete={() => remove(target)}
+              onTest={() => test(target)}
+              onExportNow={() => exportNow(target)}
+              onCopyUrl={async (url) => {
+                if (await copyTextToClipboard(url)) toast.success(text('copied'))
+                else toast.error(text('copyFailed'))
+              }}
+            />
+          </li>
+        ))}
+      </ul>
+      <p className="pt-3 text-sm text-tertiary">{text('outro')}</p>
+      {form && (
+        <CalendarExportTargetForm
+          form={form.fields}
+          setForm={(fields) => setForm({ ...form, fields })}
+          isEdit={form.id !== null}
+          saving={isSaving}
+          onSubmit={save}
+          onClose={() => setForm(null)}
+        />
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,86 @@
+import { useId } from 'react'
+import type { NewCalendarExportTarget } from '@/api/routes/habits'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Dialog } from '@/ui/Dialog'
+import { Input } from '@/ui/Input'
+import { copyTexts } from './copyTexts'
+
+export type TargetFields = Omit<NewCalendarExportTarget, 'feedId' | 'forcePathStyle'> & { usePathStyle: boolean }
+
+interface CalendarExportTargetFormProps {
+  form: TargetFields
+  setForm(form: TargetFields): void
+  isEdit: boolean
+  saving: boolean
+  onSubmit(): void
+  onClose(): void
+}
+
+export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
+  const { form, setForm, isEdit, saving, onSubmit, onClose } = props
+  const { text } = useInlineTexts(copyTexts)
+  const id = useId()
+  const fields = [
+    ['name', text('name'), text('namePlaceholder')],
+    ['endpoint', 'Endpoint *', 'https://s3.example.com'],
+    ['region', 'Region', 'auto'],
+    ['bucket', 'Bucket *', 'sorna'],
+    ['accessKeyId', 'Access Key ID *', 'AKIAIOSFODNN7EXAMPLE'],
+    [
+      'secretAccessKey',
+      `Secret Access Key *${isEdit ? ` ${text('keepSecret')}` : ''}`,
+      isEdit ? text('unchanged') : 'wJalrXUtnFEMI/K7MDENG/bPxRfiCYEXAMPLEKEY',
+    ],
+    ['pathPrefix', 'Path Prefix', 'sorna-calendar'],
+    ['publicBaseUrl', 'Public Base URL *', 'https://cdn.example.com/sorna'],
+  ] as const
+  return (
+    <Dialog
+      open
+      size="sm"
+      onOpenChange={(open) => !open && onClose()}
+      title={text(isEdit ? 'editTitle' : 'addTitle')}
+      footer={
+        <>
+          <Button variant="ghost" disabled={saving} onClick={onClose}>
+            {text('cancel')}
+          </Button>
+          <Button busy={saving} disabled={saving} onClick={onSubmit}>
+            {text(isEdit ? 'save' : 'create')}
+          </Button>
+        </>
+      }
+    >
+      <div className="space-y-3">
+        {fields.map(([name, label, placeholder]) => (
+          <div key={name}>
+            <label htmlFor={`${id}${name}`} className="block pb-1 text-secondary">
+              {label}
+            </label>
+            <Input
+              id={`${id}${name}`}
+              type={name === 'secretAccessKey' ? 'password' : 'text'}
+              autoComplete="off"
+              value={form[name]}
+              placeholder={placeholder}
+              onChange={(event) => setForm({ ...form, [name]: event.target.value })}
+            />
+          </div>
+        ))}
+        <Checkbox
+          checked={form.usePathStyle}
+          label={text('pathStyle')}
+          onCheckedChange={(usePathStyle) => setForm({ ...form, usePathStyle })}
+        />
+        <Checkbox
+          checked={form.enabled}
+          label={text('enabled')}
+          onCheckedChange={(enabled) => setForm({ ...form, enabled })}
+        />
+        <p className="text-sm text-tertiary">{text('sealed')}</p>
+      </div>
+    </Dialog>
+  )
+}

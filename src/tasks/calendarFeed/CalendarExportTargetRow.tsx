@@ -1,0 +1,94 @@
+import clsx from 'clsx'
+import { Check, Copy, Link, Pencil, Trash2, X } from 'lucide-react'
+import { useState } from 'react'
+import type { CalendarExportTarget } from '@/api/routes/habits'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { copyTexts } from './copyTexts'
+
+interface CalendarExportTargetRowProps {
+  target: CalendarExportTarget
+  /** An action on this target runs. */
+  loading: boolean
+  onEdit(): void
+  onDelete(): void
+  onTest(): void
+  onExportNow(): void
+  onCopyUrl(url: string): void
+}
+
+export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
+  const { target, loading, onEdit, onDelete, onTest, onExportNow, onCopyUrl } = props
+  const { text } = useInlineTexts(copyTexts)
+  const [isErrorShown, setErrorShown] = useState(false)
+  const { endpoint, bucket, pathPrefix, userId, feedId, lastStatus, lastExportAt, lastError, publicUrl } = target
+  const isSuccess = lastStatus === 'success'
+  return (
+    <div className="space-y-1.5 py-3">
+      <div className="flex items-center gap-2">
+        <span
+          aria-hidden
+          className={clsx('size-2 shrink-0 rounded-full', target.enabled ? 'bg-success' : 'bg-faint')}
+        />
+        <span className="min-w-0 truncate font-medium">{target.name || text('unnamed')}</span>
+        <Badge>S3</Badge>
+        <span className="flex-1" />
+        <IconButton label={text('edit')} disabled={loading} onClick={onEdit}>
+          <Pencil />
+        </IconButton>
+        <IconButton label={text('remove')} disabled={loading} onClick={onDelete}>
+          <Trash2 />
+        </IconButton>
+      </div>
+      <p className="break-all text-sm text-tertiary">
+        {`Endpoint: ${endpoint}`}
+        <br />
+        {`Bucket: ${bucket}`}
+        {pathPrefix && (
+          <>
+            <br />
+            {`Path: ${pathPrefix}/${userId}/${feedId}.ics`}
+          </>
+        )}
+      </p>
+      {lastStatus && (
+        <p className={clsx('flex flex-wrap items-center gap-1.5 text-sm', isSuccess ? 'text-success' : 'text-danger')}>
+          {isSuccess ? <Check aria-hidden className="size-3.5" /> : <X aria-hidden className="size-3.5" />}
+          {text(isSuccess ? 'exported' : 'exportFailed')}
+          {lastExportAt && <span className="text-tertiary">{new Date(lastExportAt).toLocaleString()}</span>}
+          {lastError && (
+            <button type="button" className="underline" onClick={() => setErrorShown(!isErrorShown)}>
+              {text(isErrorShown ? 'hide' : 'details')}
+            </button>
+          )}
+        </p>
+      )}
+      {isErrorShown && lastError && <p className="break-all text-sm text-tertiary">{lastError}</p>}
+      {publicUrl && (
+        <p className="flex items-center gap-1.5 text-sm">
+          <Link aria-hidden className="size-3.5 shrink-0 text-tertiary" />
+          {/^https?:\/\//i.test(publicUrl) ? (
+            <a href={publicUrl} target="_blank" rel="noopener noreferrer" className="truncate text-accent-strong">
+              {publicUrl}
+            </a>
+          ) : (
+            <span className="truncate">{publicUrl}</span>
+          )}
+          <IconButton label={text('copyLink')} onClick={() => onCopyUrl(publicUrl)}>
+            <Copy />
+          </IconButton>
+        </p>
+      )}
+      <div className="flex gap-2">
+        <Button size="sm" variant="outline" busy={loading} disabled={loading} onClick={onTest}>
+          {text('test')}
+        </Button>
+        <Button size="sm" variant="outline" busy={loading} disabled={loading} onClick={onExportNow}>
+          {text('exportNow')}
+        </Button>
+      </div>
+    </div>
+  )
+}

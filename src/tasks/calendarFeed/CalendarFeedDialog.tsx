@@ -1,0 +1,171 @@
+import clsx from 'clsx'
+import { Copy } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { CalendarFeedChange } from '@/api/routes/habits'
+import { getBaseUrl } from '@/api/serverAddress'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { useCalendarFeed } from './useCalendarFeed'
+
+const alarms = [0, 5, 10, 30, 60, 1440] as const
+
+const hints = {
+  subscribe: [
+    '在 iOS/macOS 日历 app 中选择「添加订阅」并粘贴上方链接',
+    'In the calendar app of iOS or macOS choose "Add Subscription" and paste the link above',
+  ],
+  loopback: [
+    '当前订阅地址是本机地址，手机系统日历无法访问。请改用公网域名或局域网 IP。',
+    "This address leads to this computer alone, and a phone's calendar can't reach it. Use a public name or the address in your network.",
+  ],
+} as const
+
+/** Where calendar programs fetch the tasks; empty without a token. */
+export function calendarLink(token: string | undefined, baseUrl: string, origin: string): string {
+  if (!token) return ''
+  return `${new URL(baseUrl.replace(/\/api\/?$/, '') || origin, origin).href.replace(/\/$/, '')}/api/calendar/ics/${token}`
+}
+
+export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(hints)
+  const { feed, state, action, load, act, create } = useCalendarFeed()
+  const link = calendarLink(feed?.token, getBaseUrl(), location.origin)
+  const update = (changes: CalendarFeedChange, name: 'update' | 'disable' = 'update') =>
+    act(name, () => api.taskCalendarFeed.update(changes), 'tasks.calendarFeed.updated')
+
+  async function copy(value: string) {
+    if (await copyTextToClipboard(value)) toast.success(t('tasks.calendarFeed.copied'))
+    else toast.error(t('common.copyFailed'))
+  }
+  async function disable() {
+    const title = t('tasks.calendarFeed.disable')
+    const isSure = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmDisable') })
+    if (isSure) await update({ enabled: false }, 'disable')
+  }
+  async function rotate() {
+    const title = t('tasks.calendarFeed.rotate')
+    const isSure = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmRotate'), danger: true })
+    if (isSure) await act('rotate', () => api.taskCalendarFeed.rotateToken(), 'tasks.calendarFeed.rotated')
+  }
+
+  return (
+    <Dialog
+      open
+      size="sm"
+      onOpenChange={(open) => !open && onClose()}
+      title={t('tasks.calendarFeed.title')}
+      description={t('tasks.calendarFeed.description')}
+    >
+      {state === 'failed' ? (
+        <EmptyState
+          failed
+          title={t('tasks.calendarFeed.error')}
+          action={<Button onClick={load}>{t('tasks.reminderCenter.retry')}</Button>}
+        />
+      ) : state === 'loading' ? (
+        <div className="grid h-40 place-items-center text-tertiary">
+          <Spinner />
+        </div>
+      ) : !feed ? (
+        <Button busy={action === 'create'} onClick={create}>
+          {t('tasks.calendarFeed.enable')}
+        </Button>
+      ) : (
+        <div className="space-y-4">
+          <p className="flex items-center gap-2">
+            <span aria-hidden className={clsx('size-2 rounded-full', feed.enabled ? 'bg-success' : 'bg-faint')} />
+            {t(feed.enabled ? 'tasks.calendarFeed.active' : 'tasks.calendarFeed.disabled')}
+            {feed.lastAccessedAt && (
+              <span className="ml-auto text-sm text-tertiary">
+                {`${t('tasks.calendarFeed.lastAccess')}: ${new Date(feed.lastAccessedAt).toLocaleDateString()}`}
+              </span>
+            )}
+          </p>
+          <div className="space-y-2">
+            <p className="text-secondary">{t('tasks.calendarFeed.link')}</p>
+            {[link, link.replace(/^https?:\/\//, 'webcal://')].map((address) => (
+              <div key={address} className="flex gap-1">
+                <Input
+                  readOnly
+                  value={address}
+                  aria-label={t('tasks.calendarFeed.link')}
+                  onFocus={(event) => event.target.select()}
+                />
+                <IconButton label={t('common.copy')} size="lg" onClick={() => copy(address)}>
+                  <Copy />
+                </IconButton>
+              </div>
+            ))}
+            <p className="text-sm text-tertiary">{text('subscribe')}</p>
+            {/localhost|127\.0\.0\.1|\[::1\]/.test(link) && (
+              <p className="text-sm text-warning">{`\u26a0\ufe0f ${text('loopback')}`}</p>
+            )}
+          </div>
+          <div className="space-y-2.5">
+            <Checkbox
+              checked={feed.includeCompleted}
+              disabled={action === 'update'}
+              label={t('tasks.calendarFeed.includeCompleted')}
+              onCheckedChange={(includeCompleted) => update({ includeCompleted })}
+            />
+            <Checkbox
+              checked={feed.includeDescription}
+              disabled={action === 'update'}
+              label={t('tasks.calendarFeed.includeDescription')}
+              onCheckedChange={(includeDescription) => update({ includeDescription })}
+            />
+            <label htmlFor="calendar-alarm" className="flex items-center justify-between gap-3">
+              {t('tasks.calendarFeed.defaultAlarm')}
+              <Select
+                id="calendar-alarm"
+                className="w-44"
+                value={String(feed.defaultAlarmMinutes)}
+                disabled={action === 'update'}
+                options={alarms.map((minutes) => ({
+                  value: String(minutes),
+                  label: t(`tasks.calendarFeed.alarm${minutes}`),
+                }))}
+                onValueChange={(value) => update({ defaultAlarmMinutes: Number(value) })}
+              />
+            </label>
+          </div>
+          <div className="flex justify-between">
+            <Button variant="outline" busy={action === 'rotate'} onClick={rotate}>
+              {t('tasks.calendarFeed.rotate')}
+            </Button>
+            {feed.enabled ? (
+              <Button variant="ghost" busy={action === 'disable'} onClick={disable}>
+                {t('tasks.calendarFeed.disable')}
+              </Button>
+            ) : (
+              <Button
+                busy={action === 'enable'}
+                onClick={() =>
+                  act(
+                    'enable',
+                    () => api.taskCalendarFeed.update({ enabled: true }),
+                    'tasks.calendarFeed.enableSuccess',
+                  )
+                }
+              >
+                {t('tasks.calendarFeed.enableAgain')}
+              </Button>
+            )}
+          </div>
+          <p className="text-sm text-tertiary">{t('tasks.calendarFeed.hint')}</p>
+        </div>
+      )}
+    </Dialog>
+  )
+}

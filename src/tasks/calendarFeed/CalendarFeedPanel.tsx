@@ -1,0 +1,36 @@
+import { CalendarSync, CloudUpload } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Spinner } from '@/ui/Spinner'
+import { copyTexts } from './copyTexts'
+import { showCalendarDialog } from './openDialog'
+import { useCalendarFeed } from './useCalendarFeed'
+
+/** The entry in the menu; its dialog stands beside the menu. */
+export function CalendarFeedPanel() {
+  const { t } = useTranslation()
+  const { feed, state, action, load, create } = useCalendarFeed()
+  const isBusy = state === 'loading' || action === 'create'
+  const label = {
+    loading: t('tasks.calendarFeed.loading'),
+    failed: `${t('tasks.calendarFeed.title')}: ${t('tasks.reminderCenter.retry')}`,
+    ready: t(feed ? 'tasks.calendarFeed.title' : 'tasks.calendarFeed.enable'),
+  }[state]
+  const press = state === 'failed' ? load : feed ? () => showCalendarDialog('feed') : create
+  return (
+    <button type="button" className="ui-menu-item w-full" disabled={isBusy} onClick={press}>
+      {isBusy ? <Spinner /> : <CalendarSync aria-hidden className={feed?.enabled ? 'text-accent' : undefined} />}
+      {label}
+    </button>
+  )
+}
+
+export function CalendarExportTargetsPanel() {
+  const { text } = useInlineTexts(copyTexts)
+  return (
+    <button type="button" className="ui-menu-item w-full" onClick={() => showCalendarDialog('copies')}>
+      <CloudUpload aria-hidden />
+      {text('title')}
+    </button>
+  )
+}

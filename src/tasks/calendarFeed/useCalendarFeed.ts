@@ -1,0 +1,51 @@
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { CalendarFeed } from '@/api/routes/habits'
+import type { TextKey } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import { useFreshLoad } from '../panels/useFreshLoad'
+
+export type FeedAction = 'create' | 'update' | 'disable' | 'enable' | 'rotate'
+
+/** The user's one calendar link: null while there is none. */
+export function useCalendarFeed() {
+  const { t } = useTranslation()
+  const [feed, setFeed] = useState<CalendarFeed | null>(null)
+  const [state, setState] = useState<'loading' | 'failed' | 'ready'>('loading')
+  const [action, setAction] = useState<FeedAction | null>(null)
+  const { run, changed } = useFreshLoad()
+
+  const load = useCallback(async () => {
+    setState('loading')
+    try {
+      const answer = await run(() => api.taskCalendarFeed.get())
+      if (!answer) return
+      setFeed(answer.value.feed)
+      setState('ready')
+    } catch (error) {
+      console.error('Failed to load the calendar link:', error)
+      setState('failed')
+    }
+  }, [run])
+  useEffect(() => {
+    void load()
+  }, [load])
+
+  async function act(name: FeedAction, send: () => Promise<{ feed: CalendarFeed }>, said: TextKey) {
+    setAction(name)
+    changed()
+    try {
+      setFeed((await send()).feed)
+      toast.success(t(said))
+    } catch (error) {
+      console.error('Failed to change the calendar link:', error)
+      toast.error(t('tasks.calendarFeed.error'))
+    }
+    changed()
+    setAction(null)
+  }
+  const create = () => act('create', () => api.taskCalendarFeed.create(), 'tasks.calendarFeed.created')
+
+  return { feed, state, action, load, act, create }
+}

@@ -1,0 +1,109 @@
+import clsx from 'clsx'
+import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { CheckinStatus, Habit } from '@/api/routes/habits'
+import { toast } from '@/shell/feedback'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { checkinStatusClass } from '../planning/stats'
+
+interface HabitRowProps {
+  habit: Habit
+  onCheckin(habit: Habit, status: CheckinStatus, note: string): Promise<void>
+  onArchiveToggle(habit: Habit, archived: boolean): Promise<void>
+  onDelete(habit: Habit): Promise<void>
+}
+
+const statuses = ['success', 'partial', 'failure'] as const
+
+export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitRowProps) {
+  const { t } = useTranslation()
+  const stored = habit.todayNote ?? ''
+  const [note, setNote] = useState(stored)
+  const [running, setRunning] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
+  const known = useRef({ id: habit.id, stored })
+
+  /** What was typed meanwhile stays. */
+  useEffect(() => {
+    const before = known.current
+    known.current = { id: habit.id, stored }
+    setNote((typed) => (before.id !== habit.id || typed === before.stored ? stored : typed))
+  }, [habit.id, stored])
+
+  async function act(name: NonNullable<typeof running>, action: () => Promise<void>) {
+    if (running || habit.canManage === false) return
+    setRunning(name)
+    try {
+      await action()
+    } catch (error) {
+      console.error('Habit action failed:', error)
+      toast.error(error instanceof Error ? error.message : t('habits.toast.actionFailed'))
+    }
+    setRunning(null)
+  }
+
+  const isArchived = Boolean(habit.archivedAt)
+  const isBusy = running !== null
+  return (
+    <article className="flex flex-wrap items-center gap-x-3 gap-y-2 py-3">
+      <span
+        aria-hidden
+        className="size-2.5 shrink-0 rounded-full"
+        style={{ backgroundColor: habit.color || '#10b981' }}
+      />
+      <h3 className="flex min-w-0 flex-1 items-center gap-2">
+        <span className="truncate font-medium">{habit.title}</span>
+        {habit.todayStatus && (
+          <span className={clsx('shrink-0 rounded-[4px] px-1.5 text-sm', checkinStatusClass(habit.todayStatus))}>
+            {t(`habits.status.${habit.todayStatus}`)}
+          </span>
+        )}
+        {isArchived && <Badge>{t('habits.status.archived')}</Badge>}
+        {habit.creatorName && <span className="truncate text-sm text-tertiary">{habit.creatorName}</span>}
+      </h3>
+      <Input
+        value={note}
+        placeholder={t('habits.notePlaceholder')}
+        aria-label={`${t('habits.notePlaceholder')}: ${habit.title}`}
+        disabled={habit.canManage === false || isBusy || isArchived}
+        className="w-full md:w-52"
+        onChange={(event) => setNote(event.target.value)}
+      />
+      {habit.canManage !== false && (
+        <div className="flex items-center gap-1">
+          {!isArchived &&
+            statuses.map((status) => (
+              <Button
+                key={status}
+                size="sm"
+                variant="outline"
+                disabled={isBusy}
+                busy={running === status}
+                aria-pressed={habit.todayStatus === status}
+                onClick={() => act(status, () => onCheckin(habit, status, note))}
+              >
+                {t(`habits.actions.${status}`)}
+              </Button>
+            ))}
+          <IconButton
+            label={t(isArchived ? 'habits.actions.unarchive' : 'habits.actions.archive')}
+            disabled={isBusy}
+            onClick={() => act('archive', () => onArchiveToggle(habit, !isArchived))}
+          >
+            {isArchived ? <ArchiveRestore /> : <Archive />}
+          </IconButton>
+          <IconButton
+            label={t('habits.actions.delete')}
+            disabled={isBusy}
+            onClick={() => act('delete', () => onDelete(habit))}
+          >
+            <Trash2 />
+          </IconButton>
+        </div>
+      )}
+    </article>
+  )
+}

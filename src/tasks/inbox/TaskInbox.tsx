@@ -1,0 +1,218 @@
+import {
+  CalendarDays,
+  CheckCheck,
+  Globe,
+  Inbox,
+  type LucideIcon,
+  NotebookPen,
+  NotebookText,
+  Plus,
+  RefreshCw,
+  TextSelect,
+} from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { announce, on } from '@/lib/events'
+import { toast } from '@/shell/feedback'
+import { openTaskCapture } from '@/shell/taskCapture'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { deleteTaskInboxItem, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
+import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
+import { useFreshLoad } from '../panels/useFreshLoad'
+import { formatRelativeHours, formatTaskDueLabel } from '../planning/inbox'
+import { TaskCheck } from '../rows/marks'
+import { TaskTitleView } from '../rows/TaskTitleView'
+import { titleText } from '../rows/titleParts'
+import { texts } from './texts'
+
+const sources: Record<string, { icon: LucideIcon; label: keyof typeof texts }> = {
+  note: { icon: NotebookText, label: 'fromNote' },
+  diary: { icon: NotebookPen, label: 'fromDiary' },
+  selection: { icon: TextSelect, label: 'fromSelection' },
+}
+
+const capture = () => openTaskCapture({ sourceType: 'manual' })
+
+/** What was captured in passing, until it is done or has found its place. */
+export function TaskInbox(props: PlanningPanelProps) {
+  const { onTaskMutated, initiallyExpanded, standalone } = props
+  const { text } = useInlineTexts(texts)
+  const { isExpanded, toggle } = useExpanded('sorna-task-inbox-expanded', props, true)
+  const [items, setItems] = useState<readonly TaskInboxItem[]>([])
+  const [isLoading, setLoading] = useState(true)
+  const [busyId, setBusyId] = useState<string | null>(null)
+  const { run, changed } = useFreshLoad()
+
+  const load = useCallback(
+    async (isVisible: boolean) => {
+      if (isVisible) setLoading(true)
+      try {
+        const answer = await run(listTaskInbox)
+        if (!answer) return
+        setItems(answer.value.items)
+      } catch (error) {
+        console.error('[TaskInbox] load failed', error)
+        if (isVisible) toast.error(text('loadFailed'))
+      }
+      setLoading(false)
+    },
+    [run, text],
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
+  useEffect(() => {
+    void load(true)
+    const refresh = () => void load(false)
+    const stop = on('sorna:task-inbox-changed', refresh)
+    window.addEventListener('focus', refresh)
+    return () => {
+      stop()
+      window.removeEventListener('focus', refresh)
+    }
+  }, [])
+
+  /** Takes the entry out at once; when that is refused, it comes back to its place. */
+  async function settle(
+    item: TaskInboxItem,
+    end: () => Promise<number | undefined>,
+    failure: [string, keyof typeof texts],
+  ) {
+    if (busyId) return
+    setBusyId(item.id)
+    const place = items.indexOf(item)
+    setItems((known) => known.filter(({ id }) => id !== item.id))
+    changed()
+    try {
+      const count = await end()
+      changed()
+      announce('sorna:task-inbox-changed', { taskId: item.id, count })
+    } catch (error) {
+      changed()
+      console.error(failure[0], error)
+      setItems((known) => (known.some(({ id }) => id === item.id) ? known : known.toSpliced(place, 0, item)))
+      toast.error(text(failure[1]))
+    }
+    setBusyId(null)
+  }
+  const organize = (item: TaskInboxItem) =>
+    settle(item, async () => (await deleteTaskInboxItem(item.id)).count, [
+      '[TaskInbox] organize failed',
+      'updateFailed',
+    ])
+  const complete = (item: TaskInboxItem) =>
+    settle(item, async () => {
+      await api.toggleTask(item.id, true)
+      const left = await deleteTaskInboxItem(item.id).catch(() => undefined)
+      onTaskMutated?.()
+      return left?.count
+    }, ['[TaskInbox] complete failed', 'completeFailed'])
+
+  return (
+    <PlanningPanel
+      icon={
+        <>
+          <Inbox />
+          {items.length > 0 && (
+            <Badge tone="accent" className="absolute -top-2 left-3 px-1 text-xs">
+              {items.length > 99 ? '99+' : items.length}
+            </Badge>
+          )}
+        </>
+      }
+      title={text('title')}
+      detail={items.length > 0 && <span className="text-tertiary">{`${items.length} ${text('remaining')}`}</span>}
+      subtitle={text('subtitle')}
+      isExpanded={isExpanded}
+      standalone={standalone}
+      onToggle={toggle}
+      actions={
+        <>
+          <Button size="sm" variant="outline" icon={<Plus />} onClick={capture}>
+            <span className="max-md:sr-only">{text('capture')}</span>
+          </Button>
+          <IconButton label={text('refresh')} onClick={() => load(true)}>
+            <RefreshCw />
+          </IconButton>
+        </>
+      }
+    >
+      {isLoading ? (
+        <div className="grid h-32 place-items-center text-tertiary">
+          <Spinner />
+        </div>
+      ) : items.length === 0 ? (
+        <button type="button" className="w-full rounded-card hover:bg-hover" onClick={capture}>
+          <EmptyState icon={<CheckCheck />} title={text('empty')} description={text('emptyHint')} />
+        </button>
+      ) : (
+        <>
+          <ul
+            className={`divide-y divide-line ${initiallyExpanded || standalone ? '' : 'max-h-[300px] overflow-y-auto'}`}
+          >
+            {items.map((item) => (
+              <Entry
+                key={item.id}
+                item={item}
+                isBusy={busyId === item.id}
+                onComplete={() => complete(item)}
+                onOrganize={() => organize(item)}
+              />
+            ))}
+          </ul>
+          <p className="pt-3 text-sm text-tertiary">{text('organizeHint')}</p>
+        </>
+      )}
+    </PlanningPanel>
+  )
+}
+
+interface EntryProps {
+  item: TaskInboxItem
+  isBusy: boolean
+  onComplete(): void
+  onOrganize(): void
+}
+
+function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
+  const { text, isChinese } = useInlineTexts(texts)
+  const due = formatTaskDueLabel(item, isChinese)
+  const excerpt = item.captureExcerpt?.trim()
+  const { icon: Icon, label } = sources[item.captureSourceType ?? ''] ?? { icon: Globe, label: 'fromAnywhere' }
+  const source = item.captureSourceTitle || text(label)
+  return (
+    <li className="flex items-start gap-3 py-3">
+      <span className="mt-1 grid size-4 shrink-0 place-items-center">
+        {isBusy ? <Spinner /> : <TaskCheck task={item} label={text('complete')} onToggle={onComplete} />}
+      </span>
+      <div className="min-w-0 flex-1">
+        <p className="flex flex-wrap items-center gap-x-2">
+          <span className="min-w-0 font-medium">
+            <TaskTitleView title={item.title} compact isCompleted={false} />
+          </span>
+          {item.priority === 3 && <span className="text-danger text-sm">{text('high')}</span>}
+          {due && (
+            <span className="flex items-center gap-1 text-sm text-tertiary">
+              <CalendarDays aria-hidden className="size-3.5" />
+              {due}
+            </span>
+          )}
+        </p>
+        {excerpt && excerpt !== titleText(item.title) && excerpt !== item.title.trim() && (
+          <p className="line-clamp-2 whitespace-pre-line text-secondary">{excerpt}</p>
+        )}
+        <p className="mt-0.5 flex items-center gap-1.5 text-sm text-tertiary" title={`${text('source')}: ${source}`}>
+          <Icon aria-hidden className="size-3.5 shrink-0" />
+          <span className="truncate">{source}</span>
+          <span className="shrink-0">· {`${text('captured')} ${formatRelativeHours(item.inboxAt, isChinese)}`}</span>
+        </p>
+      </div>
+      <Button size="sm" variant="ghost" disabled={isBusy} title={text('organizeHint')} onClick={onOrganize}>
+        {text('organize')}
+      </Button>
+    </li>
+  )
+}

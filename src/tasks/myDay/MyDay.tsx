@@ -1,0 +1,275 @@
+import { CircleAlert, Plus, RefreshCw, Search, Star, Sun, X } from 'lucide-react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import { api } from '@/api'
+import type { Task } from '@/api/routes/tasks'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { dateKeyFromToday, parseLocalDateKey } from '@/lib/dateKeys'
+import { toast } from '@/shell/feedback'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { Spinner } from '@/ui/Spinner'
+import { isDone } from '../model/tree'
+import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
+import { useFreshLoad } from '../panels/useFreshLoad'
+import {
+  type DayPlan,
+  emptyDayPlan,
+  isDueOn,
+  isOverdueOn,
+  mostFocusTasks,
+  normalizeDayPlanIds,
+  orderDayPlanTasks,
+  suggestMyDayTasks,
+} from '../planning/myDay'
+import { fetchDayPlan, saveDayPlan } from '../planning/requests'
+import { percentOf } from '../planning/stats'
+import { TaskCheck } from '../rows/marks'
+import { TaskTitleView } from '../rows/TaskTitleView'
+import { titleText } from '../rows/titleParts'
+import { texts } from './texts'
+
+type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
+
+const mostResults = 8
+const mostSuggestions = 6
+
+/** What somebody means to do today, three tasks of it in focus. No task's dates change. */
+export function MyDay(props: PlanningPanelProps) {
+  const { onTaskMutated, standalone } = props
+  const { text, isChinese } = useInlineTexts(texts)
+  const { isExpanded, toggle } = useExpanded('sorna-my-day-expanded', props, true)
+  /** The day on which the panel was opened, also past midnight. */
+  const [day] = useState(() => dateKeyFromToday())
+  const [tasks, setTasks] = useState<readonly Task[]>([])
+  const [plan, setPlan] = useState<DayPlan>(() => emptyDayPlan(day))
+  const [search, setSearch] = useState('')
+  const [isLoading, setLoading] = useState(true)
+  const [isSaving, setSaving] = useState(false)
+  const [busyId, setBusyId] = useState<string | null>(null)
+  const { run, changed } = useFreshLoad()
+
+  const load = useCallback(async () => {
+    setLoading(true)
+    try {
+      const answer = await run(() => Promise.all([api.getTasks('all'), fetchDayPlan(day)]))
+      if (!answer) return
+      const [loaded, stored] = answer.value
+      const known = new Set(loaded.map(({ id }) => id))
+      setTasks(loaded)
+      setPlan({ ...stored, ...normalizeDayPlanIds(stored.taskIds, stored.focusTaskIds, known) })
+    } catch (error) {
+      console.error('[MyDay] load failed', error)
+      toast.error(text('loadFailed'))
+    }
+    setLoading(false)
+  }, [run, day, text])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
+  useEffect(() => {
+    const refresh = () => void load()
+    refresh()
+    window.addEventListener('focus', refresh)
+    return () => window.removeEventListener('focus', refresh)
+  }, [])
+
+  async function save(next: Ids) {
+    if (isSaving) return
+    const before = plan
+    const ids = normalizeDayPlanIds(next.taskIds, next.focusTaskIds, new Set(tasks.map(({ id }) => id)))
+    setPlan({ ...plan, ...ids })
+    setSaving(true)
+    changed()
+    try {
+      setPlan(await saveDayPlan(day, ids))
+    } catch (error) {
+      console.error('[MyDay] save failed', error)
+      setPlan(before)
+      toast.error(text('saveFailed'))
+    }
+    changed()
+    setSaving(false)
+  }
+
+  function add(id: string) {
+    setSearch('')
+    void save({ taskIds: [...plan.taskIds, id], focusTaskIds: plan.focusTaskIds })
+  }
+  const without = (ids: readonly string[], id: string) => ids.filter((one) => one !== id)
+  function toggleFocus(id: string) {
+    const { taskIds, focusTaskIds } = plan
+    if (focusTaskIds.includes(id)) void save({ taskIds, focusTaskIds: without(focusTaskIds, id) })
+    else if (focusTaskIds.length >= mostFocusTasks) toast.error(text('focusLimit'))
+    else void save({ taskIds, focusTaskIds: [...focusTaskIds, id] })
+  }
+
+  async function complete(task: Task) {
+    if (busyId) return
+    setBusyId(task.id)
+    changed()
+    try {
+      const { task: updated } = await api.updateTask(task.id, { isCompleted: isDone(task) ? 0 : 1 })
+      setTasks((known) => known.map((one) => (one.id === updated.id ? updated : one)))
+      onTaskMutated?.()
+    } catch (error) {
+      console.error('[MyDay] update task failed', error)
+      toast.error(text('updateFailed'))
+    }
+    changed()
+    setBusyId(null)
+  }
+
+  const planned = useMemo(() => orderDayPlanTasks(tasks, plan), [tasks, plan])
+  const completed = planned.filter(isDone).length
+  const percent = percentOf(completed, planned.length)
+  const query = search.trim().toLowerCase()
+  const offered = useMemo(() => {
+    if (!query) return suggestMyDayTasks(tasks, day, plan.taskIds).slice(0, mostSuggestions)
+    const inPlan = new Set(plan.taskIds)
+    return tasks
+      .filter((task) => !isDone(task) && !inPlan.has(task.id) && titleText(task.title).toLowerCase().includes(query))
+      .sort((a, b) => b.priority - a.priority)
+      .slice(0, mostResults)
+  }, [tasks, day, plan.taskIds, query])
+
+  const dayLabel = new Intl.DateTimeFormat(isChinese ? 'zh-CN' : 'en-US', {
+    month: 'long',
+    day: 'numeric',
+    weekday: 'short',
+  }).format(parseLocalDateKey(day))
+
+  return (
+    <PlanningPanel
+      icon={<Sun />}
+      title={text('title')}
+      detail={
+        <>
+          <span className="text-tertiary">{dayLabel}</span>
+          <span className="flex items-center gap-2 text-tertiary tabular-nums">
+            <span aria-hidden className="h-1 w-20 overflow-hidden rounded-full bg-hover">
+              <span
+                className="block h-full rounded-full bg-accent transition-[width]"
+                style={{ width: `${percent}%` }}
+              />
+            </span>
+            {`${completed}/${planned.length} ${text('completed')}`}
+          </span>
+        </>
+      }
+      isExpanded={isExpanded}
+      standalone={standalone}
+      onToggle={toggle}
+      actions={
+        <IconButton label={text('refresh')} disabled={isLoading} onClick={load}>
+          <RefreshCw className={isLoading ? 'animate-spin' : undefined} />
+        </IconButton>
+      }
+    >
+      <p className="pb-4 text-tertiary">{text('subtitle')}</p>
+      {isLoading && tasks.length === 0 ? (
+        <div className="grid h-32 place-items-center text-tertiary">
+          <Spinner />
+        </div>
+      ) : (
+        <div className={`grid gap-8 lg:grid-cols-[1fr_300px] ${standalone ? '' : 'max-h-[42vh] overflow-y-auto'}`}>
+          <div className="min-w-0">
+            <h3 className="flex items-center gap-2 pb-2 font-medium">
+              {text('planned')}
+              {plan.focusTaskIds.length > 0 && (
+                <span className="flex items-center gap-1 font-normal text-sm text-tertiary">
+                  <Star aria-hidden className="size-3.5 fill-warning text-warning" />
+                  {`${text('focus')} ${plan.focusTaskIds.length}/${mostFocusTasks}`}
+                </span>
+              )}
+            </h3>
+            {planned.length === 0 && (
+              <EmptyState icon={<Sun />} title={text('empty')} description={text('emptyHint')} />
+            )}
+            <ul className="divide-y divide-line">
+              {planned.map((task) => {
+                const hasFocus = plan.focusTaskIds.includes(task.id)
+                const isOverdue = isOverdueOn(task, day)
+                return (
+                  <li key={task.id} className="group/plan flex min-h-11 items-center gap-3 py-2">
+                    <span className="grid size-4 shrink-0 place-items-center">
+                      {busyId === task.id ? (
+                        <Spinner />
+                      ) : (
+                        <TaskCheck task={task} label={titleText(task.title)} onToggle={() => complete(task)} />
+                      )}
+                    </span>
+                    <span className="min-w-0 flex-1">
+                      <span className="flex items-center gap-1.5">
+                        <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
+                        {hasFocus && <Star aria-hidden className="size-3.5 shrink-0 fill-warning text-warning" />}
+                      </span>
+                      {isOverdue ? (
+                        <span className="flex items-center gap-1 text-danger text-sm">
+                          <CircleAlert aria-hidden className="size-3.5" />
+                          {text('overdue')}
+                        </span>
+                      ) : (
+                        isDueOn(task, day) && <span className="text-sm text-tertiary">{text('dueToday')}</span>
+                      )}
+                    </span>
+                    <IconButton
+                      label={text(hasFocus ? 'unsetFocus' : 'setFocus')}
+                      disabled={isSaving}
+                      onClick={() => toggleFocus(task.id)}
+                    >
+                      <Star className={hasFocus ? 'fill-warning text-warning' : undefined} />
+                    </IconButton>
+                    <IconButton
+                      label={text('remove')}
+                      disabled={isSaving}
+                      onClick={() =>
+                        save({
+                          taskIds: without(plan.taskIds, task.id),
+                          focusTaskIds: without(plan.focusTaskIds, task.id),
+                        })
+                      }
+                    >
+                      <X />
+                    </IconButton>
+                  </li>
+                )
+              })}
+            </ul>
+          </div>
+          <div className="min-w-0">
+            <div className="relative pb-3">
+              <Search aria-hidden className="pointer-events-none absolute top-2.5 left-2.5 size-4 text-faint" />
+              <Input
+                value={search}
+                placeholder={text('search')}
+                aria-label={text('search')}
+                className="pl-8"
+                onChange={(event) => setSearch(event.target.value)}
+              />
+            </div>
+            <h3 className="ui-caption pb-1">{text(query ? 'searchResults' : 'suggestions')}</h3>
+            {offered.length === 0 && <p className="py-3 text-tertiary">{text('noSuggestions')}</p>}
+            <ul>
+              {offered.map((task) => (
+                <li key={task.id}>
+                  <button
+                    type="button"
+                    title={text('add')}
+                    disabled={isSaving}
+                    className="ui-menu-item w-full text-left"
+                    onClick={() => add(task.id)}
+                  >
+                    <Plus aria-hidden />
+                    <span className="min-w-0 flex-1 truncate">{titleText(task.title)}</span>
+                    {isOverdueOn(task, day) && (
+                      <CircleAlert role="img" aria-label={text('overdue')} className="text-danger" />
+                    )}
+                  </button>
+                </li>
+              ))}
+            </ul>
+          </div>
+        </div>
+      )}
+    </PlanningPanel>
+  )
+}

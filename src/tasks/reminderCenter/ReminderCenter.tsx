@@ -1,0 +1,231 @@
+import clsx from 'clsx'
+import { AlarmClock, Bell, BellOff, BellRing, CalendarClock, ChevronDown, Ellipsis, RefreshCw } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { ReminderChange, ReminderOverview, ReminderOverviewItem } from '@/api/routes/tasks'
+import { parseServerDate } from '@/lib/serverTime'
+import { toast } from '@/shell/feedback'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Menu, MenuItem, MenuSub } from '@/ui/Menu'
+import { Spinner } from '@/ui/Spinner'
+import { useFreshLoad } from '../panels/useFreshLoad'
+import { formatReminderOffsetLabel, REMINDER_CENTER_GROUPS, SNOOZE_PRESETS } from '../planning/reminders'
+import { notificationState } from '../reminders/notifications'
+import { titleText } from '../rows/titleParts'
+
+interface ReminderCenterProps {
+  open: boolean
+  onClose(): void
+  onSelectTask(taskId: string): void
+}
+
+const icons = { missed: BellRing, today: AlarmClock, upcoming: CalendarClock, disabled: BellOff }
+const tones = { missed: 'danger', today: 'warning', upcoming: 'plain', disabled: 'plain' } as const
+
+/** Reminders of the next days, and those that were missed. */
+export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterProps) {
+  const { t } = useTranslation()
+  const [overview, setOverview] = useState<ReminderOverview | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const [isLoading, setLoading] = useState(true)
+  const [busyId, setBusyId] = useState<string | null>(null)
+  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set())
+  const { run, changed } = useFreshLoad()
+
+  const load = useCallback(async () => {
+    setLoading(true)
+    setFailed(false)
+    try {
+      const answer = await run(() => api.getReminderOverview(7))
+      if (!answer) return
+      setOverview(answer.value)
+    } catch (error) {
+      console.error('Failed to load reminders:', error)
+      setFailed(true)
+    }
+    setLoading(false)
+  }, [run])
+  useEffect(() => {
+    if (open) void load()
+  }, [open, load])
+
+  async function change(reminder: ReminderOverviewItem, fields: ReminderChange) {
+    setBusyId(reminder.reminderId)
+    changed()
+    try {
+      await api.updateTaskReminder(reminder.reminderId, fields)
+      changed()
+      void load()
+    } catch (error) {
+      console.error('Failed to change a reminder:', error)
+      toast.error(t('tasks.toast.updateFailed'))
+    }
+    setBusyId(null)
+  }
+
+  const goTo = (taskId: string) => {
+    onClose()
+    onSelectTask(taskId)
+  }
+  const urgent = overview ? overview.missed.length + overview.today.length : 0
+  const isEmpty = overview && REMINDER_CENTER_GROUPS.every((group) => overview[group].length === 0)
+  const refresh = (
+    <Button size="sm" variant="outline" busy={isLoading} disabled={isLoading} onClick={load}>
+      {t(hasFailed ? 'tasks.reminderCenter.retry' : 'tasks.reminderCenter.refresh')}
+    </Button>
+  )
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(next) => !next && onClose()}
+      icon={<Bell />}
+      title={
+        <span className="flex items-center gap-2">
+          {t('tasks.reminderCenter.title')}
+          {urgent > 0 && <Badge tone="warning">{urgent}</Badge>}
+        </span>
+      }
+    >
+      <div className="flex items-center gap-2 pb-3">
+        <NotificationStrip />
+        <span className="flex-1" />
+        <IconButton label={t('tasks.reminderCenter.refresh')} disabled={isLoading} onClick={load}>
+          <RefreshCw className={isLoading ? 'animate-spin' : undefined} />
+        </IconButton>
+      </div>
+      {hasFailed ? (
+        <EmptyState failed title={t('tasks.reminderCenter.loadFailed')} action={refresh} />
+      ) : !overview ? (
+        <div className="grid h-40 place-items-center text-tertiary">
+          <Spinner />
+        </div>
+      ) : isEmpty ? (
+        <EmptyState
+          icon={<Bell />}
+          title={t('tasks.reminderCenter.emptyTitle')}
+          description={t('tasks.reminderCenter.emptyDescription')}
+          action={refresh}
+        />
+      ) : (
+        REMINDER_CENTER_GROUPS.map((group) => {
+          const Icon = icons[group]
+          const reminders = overview[group]
+          const isOpen = !collapsed.has(group)
+          return (
+            <section key={group} className="pb-2">
+              <button
+                type="button"
+                aria-expanded={isOpen}
+                className="flex h-9 w-full items-center gap-2 rounded-button text-left font-medium hover:bg-hover"
+                onClick={() =>
+                  setCollapsed(new Set(isOpen ? [...collapsed, group] : [...collapsed].filter((one) => one !== group)))
+                }
+              >
+                <ChevronDown aria-hidden className={clsx('size-3.5 text-faint', !isOpen && '-rotate-90')} />
+                <Icon aria-hidden className="size-4 text-tertiary" />
+                {t(`tasks.reminderCenter.${group}`)}
+                <Badge tone={reminders.length > 0 ? tones[group] : 'plain'}>{reminders.length}</Badge>
+              </button>
+              {isOpen && reminders.length === 0 && (
+                <p className="py-1 pl-6 text-tertiary">{t('tasks.reminderCenter.empty')}</p>
+              )}
+              {isOpen &&
+                reminders.map((reminder) => (
+                  <ReminderLine
+                    key={reminder.reminderId}
+                    reminder={reminder}
+                    isOff={group === 'disabled'}
+                    isBusy={busyId === reminder.reminderId}
+                    onGo={() => goTo(reminder.taskId)}
+                    onChange={(fields) => change(reminder, fields)}
+                  />
+                ))}
+            </section>
+          )
+        })
+      )}
+    </Dialog>
+  )
+}
+
+interface ReminderLineProps {
+  reminder: ReminderOverviewItem
+  isOff: boolean
+  isBusy: boolean
+  onGo(): void
+  onChange(fields: ReminderChange): void
+}
+
+function ReminderLine({ reminder, isOff, isBusy, onGo, onChange }: ReminderLineProps) {
+  const { t } = useTranslation()
+  const { snoozedUntil, reminderAt, dueAt, dueDate, offsetMinutes, enabled } = reminder
+  // A due time is the device's own; the other times are the server's.
+  const local = (date: Date | null) => date?.toLocaleString(undefined, { dateStyle: 'short', timeStyle: 'short' }) ?? ''
+  const due = dueAt ? local(new Date(dueAt.replace(' ', 'T'))) : dueDate
+  const details = [
+    snoozedUntil
+      ? `${t('tasks.reminderCenter.snoozedUntil')}: ${local(parseServerDate(snoozedUntil))}`
+      : reminderAt && `${t('tasks.reminderCenter.reminderAt')}: ${local(parseServerDate(reminderAt))}`,
+    due && `${t('tasks.reminderCenter.dueAt')}: ${due}`,
+    !snoozedUntil && formatReminderOffsetLabel(offsetMinutes, t),
+  ].filter(Boolean)
+  return (
+    <div className="flex items-center gap-1 rounded-button pl-6 hover:bg-hover">
+      <button type="button" className="min-w-0 flex-1 py-1.5 text-left" onClick={onGo}>
+        <span className="block truncate">{titleText(reminder.taskTitle)}</span>
+        <span className="block truncate text-sm text-tertiary">{details.join(' · ')}</span>
+      </button>
+      <Menu
+        align="end"
+        trigger={
+          <IconButton label={t('tasks.reminderCenter.moreActions')} disabled={isBusy}>
+            {isBusy ? <Spinner /> : <Ellipsis />}
+          </IconButton>
+        }
+      >
+        <MenuItem onSelect={onGo}>{t('tasks.reminderCenter.goToTask')}</MenuItem>
+        {!isOff && (
+          <MenuSub label={t('tasks.reminderCenter.snooze')}>
+            {SNOOZE_PRESETS.map(({ key, label, compute }) => (
+              <MenuItem key={key} onSelect={() => onChange({ enabled: true, snoozedUntil: compute() })}>
+                {t(label)}
+              </MenuItem>
+            ))}
+          </MenuSub>
+        )}
+        {!isOff && (
+          <MenuItem onSelect={() => onChange({ enabled: false })}>{t('tasks.reminderCenter.disableReminder')}</MenuItem>
+        )}
+        {isOff && enabled !== 1 && (
+          <MenuItem onSelect={() => onChange({ enabled: true })}>{t('tasks.reminderCenter.enableReminder')}</MenuItem>
+        )}
+      </Menu>
+    </div>
+  )
+}
+
+function NotificationStrip() {
+  const { t } = useTranslation()
+  const [state, setState] = useState(notificationState)
+  async function ask() {
+    if (state === 'unsupported') {
+      toast.info(t('tasks.reminder.noPermission'))
+      return
+    }
+    setState(await Notification.requestPermission().catch(() => state as NotificationPermission))
+  }
+  if (state === 'desktop') return <Badge tone="success">{t('tasks.reminderCenter.desktopNotificationEnabled')}</Badge>
+  if (state === 'granted') return <Badge tone="success">{t('tasks.reminderCenter.permissionEnabled')}</Badge>
+  if (state === 'denied') return <Badge tone="danger">{t('tasks.reminderCenter.permissionDenied')}</Badge>
+  return (
+    <Button size="sm" variant="outline" onClick={ask}>
+      {t('tasks.reminderCenter.enableNotification')}
+    </Button>
+  )
+}

@@ -1,0 +1,171 @@
+import clsx from 'clsx'
+import { CalendarX, CircleCheck, FolderKanban, ListTodo } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { heatmapColorClass, parseDateValue, percentOf } from '../planning/stats'
+import { titleText } from '../rows/titleParts'
+import { type DatedEvent, heatMap, projectRows, weekTrend } from './figures'
+import { CardGrid, ProjectProgressList, StatCard, StatsEmptyState, StatsItems, StatsSection, StatsTabs } from './parts'
+import type { TaskStatsPageProps } from './TaskStatsPage'
+import { useDatePatterns } from './useDatePatterns'
+
+interface TaskFiguresProps extends TaskStatsPageProps {
+  now: Date
+  merged: readonly DatedEvent[]
+  recent: readonly DatedEvent[]
+  overdue: number
+  rate: number
+}
+
+const views = ['overview', 'details', 'records', 'trends', 'heatmap'] as const
+const mostDetails = 200
+
+export function TaskFigures(props: TaskFiguresProps) {
+  const { t } = useTranslation()
+  const [view, setView] = useState<(typeof views)[number]>('overview')
+  const tabs = views.map((name) => [name, t(`stats.task.tabs.${name}`)] as const)
+  const Shown = { overview: Overview, details: Details, records: Records, trends: Trends, heatmap: HeatMap }[view]
+  return (
+    <>
+      <StatsTabs value={view} values={tabs} label={t('stats.tabs.tasks')} onChange={setView} />
+      <Shown {...props} />
+    </>
+  )
+}
+
+function Overview({ tasks, projects, taskStats, overdue, rate }: TaskFiguresProps) {
+  const { t } = useTranslation()
+  const inProject = tasks.filter(({ projectId }) => projectId).length
+  const rows = projectRows(tasks, projects).map(({ name, ...row }) => ({
+    ...row,
+    label: name ?? t(name === null ? 'tasks.noProject' : 'stats.task.projectAssigned'),
+  }))
+  return (
+    <>
+      <CardGrid>
+        <StatCard icon={ListTodo} label={t('stats.task.total')} value={taskStats?.total ?? tasks.length} />
+        <StatCard icon={CircleCheck} label={t('stats.task.completionRate')} value={`${rate}%`} tone="emerald" />
+        <StatCard
+          icon={CalendarX}
+          label={t('stats.task.overdue')}
+          value={overdue}
+          tone={overdue > 0 ? 'rose' : 'amber'}
+        />
+        <StatCard
+          icon={FolderKanban}
+          label={t('stats.task.projectCoverage')}
+          value={`${percentOf(inProject, tasks.length)}%`}
+        />
+      </CardGrid>
+      <StatsSection
+        title={t('stats.task.projectBreakdown')}
+        description={t('stats.task.projectCoverageHint', { count: inProject })}
+      >
+        {rows.length > 0 ? (
+          <ProjectProgressList rows={rows} />
+        ) : (
+          <StatsEmptyState>{t('stats.task.empty')}</StatsEmptyState>
+        )}
+      </StatsSection>
+    </>
+  )
+}
+
+const statusKeys = {
+  todo: 'tasks.statusTodo',
+  doing: 'tasks.statusDoing',
+  blocked: 'tasks.statusBlocked',
+  done: 'tasks.statusDone',
+} as const
+
+function Details({ tasks }: TaskFiguresProps) {
+  const { t } = useTranslation()
+  const format = useDatePatterns()
+  if (tasks.length === 0) return <StatsEmptyState>{t('stats.task.empty')}</StatsEmptyState>
+  return (
+    <table className="w-full table-fixed text-left">
+      <thead className="border-line border-b text-sm text-tertiary">
+        <tr>
+          <th className="py-2 font-normal">{t('tasks.taskTitle')}</th>
+          <th className="w-24 py-2 font-normal">{t('tasks.status')}</th>
+          <th className="w-36 py-2 font-normal">{t('stats.task.completedAt')}</th>
+        </tr>
+      </thead>
+      <tbody className="divide-y divide-line">
+        {tasks.slice(0, mostDetails).map(({ id, title, status, completedAt }) => {
+          const time = parseDateValue(completedAt)
+          return (
+            <tr key={id}>
+              <td className="truncate py-1.5 pr-3">{titleText(title)}</td>
+              <td className="py-1.5 text-tertiary">{t(statusKeys[status])}</td>
+              <td className="py-1.5 text-tertiary tabular-nums">{time ? format(time, 'yyyy-MM-dd HH:mm') : '-'}</td>
+            </tr>
+          )
+        })}
+      </tbody>
+    </table>
+  )
+}
+
+function Records({ recent }: TaskFiguresProps) {
+  const { t } = useTranslation()
+  const format = useDatePatterns()
+  if (recent.length === 0) return <StatsEmptyState>{t('stats.task.noRecords')}</StatsEmptyState>
+  return (
+    <StatsItems
+      items={recent.map(({ id, taskTitle, eventType, time }) => ({
+        id,
+        title: titleText(taskTitle),
+        detail: t(eventType === 'completed' ? 'stats.task.recordCompleted' : 'stats.task.recordCreated'),
+        date: format(time, 'yyyy-MM-dd HH:mm'),
+        completed: eventType === 'completed',
+      }))}
+    />
+  )
+}
+
+function Trends({ merged, now }: TaskFiguresProps) {
+  const { t } = useTranslation()
+  const format = useDatePatterns()
+  const weeks = weekTrend(merged, now)
+  const most = Math.max(1, ...weeks.flatMap(({ created, completed }) => [created, completed]))
+  return (
+    <StatsSection title={t('stats.task.trendTitle')}>
+      <ul className="space-y-1.5">
+        {weeks.map(({ key, start, created, completed }) => (
+          <li key={key} className="flex items-center gap-4">
+            <span className="w-12 shrink-0 text-tertiary tabular-nums">{format(start, 'MM/dd')}</span>
+            <span aria-hidden className="flex min-w-0 flex-1 flex-col gap-0.5">
+              <span className="h-1.5 rounded-full bg-accent/40" style={{ width: `${(created / most) * 100}%` }} />
+              <span className="h-1.5 rounded-full bg-success" style={{ width: `${(completed / most) * 100}%` }} />
+            </span>
+            <span className="w-40 shrink-0 text-right text-sm text-tertiary tabular-nums">
+              {t('stats.task.trendLegend', { created, completed })}
+            </span>
+          </li>
+        ))}
+      </ul>
+    </StatsSection>
+  )
+}
+
+function HeatMap({ merged, now }: TaskFiguresProps) {
+  const { t } = useTranslation()
+  return (
+    <StatsSection title={t('stats.task.heatmapTitle')}>
+      <div className="flex gap-[3px] overflow-x-auto pb-2">
+        {heatMap(merged, now).map((week) => (
+          <div key={week[0]?.key} className="flex flex-col gap-[3px]">
+            {week.map(({ key, count }) => (
+              <span
+                key={key}
+                title={count === null ? undefined : `${key} · ${count}`}
+                className={clsx('size-3 rounded-[3px]', count !== null && heatmapColorClass(count))}
+              />
+            ))}
+          </div>
+        ))}
+      </div>
+    </StatsSection>
+  )
+}

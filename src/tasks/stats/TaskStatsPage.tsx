@@ -1,0 +1,157 @@
+import { CalendarCheck, CircleX, Flame, ListTodo, RefreshCw, Repeat2 } from 'lucide-react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { TaskActivityEvent } from '@/api/additions'
+import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
+import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
+import { IconButton } from '@/ui/IconButton'
+import { isDone } from '../model/tree'
+import { useFreshLoad } from '../panels/useFreshLoad'
+import { isTaskOverdue } from '../planning/calendar'
+import { percentOf } from '../planning/stats'
+import { titleText } from '../rows/titleParts'
+import { mergeEvents } from './figures'
+import { HabitFigures } from './HabitFigures'
+import { CardGrid, CompletionRing, StatCard, StatsEmptyState, StatsItemList, StatsTabs } from './parts'
+import { TaskFigures } from './TaskFigures'
+import { useDatePatterns } from './useDatePatterns'
+
+const STATS_ACTIVITY_EVENT_LIMIT = 10_000
+const mostRecent = 80
+
+export interface TaskStatsPageProps {
+  tasks: readonly Task[]
+  projects: readonly TaskProject[]
+  taskStats: TaskStats | null
+  habits: readonly Habit[]
+  habitStats: HabitStats | null
+  checkins: readonly HabitCheckin[]
+  loading: boolean
+  onRefresh(): void
+}
+
+/** How tasks get done and habits are kept. */
+export function TaskStatsPage(props: TaskStatsPageProps) {
+  const { tasks, taskStats, habits, habitStats, checkins, loading, onRefresh } = props
+  const { t } = useTranslation()
+  const format = useDatePatterns()
+  const [tab, setTab] = useState<'overview' | 'tasks' | 'habits'>('overview')
+  const [events, setEvents] = useState<readonly TaskActivityEvent[]>([])
+  const [isLoadingEvents, setLoadingEvents] = useState(false)
+  const { run } = useFreshLoad()
+  const now = new Date()
+  const year = now.getFullYear()
+
+  const loadEvents = useCallback(async () => {
+    setLoadingEvents(true)
+    try {
+      const range = { from: `${year}-01-01`, to: `${year}-12-31`, limit: STATS_ACTIVITY_EVENT_LIMIT }
+      const answer = await run(() => api.getTaskActivityEvents(range))
+      if (!answer) return
+      setEvents(answer.value)
+    } catch (error) {
+      console.warn('[stats] activity history fallback', error)
+      setEvents([])
+    }
+    setLoadingEvents(false)
+  }, [run, year])
+  useEffect(() => {
+    void loadEvents()
+  }, [loadEvents])
+
+  const merged = useMemo(() => mergeEvents(events, tasks), [events, tasks])
+  const recent = merged.slice(0, mostRecent)
+  const overdue = useMemo(() => tasks.filter((task) => isTaskOverdue(task)).length, [tasks])
+  const completed = taskStats?.completed ?? tasks.filter(isDone).length
+  const total = taskStats?.total ?? tasks.length
+  const rate = taskStats ? percentOf(taskStats.completed, taskStats.total) : 0
+  const archived = habits.filter(({ archivedAt }) => archivedAt).length
+  const tabs = (['overview', 'tasks', 'habits'] as const).map((name) => [name, t(`stats.tabs.${name}`)] as const)
+
+  return (
+    <div className="mx-auto max-w-5xl space-y-6">
+      <div className="flex flex-wrap items-center justify-between gap-4">
+        <StatsTabs value={tab} values={tabs} label={t('stats.title')} onChange={setTab} />
+        <div className="flex items-center gap-4">
+          <CompletionRing {...{ rate, completed, total }} label={t('stats.task.completionRate')} />
+          <IconButton
+            label={t('stats.refresh')}
+            disabled={loading || isLoadingEvents}
+            onClick={() => {
+              onRefresh()
+              void loadEvents()
+            }}
+          >
+            <RefreshCw className={isLoadingEvents ? 'animate-spin' : undefined} />
+          </IconButton>
+        </div>
+      </div>
+      {loading ? (
+        <StatsEmptyState>{t('stats.loading')}</StatsEmptyState>
+      ) : tab === 'tasks' ? (
+        <TaskFigures {...props} {...{ now, merged, recent, overdue, rate }} />
+      ) : tab === 'habits' ? (
+        <HabitFigures {...{ now, habits, habitStats, checkins }} />
+      ) : (
+        <>
+          <CardGrid>
+            <StatCard
+              icon={ListTodo}
+              label={t('stats.overview.totalTasks')}
+              value={total}
+              hint={t('stats.overview.taskCompletion', { percent: rate })}
+            />
+            <StatCard
+              icon={overdue > 0 ? CircleX : CalendarCheck}
+              label={t('stats.overview.pendingTasks')}
+              value={taskStats?.pending ?? total - completed}
+              hint={t('stats.overview.overdueTasks', { count: overdue })}
+              tone={overdue > 0 ? 'rose' : 'amber'}
+            />
+            <StatCard
+              icon={Repeat2}
+              label={t('stats.overview.activeHabits')}
+              value={habits.length - archived}
+              hint={t('stats.overview.archivedHabits', { count: archived })}
+              tone="emerald"
+            />
+            <StatCard
+              icon={Flame}
+              label={t('stats.overview.currentHabitStreak')}
+              value={habitStats?.currentStreak ?? 0}
+              hint={t('stats.overview.totalCheckins', { count: habitStats?.totalCheckins ?? 0 })}
+              tone="amber"
+            />
+          </CardGrid>
+          <div className="grid gap-8 lg:grid-cols-2">
+            <StatsItemList
+              title={t('stats.overview.recentTaskActivity')}
+              description={t('stats.overview.recentTaskActivityDesc')}
+              emptyText={t('stats.task.noRecords')}
+              items={recent.slice(0, 6).map(({ id, taskTitle, eventType, time }) => ({
+                id,
+                title: titleText(taskTitle),
+                detail: t(eventType === 'completed' ? 'stats.task.recordCompleted' : 'stats.task.recordCreated'),
+                date: format(time, 'MM/dd HH:mm'),
+                completed: eventType === 'completed',
+              }))}
+            />
+            <StatsItemList
+              title={t('stats.overview.recentHabitActivity')}
+              description={t('stats.overview.recentHabitActivityDesc')}
+              emptyText={t('stats.habit.noLogs')}
+              items={checkins.slice(0, 6).map(({ id, habitTitle = '', note, checkinDate, status }) => ({
+                id,
+                title: habitTitle,
+                detail: note || t('stats.habit.emptyNote'),
+                date: checkinDate,
+                completed: status === 'success',
+              }))}
+            />
+          </div>
+        </>
+      )}
+    </div>
+  )
+}

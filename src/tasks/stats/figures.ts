@@ -1,0 +1,108 @@
+import {
+  eachDayOfInterval,
+  eachMonthOfInterval,
+  endOfMonth,
+  endOfWeek,
+  endOfYear,
+  startOfMonth,
+  startOfWeek,
+  startOfYear,
+  subWeeks,
+} from 'date-fns'
+import type { TaskActivityEvent } from '@/api/additions'
+import type { Task, TaskProject } from '@/api/routes/tasks'
+import { toDateKey } from '@/lib/dateKeys'
+import { isDone } from '../model/tree'
+import { parseDateValue } from '../planning/stats'
+
+const monday = { weekStartsOn: 1 } as const
+
+/** What the tasks themselves tell, for those that are older than the history. */
+export function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEvent[] {
+  return tasks.flatMap((task) =>
+    (['created', 'completed'] as const).flatMap((eventType) => {
+      const time = eventType === 'created' ? task.createdAt : task.completedAt
+      if (!time) return []
+      const { id: taskId, title: taskTitle, userId, workspaceId, projectId } = task
+      return {
+        ...{ id: `${eventType}-${taskId}`, taskId, taskTitle, eventType, userId, workspaceId, projectId },
+        ...{ occurredAt: time, createdAt: time },
+      }
+    }),
+  )
+}
+
+export type DatedEvent = TaskActivityEvent & { time: Date }
+
+/** The history, and what tasks tell where it says nothing; newest first. */
+export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonly Task[]): DatedEvent[] {
+  const keyOf = ({ taskId, eventType }: TaskActivityEvent) => `${taskId}\u001f${eventType}`
+  const known = new Set(loaded.map(keyOf))
+  return [...loaded, ...deriveTaskActivityEvents(tasks).filter((event) => !known.has(keyOf(event)))]
+    .flatMap((event) => {
+      const time = parseDateValue(event.occurredAt)
+      return time ? { ...event, time } : []
+    })
+    .sort((a, b) => b.time.getTime() - a.time.getTime())
+}
+
+export interface ProjectRow {
+  id: string
+  /** Undefined: a project that the list doesn't know. */
+  name: string | null | undefined
+  done: number
+  total: number
+}
+
+/** `name` is null for the tasks of no project. */
+export function projectRows(tasks: readonly Task[], projects: readonly TaskProject[]): ProjectRow[] {
+  const names = new Map(projects.map(({ id, name }) => [id, name]))
+  const rows = new Map<string, ProjectRow>()
+  for (const task of tasks) {
+    const id = task.projectId ?? 'none'
+    const row = rows.get(id) ?? { id, name: task.projectId ? names.get(id) : null, done: 0, total: 0 }
+    rows.set(id, { ...row, total: row.total + 1, done: row.done + (isDone(task) ? 1 : 0) })
+  }
+  return [...rows.values()]
+}
+
+/** Twelve weeks up to this one. */
+export function weekTrend(events: readonly DatedEvent[], now: Date) {
+  const counts = new Map<string, { created: number; completed: number }>()
+  for (const { time, eventType } of events) {
+    const key = toDateKey(startOfWeek(time, monday))
+    const week = counts.get(key) ?? { created: 0, completed: 0 }
+    counts.set(key, { ...week, [eventType]: week[eventType] + 1 })
+  }
+  return Array.from({ length: 12 }, (_, index) => {
+    const start = startOfWeek(subWeeks(now, 11 - index), monday)
+    const key = toDateKey(start)
+    return { key, start, ...(counts.get(key) ?? { created: 0, completed: 0 }) }
+  })
+}
+
+/** Columns of seven days, Monday on top; `count` is null outside the year. */
+export function heatMap(events: readonly DatedEvent[], now: Date) {
+  const counts = new Map<string, number>()
+  for (const { time, eventType } of events) {
+    if (eventType !== 'completed') continue
+    const key = toDateKey(time)
+    counts.set(key, (counts.get(key) ?? 0) + 1)
+  }
+  const days = eachDayOfInterval({
+    start: startOfWeek(startOfYear(now), monday),
+    end: endOfWeek(endOfYear(now), monday),
+  }).map((day) => {
+    const key = toDateKey(day)
+    return { key, count: day.getFullYear() === now.getFullYear() ? (counts.get(key) ?? 0) : null }
+  })
+  return Array.from({ length: days.length / 7 }, (_, week) => days.slice(week * 7, week * 7 + 7))
+}
+
+export const weekDays = (now: Date) =>
+  eachDayOfInterval({ start: startOfWeek(now, monday), end: endOfWeek(now, monday) })
+
+export const monthDays = (now: Date) =>
+  eachDayOfInterval({ start: startOfWeek(startOfMonth(now), monday), end: endOfWeek(endOfMonth(now), monday) })
+
+export const yearMonths = (now: Date) => eachMonthOfInterval({ start: startOfYear(now), end: endOfYear(now) })
