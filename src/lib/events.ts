@@ -117,6 +117,7 @@ export interface SornaEvents {
     sourceTitle?: string | null
     noteId?: string | null
   }
+  'sorna:open-task-data-transfer': undefined
   'sorna:task-inbox-changed': { taskId: string; count?: number }
   'sorna:task-offline-state-changed': { pending: number; blocked: number; updatedAt: number }
 }

@@ -1,10 +1,11 @@
-import { Palette, Settings, ToggleRight, X } from 'lucide-react'
+import { Database, Palette, Settings, ToggleRight, X } from 'lucide-react'
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { version } from '@/../package.json'
 import type { TextKey } from '@/i18n'
 import { on } from '@/lib/events'
 import { useSiteConfig } from '@/shell/site'
+import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
 import { IconButton } from '@/ui/IconButton'
 import { TabPanel, Tabs } from '@/ui/Tabs'
 import { AppearancePanel } from './AppearancePanel'
@@ -23,6 +24,7 @@ interface SettingsTab {
 const settingsTabs: readonly SettingsTab[] = [
   { id: 'appearance', labelKey: 'settings.appearance', icon: <Palette />, Panel: AppearancePanel },
   { id: 'switches', labelKey: 'settings.switches', icon: <ToggleRight />, Panel: SwitchesPanel },
+  { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: TaskDataCard },
 ]
 
 export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defaultTab: string }) {

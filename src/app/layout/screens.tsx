@@ -9,6 +9,7 @@ import { NoteEditorHost } from '@/pane/NoteEditorHost'
 import { SettingsContent, SettingsModal } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
+import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { MobileViewHeader } from './MobileViewHeader'
@@ -42,7 +43,7 @@ export const pages: Partial<Record<PageViewMode, ComponentType>> = {
 }
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
-export const companions: readonly ComponentType[] = [OfflineIndicator, NewNotes, TaskQuickCapture]
+export const companions: readonly ComponentType[] = [OfflineIndicator, NewNotes, TaskQuickCapture, TaskDataTransfer]
 
 function NewNotes() {
   useNewNote(useNoteLoader().loadNote)

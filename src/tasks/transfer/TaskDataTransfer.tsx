@@ -1,0 +1,24 @@
+import { useEffect, useState } from 'react'
+import { on } from '@/lib/events'
+import { onFirstUse } from '@/ui/onFirstUse'
+
+const TaskDataTransferDialog = onFirstUse(
+  async () => (await import('./TaskDataTransferDialog')).TaskDataTransferDialog,
+  { Waiting: () => null },
+)
+
+/** Always there, and drawn once somebody asks for it. */
+export function TaskDataTransfer() {
+  /** Counts the openings: each begins anew. */
+  const [opening, setOpening] = useState(0)
+  const [isOpen, setOpen] = useState(false)
+  useEffect(
+    () =>
+      on('sorna:open-task-data-transfer', () => {
+        setOpening((count) => count + 1)
+        setOpen(true)
+      }),
+    [],
+  )
+  return isOpen && <TaskDataTransferDialog key={opening} onClose={() => setOpen(false)} />
+}

@@ -1,0 +1,355 @@
+import clsx from 'clsx'
+import { FileArchive, FileJson, FileSpreadsheet, FileUp } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatBytes } from '@/lib/formatBytes'
+import type { TransferProgress } from '@/lib/transferProgress'
+import { pickFile } from '@/platform/pickFile'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Spinner } from '@/ui/Spinner'
+import type { TaskImportPreview } from './archive'
+import { readTaskTransferFile, saveBlobFile, saveTextFile } from './files'
+import type { TaskImportOptions, TaskImportResult } from './import'
+import { texts } from './texts'
+
+type Kind = 'zip' | 'json' | 'csv'
+
+const accepted = '.zip,.json,.csv,application/zip,application/json,text/csv'
+const icons = { zip: FileArchive, json: FileJson, csv: FileSpreadsheet }
+
+/** Takes the tasks of a space to a file and back. A file is checked first; writing begins with the last button. */
+export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
+  const { text } = useInlineTexts(texts)
+  const [busy, setBusy] = useState<Kind | 'import' | 'read' | null>(null)
+  const [progress, setProgress] = useState<TransferProgress | null>(null)
+  const [preview, setPreview] = useState<TaskImportPreview | null>(null)
+  const [mode, setMode] = useState<'skip' | 'append'>('skip')
+  const [result, setResult] = useState<TaskImportResult | null>(null)
+  const [error, setError] = useState('')
+  const [isOver, setOver] = useState(false)
+
+  /** Half an import would stay. */
+  useEffect(() => {
+    if (busy !== 'import') return
+    const ask = (event: BeforeUnloadEvent) => event.preventDefault()
+    window.addEventListener('beforeunload', ask)
+    return () => window.removeEventListener('beforeunload', ask)
+  }, [busy])
+
+  async function run(kind: NonNullable<typeof busy>, work: () => Promise<void>, failure: keyof typeof texts) {
+    setBusy(kind)
+    setError('')
+    setProgress(null)
+    try {
+      await work()
+    } catch (caught) {
+      console.error('Moving tasks failed:', caught)
+      setError((caught instanceof Error && caught.message) || text(failure))
+    }
+    setBusy(null)
+    setProgress(null)
+  }
+
+  const exportAs = (kind: Kind) =>
+    run(
+      kind,
+      async () => {
+        const { buildTaskArchive, fileNameWithTime } = await import('./archive')
+        if (kind === 'zip') {
+          const { blob, filename } = await buildTaskArchive(setProgress)
+          return saveBlobFile(blob, filename)
+        }
+        const backup = await (await import('./collect')).collectTaskBackupV2(setProgress)
+        const name = fileNameWithTime('sorna-tasks-', kind)
+        if (kind === 'json') {
+          return saveTextFile(JSON.stringify(backup, null, 2), name, 'application/json;charset=utf-8')
+        }
+        const { taskBackupToCsv } = await import('./csv')
+        return saveTextFile(taskBackupToCsv(backup), name, 'text/csv;charset=utf-8')
+      },
+      'exportFailed',
+    )
+
+  async function read(file: File | null | undefined) {
+    if (!file || busy) return
+    setResult(null)
+    setPreview(null)
+    await run('read', async () => setPreview(await readTaskTransferFile(file)), 'readFailed')
+  }
+
+  const importNow = (opened: TaskImportPreview) =>
+    run(
+      'import',
+      async () => {
+        const options: TaskImportOptions = { duplicateMode: mode, onProgress: setProgress }
+        const imported = opened.archive
+          ? await (await import('./archive')).importTaskArchive(opened, options)
+          : await (await import('./import')).importTaskBackupV2(opened.pkg, options)
+        setResult(imported)
+      },
+      'importFailed',
+    )
+
+  function startOver() {
+    setPreview(null)
+    setResult(null)
+    setError('')
+    setMode('skip')
+  }
+
+  const kinds = [
+    ['zip', text('zip'), text('zipText')],
+    ['json', text('json'), text('jsonText')],
+    ['csv', text('csv'), text('csvText')],
+  ] as const
+  const PreviewIcon = icons[preview?.format ?? 'zip']
+
+  return (
+    <Dialog
+      open
+      size="lg"
+      data-swipe-blocker="task-data-transfer"
+      dismissible={!busy || busy === 'read'}
+      onOpenChange={(open) => !open && onClose()}
+      title={text('title')}
+      description={text('intro')}
+      footer={
+        result ? (
+          <>
+            <Button variant="ghost" onClick={startOver}>
+              {text('more')}
+            </Button>
+            <Button onClick={() => location.reload()}>{text('finish')}</Button>
+          </>
+        ) : (
+          <>
+            <span className="mr-auto self-center text-sm text-tertiary max-md:hidden">{text('safety')}</span>
+            <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
+              {text('cancel')}
+            </Button>
+            <Button
+              busy={busy === 'import'}
+              disabled={!preview || busy !== null}
+              onClick={() => preview && importNow(preview)}
+            >
+              {text(busy === 'import' ? 'importing' : 'confirm')}
+            </Button>
+          </>
+        )
+      }
+    >
+      {result ? (
+        <TaskImportResultView result={result} />
+      ) : (
+        <div className="space-y-6">
+          <Section title={text('exportTitle')} description={text('exportText')} badge={text('local')}>
+            <div className="grid gap-2 md:grid-cols-3">
+              {kinds.map(([kind, label, description]) => {
+                const Icon = icons[kind]
+                return (
+                  <button
+                    key={kind}
+                    type="button"
+                    disabled={busy !== null}
+                    className="rounded-card border border-line p-3 text-left hover:border-line-strong hover:bg-hover disabled:opacity-50"
+                    onClick={() => exportAs(kind)}
+                  >
+                    <span className="flex items-center gap-2 font-medium">
+                      {busy === kind ? <Spinner /> : <Icon aria-hidden className="size-4 text-tertiary" />}
+                      {label}
+                      {kind === 'zip' && <Badge tone="accent">{text('recommended')}</Badge>}
+                    </span>
+                    <span className="mt-1 block text-sm text-tertiary">{description}</span>
+                  </button>
+                )
+              })}
+            </div>
+          </Section>
+          <Section title={text('importTitle')} description={text('importText')}>
+            {!preview ? (
+              <button
+                type="button"
+                className={clsx(
+                  'flex w-full flex-col items-center gap-1 rounded-card border border-dashed px-4 py-8 text-center',
+                  isOver ? 'border-accent bg-accent-muted' : 'border-line-strong hover:bg-hover',
+                )}
+                onClick={async () => read(await pickFile(accepted))}
+                onDragOver={(event) => {
+                  event.preventDefault()
+                  setOver(true)
+                }}
+                onDragLeave={() => setOver(false)}
+                onDrop={(event) => {
+                  event.preventDefault()
+                  setOver(false)
+                  void read(event.dataTransfer.files[0])
+                }}
+              >
+                {busy === 'read' ? <Spinner /> : <FileUp aria-hidden className="size-6 text-faint" />}
+                <span className="font-medium">{text('drop')}</span>
+                <span className="text-sm text-tertiary">{text('dropText')}</span>
+              </button>
+            ) : (
+              <div className="space-y-4 rounded-card border border-line p-4">
+                <div className="flex items-center gap-3">
+                  <PreviewIcon aria-hidden className="size-5 shrink-0 text-tertiary" />
+                  <div className="min-w-0 flex-1">
+                    <p className="truncate font-medium" title={preview.fileName}>
+                      {preview.fileName}
+                    </p>
+                    <p className="text-sm text-tertiary">{`${preview.format.toUpperCase()} · ${text('checked')}`}</p>
+                  </div>
+                  <Button size="sm" variant="outline" disabled={busy !== null} onClick={startOver}>
+                    {text('again')}
+                  </Button>
+                </div>
+                <Figures
+                  figures={[
+                    ...(['projects', 'tasks', 'subtasks', 'completed', 'dependencies', 'reminders'] as const).map(
+                      (name) => [text(name), preview[name]] as const,
+                    ),
+                    ...(preview.archive ? [[text('pictures'), preview.attachments ?? 0] as const] : []),
+                  ]}
+                />
+                {preview.archive && (preview.attachments ?? 0) > 0 && (
+                  <p className="text-sm text-tertiary">{`${text('pictures')}: ${formatBytes(preview.attachmentBytes)}`}</p>
+                )}
+                <fieldset>
+                  <legend className="pb-1.5 text-secondary">{text('duplicates')}</legend>
+                  <div className="flex flex-wrap gap-2">
+                    {(['skip', 'append'] as const).map((one) => (
+                      <Button
+                        key={one}
+                        size="sm"
+                        variant={mode === one ? 'default' : 'outline'}
+                        aria-pressed={mode === one}
+                        disabled={busy !== null}
+                        onClick={() => setMode(one)}
+                      >
+                        {text(one)}
+                      </Button>
+                    ))}
+                  </div>
+                  {preview.archive && mode === 'skip' && (
+                    <p className="pt-1.5 text-sm text-tertiary">{text('skipPictures')}</p>
+                  )}
+                </fieldset>
+                {preview.warnings.length > 0 && (
+                  <ul className="space-y-0.5 text-sm text-warning">
+                    {preview.warnings.map((warning) => (
+                      <li key={warning}>{`• ${warning}`}</li>
+                    ))}
+                  </ul>
+                )}
+              </div>
+            )}
+          </Section>
+        </div>
+      )}
+      <TransferProgressBar progress={progress} />
+      {error && (
+        <p role="alert" className="mt-4 rounded-card bg-danger-muted px-3 py-2 text-danger">
+          {error}
+        </p>
+      )}
+    </Dialog>
+  )
+}
+
+interface SectionProps {
+  title: string
+  description: string
+  badge?: string
+  children: ReactNode
+}
+
+function Section({ title, description, badge, children }: SectionProps) {
+  return (
+    <section>
+      <h3 className="flex items-center gap-2 font-medium">
+        {title}
+        {badge && <Badge className="max-md:hidden">{badge}</Badge>}
+      </h3>
+      <p className="pb-3 text-sm text-tertiary">{description}</p>
+      {children}
+    </section>
+  )
+}
+
+function Figures({ figures }: { figures: readonly (readonly [label: string, value: number])[] }) {
+  return (
+    <dl className="flex flex-wrap gap-x-7 gap-y-2">
+      {figures.map(([label, value]) => (
+        <div key={label} className="flex flex-col-reverse">
+          <dt className="text-sm text-tertiary">{label}</dt>
+          <dd className="font-semibold text-lg tabular-nums">{value}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+function TransferProgressBar({ progress }: { progress: TransferProgress | null }) {
+  if (!progress) return null
+  const { current, total, message } = progress
+  const percent = total > 0 ? Math.min(100, Math.max(4, Math.round((current / total) * 100))) : 12
+  return (
+    <div aria-live="polite" className="mt-4">
+      <p className="flex justify-between gap-3 text-sm text-tertiary">
+        <span>{message}</span>
+        {total > 0 && <span className="tabular-nums">{`${current}/${total}`}</span>}
+      </p>
+      <span aria-hidden className="mt-1 block h-1.5 overflow-hidden rounded-full bg-hover">
+        <span className="block h-full rounded-full bg-accent transition-[width]" style={{ width: `${percent}%` }} />
+      </span>
+    </div>
+  )
+}
+
+function TaskImportResultView({ result }: { result: TaskImportResult }) {
+  const { text, isChinese } = useInlineTexts(texts)
+  const created = result.createdTasks + result.createdProjects + result.createdDependencies + result.createdReminders
+  const skipped = result.skippedTasks + result.skippedDependencies + result.skippedReminders
+  const isArchive = result.importedAttachments !== undefined
+  const summary = isChinese
+    ? `新增 ${created} 项数据，安全跳过 ${skipped} 项重复或已存在数据。${isArchive ? ` 已恢复 ${result.importedAttachments} 张图片。` : ''}`
+    : `${created} new, ${skipped} there already and skipped.${isArchive ? ` ${result.importedAttachments} picture(s) restored.` : ''}`
+  return (
+    <div className="space-y-4">
+      <div>
+        <h3 className="font-semibold text-md">{text('done')}</h3>
+        <p className="text-tertiary">{summary}</p>
+      </div>
+      <Figures
+        figures={[
+          [text('newTasks'), result.createdTasks],
+          [text('skippedTasks'), result.skippedTasks],
+          [text('newProjects'), result.createdProjects],
+          [text('reusedProjects'), result.reusedProjects],
+          [text('newDependencies'), result.createdDependencies],
+          [text('skippedDependencies'), result.skippedDependencies],
+          [text('newReminders'), result.createdReminders],
+          [text('skippedReminders'), result.skippedReminders],
+          ...(isArchive
+            ? ([
+                [text('restoredPictures'), result.importedAttachments ?? 0],
+                [text('skippedPictures'), result.skippedAttachments ?? 0],
+              ] as const)
+            : []),
+        ]}
+      />
+      {result.warnings.length > 0 && (
+        <div className="rounded-card border border-line px-3 py-2">
+          <h4 className="font-medium">{text('hints')}</h4>
+          <ul className="text-sm text-tertiary">
+            {result.warnings.slice(0, 10).map((warning) => (
+              <li key={warning}>{warning}</li>
+            ))}
+          </ul>
+        </div>
+      )}
+    </div>
+  )
+}

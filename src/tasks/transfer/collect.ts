@@ -1,0 +1,64 @@
+import type { TaskReminder } from '@/api/routes/tasks'
+import type { OnProgress } from '@/lib/transferProgress'
+import { type TaskBackup, validateTaskBackupV2 } from './format'
+import { say } from './say'
+import { openTaskServer } from './taskServer'
+
+const atOnce = 8
+
+/** Results in the list's order; no more than `limit` at a time. */
+export async function mapWithConcurrency<Item, Result>(
+  list: readonly Item[],
+  limit: number,
+  map: (item: Item, index: number) => Promise<Result>,
+): Promise<Result[]> {
+  const results = new Array<Result>(list.length)
+  let next = 0
+  async function work() {
+    while (next < list.length) {
+      const index = next
+      next += 1
+      results[index] = await map(list[index] as Item, index)
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(limit, Math.max(list.length, 1)) }, work))
+  return results
+}
+
+/** All tasks of the current space, as they go into a file. */
+export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<TaskBackup> {
+  const step = (current: number, zh: string, en: string, phase = 'collect') =>
+    onProgress?.({ phase, current, total: 3, message: say(zh, en) })
+  step(0, '正在读取任务、项目与依赖…', 'Reading tasks, projects and dependencies…')
+  const server = await openTaskServer()
+  const [tasks, projects, dependencies] = await Promise.all([server.tasks(), server.projects(), server.dependencies()])
+  step(2, '正在读取任务提醒…', 'Reading reminders…')
+  const reminders = await mapWithConcurrency(tasks, atOnce, ({ id }) => server.reminders(id))
+
+  const taskIds = new Set(tasks.map(({ id }) => id))
+  const projectIds = new Set(projects.map(({ id }) => id))
+  const known = (ids: ReadonlySet<string>, id: string | null) => (id && ids.has(id) ? id : null)
+  const backup = validateTaskBackupV2({
+    format: 'sorna-task-backup',
+    version: 2,
+    exportedAt: new Date().toISOString(),
+    source: { workspace: server.workspace, app: 'sorna-note' },
+    data: {
+      projects,
+      tasks: tasks.map((task) => ({
+        ...task,
+        parentId: known(taskIds, task.parentId),
+        projectId: known(projectIds, task.projectId),
+        repeatGeneratedFromId: known(taskIds, task.repeatGeneratedFromId),
+      })),
+      dependencies: dependencies.filter(
+        ({ predecessorTaskId, successorTaskId }) => taskIds.has(predecessorTaskId) && taskIds.has(successorTaskId),
+      ),
+      reminders: reminders.flatMap((own: TaskReminder[], index) =>
+        own.map((reminder) => ({ ...reminder, taskId: tasks[index]?.id })),
+      ),
+    },
+  })
+  step(3, '备份数据已准备完成', 'The backup is ready', 'done')
+  return backup
+}

@@ -1,0 +1,198 @@
+import { getCurrentWorkspace } from '@/api/session'
+import {
+  clampInteger,
+  cleanOptionalText,
+  cleanText,
+  normalizeMatchKey,
+  normalizeRepeatKind,
+  normalizeTaskPriority,
+  normalizeTaskStatus,
+  parseYesFlag,
+  readTaskDate,
+  type TaskBackup,
+  type TaskBackupProject,
+  validateTaskBackupV2,
+} from './format'
+import { parentPaths } from './import'
+import { say } from './say'
+
+export const TASK_CSV_COLUMNS = [
+  ...(['id', 'parentId', 'title', 'description', 'status', 'priority', 'startDate', 'dueDate', 'dueAt'] as const),
+  ...(['completedAt', 'project', 'parentPath', 'repeatRule', 'repeatInterval', 'repeatEndDate'] as const),
+  ...(['repeatEndCount', 'isCompleted', 'sortOrder'] as const),
+] as const
+
+type Column = (typeof TASK_CSV_COLUMNS)[number]
+
+/** Without blanks and signs, in lower case. */
+const aliases: Record<string, Column> = {
+  ...{ id: 'id', taskid: 'id', 任务id: 'id', parentid: 'parentId', 父任务id: 'parentId' },
+  ...{ title: 'title', task: 'title', 标题: 'title', 任务: 'title' },
+  ...{ description: 'description', 描述: 'description', 备注: 'description' },
+  ...{ status: 'status', 状态: 'status', priority: 'priority', 优先级: 'priority' },
+  ...{ startdate: 'startDate', 开始日期: 'startDate', duedate: 'dueDate', 截止日期: 'dueDate' },
+  ...{ dueat: 'dueAt', 截止时间: 'dueAt', project: 'project', 项目: 'project' },
+  ...{ parentpath: 'parentPath', 父任务路径: 'parentPath' },
+  ...{ repeatrule: 'repeatRule', 循环规则: 'repeatRule', repeatinterval: 'repeatInterval', 循环间隔: 'repeatInterval' },
+  ...{ repeatenddate: 'repeatEndDate', 循环结束日期: 'repeatEndDate' },
+  ...{ repeatendcount: 'repeatEndCount', 循环次数: 'repeatEndCount' },
+  ...{ iscompleted: 'isCompleted', 已完成: 'isCompleted', sortorder: 'sortOrder', 排序: 'sortOrder' },
+  ...{ completedat: 'completedAt', completiontime: 'completedAt', 完成时间: 'completedAt' },
+}
+
+const quoted = (value: unknown) => {
+  const text = value === null || value === undefined ? '' : String(value)
+  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
+}
+
+/** A table for spreadsheets, which find the text's encoding by the mark in front. */
+export function taskBackupToCsv(value: TaskBackup): string {
+  const { projects, tasks } = validateTaskBackupV2(value).data
+  const names = new Map(projects.map(({ sourceId, name }) => [sourceId, name]))
+  const pathOf = parentPaths(
+    tasks,
+    ({ sourceId }) => sourceId,
+    ({ parentSourceId }) => parentSourceId,
+  )
+  const records = tasks.map((task) => {
+    const row: Record<Column, unknown> = {
+      ...task,
+      id: task.sourceId,
+      parentId: task.parentSourceId,
+      completedAt: task.completedAt,
+      project: names.get(task.projectSourceId ?? ''),
+      parentPath: pathOf(task),
+    }
+    return TASK_CSV_COLUMNS.map((name) => quoted(row[name])).join(',')
+  })
+  return `\ufeff${TASK_CSV_COLUMNS.join(',')}\r\n${records.join('\r\n')}`
+}
+
+export function tokenizeCsv(text: string): string[][] {
+  const records: string[][] = []
+  let record: string[] = []
+  let field = ''
+  let isQuoted = false
+  const endField = () => {
+    record.push(field)
+    field = ''
+  }
+  const endRecord = () => {
+    field = field.replace(/\r$/, '')
+    endField()
+    if (record.some((one) => one !== '')) records.push(record)
+    record = []
+  }
+  for (let at = text.startsWith('\ufeff') ? 1 : 0; at < text.length; at += 1) {
+    const sign = text[at] as string
+    if (sign === '"') {
+      if (isQuoted && text[at + 1] === '"') {
+        field += sign
+        at += 1
+      } else isQuoted = !isQuoted
+    } else if (isQuoted) field += sign
+    else if (sign === ',') endField()
+    else if (sign === '\n') endRecord()
+    else field += sign
+  }
+  if (isQuoted) throw new Error(say('CSV 存在未闭合的引号', 'A quote in the CSV file is never closed'))
+  endRecord()
+  return records
+}
+
+export function canonicalCsvHeader(cell: string): string {
+  return aliases[cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()] ?? cell.trim()
+}
+
+/** Reads a table written here, or by hand with English or Chinese names of columns. */
+export function readTaskCsv(text: string): { backup: TaskBackup; warnings: string[] } {
+  const [header, ...records] = tokenizeCsv(text)
+  if (!header || records.length === 0) {
+    throw new Error(say('CSV 中没有可导入的任务', 'There are no tasks in the CSV file'))
+  }
+  const columns = header.map(canonicalCsvHeader)
+  if (!columns.includes('title')) {
+    throw new Error(say('CSV 缺少 title/标题 列', 'The CSV file has no column "title"'))
+  }
+  const warnings: string[] = []
+  const projects = new Map<string, TaskBackupProject>()
+  const rows = records.flatMap((record, index) => {
+    const row: Partial<Record<Column, string>> = Object.fromEntries(columns.map((name, at) => [name, record[at] ?? '']))
+    const title = cleanText(row.title, 20_000).trim()
+    if (!title) return []
+    const date = (name: 'startDate' | 'dueDate' | 'dueAt' | 'repeatEndDate' | 'completedAt') => {
+      const cell = row[name]?.trim() ?? ''
+      const read = readTaskDate(cell)
+      if (read !== undefined) return read
+      if (name === 'completedAt' && !Number.isNaN(Date.parse(cell))) return cell
+      warnings.push(
+        say(`“${title}”的日期无法识别，已忽略：${cell}`, `"${title}" has a date that can't be read: ${cell}`),
+      )
+      return null
+    }
+    const dueAt = date('dueAt')
+    const repeatRule = normalizeRepeatKind(row.repeatRule)
+    const isFlagged = parseYesFlag(row.isCompleted)
+    const task = {
+      sourceId: cleanOptionalText(row.id, 200) ?? `csv-task-${index + 1}`,
+      title,
+      description: cleanText(row.description, 1_000_000),
+      status: row.status?.trim() ? normalizeTaskStatus(row.status) : isFlagged ? 'done' : 'todo',
+      isCompleted: isFlagged,
+      priority: normalizeTaskPriority(row.priority),
+      startDate: date('startDate'),
+      dueDate: date('dueDate') ?? dueAt?.slice(0, 10) ?? null,
+      // A spreadsheet may have cut the time away.
+      dueAt: dueAt && dueAt.length > 10 ? dueAt : null,
+      completedAt: date('completedAt'),
+      parentSourceId: cleanOptionalText(row.parentId, 200),
+      projectSourceId: projectOf(row.project),
+      sortOrder: clampInteger(row.sortOrder, index, -1_000_000, 1_000_000),
+      repeatRule,
+      repeatInterval: clampInteger(row.repeatInterval, 1, 1, 999),
+      repeatEndDate: repeatRule === 'none' ? null : date('repeatEndDate'),
+      repeatEndCount: row.repeatEndCount?.trim() || null,
+    }
+    return { task, parentPath: cleanText(row.parentPath, 100_000).trim() }
+  })
+  if (rows.length === 0) throw new Error(say('CSV 中没有有效标题', 'No task in the CSV file has a title'))
+
+  const byPath = new Map<string, string>()
+  for (const { task, parentPath } of rows) {
+    const key = normalizeMatchKey(parentPath ? `${parentPath} / ${task.title}` : task.title)
+    if (!byPath.has(key)) byPath.set(key, task.sourceId)
+  }
+  const backup = validateTaskBackupV2({
+    format: 'sorna-task-backup',
+    version: 2,
+    exportedAt: new Date().toISOString(),
+    source: { workspace: getCurrentWorkspace(), app: 'sorna-note' },
+    data: {
+      projects: [...projects.values()],
+      tasks: rows.map(({ task, parentPath }) => ({
+        ...task,
+        completedAt: task.completedAt && new Date(task.completedAt).toISOString(),
+        parentSourceId: task.parentSourceId ?? (parentPath ? byPath.get(normalizeMatchKey(parentPath)) : null),
+      })),
+    },
+  })
+  return { backup, warnings }
+
+  function projectOf(cell: string | undefined): string | null {
+    const name = cleanText(cell, 200).trim()
+    if (!name) return null
+    const sourceId = `csv-project-${normalizeMatchKey(name)}`
+    const project = { sourceId, name, icon: '📁', color: '#6366f1', sortOrder: projects.size }
+    if (!projects.has(sourceId)) projects.set(sourceId, project)
+    return sourceId
+  }
+}
+
+/** Chinese spreadsheets save tables in an encoding of their own. */
+export function decodeTable(bytes: ArrayBuffer): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder('gb18030').decode(bytes)
+  }
+}

@@ -1,0 +1,360 @@
+import type { TaskPriority, TaskRepeatKind, TaskStatus } from '@/api/routes/tasks'
+import { isDateKey } from '@/lib/dateKeys'
+import { parseRepeatRule, serializeRepeatRule } from '../model/repeat'
+import { say } from './say'
+
+export interface TaskBackupProject {
+  sourceId: string
+  name: string
+  icon: string
+  color: string
+  sortOrder: number
+  createdAt?: string
+  updatedAt?: string
+}
+
+export interface TaskBackupTask {
+  sourceId: string
+  title: string
+  description: string
+  isCompleted: 0 | 1
+  priority: TaskPriority
+  dueDate: string | null
+  dueAt: string | null
+  startDate: string | null
+  /** The note it was linked to where it comes from. */
+  noteId: string | null
+  parentSourceId: string | null
+  projectSourceId: string | null
+  sortOrder: number
+  status: TaskStatus
+  createdAt?: string
+  updatedAt?: string
+  repeatRule: TaskRepeatKind
+  repeatInterval: number
+  repeatEndDate: string | null
+  repeatEndCount: number | null
+  repeatGroupId: string | null
+  repeatGeneratedFromSourceId: string | null
+  repeatRuleJson: string | null
+  /** Since version 2. */
+  completedAt?: string | null
+}
+
+export interface TaskBackupDependency {
+  predecessorSourceId: string
+  successorSourceId: string
+  type: 'finish_to_start'
+}
+
+export interface TaskBackupReminder {
+  taskSourceId: string
+  offsetMinutes: number
+  enabled: 0 | 1
+  snoozedUntil: string | null
+}
+
+/** The tasks of one space in a file. Entries refer to one another by the ids they had there. */
+export interface TaskBackup {
+  format: 'sorna-task-backup'
+  version: 1 | 2
+  exportedAt: string
+  source: { workspace: string; app: 'sorna-note' }
+  data: {
+    projects: TaskBackupProject[]
+    tasks: TaskBackupTask[]
+    dependencies: TaskBackupDependency[]
+    reminders: TaskBackupReminder[]
+  }
+}
+
+export interface TaskBackupSummary {
+  projects: number
+  tasks: number
+  subtasks: number
+  completed: number
+  dependencies: number
+  reminders: number
+  warnings: string[]
+}
+
+export const TASK_BACKUP_MAX_PROJECTS = 500
+export const TASK_BACKUP_MAX_TASKS = 5000
+export const TASK_BACKUP_MAX_RELATIONS = 20_000
+export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
+
+/** As long as the server takes them: what is cut is lost. */
+const longestTitle = 20_000
+const longestDescription = 1_000_000
+
+type Fields = Record<string, unknown>
+
+const asFields = (value: unknown): Fields => (value && typeof value === 'object' ? (value as Fields) : {})
+const isObject = (value: unknown) => value !== null && typeof value === 'object' && !Array.isArray(value)
+
+export function cleanText(value: unknown, longest: number): string {
+  if (value === null || value === undefined) return ''
+  return String(value).replaceAll('\u0000', '').slice(0, longest)
+}
+
+export const cleanOptionalText = (value: unknown, longest = 128) => cleanText(value, longest).trim() || null
+
+export const normalizeMatchKey = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase()
+
+const statuses: Record<string, TaskStatus> = {
+  ...{ done: 'done', completed: 'done', complete: 'done', 已完成: 'done', 完成: 'done' },
+  ...{ doing: 'doing', 'in-progress': 'doing', 'in progress': 'doing', 进行中: 'doing' },
+  ...{ blocked: 'blocked', 阻塞: 'blocked', 已阻塞: 'blocked' },
+}
+const priorities: Record<string, TaskPriority> = { 3: 3, high: 3, 高: 3, 1: 1, low: 1, 低: 1 }
+const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']
+const yes = ['1', 'true', 'yes', 'y', 'done', 'completed', '是', '已完成']
+
+const wordOf = (value: unknown, otherwise = '') =>
+  String(value ?? otherwise)
+    .trim()
+    .toLowerCase()
+
+export const normalizeTaskStatus = (value: unknown): TaskStatus => statuses[wordOf(value)] ?? 'todo'
+export const normalizeTaskPriority = (value: unknown): TaskPriority => priorities[wordOf(value)] ?? 2
+export const parseYesFlag = (value: unknown): 0 | 1 => (yes.includes(wordOf(value)) ? 1 : 0)
+export function normalizeRepeatKind(value: unknown): TaskRepeatKind {
+  const word = wordOf(value)
+  return repeatKinds.includes(word) ? (word as TaskRepeatKind) : 'none'
+}
+
+export function clampInteger(value: unknown, otherwise: number, least: number, most: number): number {
+  const number = value === undefined ? Number.NaN : Number(value)
+  return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.round(number))) : otherwise
+}
+
+export function normalizeCompletedAt(value: unknown, isCompleted: boolean): string | null {
+  if (!isCompleted || typeof value !== 'string' || !value.trim()) return null
+  // The server writes its times in UTC, without naming a zone.
+  const isServers = /^\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}$/.test(value.trim())
+  const time = new Date(isServers ? `${value.trim().replace(' ', 'T')}Z` : value)
+  return Number.isNaN(time.getTime()) ? null : time.toISOString()
+}
+
+/**
+ * A day, or a day with a time, as tasks hold them; undefined for what is no date. Spreadsheets write `2025/3/5` and put
+ * a blank before the time.
+ */
+export function readTaskDate(text: string | null): string | null | undefined {
+  if (!text?.trim()) return null
+  const parts = /^(\d{4})[-/](\d{1,2})[-/](\d{1,2})(?:[T ]+(\d{1,2}):(\d{2})(?::\d{2}(?:\.\d+)?)?)?$/.exec(text.trim())
+  if (!parts) return undefined
+  const two = (part = '') => part.padStart(2, '0')
+  const day = `${parts[1]}-${two(parts[2])}-${two(parts[3])}`
+  if (!isDateKey(day)) return undefined
+  if (!parts[4]) return day
+  return Number(parts[4]) < 24 && Number(parts[5]) < 60 ? `${day}T${two(parts[4])}:${parts[5]}` : undefined
+}
+
+/** Checks a file's content and brings it into its exact form. Versions 1 and 2 are read; version 2 comes out. */
+export function validateTaskBackupV2(value: unknown): TaskBackup {
+  if (!isObject(value)) throw new Error(say('不是有效的待办备份文件', 'This is no task backup'))
+  const file = value as Fields
+  const version = Number(file.version ?? Number.NaN)
+  if (!Number.isFinite(version) || version < 1 || version > 2) {
+    throw new Error(
+      say(
+        `不支持的备份版本：${file.version ?? ''}`,
+        `This version of a backup is not supported: ${file.version ?? ''}`,
+      ),
+    )
+  }
+  if (file.format !== 'sorna-task-backup') {
+    throw new Error(say('不支持的备份格式', 'This backup format is not supported'))
+  }
+  const data = asFields(file.data)
+  const listOf = (name: string) => (Array.isArray(data[name]) ? (data[name] as unknown[]).map(asFields) : [])
+  const lists = {
+    projects: listOf('projects'),
+    tasks: listOf('tasks'),
+    dependencies: listOf('dependencies'),
+    reminders: listOf('reminders'),
+  }
+  checkLimits(lists)
+  const projects = lists.projects.map(readProject)
+  const tasks = lists.tasks.map(readTask)
+  requireUnique(projects, (id) => say(`项目 ID 重复：${id}`, `Two projects share the id ${id}`))
+  requireUnique(tasks, (id) => say(`任务 ID 重复：${id}`, `Two tasks share the id ${id}`))
+  refuseCycles(tasks)
+  const source = asFields(file.source)
+  return {
+    format: 'sorna-task-backup',
+    version: 2,
+    exportedAt: cleanOptionalText(file.exportedAt, 64) ?? new Date().toISOString(),
+    source: { workspace: cleanText(source.workspace, 200) || 'personal', app: 'sorna-note' },
+    data: {
+      projects,
+      tasks,
+      dependencies: lists.dependencies.map(readDependency),
+      reminders: lists.reminders.map(readReminder),
+    },
+  }
+}
+
+function checkLimits({ projects, tasks, dependencies, reminders }: Record<keyof TaskBackup['data'], Fields[]>) {
+  if (projects.length > TASK_BACKUP_MAX_PROJECTS) {
+    throw new Error(say(`项目数量超过 ${TASK_BACKUP_MAX_PROJECTS}`, `More than ${TASK_BACKUP_MAX_PROJECTS} projects`))
+  }
+  if (tasks.length > TASK_BACKUP_MAX_TASKS) {
+    throw new Error(say(`任务数量超过 ${TASK_BACKUP_MAX_TASKS}`, `More than ${TASK_BACKUP_MAX_TASKS} tasks`))
+  }
+  if (Math.max(dependencies.length, reminders.length) > TASK_BACKUP_MAX_RELATIONS) {
+    throw new Error(
+      say(
+        `依赖或提醒数量超过 ${TASK_BACKUP_MAX_RELATIONS}`,
+        `More than ${TASK_BACKUP_MAX_RELATIONS} dependencies or reminders`,
+      ),
+    )
+  }
+}
+
+const idOf = (fields: Fields, longName: string, shortName: string) =>
+  cleanOptionalText(fields[longName] ?? fields[shortName], 200)
+
+const times = (fields: Fields) => {
+  const createdAt = cleanOptionalText(fields.createdAt, 64)
+  const updatedAt = cleanOptionalText(fields.updatedAt, 64)
+  return { ...(createdAt && { createdAt }), ...(updatedAt && { updatedAt }) }
+}
+
+const orderOf = (fields: Fields, index: number) => clampInteger(fields.sortOrder, index, -1_000_000, 1_000_000)
+
+function readProject(fields: Fields, index: number): TaskBackupProject {
+  const name = cleanText(fields.name, 200).trim()
+  if (!name) throw new Error(say(`第 ${index + 1} 个项目缺少名称`, `Project ${index + 1} has no name`))
+  return {
+    sourceId: idOf(fields, 'sourceId', 'id') ?? `project-${index + 1}`,
+    name,
+    icon: cleanOptionalText(fields.icon, 20) ?? '📁',
+    color: cleanOptionalText(fields.color, 32) ?? '#6366f1',
+    sortOrder: orderOf(fields, index),
+    ...times(fields),
+  }
+}
+
+function readTask(fields: Fields, index: number): TaskBackupTask {
+  const title = cleanText(fields.title, longestTitle).trim()
+  if (!title) throw new Error(say(`第 ${index + 1} 个任务缺少标题`, `Task ${index + 1} has no title`))
+  const isFlagged = parseYesFlag(fields.isCompleted)
+  const status = fields.status == null ? (isFlagged ? 'done' : 'todo') : normalizeTaskStatus(fields.status)
+  const isCompleted = status === 'done' || isFlagged ? 1 : 0
+  const repeatRule = normalizeRepeatKind(fields.repeatRule)
+  const ends = repeatRule !== 'none'
+  const rule = parseRepeatRule(fields.repeatRuleJson)
+  const endCount = fields.repeatEndCount
+  return {
+    sourceId: idOf(fields, 'sourceId', 'id') ?? `task-${index + 1}`,
+    title,
+    description: cleanText(fields.description, longestDescription),
+    isCompleted,
+    priority: normalizeTaskPriority(fields.priority),
+    dueDate: cleanOptionalText(fields.dueDate),
+    dueAt: cleanOptionalText(fields.dueAt),
+    startDate: cleanOptionalText(fields.startDate),
+    noteId: cleanOptionalText(fields.noteId, 200),
+    parentSourceId: idOf(fields, 'parentSourceId', 'parentId'),
+    projectSourceId: idOf(fields, 'projectSourceId', 'projectId'),
+    sortOrder: orderOf(fields, index),
+    status,
+    ...times(fields),
+    repeatRule,
+    repeatInterval: clampInteger(fields.repeatInterval, 1, 1, 999),
+    repeatEndDate: ends ? cleanOptionalText(fields.repeatEndDate) : null,
+    repeatEndCount: ends && endCount != null && endCount !== '' ? clampInteger(endCount, 1, 1, 999) : null,
+    repeatGroupId: cleanOptionalText(fields.repeatGroupId, 200),
+    repeatGeneratedFromSourceId: idOf(fields, 'repeatGeneratedFromSourceId', 'repeatGeneratedFromId'),
+    repeatRuleJson: Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null,
+    completedAt: normalizeCompletedAt(fields.completedAt, isCompleted === 1),
+  }
+}
+
+function readDependency(fields: Fields, index: number): TaskBackupDependency {
+  const predecessorSourceId = idOf(fields, 'predecessorSourceId', 'predecessorTaskId')
+  const successorSourceId = idOf(fields, 'successorSourceId', 'successorTaskId')
+  if (!predecessorSourceId || !successorSourceId) {
+    throw new Error(say(`第 ${index + 1} 条依赖缺少任务 ID`, `Dependency ${index + 1} names no task`))
+  }
+  return { predecessorSourceId, successorSourceId, type: 'finish_to_start' }
+}
+
+function readReminder(fields: Fields, index: number): TaskBackupReminder {
+  const taskSourceId = idOf(fields, 'taskSourceId', 'taskId')
+  if (!taskSourceId) throw new Error(say(`第 ${index + 1} 条提醒缺少任务 ID`, `Reminder ${index + 1} names no task`))
+  return {
+    taskSourceId,
+    offsetMinutes: clampInteger(fields.offsetMinutes, 0, -525_600, 525_600),
+    enabled: fields.enabled === undefined ? 1 : parseYesFlag(fields.enabled),
+    snoozedUntil: cleanOptionalText(fields.snoozedUntil, 64),
+  }
+}
+
+function requireUnique(entries: readonly { sourceId: string }[], say: (id: string) => string) {
+  const known = new Set<string>()
+  for (const { sourceId } of entries) {
+    if (known.has(sourceId)) throw new Error(say(sourceId))
+    known.add(sourceId)
+  }
+}
+
+function refuseCycles(tasks: readonly TaskBackupTask[]) {
+  const byId = new Map(tasks.map((task) => [task.sourceId, task]))
+  const isFree = new Set<string>()
+  for (const task of tasks) {
+    const walk: TaskBackupTask[] = []
+    const seen = new Set<TaskBackupTask>()
+    for (let at: TaskBackupTask | undefined = task; at && !isFree.has(at.sourceId); ) {
+      if (seen.has(at)) {
+        const chain = walk
+          .slice(walk.indexOf(at))
+          .map(({ title }) => title)
+          .join(' → ')
+        throw new Error(say(`任务层级存在循环引用：${chain}`, `Tasks are subtasks of one another: ${chain}`))
+      }
+      walk.push(at)
+      seen.add(at)
+      at = at.parentSourceId ? byId.get(at.parentSourceId) : undefined
+    }
+    for (const { sourceId } of walk) isFree.add(sourceId)
+  }
+}
+
+export function summarizeTaskBackup({ data }: TaskBackup): TaskBackupSummary {
+  const { projects, tasks, dependencies, reminders } = data
+  const taskIds = new Set(tasks.map(({ sourceId }) => sourceId))
+  const projectIds = new Set(projects.map(({ sourceId }) => sourceId))
+  const count = (is: (task: TaskBackupTask) => unknown) => tasks.filter(is).length
+  const orphans = count(({ parentSourceId }) => parentSourceId && !taskIds.has(parentSourceId))
+  const homeless = count(({ projectSourceId }) => projectSourceId && !projectIds.has(projectSourceId))
+  const linked = count(({ noteId }) => noteId)
+  const warnings = [
+    orphans > 0 &&
+      say(
+        `${orphans} 个任务的父任务不在文件中，将作为顶级任务导入`,
+        `The parent of ${orphans} task(s) is not in the file: they come in at the top level`,
+      ),
+    homeless > 0 &&
+      say(
+        `${homeless} 个任务引用了缺失项目，将导入到“无项目”`,
+        `The project of ${homeless} task(s) is not in the file: they come in without one`,
+      ),
+    linked > 0 &&
+      say(
+        `${linked} 个任务关联了源笔记；导入时将解除旧关联，避免跨空间错误链接`,
+        `${linked} task(s) were linked to a note: the old links are dropped, since they could lead to a wrong one`,
+      ),
+  ]
+  return {
+    projects: projects.length,
+    tasks: tasks.length,
+    subtasks: count(({ parentSourceId }) => parentSourceId),
+    completed: count(({ status, isCompleted }) => status === 'done' || isCompleted),
+    dependencies: dependencies.length,
+    reminders: reminders.length,
+    warnings: warnings.filter((warning) => warning !== false),
+  }
+}

@@ -1,0 +1,387 @@
+import type { NewTask, Task, TaskProject, TaskReminder } from '@/api/routes/tasks'
+import { randomUuid } from '@/lib/randomUuid'
+import type { OnProgress } from '@/lib/transferProgress'
+import {
+  normalizeMatchKey,
+  normalizeTaskPriority,
+  normalizeTaskStatus,
+  readTaskDate,
+  summarizeTaskBackup,
+  type TaskBackup,
+  type TaskBackupTask,
+  validateTaskBackupV2,
+} from './format'
+import { messageOf, say } from './say'
+import { openTaskServer, type TaskServer, wasRefused } from './taskServer'
+
+export interface TaskImportOptions {
+  /** "skip": what the space has already is not made again. */
+  duplicateMode?: 'skip' | 'append'
+  onProgress?: OnProgress
+}
+
+export interface TaskImportResult {
+  createdProjects: number
+  reusedProjects: number
+  createdTasks: number
+  skippedTasks: number
+  createdDependencies: number
+  skippedDependencies: number
+  createdReminders: number
+  skippedReminders: number
+  /** Of archives only. */
+  importedAttachments?: number
+  skippedAttachments?: number
+  warnings: string[]
+}
+
+export interface ImportedTasks {
+  result: TaskImportResult
+  /** By the ids in the file: only what was made, not what was there already. */
+  created: ReadonlyMap<string, Task>
+  server: TaskServer
+}
+
+interface Created {
+  projects: string[]
+  tasks: string[]
+  dependencies: string[]
+  reminders: string[]
+}
+
+const mostWarnings = 50
+const mostReordered = 200
+
+export const distinctWarnings = (warnings: readonly string[]) => [...new Set(warnings)].slice(0, mostWarnings)
+
+/** Equal keys: the same task. */
+export function taskDuplicateKey(
+  task: Pick<TaskBackupTask, 'title' | 'description' | 'startDate' | 'dueDate' | 'dueAt'> & {
+    status: unknown
+    priority: unknown
+  },
+  project: string | undefined,
+  parentPath: string,
+): string {
+  return [
+    normalizeMatchKey(task.title),
+    (task.description ?? '').trim(),
+    normalizeTaskStatus(task.status),
+    normalizeTaskPriority(task.priority),
+    task.startDate ?? '',
+    task.dueDate ?? '',
+    task.dueAt ?? '',
+    normalizeMatchKey(project ?? ''),
+    normalizeMatchKey(parentPath),
+  ].join('\u001f')
+}
+
+/** The titles of all above a task, from the top down. */
+export function parentPaths<T extends { title: string }>(
+  tasks: readonly T[],
+  idOf: (task: T) => string,
+  parentOf: (task: T) => string | null,
+): (task: T) => string {
+  const byId = new Map(tasks.map((task) => [idOf(task), task]))
+  return (task) => {
+    const titles: string[] = []
+    const seen = new Set<T>([task])
+    for (let at = byId.get(parentOf(task) ?? ''); at; at = byId.get(parentOf(at) ?? '')) {
+      titles.unshift(at.title)
+      if (seen.has(at)) break
+      seen.add(at)
+    }
+    return titles.join(' / ')
+  }
+}
+
+export function orderTasksParentFirst(tasks: readonly TaskBackupTask[]): TaskBackupTask[] {
+  const byId = new Map(tasks.map((task) => [task.sourceId, task]))
+  const ordered = new Set<TaskBackupTask>()
+  const sorted = [...tasks].sort(
+    (a, b) => a.sortOrder - b.sortOrder || (a.createdAt ?? '').localeCompare(b.createdAt ?? ''),
+  )
+  for (const task of sorted) {
+    const chain: TaskBackupTask[] = []
+    for (let at: TaskBackupTask | undefined = task; at && !ordered.has(at); at = byId.get(at.parentSourceId ?? '')) {
+      chain.unshift(at)
+    }
+    for (const one of chain) ordered.add(one)
+  }
+  return [...ordered]
+}
+
+/** Writes a file's tasks into the current space. All or nothing: what was made before a failure goes again. */
+export async function importTasks(value: TaskBackup, options: TaskImportOptions = {}): Promise<ImportedTasks> {
+  const backup = validateTaskBackupV2(value)
+  const created: Created = { projects: [], tasks: [], dependencies: [], reminders: [] }
+  let server: TaskServer | undefined
+  try {
+    server = await openTaskServer()
+    return { ...(await write(server, backup, options, created)), server }
+  } catch (error) {
+    if (server) await rollbackTaskImport(server, created)
+    const reason = messageOf(error)
+    throw new Error(
+      say(
+        `导入失败，本次新建数据已尽量回滚：${reason}`,
+        `The import failed, and what it had made was removed: ${reason}`,
+      ),
+    )
+  }
+}
+
+export const importTaskBackupV2 = async (backup: TaskBackup, options?: TaskImportOptions) =>
+  (await importTasks(backup, options)).result
+
+/** Newest first, children before their parents; what can't be deleted stays. */
+export async function rollbackTaskImport(server: TaskServer, created: Created) {
+  const steps = [
+    [created.dependencies, server.deleteDependency],
+    [created.reminders, server.deleteReminder],
+    [created.tasks, server.deleteTask],
+    [created.projects, server.deleteProject],
+  ] as const
+  for (const [ids, remove] of steps) {
+    for (const id of [...ids].reverse()) await remove(id).catch(() => {})
+  }
+}
+
+async function write(server: TaskServer, { data }: TaskBackup, options: TaskImportOptions, created: Created) {
+  const { duplicateMode = 'skip', onProgress } = options
+  const warnings = [...summarizeTaskBackup({ data } as TaskBackup).warnings]
+  const result: TaskImportResult = {
+    ...{ createdProjects: 0, reusedProjects: 0, createdTasks: 0, skippedTasks: 0 },
+    ...{ createdDependencies: 0, skippedDependencies: 0, createdReminders: 0, skippedReminders: 0 },
+    warnings,
+  }
+  const tell = (phase: string, current: number, total: number, zh: string, en: string) =>
+    onProgress?.({ phase, current, total, message: say(zh, en) })
+  const [existing, projects, dependencies] = await Promise.all([
+    server.tasks(),
+    server.projects(),
+    server.dependencies(),
+  ])
+
+  const projectIds = new Map<string, string>()
+  const projectNames = new Map(projects.map(({ id, name }) => [id, name]))
+  await writeProjects()
+  const taskIds = new Map<string, string>()
+  const made = new Map<string, Task>()
+  await writeTasks()
+  await reorder()
+  await writeRelations()
+  tell('done', 1, 1, '导入完成', 'Import complete')
+  return { result: { ...result, warnings: distinctWarnings(warnings) }, created: made }
+
+  async function writeProjects() {
+    const total = data.projects.length
+    const byName = new Map(projects.map((project) => [normalizeMatchKey(project.name), project.id]))
+    tell('projects', 0, total, '正在合并项目…', 'Merging projects…')
+    for (const [index, { sourceId, name, icon, color, sortOrder }] of data.projects.entries()) {
+      const key = normalizeMatchKey(name)
+      let id = byName.get(key)
+      if (id) result.reusedProjects += 1
+      else {
+        const project = await createProject({ name, icon, color })
+        id = project.id
+        created.projects.push(id)
+        if (project.sortOrder !== sortOrder) {
+          await server
+            .updateProject(id, { sortOrder })
+            .catch(() =>
+              warnings.push(
+                say(
+                  `项目“${name}”已导入，但排序位置未能恢复`,
+                  `The project "${name}" was imported, but not its place in the list`,
+                ),
+              ),
+            )
+        }
+        result.createdProjects += 1
+        byName.set(key, id)
+      }
+      projectIds.set(sourceId, id)
+      projectNames.set(id, name)
+      tell('projects', index + 1, total, `正在合并项目 ${index + 1}/${total}`, `Merging projects ${index + 1}/${total}`)
+    }
+  }
+
+  /** An answer may get lost on its way, and the project be there all the same. */
+  async function createProject(project: Pick<TaskProject, 'name' | 'icon' | 'color'>): Promise<TaskProject> {
+    try {
+      return await server.createProject(project)
+    } catch (error) {
+      if (wasRefused(error)) throw error
+      const found = (await server.projects()).find(({ id, name }) => name === project.name && !projectNames.has(id))
+      return found ?? server.createProject(project)
+    }
+  }
+
+  async function writeTasks() {
+    const total = data.tasks.length
+    const pathOf = parentPaths(
+      data.tasks,
+      ({ sourceId }) => sourceId,
+      ({ parentSourceId }) => parentSourceId,
+    )
+    const existingPath = parentPaths(
+      existing,
+      ({ id }) => id,
+      ({ parentId }) => parentId,
+    )
+    const known = new Map<string, string>()
+    for (const task of existing) {
+      const key = taskDuplicateKey(task, projectNames.get(task.projectId ?? ''), existingPath(task))
+      if (!known.has(key)) known.set(key, task.id)
+    }
+    const groups = new Map<string, string>()
+    const run = randomUuid()
+    tell('tasks', 0, total, '正在导入任务…', 'Importing tasks…')
+    for (const [index, source] of orderTasksParentFirst(data.tasks).entries()) {
+      const at = index + 1
+      const task = withReadableDates(source)
+      const parentId = taskIds.get(task.parentSourceId ?? '') ?? null
+      if (task.parentSourceId && !parentId) {
+        warn(task, '的父任务缺失，已作为顶级任务导入', ' has lost its parent, and came in at the top level')
+      }
+      const projectId = projectIds.get(task.projectSourceId ?? '') ?? null
+      const key = taskDuplicateKey(task, projectNames.get(projectId ?? ''), pathOf(source))
+      const twin = duplicateMode === 'skip' ? known.get(key) : undefined
+      if (twin) {
+        taskIds.set(task.sourceId, twin)
+        result.skippedTasks += 1
+        tell('tasks', at, total, `正在检查任务 ${at}/${total}`, `Checking tasks ${at}/${total}`)
+        continue
+      }
+      if (task.repeatGroupId && !groups.has(task.repeatGroupId)) groups.set(task.repeatGroupId, randomUuid())
+      const from = taskIds.get(task.repeatGeneratedFromSourceId ?? '') ?? null
+      if (task.repeatGeneratedFromSourceId && !from) warnAboutSource(task)
+      const one = await createTask(task, {
+        ...{ title: task.title, description: task.description, status: task.status, priority: task.priority },
+        ...{ isCompleted: task.isCompleted, completedAt: task.completedAt ?? null, sortOrder: task.sortOrder },
+        ...{ dueDate: task.dueDate, dueAt: task.dueAt, startDate: task.startDate },
+        ...{ noteId: null, parentId, projectId, ...repeatOf(task) },
+        repeatGroupId: groups.get(task.repeatGroupId ?? '') ?? null,
+        repeatGeneratedFromId: from,
+        clientKey: `import-${run}-${index}`,
+      })
+      created.tasks.push(one.id)
+      taskIds.set(task.sourceId, one.id)
+      made.set(task.sourceId, one)
+      if (!known.has(key)) known.set(key, one.id)
+      result.createdTasks += 1
+      tell('tasks', at, total, `正在导入任务 ${at}/${total}`, `Importing tasks ${at}/${total}`)
+    }
+  }
+
+  function warn(task: TaskBackupTask, zh: string, en: string) {
+    warnings.push(say(`“${task.title}”${zh}`, `"${task.title}"${en}`))
+  }
+
+  function warnAboutSource(task: TaskBackupTask) {
+    warn(task, '的循环来源尚未创建，来源关联未恢复', ' is no longer linked to the task that it repeats')
+  }
+
+  /** Asked a second time with the same key, the server answers with the task that it made the first time. */
+  async function createTask(source: TaskBackupTask, task: NewTask & { clientKey: string }): Promise<Task> {
+    try {
+      return await server.createTask(task)
+    } catch (error) {
+      if (!wasRefused(error)) return server.createTask(task)
+      if (error.code !== 'SUCCESSOR_EXISTS') throw error
+      warnAboutSource(source)
+      return createTask(source, { ...task, repeatGeneratedFromId: null })
+    }
+  }
+
+  function withReadableDates(task: TaskBackupTask): TaskBackupTask {
+    const dates = { dueDate: task.dueDate, dueAt: task.dueAt, startDate: task.startDate }
+    for (const name of ['dueDate', 'dueAt', 'startDate'] as const) {
+      const date = readTaskDate(dates[name]?.replace(/Z$/, '') ?? null)
+      if (date === undefined)
+        warn(task, `的日期无法识别：${dates[name]}`, ` has a date that can't be read: ${dates[name]}`)
+      dates[name] = date ?? null
+    }
+    return { ...task, ...dates }
+  }
+
+  function repeatOf(task: TaskBackupTask) {
+    let { repeatRule } = task
+    if (repeatRule !== 'none' && !task.dueDate && !task.dueAt) {
+      warn(task, '缺少截止日期，循环规则已降级为不循环', ' has no due date, and no longer repeats')
+      repeatRule = 'none'
+    } else if (repeatRule === 'custom' && !task.repeatRuleJson) {
+      warn(task, '的自定义循环规则无效，已降级为不循环', ' had an invalid rule, and no longer repeats')
+      repeatRule = 'none'
+    }
+    const repeats = repeatRule !== 'none'
+    return {
+      repeatRule,
+      repeatInterval: task.repeatInterval,
+      repeatEndDate: repeats ? (readTaskDate(task.repeatEndDate) ?? null) : null,
+      repeatEndCount: repeats ? task.repeatEndCount : null,
+      repeatRuleJson: repeatRule === 'custom' ? task.repeatRuleJson : null,
+    }
+  }
+
+  async function reorder() {
+    const siblings = new Map<string, { id: string; sortOrder: number }[]>()
+    for (const { sourceId, sortOrder } of data.tasks) {
+      const task = made.get(sourceId)
+      if (!task) continue
+      const group = siblings.get(task.parentId ?? '') ?? []
+      group.push({ id: task.id, sortOrder })
+      siblings.set(task.parentId ?? '', group)
+    }
+    for (const group of siblings.values()) {
+      group.sort((a, b) => a.sortOrder - b.sortOrder)
+      for (let at = 0; at < group.length; at += mostReordered) {
+        await server.reorder(group.slice(at, at + mostReordered)).catch(() => {})
+      }
+    }
+  }
+
+  async function writeRelations() {
+    const total = data.dependencies.length + data.reminders.length
+    let at = 0
+    const restored = () => tell('relations', at, total, `正在恢复关联 ${at}/${total}`, `Restoring links ${at}/${total}`)
+    tell('relations', 0, total, '正在恢复依赖与提醒…', 'Restoring dependencies and reminders…')
+    const pairs = new Set(dependencies.map((edge) => `${edge.predecessorTaskId} ${edge.successorTaskId}`))
+    for (const { predecessorSourceId, successorSourceId } of data.dependencies) {
+      at += 1
+      const predecessorTaskId = taskIds.get(predecessorSourceId)
+      const successorTaskId = taskIds.get(successorSourceId)
+      const pair = `${predecessorTaskId} ${successorTaskId}`
+      if (!predecessorTaskId || !successorTaskId || predecessorTaskId === successorTaskId || pairs.has(pair)) {
+        result.skippedDependencies += 1
+        continue
+      }
+      const edge = { predecessorTaskId, successorTaskId, type: 'finish_to_start' } as const
+      created.dependencies.push((await server.createDependency(edge)).id)
+      pairs.add(pair)
+      result.createdDependencies += 1
+      restored()
+    }
+    const remindersOf = new Map<string, TaskReminder[]>()
+    const madeIds = new Set([...made.values()].map(({ id }) => id))
+    for (const { taskSourceId, offsetMinutes, enabled, snoozedUntil } of data.reminders) {
+      at += 1
+      const taskId = taskIds.get(taskSourceId)
+      const own = taskId && (remindersOf.get(taskId) ?? (madeIds.has(taskId) ? [] : await server.reminders(taskId)))
+      if (own) remindersOf.set(taskId, own)
+      if (!own || own.some((reminder) => reminder.offsetMinutes === offsetMinutes)) {
+        result.skippedReminders += 1
+        continue
+      }
+      const reminder = await server.createReminder(taskId, offsetMinutes)
+      created.reminders.push(reminder.id)
+      if (!enabled || snoozedUntil) {
+        await server.updateReminder(reminder.id, { enabled: enabled === 1, snoozedUntil })
+      }
+      own.push(reminder)
+      result.createdReminders += 1
+      restored()
+    }
+  }
+}

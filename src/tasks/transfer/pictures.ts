@@ -1,0 +1,106 @@
+import { api } from '@/api'
+import { callServer } from '@/api/callServer'
+import { toast } from '@/shell/feedback'
+import type { TaskBackupTask } from './format'
+import lostPicture from './lostPicture.png'
+import { say } from './say'
+
+/** A picture in a task's title or description, as it stands in an archive. */
+export interface TaskArchiveImage {
+  sourceAttachmentId: string
+  taskSourceId: string
+  /** Exactly as the text names it. */
+  originalUrl: string
+  filename: string
+  mimeType: string
+  size: number
+  path: string
+}
+
+export type FoundPicture = Pick<TaskArchiveImage, 'sourceAttachmentId' | 'taskSourceId' | 'originalUrl' | 'filename'>
+
+export const TASK_IMAGE_MAX_BYTES = 50 * 2 ** 20
+
+/** A name that every system takes as a file's. */
+export function safeArchiveName(text: string, otherwise: string): string {
+  const name = text
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what must go
+    .replace(/[\u0000-\u001f\u007f]/g, '')
+    .replace(/[\\/:*?"<>|]+/g, '-')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 120)
+  return name || otherwise
+}
+
+export function findTaskImages(tasks: readonly TaskBackupTask[]): FoundPicture[] {
+  const found = new Map<string, FoundPicture>()
+  for (const { sourceId: taskSourceId, title, description } of tasks) {
+    for (const text of [title, description]) {
+      for (const [, alt = '', originalUrl = ''] of text.matchAll(/!\[([^\]]*)\]\(([^)\s]+)\)/g)) {
+        const id = /(?:^|https?:\/\/[^/\s)]+)\/api\/task-attachments\/([\w-]+)/i.exec(originalUrl)?.[1]
+        const key = `${taskSourceId}\u001f${id}\u001f${originalUrl}`
+        if (!id || found.has(key)) continue
+        const filename = safeArchiveName(alt, `task-image-${id}`)
+        found.set(key, { sourceAttachmentId: id, taskSourceId, originalUrl, filename })
+      }
+    }
+  }
+  return [...found.values()]
+}
+
+/** A picture that the server has lost is replaced by one that says so, or it would stop the whole backup. */
+export function fetchTaskImage({ sourceAttachmentId: id, filename }: FoundPicture): Promise<Blob> {
+  return callServer(api.taskAttachments.urlFor(id), { credentials: 'include' }, async (response) => {
+    if (response.status === 404 || response.status === 410) {
+      console.warn(`[task-backup] attachment ${id} returned HTTP ${response.status}; using a visible placeholder`)
+      reportMissingTaskImage()
+      return (await fetch(lostPicture)).blob()
+    }
+    if (!response.ok) {
+      const { status } = response
+      throw new Error(
+        say(
+          `图片“${filename}”下载失败（HTTP ${status}）`,
+          `The picture "${filename}" could not be loaded (HTTP ${status})`,
+        ),
+      )
+    }
+    const picture = await response.blob()
+    if (picture.size > TASK_IMAGE_MAX_BYTES) {
+      throw new Error(say(`图片“${filename}”超过单图 50MB 限制`, `The picture "${filename}" is larger than 50 MB`))
+    }
+    return picture
+  })
+}
+
+let missing = 0
+
+/** Pictures that are lost together are told of together. */
+function reportMissingTaskImage() {
+  missing += 1
+  if (missing > 1) return
+  setTimeout(() => {
+    toast.warning(
+      say(
+        `检测到 ${missing} 张历史任务图片已失效，完整备份已使用“图片已丢失”占位图继续生成。`,
+        `${missing} old picture(s) of tasks no longer exist. The backup goes on with a picture that says so in their place.`,
+      ),
+      6000,
+    )
+    missing = 0
+  }, 120)
+}
+
+/** Whole addresses only: the one of picture 1 is also the beginning of picture 12's. */
+export function rewriteTaskImageUrl(
+  text: string,
+  { originalUrl, sourceAttachmentId }: Pick<TaskArchiveImage, 'originalUrl' | 'sourceAttachmentId'>,
+  address: string,
+): string {
+  const id = sourceAttachmentId.replace(/[^\w-]/g, '')
+  const own = new RegExp(`^(?:https?://[^/\\s)]+)?/api/task-attachments/${id}(?:\\?[^)\\s]*)?$`)
+  return text.replace(/(!\[[^\]]*\]\()([^)\s]+)\)/g, (whole, start: string, written: string) =>
+    written === originalUrl || (id && own.test(written)) ? `${start}${address})` : whole,
+  )
+}
