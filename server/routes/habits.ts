@@ -28,7 +28,8 @@ export const habitRoutes: RouteFamily = (app, services) => {
   const { access } = store
 
   const fields = `id, userId, workspaceId, title, icon, color, sortOrder, archivedAt, createdAt, updatedAt,
-    (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = habits.userId) AS creatorName`
+    (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
+       WHERE users.id = habits.userId AND habits.workspaceId IS NOT NULL) AS creatorName`
 
   function habit(user: Asker, id: string, right: Right): Habit & Space {
     const row = db.prepare(`SELECT ${fields} FROM habits WHERE id = ?`).get(id) as (Habit & Space) | undefined

@@ -41,35 +41,37 @@ interface FrameProps {
 
 /** The common frame of inbox, day and hours. */
 export function PlanningPanel(props: FrameProps) {
-  const { icon, title, detail, subtitle, actions, isExpanded, standalone, onToggle, children } = props
+  const { icon, detail, subtitle, actions, isExpanded, standalone, onToggle, children } = props
   const body = useId()
+  const heading = 'flex min-w-0 flex-1 items-center gap-3 text-left'
+  const title = (
+    <>
+      <span aria-hidden className="relative shrink-0 text-tertiary [&>svg]:size-5">
+        {icon}
+      </span>
+      <span className="min-w-0 flex-1">
+        <span className="flex flex-wrap items-baseline gap-x-3">
+          <span className={clsx('font-semibold', standalone && 'text-xl tracking-tight')}>{props.title}</span>
+          {detail}
+        </span>
+        {subtitle && <span className="block truncate text-tertiary max-md:hidden">{subtitle}</span>}
+      </span>
+    </>
+  )
   return (
     <section className={clsx(standalone ? 'mx-auto w-full max-w-5xl p-4 md:p-6' : 'border-line border-b px-4')}>
       <header className="flex min-h-12 items-center gap-2">
-        <button
-          type="button"
-          aria-expanded={isExpanded}
-          aria-controls={body}
-          className={clsx('flex min-w-0 flex-1 items-center gap-3 text-left', standalone && 'cursor-default')}
-          onClick={onToggle}
-        >
-          <span aria-hidden className="relative shrink-0 text-tertiary [&>svg]:size-5">
-            {icon}
-          </span>
-          <span className="min-w-0 flex-1">
-            <span className="flex flex-wrap items-baseline gap-x-3">
-              <span className={clsx('font-semibold', standalone && 'text-xl tracking-tight')}>{title}</span>
-              {detail}
-            </span>
-            {subtitle && <span className="block truncate text-tertiary max-md:hidden">{subtitle}</span>}
-          </span>
-          {!standalone && (
+        {standalone ? (
+          <div className={heading}>{title}</div>
+        ) : (
+          <button type="button" aria-expanded={isExpanded} aria-controls={body} className={heading} onClick={onToggle}>
+            {title}
             <ChevronDown
               aria-hidden
               className={clsx('size-4 shrink-0 text-faint transition-transform', !isExpanded && '-rotate-90')}
             />
-          )}
-        </button>
+          </button>
+        )}
         {actions}
       </header>
       {isExpanded && (

@@ -153,7 +153,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                     key={kind}
                     type="button"
                     disabled={busy !== null}
-                    className="rounded-card border border-line p-3 text-left hover:border-line-strong hover:bg-hover disabled:opacity-50"
+                    className="flex flex-col rounded-card border border-line p-3 text-left hover:border-line-strong hover:bg-hover disabled:opacity-50"
                     onClick={() => exportAs(kind)}
                   >
                     <span className="flex items-center gap-2 font-medium">

@@ -54,6 +54,10 @@ const mostReordered = 200
 
 export const distinctWarnings = (warnings: readonly string[]) => [...new Set(warnings)].slice(0, mostWarnings)
 
+/** A picture's address is another one on each server, and after each import. */
+const withoutPictures = (text: string) =>
+  text.replace(/(!\[[^\]]*\]\()[^)\s]*\/api\/task-attachments\/[^)\s]+\)/g, '$1)')
+
 /** Equal keys: the same task. */
 export function taskDuplicateKey(
   task: Pick<TaskBackupTask, 'title' | 'description' | 'startDate' | 'dueDate' | 'dueAt'> & {
@@ -64,15 +68,15 @@ export function taskDuplicateKey(
   parentPath: string,
 ): string {
   return [
-    normalizeMatchKey(task.title),
-    (task.description ?? '').trim(),
+    normalizeMatchKey(withoutPictures(task.title)),
+    withoutPictures(task.description ?? '').trim(),
     normalizeTaskStatus(task.status),
     normalizeTaskPriority(task.priority),
     task.startDate ?? '',
     task.dueDate ?? '',
     task.dueAt ?? '',
     normalizeMatchKey(project ?? ''),
-    normalizeMatchKey(parentPath),
+    normalizeMatchKey(withoutPictures(parentPath)),
   ].join('\u001f')
 }
 

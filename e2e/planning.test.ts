@@ -1,0 +1,116 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Task, TaskReminder } from '@/api/routes/tasks'
+import { createWorld, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const allTasks = () => world.request<Task[]>('/tasks')
+const add = (task: Partial<Task>) => world.request<Task>('/tasks', { method: 'POST', body: task })
+
+async function openTasks() {
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await page.getByLabel('Add a new task').waitFor()
+  return page
+}
+
+it('a card that is moved changes its task; a day is planned, and hours that overlap are told of', async () => {
+  await add({ title: 'Paint the door' })
+  await add({ title: 'Buy paint', priority: 3 })
+  const page = await openTasks()
+  await page.getByRole('radio', { name: 'Board' }).click()
+  const card = page.getByRole('article').filter({ hasText: 'Paint the door' })
+  await card.dragTo(page.getByRole('region', { name: 'In Progress' }))
+  await expect
+    .poll(async () => (await allTasks()).find(({ title }) => title === 'Paint the door')?.status)
+    .toBe('doing')
+
+  await page.getByRole('button', { name: 'My Day' }).click()
+  await page.getByPlaceholder('Search unfinished tasks…').fill('paint')
+  await page.getByRole('button', { name: 'Buy paint' }).click()
+  await page.getByRole('button', { name: 'Mark as focus' }).click()
+  await page.getByText('Focus 1/3').waitFor()
+
+  await page.getByRole('button', { name: 'Time Planning' }).click()
+  const start = page.getByLabel('Start')
+  for (const time of ['09:00', '09:15']) {
+    await start.fill(time)
+    await page.getByRole('button', { name: 'Schedule', exact: true }).click()
+    await expect.poll(() => start.inputValue()).toBe(time === '09:00' ? '09:30' : '09:45')
+  }
+  await page.getByText('Some time blocks overlap').waitFor()
+  await page.getByRole('button', { name: 'Adjust' }).last().click()
+  await page.getByRole('listitem').getByLabel('Start').fill('10:00')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByText('Some time blocks overlap').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Next day' }).click()
+  await page.getByText('No time blocks scheduled for this day').waitFor()
+  await page.close()
+})
+
+it('all tasks of a space fit into one file, and come back whole and once', async () => {
+  const trip = await add({ title: 'Trip', description: 'One day', dueDate: '2027-01-05', repeatRule: 'monthly' })
+  await add({ title: 'Passport', parentId: trip.id, isCompleted: 1, completedAt: '2026-12-01T20:00:00.000Z' })
+  await world.request(`/task-reminders/${trip.id}`, { method: 'POST', body: { offsetMinutes: 45 } })
+  const page = await openTasks()
+  const picture = { name: 'map.png', mimeType: 'image/png', buffer: await page.screenshot() }
+  const fileChooser = page.waitForEvent('filechooser')
+  await page.getByLabel('Add a new task').fill('See the map')
+  await page.getByRole('button', { name: 'Insert image' }).click()
+  await (await fileChooser).setFiles(picture)
+  await page.getByRole('img').first().waitFor()
+  await page.keyboard.press('Enter')
+  const withPicture = async () => (await allTasks()).filter(({ title }) => title.includes('/api/task-attachments/'))
+  await page.getByLabel('Add a new task').press('Enter')
+  await expect.poll(async () => (await withPicture()).length).toBe(1)
+  const before = await allTasks()
+
+  const open = async () => {
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent('sorna:open-task-data-transfer')))
+  }
+  const importFile = async (path: string) => {
+    await open()
+    const chooser = page.waitForEvent('filechooser')
+    await page.getByRole('button', { name: /Choose a ZIP/ }).click()
+    await (await chooser).setFiles(path)
+    await page.getByRole('button', { name: 'Import', exact: true }).click()
+    await page.getByText('The tasks are imported').waitFor()
+  }
+  await open()
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: /Complete backup/ }).click()
+  const path = `${await (await download).path()}.zip`
+  await (await download).saveAs(path)
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  for (const { id, parentId } of before) if (!parentId) await world.request(`/tasks/${id}`, { method: 'DELETE' })
+  expect(await allTasks()).toHaveLength(0)
+
+  await importFile(path)
+  const after = await allTasks()
+  const told = ({ title, description, dueDate, status, completedAt, repeatRule }: Task) => ({
+    title: title.replace(/[0-9a-f-]{36}/, ''),
+    description,
+    dueDate,
+    status,
+    completedAt,
+    repeatRule,
+  })
+  const sorted = (tasks: Task[]) => tasks.map(told).sort((a, b) => a.title.localeCompare(b.title))
+  expect(sorted(after)).toEqual(sorted(before))
+  const newTrip = after.find(({ title }) => title === 'Trip') as Task
+  expect(after.find(({ title }) => title === 'Passport')?.parentId).toBe(newTrip.id)
+  expect(await world.request<TaskReminder[]>(`/task-reminders/${newTrip.id}`)).toMatchObject([{ offsetMinutes: 45 }])
+  const [shown] = await withPicture()
+  const id = /task-attachments\/([\w-]+)/.exec(shown?.title ?? '')?.[1]
+  expect(before.some(({ title }) => title.includes(id as string))).toBe(false)
+
+  await page.getByRole('button', { name: 'Import more' }).click()
+  await page.keyboard.press('Escape')
+  await importFile(path)
+  expect(await allTasks()).toHaveLength(after.length)
+  await page.close()
+})

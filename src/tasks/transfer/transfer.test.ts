@@ -1,0 +1,137 @@
+import { zipSync } from 'fflate'
+import { describe, expect, it } from 'vitest'
+import { unzipWithin } from '@/lib/unzipWithin'
+import { decodeTable, readTaskCsv, taskBackupToCsv, tokenizeCsv } from './csv'
+import { readTaskDate, summarizeTaskBackup, validateTaskBackupV2 } from './format'
+import { orderTasksParentFirst } from './import'
+import { findTaskImages, rewriteTaskImageUrl } from './pictures'
+
+const file = (tasks: object[], more = {}) => ({ format: 'sorna-task-backup', version: 2, data: { tasks, ...more } })
+
+describe('a backup', () => {
+  it.each([
+    [
+      'a loop of parents',
+      file([
+        { id: 'a', title: 'A', parentId: 'b' },
+        { id: 'b', title: 'B', parentId: 'a' },
+      ]),
+      /A → B/,
+    ],
+    ['an id that comes twice', file([{ title: 'A' }, { id: 'task-1', title: 'B' }]), /task-1/],
+    ['a task without a title', file([{ title: 'A' }, { title: ' ' }]), /2/],
+    ['too many tasks', file(Array(5001).fill({})), /5000/],
+    ['a newer version', { ...file([]), format: 'x', version: 3 }, /3/],
+  ])('is refused for %s', (_, value, message) => {
+    expect(() => validateTaskBackupV2(value)).toThrow(message)
+  })
+
+  it('reads what others write, and warns of what is missing', () => {
+    const { data } = validateTaskBackupV2(
+      file([
+        { title: 'A', status: '已完成', priority: '高', completedAt: '2026-12-01 20:00:00' },
+        { title: 'B', parentId: 'gone', isCompleted: 'yes', repeatRule: 'custom', repeatRuleJson: '{' },
+      ]),
+    )
+    expect(data.tasks).toMatchObject([
+      { status: 'done', isCompleted: 1, priority: 3, completedAt: '2026-12-01T20:00:00.000Z' },
+      { status: 'done', repeatRule: 'custom', repeatRuleJson: null },
+    ])
+    expect(summarizeTaskBackup(validateTaskBackupV2(file([{ title: 'B', parentId: 'gone' }]))).warnings).toHaveLength(1)
+  })
+
+  it('brings parents before their children, whatever their places', () => {
+    const { data } = validateTaskBackupV2(
+      file([
+        { id: 'child', title: 'C', parentId: 'root', sortOrder: 0 },
+        { id: 'first', title: 'F', sortOrder: 1 },
+        { id: 'root', title: 'R', sortOrder: 2 },
+      ]),
+    )
+    expect(orderTasksParentFirst(data.tasks).map(({ sourceId }) => sourceId)).toEqual(['root', 'child', 'first'])
+  })
+})
+
+describe('a table', () => {
+  it('comes back from a spreadsheet with every title and day', () => {
+    const backup = validateTaskBackupV2(
+      file(
+        [
+          { id: 'a', title: '开会, "大家"', description: 'one\ntwo', projectId: 'p', dueAt: '2026-12-24T14:30' },
+          {
+            id: 'b',
+            title: '准备',
+            parentId: 'a',
+            dueDate: '2026-03-05',
+            isCompleted: 1,
+            completedAt: '2026-03-04T10:00:00Z',
+          },
+        ],
+        { projects: [{ id: 'p', name: '工作' }] },
+      ),
+    )
+    const written = taskBackupToCsv(backup)
+    const again = readTaskCsv(written).backup.data
+    expect(again.tasks).toMatchObject(
+      backup.data.tasks.map(({ projectSourceId, ...task }) => ({ ...task, dueDate: task.dueDate ?? '2026-12-24' })),
+    )
+    const bySpreadsheet = written.replace('2026-03-05', '2026/3/5').replace('2026-12-24T14:30', '2026/12/24 14:30')
+    expect(readTaskCsv(bySpreadsheet).backup.data.tasks).toMatchObject([
+      { dueAt: '2026-12-24T14:30' },
+      { dueDate: '2026-03-05' },
+    ])
+  })
+
+  it('is read in the encoding of a Chinese Windows, and with columns named by hand', () => {
+    const gb18030 = new Uint8Array([0xb1, 0xea, 0xcc, 0xe2, 0x0a, 0xc2, 0xf2, 0xb2, 0xcb])
+    expect(readTaskCsv(decodeTable(gb18030.buffer)).backup.data.tasks).toMatchObject([{ title: '买菜' }])
+    const { backup, warnings } = readTaskCsv('父任务路径,标题,due_date\n,A,next week\nA,B,\n')
+    expect(backup.data.tasks).toMatchObject([{ title: 'A', dueDate: null }, { parentSourceId: 'csv-task-1' }])
+    expect(warnings).toHaveLength(1)
+    expect(() => tokenizeCsv('a,"b')).toThrow()
+  })
+
+  it.each([
+    ['2026-2-9', '2026-02-09'],
+    ['2026/12/24 9:05', '2026-12-24T09:05'],
+    ['2026-02-30', undefined],
+    ['24.12.2026', undefined],
+    ['', null],
+  ])('takes %j for the day %j', (text, day) => {
+    expect(readTaskDate(text)).toBe(day)
+  })
+})
+
+describe('pictures', () => {
+  const image = (id: string) => ({ sourceAttachmentId: id, originalUrl: `/api/task-attachments/${id}` })
+
+  it('lead to their new place, and no other address changes', () => {
+    const text =
+      '![a](/api/task-attachments/1) ![b](/api/task-attachments/12) ![c](https://x.org/api/task-attachments/1?v=2)'
+    expect(rewriteTaskImageUrl(text, image('1'), '/$&')).toBe('![a](/$&) ![b](/api/task-attachments/12) ![c](/$&)')
+    const { data } = validateTaskBackupV2(
+      file([{ title: text, description: '![a](/api/task-attachments/1) ![x](/other)' }]),
+    )
+    expect(findTaskImages(data.tasks)).toHaveLength(3)
+  })
+})
+
+describe('an archive', () => {
+  const text = new TextEncoder().encode('hello '.repeat(1000))
+
+  it('opens as it was written, with Chinese names', () => {
+    const entries = unzipWithin(zipSync({ '图/一.txt': text, 'b.txt': [text, { level: 0 }] }))
+    expect([...entries.keys()]).toEqual(['图/一.txt', 'b.txt'])
+    expect([...entries.values()].every((entry) => entry.read().length === text.length)).toBe(true)
+  })
+
+  it('never grows beyond what it says, nor beyond the limits', () => {
+    const bytes = zipSync({ 'a.txt': text })
+    expect(() => unzipWithin(bytes, { entryBytes: 100 })).toThrow()
+    const lying = bytes.slice()
+    const at = lying.length - 22 - (46 + 5)
+    new DataView(lying.buffer).setUint32(at + 24, 10, true)
+    expect(() => unzipWithin(lying, { entryBytes: 100 }).get('a.txt')?.read()).toThrow()
+    expect(() => unzipWithin(bytes.slice(0, 50))).toThrow()
+  })
+})
