@@ -4,6 +4,7 @@ import { announce } from '@/lib/events'
 import { countQueuedWrites } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import type { AppState } from '@/shell/store'
+import { hasWaited, taskOffline } from '@/tasks/offline/install'
 
 const longestWait = 4000
 const step = 50
@@ -15,7 +16,8 @@ export async function signOut(getState: () => AppState): Promise<void> {
   do await new Promise((resolve) => setTimeout(resolve, step))
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
 
-  const waiting = countQueuedWrites()
+  const tasks = hasWaited() ? ((await taskOffline())?.pending() ?? 0) : 0
+  const waiting = countQueuedWrites() + tasks
   if (waiting > 0) {
     const confirmed = await showConfirmDialog({
       title: t('fixed.app.signOut.title'),

@@ -458,6 +458,14 @@ export const fixed = {
         'The note no longer exists on the server, so this device may hold the only copy of these changes. Export it first if you may need it.',
     },
   },
+  tasks: {
+    notKept: 'This device has no copy of that task',
+    habitNotKept: 'This device has no copy of that habit',
+    noStorage: 'Tasks can’t be kept on this device. Please try again once the server is there.',
+    storageFull: 'This device has no room left, and the task was not saved. Please free some space and try again.',
+    notSent: 'Not sent',
+    refused: 'The server refused this change',
+  },
   pane: {
     keptAsCopy: 'This note was changed elsewhere, too. Your text is kept in a conflict copy beside it.',
     textNotKept: 'Not saved yet: the server is away and this device has no room left. Keep this page open.',

@@ -449,6 +449,14 @@ export const fixed = {
       discardText: '服务端已不存在该笔记，此设备上可能是这些修改的唯一副本。如仍需要，请先导出。',
     },
   },
+  tasks: {
+    notKept: '离线缓存中找不到该任务',
+    habitNotKept: '离线缓存中找不到该习惯',
+    noStorage: '当前环境无法保存离线任务，请恢复网络后重试',
+    storageFull: '离线存储空间不足，任务未保存，请清理空间后重试',
+    notSent: '同步失败',
+    refused: '服务器拒绝了此更改',
+  },
   pane: {
     keptAsCopy: '此笔记在别处也有改动，你的文字已保存为同一笔记本中的冲突副本',
     textNotKept: '尚未保存：服务器无法连接，且本设备存储空间已满。请保持此页面打开。',

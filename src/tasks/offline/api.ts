@@ -1,5 +1,6 @@
 import type { HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
+import { t } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
@@ -41,6 +42,14 @@ const retryDelay = 20_000
 
 const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
 const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
+
+/** What the server refused: somebody has to try it again or to let it go. */
+export interface RefusedChange {
+  id: string
+  kind: TaskOfflineOp['kind']
+  title: string
+  message: string
+}
 
 export type TaskOfflineMembers = ReturnType<typeof createTaskOfflineMembers>['members']
 
@@ -403,8 +412,17 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   }
 
   /** Changes that the server has refused, in all that is open now. */
-  function listRefused(): TaskOfflineOp[] {
-    return loadTaskOfflineState(scopeNow()).queue.filter(({ blocked }) => blocked)
+  function listRefused(): RefusedChange[] {
+    const { queue, tasks, habits, idMap } = loadTaskOfflineState(scopeNow())
+    const titles = new Map([...tasks, ...habits].map(({ id, title }) => [id, title]))
+    return queue
+      .filter(({ blocked }) => blocked)
+      .map(({ id, kind, entityId, data, lastError = '' }) => ({
+        id,
+        kind,
+        title: String(data?.title || titles.get(resolveMappedId(idMap, entityId)) || titles.get(entityId) || ''),
+        message: lastError,
+      }))
   }
 
   function retry(opId: string): Promise<void> {
@@ -449,13 +467,13 @@ function putHabit(state: TaskOfflineState, habit: OfflineHabit): TaskOfflineStat
 
 function findTask(tasks: readonly Task[], id: string): Task {
   const task = tasks.find((one) => one.id === id)
-  if (!task) throw new Error('离线缓存中找不到该任务')
+  if (!task) throw new Error(t('fixed.tasks.notKept'))
   return task
 }
 
 function findHabit(habits: readonly OfflineHabit[], id: string): OfflineHabit {
   const habit = habits.find((one) => one.id === id)
-  if (!habit) throw new Error('离线缓存中找不到该习惯')
+  if (!habit) throw new Error(t('fixed.tasks.habitNotKept'))
   return habit
 }
 

@@ -61,7 +61,8 @@ export function installTaskOfflineApi(client: object, options: TaskOfflineOption
   return result
 }
 
-function hasWaited(): boolean {
+/** Whether this device keeps anything of tasks: asking for more loads the layer. */
+export function hasWaited(): boolean {
   try {
     return Object.keys(localStorage).some((key) => key.startsWith('sorna-task-offline:'))
   } catch {

@@ -142,7 +142,7 @@ it('a refused change holds back only what builds on it, and can be discarded', a
   await page.flush()
   expect(titles()).toEqual(['ok', 'other'])
   const [refused] = page.listRefused()
-  expect(refused).toMatchObject({ lastError: 'Refused', blocked: true })
+  expect(refused).toMatchObject({ message: 'Refused', title: 'bad' })
   page.discard(refused!.id)
   expect([page.pending(), (await page.members.getTasks()).map(({ title }) => title).sort()]).toEqual([
     0,

@@ -2,6 +2,7 @@ import type { Api } from '@/api/client'
 import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask, TaskChange } from '@/api/routes/tasks'
 import { isSessionOver } from '@/api/session'
+import { t } from '@/i18n'
 import { upsertById } from '../model/lists'
 import { applyLocalCheckin, remap, withWaiting } from './changes'
 import {
@@ -90,7 +91,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
         withWaiting(follow({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }), scope.workspace),
       )
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error || '同步失败')
+      const message = error instanceof Error ? error.message : String(error || t('fixed.tasks.notSent'))
       if (isNotAboutTheChange(error)) {
         mark(op.id, { sending: false })
         return

@@ -1,6 +1,7 @@
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
+import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import { isDone } from '../model/tree'
@@ -158,11 +159,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
     localStorage.removeItem(formerPrefix + key)
   } catch (error) {
     if (strict) {
-      throw new Error(
-        typeof localStorage === 'undefined'
-          ? '当前环境无法保存离线任务，请恢复网络后重试'
-          : '离线存储空间不足，任务未保存，请清理空间后重试',
-      )
+      throw new Error(typeof localStorage === 'undefined' ? t('fixed.tasks.noStorage') : t('fixed.tasks.storageFull'))
     }
     console.error('[task-offline] cache write failed', error)
     return

@@ -23,6 +23,7 @@ import { buildOfflineIndicatorModel, type OfflineIndicatorModel } from './indica
 import { sortQueue } from './queuedItems'
 import { UnsyncedPanel } from './UnsyncedPanel'
 import { useNetworkStatus } from './useNetworkStatus'
+import { useRefusedTasks } from './useRefusedTasks'
 
 const pendingDelay = 2200
 const syncingDelay = 450
@@ -40,7 +41,10 @@ function Indicator() {
   const { t } = useTranslation()
   const { isOnline, wasOffline, pendingCount, flush } = useNetworkStatus()
   const { state, lastError } = useSyncSummary()
-  const { failedCount, conflictCount, listed } = useQueueLists()
+  const { listed, conflictCount, failedCount: failedNotes } = useQueueLists()
+  const tasks = useRefusedTasks()
+  const failedCount = failedNotes + tasks.refused.length
+  const listedCount = listed.length + tasks.refused.length
   useAppliedSnapshots()
 
   const isBootstrapping = state === 'bootstrapping'
@@ -56,7 +60,7 @@ function Indicator() {
 
   const current = buildOfflineIndicatorModel({
     ...{ isOnline, isBootstrapping, showSyncing, pendingCount, showPending, failedCount, conflictCount, lastError },
-    queueCount: listed.length,
+    queueCount: listedCount,
     suppressOffline: isTouchDevice(),
   })
   // Each check runs a sync of its own. The card neither blinks meanwhile, nor does the panel close under its reader.
@@ -67,7 +71,7 @@ function Indicator() {
     last.current = model
   })
 
-  const isPanelShown = isPanelOpen && model?.action === 'details' && listed.length > 0
+  const isPanelShown = isPanelOpen && model?.action === 'details' && listedCount > 0
   useEffect(() => {
     if (isPanelOpen && !isPanelShown) setPanelOpen(false)
   }, [isPanelOpen, isPanelShown])
@@ -104,7 +108,7 @@ function Indicator() {
     <div className="fixed right-3 bottom-[calc(12px+var(--safe-area-bottom,0px))] z-40 flex w-[min(440px,calc(100vw-24px))] flex-col items-end gap-2">
       {isPanelShown && (
         <UnsyncedPanel
-          {...{ isOnline, retried, isRetryingAll }}
+          {...{ isOnline, retried, isRetryingAll, tasks }}
           items={listed}
           onRetry={retryItem}
           onRetryAll={retryAll}

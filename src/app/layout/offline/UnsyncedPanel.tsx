@@ -6,6 +6,7 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { askToDiscard, describeItem, downloadSyncDiagnostics, isRetryable } from './queuedItems'
+import type { RefusedTasks } from './useRefusedTasks'
 
 interface UnsyncedPanelProps {
   items: readonly OfflineQueueItem[]
@@ -16,11 +17,13 @@ interface UnsyncedPanelProps {
   onRetry(id: string): void
   onRetryAll(): void
   onClose(): void
+  /** Changes of tasks that the server refused. */
+  tasks: RefusedTasks
 }
 
 /** What waits for the server, one by one. */
 export function UnsyncedPanel(props: UnsyncedPanelProps) {
-  const { items, isOnline, retried, isRetryingAll, onRetry, onRetryAll, onClose } = props
+  const { items, isOnline, retried, isRetryingAll, onRetry, onRetryAll, onClose, tasks } = props
   const { t } = useTranslation()
   return (
     <section
@@ -45,6 +48,26 @@ export function UnsyncedPanel(props: UnsyncedPanelProps) {
             isOnline={isOnline}
             onRetry={() => onRetry(item.id)}
           />
+        ))}
+        {tasks.refused.map(({ id, title, message }) => (
+          <article key={id} className="py-3">
+            <div className="flex items-center gap-2">
+              <h3 className="min-w-0 flex-1 truncate font-medium">{title || t('tasks.title')}</h3>
+              <Button
+                size="sm"
+                variant="outline"
+                icon={<RefreshCw />}
+                disabled={!isOnline}
+                onClick={() => tasks.retry(id)}
+              >
+                {t('fixed.offline.panel.retry')}
+              </Button>
+              <Button size="sm" variant="ghost" onClick={() => tasks.discard(id)}>
+                {t('fixed.offline.panel.discard')}
+              </Button>
+            </div>
+            <p className="mt-1 text-sm text-tertiary">{message || t('fixed.tasks.refused')}</p>
+          </article>
         ))}
       </ScrollArea>
       <footer className="flex flex-wrap justify-end gap-2 border-line border-t px-3 py-2.5">

@@ -19,6 +19,8 @@ export interface NetworkStatus {
 const probeEvery = 30_000
 const probeLimit = 3000
 const recoveryShownFor = 5000
+/** Whoever types on while two people write in one note brings up one conflict after the other. */
+const conflictPause = 3000
 
 /** Watches the line to the server, and sends what waits as soon as it stands. */
 export class NetworkTracker {
@@ -29,6 +31,8 @@ export class NetworkTracker {
   private writesWhileOffline = this.believedOnline ? 0 : countQueuedWrites()
   private writesBeforeRecovery = 0
   private recoveryTimer: number | undefined
+  private conflictTimer: number | undefined
+  private conflictsSettledAt = 0
   private probing: Promise<boolean> | null = null
   private flushing: Promise<boolean> | null = null
 
@@ -50,6 +54,7 @@ export class NetworkTracker {
       if (!this.believedOnline || this.offlineSeen) {
         this.writesWhileOffline = Math.max(this.writesWhileOffline, length)
       }
+      this.settleConflicts()
     })
     this.onChange(this.status)
     check()
@@ -58,7 +63,21 @@ export class NetworkTracker {
       stopQueue()
       window.clearInterval(interval)
       window.clearTimeout(this.recoveryTimer)
+      window.clearTimeout(this.conflictTimer)
     }
+  }
+
+  /** The next sync makes a copy of text in conflict; until then its writer reads that it isn't saved. */
+  private settleConflicts(): void {
+    const hasConflicts = () => this.believedOnline && getSyncSummary().versionConflicts > 0
+    if (this.conflictTimer !== undefined || !hasConflicts()) return
+    const pause = Math.max(0, this.conflictsSettledAt + conflictPause - Date.now())
+    this.conflictTimer = window.setTimeout(() => {
+      this.conflictTimer = undefined
+      if (!hasConflicts()) return
+      this.conflictsSettledAt = Date.now()
+      void this.flush()
+    }, pause)
   }
 
   /** Sends what waits. `force` runs the sync for an empty queue too. */
