@@ -9,20 +9,22 @@ export interface TypingBench {
   name: string
   /** A page of this folder; with `?bare` it shows the twin. */
   page: string
+  /** What else the page has to know. */
+  search?: string
   /** A text in the line to type in. */
   line: string
   goal: number
 }
 
 /** What a key costs, in an editor and in its bare twin: everything the page does for it, down to the pixels. */
-export function measureTyping({ name, page, line, goal }: TypingBench): Promise<BenchRow> {
+export function measureTyping({ name, page, search = '', line, goal }: TypingBench): Promise<BenchRow> {
   return withBenchPage(page, async (browser, address) => {
     const ours: number[] = []
     const bare: number[] = []
     // In turns, so that a busy machine slows both.
     for (let round = 0; round < ROUNDS; round++) {
-      ours.push(await timePerKey(browser, address, line))
-      bare.push(await timePerKey(browser, `${address}?bare`, line))
+      ours.push(await timePerKey(browser, `${address}${search && `?${search}`}`, line))
+      bare.push(await timePerKey(browser, `${address}?bare${search && `&${search}`}`, line))
     }
     return { name, ours: middle(ours), bare: middle(bare), goal, unit: 'ms' }
   })

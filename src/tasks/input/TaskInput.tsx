@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { ImagePlus, Plus, X } from 'lucide-react'
-import { type ClipboardEvent, type RefObject, useMemo, useRef, useState } from 'react'
+import { type ClipboardEvent, memo, type RefObject, useCallback, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
@@ -32,28 +32,34 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   const hasRecognized = segments.some(({ recognized }) => recognized)
 
   /** Behind the caret or the selection; what is selected by then stays. */
-  function insert(markup: string) {
-    const field = inputRef.current
-    const isFocused = field && document.activeElement === field
-    const place = isFocused ? (field.selectionEnd ?? field.value.length) : undefined
-    onChange((text) => {
-      if (place === undefined) return text ? `${text} ${markup}` : markup
-      return text.slice(0, place) + markup + text.slice(place)
-    })
-    if (place !== undefined) {
-      requestAnimationFrame(() => field?.setSelectionRange(place + markup.length, place + markup.length))
-    }
-  }
+  const insert = useCallback(
+    (markup: string) => {
+      const field = inputRef.current
+      const isFocused = field && document.activeElement === field
+      const place = isFocused ? (field.selectionEnd ?? field.value.length) : undefined
+      onChange((text) => {
+        if (place === undefined) return text ? `${text} ${markup}` : markup
+        return text.slice(0, place) + markup + text.slice(place)
+      })
+      if (place !== undefined) {
+        requestAnimationFrame(() => field?.setSelectionRange(place + markup.length, place + markup.length))
+      }
+    },
+    [inputRef, onChange],
+  )
 
-  async function upload(files: readonly File[]) {
-    if (files.length === 0) return
-    setUploading(true)
-    await uploadTaskPictures(files, (picture) => {
-      insert(pictureMarkup(picture))
-      setPictures((known) => [...known, picture])
-    })
-    setUploading(false)
-  }
+  const upload = useCallback(
+    async (files: readonly File[]) => {
+      if (files.length === 0) return
+      setUploading(true)
+      await uploadTaskPictures(files, (picture) => {
+        insert(pictureMarkup(picture))
+        setPictures((known) => [...known, picture])
+      })
+      setUploading(false)
+    },
+    [insert],
+  )
 
   async function submit() {
     if (!value.trim() || isUploading) return
@@ -142,13 +148,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             }}
           />
         </div>
-        {isUploading ? (
-          <Spinner className="size-4" />
-        ) : (
-          <IconButton label={t('tasks.insertImage')} onClick={async () => upload(await pickFiles('image/*'))}>
-            <ImagePlus />
-          </IconButton>
-        )}
+        {isUploading ? <Spinner className="size-4" /> : <PictureButton onPick={upload} />}
         <Button size="sm" className="md:hidden" disabled={!value.trim() || isUploading} onClick={submit}>
           {t('tasks.add')}
         </Button>
@@ -172,6 +172,16 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     </div>
   )
 }
+
+/** Drawn once, not with each letter. */
+const PictureButton = memo(function PictureButton({ onPick }: { onPick(files: File[]): void }) {
+  const { t } = useTranslation()
+  return (
+    <IconButton label={t('tasks.insertImage')} onClick={async () => onPick(await pickFiles('image/*'))}>
+      <ImagePlus />
+    </IconButton>
+  )
+})
 
 function Thumbnail({ picture }: { picture: TaskAttachmentUpload }) {
   const address = useTaskPicture(picture.id)
