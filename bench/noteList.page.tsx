@@ -1,3 +1,4 @@
+import '@/allTexts'
 import { createRoot } from 'react-dom/client'
 import { api } from '@/api'
 import type { Notebook, NoteListItem } from '@/api/records'

@@ -1,3 +1,4 @@
+import '@/allTexts'
 import { useLayoutEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import type { Note } from '@/api/records'

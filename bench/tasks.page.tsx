@@ -1,3 +1,4 @@
+import '@/allTexts'
 import { useRef, useState } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import type { Task } from '@/api/routes/tasks'

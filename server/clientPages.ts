@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { promisify } from 'node:util'
-import { gzip } from 'node:zlib'
+import { brotliCompress, constants, gzip } from 'node:zlib'
 import fastifyStatic from '@fastify/static'
 import type { FastifyInstance } from 'fastify'
 import { unknownRoute } from './refusal'
@@ -21,10 +21,12 @@ export function installClientPages(app: FastifyInstance, folder: string) {
       const hashed = file.startsWith('assets/')
       reply.header('Cache-Control', hashed ? 'public, max-age=31536000, immutable' : 'public, max-age=3600')
       const type = hashed && compressible[extname(file)]
-      if (type && /\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) {
+      const accepted = request.headers['accept-encoding'] ?? ''
+      const coding = codings.find((one) => new RegExp(`\\b${one}\\b`).test(accepted))
+      if (type && coding) {
         return reply
-          .headers({ 'Content-Type': type, 'Content-Encoding': 'gzip', Vary: 'Origin, Accept-Encoding' })
-          .send(await compressed(join(folder, file)))
+          .headers({ 'Content-Type': type, 'Content-Encoding': coding, Vary: 'Origin, Accept-Encoding' })
+          .send(await compressed(join(folder, file), coding))
       }
       return reply.sendFile(file, folder, { cacheControl: false })
     }
@@ -69,13 +71,19 @@ const compressible: Record<string, string> = {
   '.json': 'application/json; charset=utf-8',
   '.wasm': 'application/wasm',
 }
-const pack = promisify(gzip)
+/** The smaller one first; browsers offer it where nobody on the way could choke on it. */
+const codings = ['br', 'gzip'] as const
+const packers = {
+  br: (content: Buffer) => promisify(brotliCompress)(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } }),
+  gzip: (content: Buffer) => promisify(gzip)(content, { level: 9 }),
+}
 const packed = new Map<string, Buffer>()
 
 /** Hashed files never change, so each is compressed once. */
-async function compressed(path: string): Promise<Buffer> {
-  const content = packed.get(path) ?? (await pack(await readFile(path)))
-  packed.set(path, content)
+async function compressed(path: string, coding: (typeof codings)[number]): Promise<Buffer> {
+  const key = `${coding} ${path}`
+  const content = packed.get(key) ?? (await packers[coding](await readFile(path)))
+  packed.set(key, content)
   return content
 }
 

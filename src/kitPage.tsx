@@ -1,3 +1,4 @@
+import '@/allTexts'
 import {
   Copy,
   FileText,

@@ -3,8 +3,10 @@ import '@/app/layout/window.css'
 import { renderRoot } from '@/app/Root'
 import { installers } from '@/app/startup/installers'
 import { startupSteps } from '@/app/startup/steps'
+import { loadTexts } from '@/i18n'
 import { recoverFromDisk } from '@/offline'
 
+await loadTexts()
 for (const step of startupSteps) step()
 for (const install of installers) install()
 // What the browser lost when it died is back before anybody looks for it.

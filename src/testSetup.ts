@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto'
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach } from 'vitest'
+import '@/allTexts'
 
 afterEach(() => {
   localStorage.clear()

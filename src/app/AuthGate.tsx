@@ -1,14 +1,17 @@
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { LoginPage } from '@/auth/LoginPage'
 import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen } from '@/platform/nativeApp'
 import { AppProvider } from '@/shell/store'
 import { NamedSection } from '@/ui/NamedSection'
+import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
 import { TooltipProvider } from '@/ui/Tooltip'
 import { AppLayout } from './layout/AppLayout'
 import { followSignIn, isClientMode, type SignIn, type SignInState } from './signIn'
+
+/** Whoever is signed in doesn't wait for it. */
+const LoginPage = onFirstUse(async () => (await import('@/auth/LoginPage')).LoginPage)
 
 /** Shows the workspace to whoever is signed in, and the login page to everybody else. */
 export function AuthGate() {

@@ -1,3 +1,4 @@
+import './texts'
 import { Check, Eye, EyeOff, NotebookPen, ShieldCheck, X } from 'lucide-react'
 import { type ComponentProps, type ReactNode, type SubmitEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'

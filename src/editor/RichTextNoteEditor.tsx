@@ -1,3 +1,4 @@
+import '@/editor/texts'
 import type { Ref } from 'react'
 import { useEditorReadyWatchdog } from '@/content/runtime'
 import type { EditorHandle, NoteEditorInputs } from './saveContract'

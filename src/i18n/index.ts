@@ -1,20 +1,32 @@
 import { createInstance, type i18n, type TOptions } from 'i18next'
-import LanguageDetector from 'i18next-browser-languagedetector'
+import LanguageDetector, { type DetectorOptions } from 'i18next-browser-languagedetector'
 import { initReactI18next } from 'react-i18next'
 import type { TextKey } from './keys'
-import { resources } from './resources'
+import { loadShellTexts } from './shell'
+import { type Language, showTextsIn, texts } from './texts'
 
 export type { DescribedIn, TextIn, TextKey } from './keys'
 
-/** The languages on offer; anything the browser reports beyond them reads Chinese. */
-export const languages = ['zh-CN', 'en'] as const
-export type Language = (typeof languages)[number]
+export { type Language, languages } from './texts'
 
 const storageKey = 'i18nextLng'
 
+const detection: DetectorOptions = {
+  order: ['localStorage', 'navigator'],
+  lookupLocalStorage: storageKey,
+  caches: ['localStorage'],
+}
+
 let current: i18n | undefined
 
-/** Chooses the language and makes every text available, in one go. Components then use `useTranslation()`. */
+/** Loads what the shell says in the language in use. To be awaited before anything is drawn. */
+export async function loadTexts(): Promise<void> {
+  const stored = new LanguageDetector(undefined, detection).detect()
+  const code = Array.isArray(stored) ? stored[0] : stored
+  await loadShellTexts(/^en\b/i.test(code ?? '') ? 'en' : 'zh-CN')
+}
+
+/** Chooses the language. Components then use `useTranslation()`. */
 export function startI18n(): void {
   start()
 }
@@ -37,6 +49,7 @@ export function resolvedLanguage(): Language {
 
 /** Stores the choice for this browser and lets every screen render again. */
 export async function changeLanguage(code: Language): Promise<void> {
+  await loadShellTexts(code)
   await instance().changeLanguage(code)
 }
 
@@ -47,11 +60,12 @@ function instance(): i18n {
 function start(): i18n {
   const next = createInstance()
   current = next
+  showTextsIn(next)
   next
     .use(LanguageDetector)
     .use(initReactI18next)
     .init({
-      resources,
+      resources: texts,
       fallbackLng: 'zh-CN',
       initAsync: false,
       nsSeparator: false,
@@ -60,11 +74,7 @@ function start(): i18n {
         // References from one text to another are not used; titles and messages may well hold "$t(…)".
         nestingPrefix: '\u0000',
       },
-      detection: {
-        order: ['localStorage', 'navigator'],
-        lookupLocalStorage: storageKey,
-        caches: ['localStorage'],
-      },
+      detection,
       react: { useSuspense: false },
       // A key that names a group counts as missing.
       returnedObjectHandler: (key: string, _group, options: TOptions) =>

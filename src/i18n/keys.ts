@@ -1,11 +1,18 @@
 import type { ParseKeys } from 'i18next'
-import type { en } from './en'
-import type { fixed } from './extra/en'
-import type { enGaps } from './extra/gaps'
+import type { en } from './shell/en'
+
+/** Each feature declares its own texts here, in its `texts.ts`. */
+export interface TextSources {
+  shell: typeof en
+}
+
+type All<Source> = (Source extends unknown ? (source: Source) => void : never) extends (source: infer Whole) => void
+  ? Whole
+  : never
 
 declare module 'i18next' {
   interface CustomTypeOptions {
-    resources: { translation: typeof en & typeof enGaps & { fixed: typeof fixed } }
+    resources: { translation: All<TextSources[keyof TextSources]> }
     nsSeparator: false
   }
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { resources, type TextTree } from './resources'
+import { type TextTree, texts } from './texts'
 
 function flatten(tree: TextTree, prefix = ''): [string, string][] {
   return Object.entries(tree).flatMap(([key, value]) =>
@@ -7,8 +7,8 @@ function flatten(tree: TextTree, prefix = ''): [string, string][] {
   )
 }
 
-const zh = new Map(flatten(resources['zh-CN'].translation))
-const en = new Map(flatten(resources.en.translation))
+const zh = new Map(flatten(texts['zh-CN']?.translation as TextTree))
+const en = new Map(flatten(texts.en?.translation as TextTree))
 const placeholders = (text = '') => [...new Set(text.match(/{{.*?}}/g))].sort()
 
 it('offers every text in both languages', () => {

@@ -1,3 +1,4 @@
+import '@/editor/texts'
 import { type Ref, useEffect, useState } from 'react'
 import { useEditorReadyWatchdog } from '@/content/runtime'
 import type { EditorHandle, EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'

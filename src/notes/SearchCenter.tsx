@@ -1,3 +1,4 @@
+import '@/notes/texts'
 import { FileSearch, Search, X } from 'lucide-react'
 import { type KeyboardEvent, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'

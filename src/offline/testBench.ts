@@ -141,6 +141,7 @@ export function closeAllPages(): void {
 /** Loads the client as a page of its own. Opening another one leaves this one alive. */
 export async function openPage(userId = 'u1') {
   vi.resetModules()
+  await import('@/allTexts')
   vi.stubGlobal('BroadcastChannel', TestChannel)
   const page = window as unknown as Record<string, unknown>
   for (const flag of ['SYNC_SAFETY', 'UPDATE_RESPONSE_GUARD', 'UPDATE_SERIAL_QUEUE']) {

@@ -1,3 +1,4 @@
+import '@/settings/texts'
 import { Database, Palette, Settings, ToggleRight, X } from 'lucide-react'
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'

@@ -1,16 +1,21 @@
 import { useMemo, useState } from 'react'
 import { filterUnlockedBranches, isNodeUnlocked } from '@/api/folderUnlock'
 import { useContextMenu } from '@/shell/store'
+import { onFirstUse } from '@/ui/onFirstUse'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { DesktopKnowledgeTree } from './DesktopKnowledgeTree'
-import { FolderPasswordDialog } from './FolderPasswordDialog'
 import { groupTreeChildren } from './model'
 import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
-import { TreeMovePanel } from './TreeMovePanel'
 import { TreeNodeMenuHost } from './TreeNodeMenuHost'
 import type { TreeRowHandlers } from './TreeRow'
 import { useTreeActions } from './useTreeActions'
 import { type TreeVariant, useTreeNodes, useTreeSurfaceActive, useUnlockedFolderIds } from './useTreeNodes'
+
+const Waiting = () => null
+const FolderPasswordDialog = onFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog, {
+  Waiting,
+})
+const TreeMovePanel = onFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel, { Waiting })
 
 interface DesktopKnowledgeTreeHostProps {
   variant?: TreeVariant

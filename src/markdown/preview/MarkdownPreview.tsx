@@ -1,3 +1,4 @@
+import '@/editor/texts'
 import clsx from 'clsx'
 import { memo, type Ref, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'

@@ -1,3 +1,4 @@
+import '@/editor/texts'
 import type { ListItem, Root } from 'mdast'
 import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'

@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import clsx from 'clsx'
 import { Ban, Circle, CircleCheck, CircleDot, type LucideIcon } from 'lucide-react'
 import { useMemo, useState } from 'react'

@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import clsx from 'clsx'
 import { Copy } from 'lucide-react'
 import { useTranslation } from 'react-i18next'

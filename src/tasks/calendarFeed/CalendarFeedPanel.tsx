@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import { CalendarSync, CloudUpload } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useInlineTexts } from '@/i18n/inlineTexts'

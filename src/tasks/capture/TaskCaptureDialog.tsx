@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import clsx from 'clsx'
 import { Check, Inbox } from 'lucide-react'
 import { useId, useMemo, useRef, useState } from 'react'

@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import clsx from 'clsx'
 import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'

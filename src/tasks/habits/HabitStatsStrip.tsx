@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import { useTranslation } from 'react-i18next'
 import type { HabitStats } from '@/api/routes/habits'
 

@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import {
   CalendarDays,
   CheckCheck,

@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { type DragEvent, useMemo, useState } from 'react'

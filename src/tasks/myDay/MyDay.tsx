@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import { CircleAlert, Plus, RefreshCw, Search, Star, Sun, X } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'

@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import type { HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
 import { t } from '@/i18n'

@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import { useEffect, useState } from 'react'
 import { getCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { on } from '@/lib/events'

@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import clsx from 'clsx'
 import { AlarmClock, Bell, BellOff, BellRing, CalendarClock, ChevronDown, Ellipsis, RefreshCw } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'

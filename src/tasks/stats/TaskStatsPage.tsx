@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import { CalendarCheck, CircleX, Flame, ListTodo, RefreshCw, Repeat2 } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'

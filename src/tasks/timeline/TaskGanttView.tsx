@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Lock } from 'lucide-react'
 import { type PointerEvent as ReactPointerEvent, useMemo, useRef, useState } from 'react'

@@ -1,7 +1,0 @@
-export const files = {
-  storage: {
-    local: 'Local storage',
-    objectEnabled: 'Object storage enabled',
-    objectFallback: 'Configuration incomplete, using local storage',
-  },
-}

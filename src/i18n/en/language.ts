@@ -1,5 +1,0 @@
-export const language = {
-  label: 'Language',
-  zh: '简体中文',
-  en: 'English',
-}

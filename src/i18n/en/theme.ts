@@ -1,5 +1,0 @@
-export const theme = {
-  light: 'Light',
-  dark: 'Dark',
-  system: 'System',
-}

@@ -1,0 +1,41 @@
+import type { i18n } from 'i18next'
+
+export interface TextTree {
+  [key: string]: string | TextTree
+}
+
+/** The languages on offer; anything the browser reports beyond them reads Chinese. */
+export const languages = ['zh-CN', 'en'] as const
+export type Language = (typeof languages)[number]
+
+/** What has been loaded so far. */
+export const texts: Partial<Record<Language, { translation: TextTree }>> = {}
+
+let shownBy: i18n | undefined
+
+/**
+ * A feature's texts come with its code: `texts.ts` in its folder calls this, and whatever is loaded on first use imports
+ * that file.
+ */
+export function addTexts(more: Partial<Record<Language, TextTree>>): void {
+  for (const language of languages) {
+    const tree = more[language]
+    if (!tree) continue
+    texts[language] = { translation: merge(texts[language]?.translation, tree) }
+    shownBy?.addResourceBundle(language, 'translation', tree, true, true)
+  }
+}
+
+/** Texts that are added from now on reach this instance. */
+export function showTextsIn(instance: i18n): void {
+  shownBy = instance
+}
+
+function merge(known: TextTree = {}, more: TextTree): TextTree {
+  const result = { ...known }
+  for (const [key, value] of Object.entries(more)) {
+    const own = result[key]
+    result[key] = typeof own === 'object' && typeof value === 'object' ? merge(own, value) : value
+  }
+  return result
+}

@@ -1,0 +1,160 @@
+import { addTexts } from '@/i18n/texts'
+
+const zhCN = {
+  note: {
+    print: '打印',
+    printFailed: '无法打开系统打印服务',
+    exportAsPng: '导出为 PNG',
+    exportAsJpg: '导出为 JPG',
+    exportImageExporting: '正在导出图片…',
+    exportImageSuccess: '图片导出成功',
+    exportImageFailed: '图片导出失败',
+    exportImageLongConfirm: '当前笔记较长，导出图片可能较慢或失败，是否继续？',
+    format: {
+      markdownShort: 'MD',
+      richTextShort: 'RT',
+      html: 'HTML 笔记',
+    },
+    sornaPackage: '导出 Sorna 数据包',
+    sornaPackageDesc: '用于导入到另一个 sorna-note，保留 Markdown / 富文本原始格式、笔记本、标签和附件。',
+    sornaPackageExporting: '正在导出 Sorna 数据包…',
+    sornaPackageSuccess: 'Sorna 数据包导出成功',
+    sornaPackageFailed: 'Sorna 数据包导出失败',
+    sornaPackageImport: '导入 Sorna 数据包',
+    sornaPackageImportDesc: '从 .sorna.zip 导入笔记本、笔记、标签和附件。',
+    sornaPackageImportDryRun: '正在检查数据包…',
+    sornaPackageImportConfirmTitle: '确认导入 Sorna 数据包',
+    sornaPackageImportConfirmDesc: '将导入 {{notes}} 篇笔记、{{attachments}} 个附件。不会覆盖现有数据。',
+    sornaPackageImportSuccess: 'Sorna 数据包导入成功',
+    sornaPackageImportFailed: 'Sorna 数据包导入失败',
+  },
+  fixed: {
+    notes: {
+      importingWord: '正在导入 Word 文档…',
+      imported: '导入成功',
+      importFailed: '导入失败',
+      drop: {
+        noNotebook: '当前空间没有可用笔记本，无法导入文件',
+        ignored: '已忽略 {{count}} 个不支持的文件（仅支持 .md / .markdown / .txt / .docx）',
+        importingMany: '正在导入 {{count}} 个文件…',
+        importingOne: '正在导入文件…',
+        imported: '导入成功 {{count}} 个文件',
+        partial: '导入完成：成功 {{count}} 个，失败 {{failed}} 个',
+      },
+      create: {
+        richTextDesc: '富文本编辑器',
+        markdownDesc: '原生 Markdown 编辑器',
+        word: '导入 Word 文档',
+        wordDesc: '选择 .docx 转为可编辑笔记',
+      },
+    },
+    search: {
+      title: '全文搜索',
+      placeholder: '搜索笔记标题与正文…',
+      results: '{{count}} 个搜索结果',
+      filteredResults: '{{count}} 个筛选结果',
+      scopeAll: '全部',
+      scopeTitle: '仅标题',
+      scopeContent: '仅正文',
+      sortRelevance: '相关度',
+      sortRecent: '最近更新',
+      matches: '{{count}} 个匹配项',
+      inTitle: '标题命中',
+      inContent: '正文命中',
+      inBoth: '标题与正文',
+      emptyTitle: '输入关键词开始搜索',
+      emptyText: '支持标题和正文全文检索，点击结果即可打开笔记。',
+      noResultTitle: '没有找到匹配的笔记',
+      noResultText: '尝试更换关键词，或切换到“全部”范围。',
+      failed: '搜索失败，请稍后重试',
+      close: '退出搜索',
+      keys: '↑↓ 选择 · Enter 打开 · Esc 退出',
+    },
+  },
+}
+
+const en = {
+  note: {
+    print: 'Print',
+    printFailed: 'Unable to open the system print service',
+    exportAsPng: 'Export as PNG',
+    exportAsJpg: 'Export as JPG',
+    exportImageExporting: 'Exporting image…',
+    exportImageSuccess: 'Image exported',
+    exportImageFailed: 'Failed to export image',
+    exportImageLongConfirm: 'This note is long. Image export may be slow or fail. Continue?',
+    format: {
+      markdownShort: 'MD',
+      richTextShort: 'RT',
+      html: 'HTML note',
+    },
+    sornaPackage: 'Export Sorna Package',
+    sornaPackageDesc:
+      'For importing into another sorna-note instance. Preserves Markdown/rich-text formats, notebooks, tags, and attachments.',
+    sornaPackageExporting: 'Exporting Sorna package…',
+    sornaPackageSuccess: 'Sorna package exported',
+    sornaPackageFailed: 'Failed to export Sorna package',
+    sornaPackageImport: 'Import Sorna Package',
+    sornaPackageImportDesc: 'Import notebooks, notes, tags, and attachments from a .sorna.zip package.',
+    sornaPackageImportDryRun: 'Checking package…',
+    sornaPackageImportConfirmTitle: 'Confirm Sorna Package Import',
+    sornaPackageImportConfirmDesc:
+      'This will import {{notes}} notes and {{attachments}} attachments. Existing data will not be overwritten.',
+    sornaPackageImportSuccess: 'Sorna package imported successfully',
+    sornaPackageImportFailed: 'Failed to import Sorna package',
+  },
+  fixed: {
+    notes: {
+      importingWord: 'Importing Word document…',
+      imported: 'Import complete',
+      importFailed: 'Import failed',
+      drop: {
+        noNotebook: 'This space has no notebook to import files into',
+        ignored: 'Ignored {{count}} unsupported files (only .md / .markdown / .txt / .docx)',
+        importingMany: 'Importing {{count}} files…',
+        importingMany_one: 'Importing {{count}} file…',
+        importingOne: 'Importing file…',
+        imported: 'Imported {{count}} files',
+        imported_one: 'Imported {{count}} file',
+        partial: 'Import done: {{count}} imported, {{failed}} failed',
+      },
+      create: {
+        richTextDesc: 'Rich-text editor',
+        markdownDesc: 'Native Markdown editor',
+        word: 'Import Word Document',
+        wordDesc: 'Turn a .docx file into an editable note',
+      },
+    },
+    search: {
+      title: 'Full-text search',
+      placeholder: 'Search note titles and content…',
+      results: '{{count}} results',
+      results_one: '{{count}} result',
+      filteredResults: '{{count}} filtered results',
+      scopeAll: 'All',
+      scopeTitle: 'Title',
+      scopeContent: 'Content',
+      sortRelevance: 'Relevance',
+      sortRecent: 'Recently updated',
+      matches: '{{count}} matches',
+      inTitle: 'Title match',
+      inContent: 'Content match',
+      inBoth: 'Title & content',
+      emptyTitle: 'Type to search your notes',
+      emptyText: 'Search across note titles and content, then open a result in one click.',
+      noResultTitle: 'No matching notes',
+      noResultText: 'Try another keyword or switch the scope back to All.',
+      failed: 'Search failed. Please try again.',
+      close: 'Exit search',
+      keys: '↑↓ select · Enter open · Esc exit',
+    },
+  },
+}
+
+addTexts({ 'zh-CN': zhCN, en })
+
+declare module '@/i18n/keys' {
+  interface TextSources {
+    notes: typeof en
+  }
+}

@@ -1,0 +1,173 @@
+import { addTexts } from '@/i18n/texts'
+
+const zhCN = {
+  tokens: {
+    title: '访问令牌',
+    subtitle: '为第三方应用（如书签同步、命令行工具）创建专属访问令牌，可随时单独吊销，无需更换密码。',
+    banner: '令牌等同于密码：明文仅在创建时显示一次，请立即妥善保存。若怀疑泄漏，立刻吊销并重新创建即可。',
+    createAction: '创建令牌',
+    loading: '加载中...',
+    loadFail: '加载失败',
+    revoke: '吊销',
+    revokeConfirmTitle: '确定吊销此令牌？',
+    revokeConfirmDesc: '使用该令牌的所有应用（含「{{name}}」）将立即失去访问权限。此操作不可撤销。',
+    revokeSuccess: '令牌「{{name}}」已吊销',
+    revokeFail: '吊销失败',
+    neverExpires: '永不过期',
+    timeJustNow: '刚刚',
+    timeMinAgo: '{{n}} 分钟前',
+    timeHourAgo: '{{n}} 小时前',
+    timeDayAgo: '{{n}} 天前',
+    empty: {
+      title: '还没有访问令牌',
+      desc: '创建一个令牌，让第三方应用安全地访问你的笔记。',
+      cta: '创建第一个令牌',
+    },
+    status: {
+      active: '可用',
+      expired: '已过期',
+      revoked: '已吊销',
+    },
+    row: {
+      created: '创建于',
+      expires: '过期时间',
+      lastUsed: '最近使用',
+      revokedAt: '吊销于',
+    },
+    create: {
+      title: '创建访问令牌',
+      subtitle: '明文令牌只会显示这一次，请在窗口关闭前完成复制。',
+      nameLabel: '令牌名称',
+      namePlaceholder: '例如：SORNA 书签同步',
+      nameHint: '用于区分使用该令牌的应用',
+      scopesLabel: '权限范围',
+      selectAll: '全选',
+      clearAll: '清空',
+      expiresLabel: '有效期',
+      daysPreset: '{{n}} 天',
+      neverExpiresHint: '永不过期的令牌请妥善保管，建议至少选择一个有限期。',
+      errName: '请填写令牌名称',
+      errScopes: '请至少选择一个权限范围',
+      submit: '创建令牌',
+      fail: '创建失败',
+    },
+    created: {
+      title: '令牌已创建',
+      warning: '这是您唯一一次能看到完整令牌的机会。',
+      warningDesc: '关闭此窗口后，明文将永久无法再次查看。请立即复制并妥善保存。',
+      tokenLabel: '访问令牌',
+      tokenHint: '将此令牌粘贴到需要访问的应用中',
+      copy: '复制',
+      copied: '已复制',
+      copyFail: '复制失败，请手动选中复制',
+      closeConfirmTitle: '确定要关闭吗？',
+      closeConfirmDesc: '此令牌的明文将永久无法再次查看。请确认您已妥善保存。',
+      closeAnyway: '仍然关闭',
+      done: '我已保存',
+    },
+    usage: {
+      title: '使用概览',
+      subtitle: '汇总你所有令牌的调用情况',
+      daysLabel: '{{n}} 天',
+      loading: '加载统计...',
+      loadFail: '统计加载失败',
+      callsUnit: '次调用',
+      compareHint: '对比上一个 {{n}} 天周期',
+      chartAria: '每日令牌调用量柱状图',
+      topTitle: '活跃令牌排行',
+      empty: '过去 {{n}} 天还没有任何令牌调用。让你的应用开始干活吧 ✨',
+    },
+  },
+}
+
+const en = {
+  tokens: {
+    title: 'Access Tokens',
+    subtitle:
+      'Create dedicated tokens for third-party apps (bookmark sync, CLI tools). Each can be revoked independently — no need to change your password.',
+    banner:
+      'Tokens are equivalent to passwords. The plaintext is shown only once at creation — save it immediately. If you suspect a leak, revoke and create a new one.',
+    createAction: 'Create Token',
+    loading: 'Loading...',
+    loadFail: 'Failed to load',
+    revoke: 'Revoke',
+    revokeConfirmTitle: 'Revoke this token?',
+    revokeConfirmDesc:
+      'Any application using this token (including “{{name}}”) will lose access immediately. This action cannot be undone.',
+    revokeSuccess: 'Token “{{name}}” has been revoked',
+    revokeFail: 'Failed to revoke',
+    neverExpires: 'Never expires',
+    timeJustNow: 'just now',
+    timeMinAgo: '{{n}}m ago',
+    timeHourAgo: '{{n}}h ago',
+    timeDayAgo: '{{n}}d ago',
+    empty: {
+      title: 'No access tokens yet',
+      desc: 'Create a token to give third-party apps safe access to your notes.',
+      cta: 'Create your first token',
+    },
+    status: {
+      active: 'Active',
+      expired: 'Expired',
+      revoked: 'Revoked',
+    },
+    row: {
+      created: 'Created',
+      expires: 'Expires',
+      lastUsed: 'Last used',
+      revokedAt: 'Revoked',
+    },
+    create: {
+      title: 'Create Access Token',
+      subtitle: 'The plaintext token will only be shown once. Please copy it before closing the window.',
+      nameLabel: 'Token name',
+      namePlaceholder: 'e.g. SORNA bookmark sync',
+      nameHint: 'Helps you tell which app uses this token',
+      scopesLabel: 'Scopes',
+      selectAll: 'Select all',
+      clearAll: 'Clear all',
+      expiresLabel: 'Expiration',
+      daysPreset: '{{n}} days',
+      neverExpiresHint: 'Tokens that never expire need extra care. Setting an expiration is strongly recommended.',
+      errName: 'Please enter a token name',
+      errScopes: 'Please select at least one scope',
+      submit: 'Create Token',
+      fail: 'Failed to create',
+    },
+    created: {
+      title: 'Token Created',
+      warning: 'This is the only time you can see the full token.',
+      warningDesc: 'Once you close this window, the plaintext can never be retrieved again. Copy and save it now.',
+      tokenLabel: 'Access token',
+      tokenHint: 'Paste this token into the app that needs access',
+      copy: 'Copy',
+      copied: 'Copied',
+      copyFail: 'Copy failed, please select and copy manually',
+      closeConfirmTitle: 'Close anyway?',
+      closeConfirmDesc:
+        'The plaintext of this token will be permanently unavailable. Please confirm you have saved it.',
+      closeAnyway: 'Close anyway',
+      done: "I've saved it",
+    },
+    usage: {
+      title: 'Usage Overview',
+      subtitle: 'Aggregated calls across all your tokens',
+      daysLabel: '{{n}}d',
+      loading: 'Loading stats...',
+      loadFail: 'Failed to load stats',
+      callsUnit: 'calls',
+      compareHint: 'vs. previous {{n}}-day window',
+      chartAria: 'Daily token call volume bar chart',
+      topTitle: 'Most active tokens',
+      empty: 'No token calls in the past {{n}} days. Time to put your apps to work ✨',
+    },
+  },
+}
+
+addTexts({ 'zh-CN': zhCN, en })
+
+declare module '@/i18n/keys' {
+  interface TextSources {
+    tokens: typeof en
+  }
+}
