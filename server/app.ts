@@ -50,6 +50,7 @@ import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
 import { preferenceRoutes } from './routes/preferences'
 import { searchRoutes } from './routes/search'
+import { secondFactorRoutes } from './routes/secondFactor'
 import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
 import { taskCalendarRoutes } from './routes/taskCalendar'
@@ -66,6 +67,7 @@ import { defaultAdminPassword, type RouteFamily, type Services, type Settings } 
 const families: readonly RouteFamily[] = [
   siteRoutes,
   accountRoutes,
+  secondFactorRoutes,
   preferenceRoutes,
   fileRoutes,
   notebookRoutes,

@@ -31,6 +31,7 @@ export interface UserRow {
   twoFactorSecret: string | null
   /** The last time step whose code was used: no code counts twice. */
   twoFactorStep: number
+  twoFactorSince: string | null
   createdAt: string
   lastLoginAt: string | null
 }

@@ -483,6 +483,8 @@ const taskPlans = `
   );
 `
 
+const secondFactorSince = 'ALTER TABLE users ADD COLUMN twoFactorSince TEXT'
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -499,4 +501,5 @@ export const migrations: readonly Migration[] = [
   { name: 'open pages', up: openPages },
   { name: 'notes for search', up: notesForSearch },
   { name: 'task plans', up: taskPlans },
+  { name: 'second factor since', up: secondFactorSince },
 ]

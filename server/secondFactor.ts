@@ -1,9 +1,13 @@
-import { createHmac } from 'node:crypto'
+import { createHmac, randomBytes, randomInt } from 'node:crypto'
 import type { UserRow } from './auth'
 import type { Database } from './db'
 import type { Secrets } from './secrets'
 
 const stepSeconds = 30
+const base32 = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'
+const recoveryCodeCount = 10
+/** Nothing that is easily misread on paper. */
+const recoveryLetters = 'abcdefghjkmnpqrstuvwxyz23456789'
 
 /** The six digits that an authenticator app shows in a time step. The secret is what the app was given, in Base32. */
 export function codeAt(secret: string, step: number): string {
@@ -18,18 +22,37 @@ export function currentStep(): number {
   return Math.floor(Date.now() / 1000 / stepSeconds)
 }
 
+/** What an authenticator app is given, in Base32: 160 random bits. */
+export function createSecret(): string {
+  return [...randomBytes(32)].map((byte) => base32[byte & 31]).join('')
+}
+
+/** The time step whose code was typed. Clocks may differ by one step. */
+export function stepOf(secret: string, typed: string): number | undefined {
+  const code = withoutGaps(typed)
+  const now = currentStep()
+  return [now - 1, now, now + 1].find((candidate) => codeAt(secret, candidate) === code)
+}
+
 /** Takes a code of the app or one of the recovery codes, each only once. */
 export function acceptSecondFactor(db: Database, secrets: Secrets, user: UserRow, typed: string): boolean {
-  const code = typed.toLowerCase().replace(/[\s-]/g, '')
-  const secret = secrets.unseal(user.twoFactorSecret ?? '')
-  const now = currentStep()
-  const step = [now - 1, now, now + 1].find((candidate) => codeAt(secret, candidate) === code)
+  const step = stepOf(secrets.unseal(user.twoFactorSecret ?? ''), typed)
   if (step !== undefined) {
     const used = db.prepare('UPDATE users SET twoFactorStep = @step WHERE id = @id AND twoFactorStep < @step')
     return used.run({ step, id: user.id }).changes === 1
   }
   const recovery = db.prepare('DELETE FROM recovery_codes WHERE userId = ? AND hash = ?')
-  return recovery.run(user.id, recoveryHash(secrets, code)).changes === 1
+  return recovery.run(user.id, recoveryHash(secrets, withoutGaps(typed))).changes === 1
+}
+
+/** Inside a transaction. All older codes end here, and only hashes stay. */
+export function createRecoveryCodes(db: Database, secrets: Secrets, userId: string): string[] {
+  const part = () => Array.from({ length: 5 }, () => recoveryLetters[randomInt(recoveryLetters.length)]).join('')
+  const codes = Array.from({ length: recoveryCodeCount }, () => `${part()}-${part()}`)
+  db.prepare('DELETE FROM recovery_codes WHERE userId = ?').run(userId)
+  const insert = db.prepare('INSERT INTO recovery_codes (userId, hash) VALUES (?, ?)')
+  for (const code of codes) insert.run(userId, recoveryHash(secrets, withoutGaps(code)))
+  return codes
 }
 
 /** Of a code without its hyphen, in small letters. */
@@ -37,9 +60,11 @@ export function recoveryHash(secrets: Secrets, code: string): string {
   return secrets.mac('recovery-code', code)
 }
 
+function withoutGaps(typed: string): string {
+  return typed.toLowerCase().replace(/[\s-]/g, '')
+}
+
 function fromBase32(text: string): Buffer {
-  const bits = [...text]
-    .map((letter) => 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'.indexOf(letter).toString(2).padStart(5, '0'))
-    .join('')
+  const bits = [...text].map((letter) => base32.indexOf(letter).toString(2).padStart(5, '0')).join('')
   return Buffer.from((bits.match(/.{8}/g) ?? []).map((byte) => Number.parseInt(byte, 2)))
 }

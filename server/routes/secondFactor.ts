@@ -1,0 +1,114 @@
+import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
+import { inputOf, typedText } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { invalid, notFound, Refusal } from '../refusal'
+import { acceptSecondFactor, createRecoveryCodes, createSecret, stepOf } from '../secondFactor'
+import type { RouteFamily } from '../services'
+import { readSetting } from '../siteSettings'
+import { createThrottle } from '../throttle'
+
+const pairingSeconds = 30 * 60
+const small = { bodyLimit: 64 * 2 ** 10 }
+
+/** Signing in with a second factor stands with the other ways in, in `accounts.ts`. */
+export const secondFactorRoutes: RouteFamily = (app, { db, auth, secrets, transaction }) => {
+  const attempts = createThrottle(10, 10 * 60)
+  const countCodes = db.prepare('SELECT COUNT(*) FROM recovery_codes WHERE userId = ?').pluck()
+
+  function userRow(id: string) {
+    const user = auth.userRow(id)
+    if (!user) throw notFound()
+    return user
+  }
+
+  /** Whoever holds a stolen session must not put a second factor of their own in place of the owner's. */
+  function unpairedUser(id: string) {
+    const user = userRow(id)
+    if (!user.twoFactorSecret) return user
+    throw new Refusal(409, 'TFA_ALREADY_ENABLED', {
+      en: 'Two-factor authentication is on already. Please disable it first.',
+      zh: '两步验证已启用，请先关闭后再重新绑定',
+    })
+  }
+
+  function pairedUser(id: string) {
+    const user = userRow(id)
+    if (user.twoFactorSecret) return user
+    throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')
+  }
+
+  const wrongCode = () =>
+    invalid('The code is wrong, or it was used before.', '验证码错误或已使用过', 'TFA_INVALID_CODE')
+
+  app.get('/auth/2fa/status', (request): TwoFactorStatus => {
+    const { id, twoFactorSecret, twoFactorSince } = userRow(auth.requireSession(request).id)
+    return {
+      enabled: twoFactorSecret !== null,
+      enabledAt: twoFactorSince,
+      recoveryCodesRemaining: countCodes.get(id) as number,
+    }
+  })
+
+  /** Nothing is stored before the app has shown a right code: until then the client holds it all. */
+  app.post('/auth/2fa/setup', small, (request): TwoFactorSetup => {
+    const session = auth.requireSession(request)
+    const user = unpairedUser(session.id)
+    const secret = createSecret()
+    const site = readSetting(db, 'site_title', 'sorna-note').replaceAll(':', ' ').trim() || 'sorna-note'
+    const label = `${encodeURIComponent(site)}:${encodeURIComponent(user.username)}`
+    const exp = Math.floor(Date.now() / 1000) + pairingSeconds
+    return {
+      secret,
+      otpauthUri: `otpauth://totp/${label}?secret=${secret}&issuer=${encodeURIComponent(site)}`,
+      pending: secrets.signToken('second-factor', { userId: user.id, exp, secret }, session.sessionId),
+    }
+  })
+
+  app.post('/auth/2fa/activate', small, (request) => {
+    const session = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const pending = secrets.readToken<{ userId: string; exp: number; secret: string }>(
+      'second-factor',
+      typedText(input, 'pending'),
+    )
+    const code = typedText(input, 'code')
+    if (pending?.sessionId !== session.sessionId) {
+      throw invalid('This pairing took too long. Please start again.', '绑定已过期，请重新开始', 'TFA_SETUP_EXPIRED')
+    }
+    return transaction(() => {
+      const { id } = unpairedUser(session.id)
+      attempts.attempt(id)
+      const step = stepOf(pending.secret, code)
+      if (step === undefined) throw wrongCode()
+      attempts.succeeded(id)
+      db.prepare('UPDATE users SET twoFactorSecret = ?, twoFactorStep = ?, twoFactorSince = ? WHERE id = ?').run(
+        secrets.seal(pending.secret),
+        step,
+        serverTimestamp(),
+        id,
+      )
+      return { recoveryCodes: createRecoveryCodes(db, secrets, id) }
+    })
+  })
+
+  app.post('/auth/2fa/disable', small, (request) => {
+    const session = auth.requireSession(request)
+    auth.requireSudo(request, session)
+    const code = typedText(inputOf(request.body), 'code')
+    return transaction(() => {
+      const user = pairedUser(session.id)
+      attempts.attempt(user.id)
+      if (!acceptSecondFactor(db, secrets, user, code)) throw wrongCode()
+      attempts.succeeded(user.id)
+      db.prepare('UPDATE users SET twoFactorSecret = NULL, twoFactorSince = NULL WHERE id = ?').run(user.id)
+      db.prepare('DELETE FROM recovery_codes WHERE userId = ?').run(user.id)
+      return { success: true }
+    })
+  })
+
+  app.post('/auth/2fa/regenerate-recovery-codes', small, (request) => {
+    const session = auth.requireSession(request)
+    auth.requireSudo(request, session)
+    return transaction(() => ({ recoveryCodes: createRecoveryCodes(db, secrets, pairedUser(session.id).id) }))
+  })
+}
