@@ -1,7 +1,11 @@
-import type { Page, Route } from 'playwright-core'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page, type Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, editor, openNewNote, type World } from './world'
+import { findChromium } from '../scripts/chromium.mjs'
+import { createWorld, editor, openNewNote, signIn, type World } from './world'
 
 let world: World
 
@@ -95,3 +99,71 @@ it('keeps text whose note was deleted for good until its writer discards it', as
   expect(await page.getByText('written too late').count()).toBe(0)
   await page.context().close()
 })
+
+it('that two devices write at once is kept in two notes a moment later', async () => {
+  const { page, note } = await openNewNote(world, 'Both write', 'markdown')
+  const second = await world.open()
+  await second.locator('[role=option][data-note-id]', { hasText: note.title }).click()
+  await editor(second).click()
+  await Promise.all([page.keyboard.type('from the first'), second.keyboard.type('from the second')])
+  const texts = async () => {
+    const notes = await world.request<Note[]>('/notes')
+    return notes.flatMap(({ title, contentText }) => (title.includes(note.title) ? [contentText] : [])).sort()
+  }
+  await expect.poll(texts, { timeout: 8000 }).toEqual(['from the first', 'from the second'])
+  for (const device of [page, second]) {
+    await device.getByText('Save failed').waitFor({ state: 'detached', timeout: 4000 })
+    await device.context().close()
+  }
+})
+
+/** A browser with a profile on the disk. `kill` ends all its processes at once, as a power cut would. */
+async function startBrowser(profile: string): Promise<{ page: Page; kill(): Promise<void> }> {
+  const options = { executablePath: findChromium(), args: ['--disable-gpu'], locale: 'en-US' }
+  const context = await chromium.launchPersistentContext(profile, options)
+  return {
+    page: await context.newPage(),
+    async kill() {
+      const devTools = await context.browser()!.newBrowserCDPSession()
+      const { processInfo } = await devTools.send('SystemInfo.getProcessInfo')
+      const closed = context.waitForEvent('close')
+      for (const { id } of processInfo) process.kill(id, 'SIGKILL')
+      await closed
+    },
+  }
+}
+
+it('is there again after the whole browser was killed, but for the last second', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
+  const { page: other, note } = await openNewNote(world, 'Long journal', 'markdown')
+  await other.context().close()
+  const content = 'A line of a journal that has grown over the years.\n'.repeat(3000)
+  const { version } = await world.request<Note>(`/notes/${note.id}`)
+  await world.request(`/notes/${note.id}`, { method: 'PUT', body: { content, contentText: content, version } })
+
+  const first = await startBrowser(profile)
+  await first.page.goto(world.url)
+  await signIn(first.page)
+  await first.page.locator('[role=option][data-note-id]', { hasText: 'Long journal' }).click()
+  await editor(first.page).click()
+  await first.page.keyboard.press('Control+Home')
+  await world.stopServer()
+  for (let word = 0; word < 20; word++) {
+    await first.page.keyboard.type(`word${word} `)
+    await first.page.waitForTimeout(700)
+  }
+  await first.page.getByRole('textbox', { name: 'Note Title' }).first().fill('Long journal, part two')
+  await first.page.waitForTimeout(1000)
+  await first.kill()
+
+  await world.startServer()
+  const next = await startBrowser(profile)
+  await next.page.goto(world.url)
+  await expect.poll(() => stored(note), { timeout: 20_000 }).toContain('word18 word19')
+  await next.page.locator('[role=option][data-note-id]', { hasText: 'Long journal' }).click()
+  await next.page.getByText('Restore draft').click()
+  const title = async () => (await world.request<Note>(`/notes/${note.id}`)).title
+  await expect.poll(title).toBe('Long journal, part two')
+  await next.kill()
+  await rm(profile, { recursive: true, force: true })
+}, 90_000)

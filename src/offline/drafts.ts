@@ -291,7 +291,10 @@ export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ance
   for (const stored of storedDrafts(noteId)) {
     const { content, title } = stored.draft
     const isEqual = content === text.content && (text.title === undefined || title === text.title)
-    if (isEqual || (text.content !== undefined && descendsFrom(ancestry, 'content', content))) confirmSlot(stored)
+    const isOlder = text.content !== undefined && descendsFrom(ancestry, 'content', content)
+    // The same text under a title that came later, and was still being typed when the browser died.
+    const hasNewerTitle = content === text.content && !descendsFrom(ancestry, 'title', title)
+    if (isEqual || (isOlder && !hasNewerTitle)) confirmSlot(stored)
   }
 }
 
