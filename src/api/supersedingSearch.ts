@@ -1,3 +1,4 @@
+import { latest } from '@/lib/latest'
 import { requestJson } from './plainRequest'
 import type { SearchHit } from './records'
 import { withQuery, workspaceQuery } from './routeHelpers'
@@ -24,10 +25,10 @@ const superseded = () => new DOMException('Search superseded', 'AbortError')
  * Any other failure is answered by `plainSearch`, with its time limits.
  */
 export function createSupersedingSearch(plainSearch: (query: string) => Promise<SearchHit[]>) {
-  let generation = 0
+  const ask = latest()
   let cancelPending = () => {}
 
-  async function request(query: string, own: number, signal?: AbortSignal): Promise<SearchHit[]> {
+  async function request(query: string, isLatest: () => boolean, signal?: AbortSignal): Promise<SearchHit[]> {
     const controller = new AbortController()
     const abort = () => controller.abort()
     cancelPending = abort
@@ -43,7 +44,7 @@ export function createSupersedingSearch(plainSearch: (query: string) => Promise<
       return hits
     } finally {
       signal?.removeEventListener('abort', abort)
-      if (own === generation) cancelPending = () => {}
+      if (isLatest()) cancelPending = () => {}
     }
   }
 
@@ -65,16 +66,15 @@ export function createSupersedingSearch(plainSearch: (query: string) => Promise<
 
   return async (text: string, options: SearchOptions = {}): Promise<SearchHit[]> => {
     const query = text.trim()
-    generation += 1
-    const own = generation
+    const isLatest = ask()
     cancelPending()
     cancelPending = () => {}
     if (!query) return []
     const delay = options.skipProgressiveDelay ? 0 : searchDelayFor(query)
     if (delay > 0) {
       await pause(delay, options.signal)
-      if (own !== generation) throw superseded()
+      if (!isLatest()) throw superseded()
     }
-    return request(query, own, options.signal)
+    return request(query, isLatest, options.signal)
   }
 }

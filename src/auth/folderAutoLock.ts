@@ -15,7 +15,12 @@ export interface FolderAutoLockOptions {
   lockOnBackground: boolean
 }
 
-export const FOLDER_BACKGROUND_LOCK_MS = 5 * 60_000
+export const BACKGROUND_LOCK_DELAY_MS = 5 * 60_000
+
+/** Both in milliseconds since the epoch. */
+export function isBackgroundLockDue(backgroundSince: number, now: number): boolean {
+  return now - backgroundSince >= BACKGROUND_LOCK_DELAY_MS
+}
 
 /** Timers beyond this fire at once. */
 const longestTimer = 2 ** 31 - 1
@@ -65,9 +70,12 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   function scheduleBackgroundLock() {
     window.clearTimeout(backgroundTimer)
     if (!lockOnBackground || backgroundSince === null || !anyUnlocked()) return
-    const wait = FOLDER_BACKGROUND_LOCK_MS - (Date.now() - backgroundSince)
-    if (wait <= 0) lock('background')
-    else backgroundTimer = window.setTimeout(() => lock('background'), wait)
+    const now = Date.now()
+    if (isBackgroundLockDue(backgroundSince, now)) lock('background')
+    else {
+      const wait = backgroundSince + BACKGROUND_LOCK_DELAY_MS - now
+      backgroundTimer = window.setTimeout(() => lock('background'), wait)
+    }
   }
 
   function noteActivity() {
@@ -83,10 +91,10 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   }
 
   function comeBack() {
-    const wasAwayFor = backgroundSince === null ? 0 : Date.now() - backgroundSince
+    const isDue = backgroundSince !== null && isBackgroundLockDue(backgroundSince, Date.now())
     window.clearTimeout(backgroundTimer)
     backgroundSince = null
-    if (wasAwayFor >= FOLDER_BACKGROUND_LOCK_MS) lock('background')
+    if (isDue) lock('background')
     else noteActivity()
   }
 

@@ -15,6 +15,15 @@ export interface SornaEvents {
   'sorna:before-note-switch': undefined
   'sorna:new-note': undefined
   'sorna:open-file': { name: string; content: string }
+  /** Fields of a note, but never its text, as they stand now. */
+  'sorna:note-changed': {
+    id: string
+    title?: string
+    notebookId?: string
+    isPinned?: 0 | 1
+    isFavorite?: 0 | 1
+    isLocked?: 0 | 1
+  }
   'sorna:open-note-link': {
     noteId: string
     blockId: string | null

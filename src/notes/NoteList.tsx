@@ -8,7 +8,9 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
 import { useLongPress } from '@/ui/useLongPress'
-import { type NoteCreateKind, useCreateNoteInNotebook } from './createNote'
+import { runNoteCommand, useNoteContext } from './commands'
+import type { NoteCreateKind } from './commands/createNote'
+import { useOpenNote } from './commands/openNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { MoveNotesDialog, NotebookPickerDialog } from './dialogs/NotebookDialog'
 import type { NoteListView } from './listQuery'
@@ -16,7 +18,7 @@ import { listOpenNotebooks } from './lockedNotebooks'
 import { NoteCalendar } from './NoteCalendar'
 import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
-import { createNoteListActions, type MoveNotesRequest, type NoteFlag } from './noteActions'
+import { createNoteListActions, type MoveNotesRequest } from './noteActions'
 import { labelNotebooks } from './notebookPaths'
 import { buildNoteContextMenuItems } from './noteMenu'
 import { loadNoteListSort, saveNoteListSort } from './noteSort'
@@ -25,18 +27,12 @@ import { RenameNoteDialog } from './RenameNoteDialog'
 import { canReorderManually } from './reorder'
 import { SelectionBar } from './SelectionBar'
 import { TagFilter } from './TagFilter'
+import { useCreateNoteInNotebook } from './useCreateNoteInNotebook'
 import { noteListKeys } from './useNoteListKeys'
 import { isCoarsePointer, noteIdOf, useNoteReorder } from './useNoteReorder'
 import { reloadTags, useDayCounts, useNoteRows } from './useNoteRows'
 import { useNoteSelection } from './useNoteSelection'
-import { useOpenListNote } from './useOpenListNote'
 import { VirtualNoteList } from './VirtualNoteList'
-
-const flags: Record<string, NoteFlag> = {
-  toggle_pin: 'isPinned',
-  toggle_fav: 'isFavorite',
-  toggle_lock: 'isLocked',
-}
 
 /** The notes of the current view, and what can be done with them. */
 export function NoteList() {
@@ -71,7 +67,8 @@ export function NoteList() {
   const canReorder = canReorderManually(sort, viewMode)
   const reorder = useNoteReorder({ rows, canReorder, isPartial, reload })
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
-  const openNote = useOpenListNote()
+  const context = useNoteContext()
+  const openNote = useOpenNote()
   const press = useLongPress((x, y, target) => {
     const noteId = noteIdOf(target)
     if (noteId) openMenuAt(x, y, noteId, 'note')
@@ -100,10 +97,9 @@ export function NoteList() {
   const choose = (id: string) => {
     closeMenu()
     if (!target) return
-    const flag = flags[id]
     const isBulk = bulkCount > 1
-    if (flag) void actions.toggleFlag(target, flag)
-    else if (id === 'rename') setRenamed({ id: target.id, title: target.title })
+    if (runNoteCommand(id, context, [target])) return
+    if (id === 'rename') setRenamed({ id: target.id, title: target.title })
     else if (id === 'move') isBulk ? moveSelected(target) : setMove(actions.planMove([target]))
     else if (id === 'trash') isBulk ? trashSelected() : void actions.trash([target])
     else if (id === 'restore') void actions.restore(target)

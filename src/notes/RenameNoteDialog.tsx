@@ -4,13 +4,13 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
-import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
-import { isQueuedWrite, messageOf } from './noteActions'
+import { renameNote } from './commands/renameNote'
+import { messageOf } from './commands/writeNotes'
 
 export interface RenameNoteDialogProps {
   /** null: not shown */
@@ -27,7 +27,8 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
   const [typed, setTyped] = useState<string | null>(null)
   const [isSaving, setSaving] = useState(false)
   const [error, setError] = useState('')
-  const saveTitle = useTitleSave()
+  const app = useAppActions()
+  const getState = useAppSnapshot()
   const field = useRef<HTMLInputElement>(null)
   const formId = useId()
 
@@ -60,7 +61,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
     else {
       setSaving(true)
       setError('')
-      const failure = await saveTitle(note, title)
+      const failure = await renameNote({ app, getState }, note, title)
       setSaving(false)
       if (failure === null) onClose()
       else setError(failure)
@@ -139,38 +140,4 @@ function useNoteToRename(noteId: string | null, initialTitle: string, onClose: (
   }, [noteId, initialTitle])
   const note = loaded?.note.id === noteId ? loaded.note : null
   return { note, isLoading: note === null }
-}
-
-/** Saves a title and shows it everywhere. Gives the message of what went wrong, or null. */
-function useTitleSave() {
-  const actions = useAppActions()
-  const getState = useAppSnapshot()
-
-  return async (note: Note, title: string): Promise<string | null> => {
-    let saved: Partial<Note> = {}
-    try {
-      saved = await api.updateNote(note.id, { title, version: note.version })
-      toast.success(t('fixed.notes.rename.success'))
-    } catch (error) {
-      if (!isQueuedWrite(error)) {
-        console.error('Failed to rename note:', error)
-        const message = messageOf(error) || t('fixed.notes.rename.failed')
-        toast.error(message)
-        return message
-      }
-      toast.info(messageOf(error))
-      // Saves that the server has answered tell the tree by themselves.
-      const detail = { reason: 'note-title-updated', resourceId: note.id, title }
-      announce('sorna:knowledge-tree-changed', detail)
-    }
-    const updatedAt = saved.updatedAt ? { updatedAt: saved.updatedAt } : {}
-    const version = typeof saved.version === 'number' ? { version: saved.version } : {}
-    const shown = { title: saved.title ?? title, ...updatedAt }
-    actions.updateNoteInList({ id: note.id, ...shown, ...version })
-    actions.updateNoteTab({ id: note.id, ...shown })
-    const { activeNote } = getState()
-    if (activeNote?.id === note.id) actions.setActiveNote({ ...activeNote, ...shown, ...version })
-    if (saved.id) actions.refreshNotes()
-    return null
-  }
 }

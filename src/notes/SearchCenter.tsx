@@ -2,7 +2,6 @@ import '@/notes/texts'
 import { FileSearch, Search, X } from 'lucide-react'
 import { type KeyboardEvent, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { api } from '@/api'
 import type { SearchHit } from '@/api/records'
 import type { TextKey } from '@/i18n'
 import { announce } from '@/lib/events'
@@ -14,12 +13,12 @@ import { useLayer } from '@/ui/layers'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { Spinner } from '@/ui/Spinner'
+import { useOpenNote } from './commands/openNote'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { labelNotebooks } from './notebookPaths'
 import { OpenDrawerButton } from './OpenDrawerButton'
 import { SearchResultCard } from './SearchResultCard'
 import { arrangeHits, type SearchField, type SearchOrder } from './searchResults'
-import { useNoteLoader } from './useNoteLoader'
 import { useSearch } from './useSearch'
 
 const fieldOptions: readonly [SearchField, TextKey][] = [
@@ -245,7 +244,7 @@ function Choice<T extends string>({ options, value, onChange }: ChoiceProps<T>) 
 function useWaysOut() {
   const actions = useAppActions()
   const getState = useAppSnapshot()
-  const { loadNote, cancelNoteLoad } = useNoteLoader()
+  const openNote = useOpenNote()
 
   const leave = useCallback(() => {
     actions.setSearchQuery('')
@@ -265,34 +264,15 @@ function useWaysOut() {
 
   const open = useCallback(
     (hit: SearchHit) => {
-      const { activeNote, noteLoadingState } = getState()
-      const isOpen = activeNote?.id === hit.id
-      if (!isOpen) announce('sorna:before-note-switch')
-      actions.setSelectedNotebook(hit.notebookId)
+      const { id, title, notebookId, contentFormat } = hit
+      actions.setSelectedNotebook(notebookId)
       actions.clearSelectedTags()
       actions.setSearchQuery('')
       actions.setViewMode('notebook')
       actions.setMobileSidebar(false)
-      actions.setMobileView('editor')
-      if (isOpen) {
-        // With whatever was typed into it, so nothing is loaded over it.
-        if (noteLoadingState.pendingNoteId) cancelNoteLoad()
-        return
-      }
-      const { id, title, notebookId, contentFormat } = hit
-      void loadNote({
-        noteId: id,
-        summary: { title: title || '(Untitled)', notebookId, contentFormat },
-        request: () => api.getNote(id),
-        onSuccess(note) {
-          actions.setActiveNote(note)
-          actions.setSelectedNotebook(note.notebookId)
-        },
-        // The editor pane shows it.
-        onError: (error) => console.error('[SearchCenter] open note failed:', error),
-      })
+      openNote(id, { summary: { title: title || '(Untitled)', notebookId, contentFormat }, showsFolder: true })
     },
-    [actions, getState, loadNote, cancelNoteLoad],
+    [actions, openNote],
   )
 
   return { leave, switchToTree, open }

@@ -1,11 +1,12 @@
 import { api } from '@/api'
-import type { Flag, Notebook, NoteListItem } from '@/api/records'
-import type { NoteChange } from '@/api/routes/notes'
+import type { Notebook, NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { forEachFew } from '@/lib/forEachFew'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { AppActions, AppState } from '@/shell/store'
+import { noteChanged } from './commands/noteChanged'
+import { closeNote } from './commands/openNote'
+import { codeOf, messageOf, type WriteOutcome, writeNotes } from './commands/writeNotes'
 import { listOpenNotebooks } from './lockedNotebooks'
 import { reloadTags } from './useNoteRows'
 
@@ -20,19 +21,15 @@ export interface MoveNotesRequest {
   notebooks: Notebook[]
 }
 
-export type NoteFlag = 'isPinned' | 'isFavorite' | 'isLocked'
 export type NoteListActions = ReturnType<typeof createNoteListActions>
 
 const smallestVacuumHint = 10 * 1024 * 1024
 
 /** What the note list does to notes. `reload` loads its rows again. */
 export function createNoteListActions(actions: AppActions, getState: () => AppState, reload: () => Promise<void>) {
-  /** The open note goes from the screen, after its editor has handed over what it holds. */
   function closeIfOpen(noteIds: readonly string[]): void {
     const { activeNote } = getState()
-    if (!activeNote || !noteIds.includes(activeNote.id)) return
-    announce('sorna:before-note-switch')
-    actions.setActiveNote(null)
+    if (activeNote && noteIds.includes(activeNote.id)) closeNote({ app: actions, getState })
   }
 
   function takeAway(noteIds: readonly string[]): void {
@@ -67,19 +64,6 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
   }
 
   return {
-    async toggleFlag(note: NoteListItem, flag: NoteFlag): Promise<void> {
-      const value: Flag = note[flag] === 1 ? 0 : 1
-      const { errors } = await writeNotes([note.id], { [flag]: value })
-      if (errors.length > 0) {
-        fail(flag, errors[0])
-        return
-      }
-      actions.updateNoteInList({ id: note.id, [flag]: value })
-      if (flag === 'isLocked') actions.updateNoteTab({ id: note.id, isLocked: value })
-      const { activeNote } = getState()
-      if (activeNote?.id === note.id) actions.setActiveNote({ ...activeNote, [flag]: value })
-    },
-
     async trash(notes: readonly NoteListItem[]): Promise<void> {
       const noteIds = notes.map((note) => note.id)
       takeAway(noteIds)
@@ -133,12 +117,9 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     async move({ noteIds }: MoveNotesRequest, notebookId: string): Promise<void> {
       const { errors, waits } = await writeNotes(noteIds, { notebookId })
       const moved = noteIds.length - errors.length
-      const { activeNote } = getState()
-      if (activeNote && noteIds.includes(activeNote.id) && !errors.some((error) => noteOf(error) === activeNote.id)) {
-        actions.setActiveNote({ ...activeNote, notebookId })
-      }
-      if (waits) for (const id of noteIds) actions.updateNoteInList({ id, notebookId })
-      else await reload()
+      const failed = new Set(errors.map(noteOf))
+      for (const id of noteIds) if (!failed.has(id)) noteChanged({ app: actions, getState }, { id, notebookId })
+      if (!waits) await reload()
       void actions.refreshNotebooks()
       if (errors.length === 0) {
         if (noteIds.length > 1) toast.success(t('noteList.bulkMoveSuccess', { count: moved }))
@@ -184,41 +165,6 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       }
     },
   }
-}
-
-interface WriteOutcome {
-  errors: unknown[]
-  /** Something is kept on this device until the server can be reached. */
-  waits: boolean
-}
-
-/** Each note by itself, a few at a time. What waits for the server is no failure: it is told, once. */
-async function writeNotes(noteIds: readonly string[], change: NoteChange): Promise<WriteOutcome> {
-  const errors: unknown[] = []
-  let notice: string | undefined
-  await forEachFew(noteIds, async (noteId) => {
-    try {
-      await api.updateNote(noteId, change)
-    } catch (error) {
-      if (isQueuedWrite(error)) notice = messageOf(error)
-      else errors.push(Object.assign(error instanceof Error ? error : new Error(String(error)), { noteId }))
-    }
-  })
-  if (notice) toast.info(notice)
-  return { errors, waits: notice !== undefined }
-}
-
-/** The change is safe on this device and reaches the server later: nothing has failed. */
-export function isQueuedWrite(error: unknown): boolean {
-  return codeOf(error) === 'OFFLINE_WRITE_QUEUED'
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : ''
-}
-
-function codeOf(error: unknown): string | undefined {
-  return (error as { code?: string } | undefined)?.code
 }
 
 function noteOf(error: unknown): string | undefined {

@@ -1,7 +1,10 @@
-import { ArchiveRestore, FolderInput, Lock, LockOpen, Pencil, Pin, PinOff, Star, StarOff, Trash2 } from 'lucide-react'
+import { ArchiveRestore, FolderInput, Pencil, Trash2 } from 'lucide-react'
 import type { NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
+import { noteCommandItems } from './commands'
+
+const noteCommandsOfList = ['toggle_pin', 'toggle_favorite', 'toggle_lock']
 
 const line = (id: string): ContextMenuItem => ({ id, label: '', separator: true })
 
@@ -19,22 +22,11 @@ export function buildNoteContextMenuItems(
     ]
   }
   const isBulk = bulkCount > 1
-  const [isPinned, isFavorite, isLocked] = [note.isPinned === 1, note.isFavorite === 1, note.isLocked === 1]
-  const isFixed = isLocked && !isBulk
+  const isFixed = note.isLocked === 1 && !isBulk
   const rename = { id: 'rename', label: t('fixed.notes.rename.action'), icon: <Pencil />, disabled: isFixed }
   return [
     ...(isBulk ? [] : [rename, line('after-rename')]),
-    { id: 'toggle_pin', label: t(isPinned ? 'noteList.unpin' : 'noteList.pin'), icon: isPinned ? <PinOff /> : <Pin /> },
-    {
-      id: 'toggle_fav',
-      label: t(isFavorite ? 'noteList.unfavorite' : 'noteList.favorite'),
-      icon: isFavorite ? <StarOff /> : <Star />,
-    },
-    {
-      id: 'toggle_lock',
-      label: t(isLocked ? 'noteList.unlock' : 'noteList.lock'),
-      icon: isLocked ? <LockOpen /> : <Lock />,
-    },
+    ...noteCommandItems(noteCommandsOfList, [note]),
     line('before-move'),
     {
       id: 'move',

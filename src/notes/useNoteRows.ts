@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { isAbort } from '@/api/callServer'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import type { NoteListItem } from '@/api/records'
+import { latest } from '@/lib/latest'
 import { deleteNote, getNote, putNote, syncNow } from '@/offline'
 import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
@@ -28,19 +29,19 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const refreshToken = useAppValue((state) => state.notesRefreshToken)
   const [hasFailed, setHasFailed] = useState(false)
   const query = noteListQuery(view)
-  const latest = useRef({ view, query })
-  latest.current = { view, query }
-  const loads = useRef({ last: 0, query: '' })
+  const shown = useRef({ view, query })
+  shown.current = { view, query }
+  const [ask] = useState(latest)
+  const loadedQuery = useRef('')
 
   const reload = useCallback(async () => {
-    const { view, query } = latest.current
-    const turn = ++loads.current.last
-    const isNewest = () => loads.current.last === turn
+    const { view, query } = shown.current
+    const isNewest = ask()
     actions.setLoading(true)
     setHasFailed(false)
     // No row of the view before may pass for one of this.
-    if (query !== loads.current.query) actions.setNotes([])
-    loads.current.query = query
+    if (query !== loadedQuery.current) actions.setNotes([])
+    loadedQuery.current = query
     try {
       const loaded = await requestNotes(view)
       if (isNewest()) actions.setNotes(loaded)
@@ -51,7 +52,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
       }
     }
     if (isNewest()) actions.setLoading(false)
-  }, [actions])
+  }, [actions, ask])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what loads again
   useEffect(() => {
@@ -59,13 +60,13 @@ export function useNoteRows(view: NoteListView): NoteRows {
   }, [reload, query, refreshToken])
   useEffect(
     () => () => {
-      loads.current.last += 1
+      ask()
       actions.setLoading(false)
     },
-    [actions],
+    [actions, ask],
   )
 
-  useServerNews(latest, actions)
+  useServerNews(shown, actions)
   const areNotebooksKnown = useNotebooksAtHand()
   const locked = useLockedNotebookIds()
   const { viewMode, sort } = view
@@ -100,7 +101,7 @@ const listedFields = [
   'workspaceId',
 ] as const
 
-function useServerNews(latest: { readonly current: { view: NoteListView } }, actions: AppActions): void {
+function useServerNews(shown: { readonly current: { view: NoteListView } }, actions: AppActions): void {
   const getState = useAppSnapshot()
   useEffect(() => {
     let timer: number | undefined
@@ -114,13 +115,13 @@ function useServerNews(latest: { readonly current: { view: NoteListView } }, act
       if (!note?.id) return
       const row = getState().notes.find(({ id }) => id === note.id)
       if (!row) {
-        if (mayBelongToView(note, latest.current.view)) reloadSoon()
+        if (mayBelongToView(note, shown.current.view)) reloadSoon()
         return
       }
       const known = listedFields.filter((field) => note[field] !== undefined)
       actions.updateNoteInList({ id: note.id, ...Object.fromEntries(known.map((field) => [field, note[field]])) })
       // It may have left the view.
-      if (!mayBelongToView(note, latest.current.view)) reloadSoon()
+      if (!mayBelongToView(note, shown.current.view)) reloadSoon()
     }
     const unsubscribe = [
       realtimeClient.on('notes:imported', () => {
@@ -135,7 +136,7 @@ function useServerNews(latest: { readonly current: { view: NoteListView } }, act
       window.clearTimeout(timer)
       for (const stop of unsubscribe) stop()
     }
-  }, [actions, getState, latest])
+  }, [actions, getState, shown])
 }
 
 function forgetDeletedNote(actions: AppActions, message: RealtimeMessages['note:deleted']): void {

@@ -1,5 +1,5 @@
 import '@/settings/texts'
-import { Database, Palette, Settings, ToggleRight, X } from 'lucide-react'
+import { Database, Palette, Settings, Shield, ToggleRight, X } from 'lucide-react'
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { version } from '@/../package.json'
@@ -12,6 +12,7 @@ import { TabPanel, Tabs } from '@/ui/Tabs'
 import { AppearancePanel } from './AppearancePanel'
 import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
 import { SwitchesPanel } from './SwitchesPanel'
+import { SecuritySettingsPage } from './security/SecuritySettingsPage'
 import { useCurrentUser } from './useCurrentUser'
 
 interface SettingsTab {
@@ -25,6 +26,7 @@ interface SettingsTab {
 const settingsTabs: readonly SettingsTab[] = [
   { id: 'appearance', labelKey: 'settings.appearance', icon: <Palette />, Panel: AppearancePanel },
   { id: 'switches', labelKey: 'settings.switches', icon: <ToggleRight />, Panel: SwitchesPanel },
+  { id: 'security', labelKey: 'settings.security', icon: <Shield />, Panel: SecuritySettingsPage },
   { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: TaskDataCard },
 ]
 

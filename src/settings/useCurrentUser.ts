@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
-import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
 import { on } from '@/lib/events'
 
-/** Who is signed in, as the server says it; null until it has answered. Follows a change of account. */
+/** Who is signed in, as the server says it; null until it has answered. Follows a change of account, also in other tabs. */
 export function useCurrentUser(): User | null {
   const [user, setUser] = useState<User | null>(null)
   useEffect(() => {
@@ -18,10 +18,17 @@ export function useCurrentUser(): User | null {
       )
     }
     load()
+    const followOtherTabs = ({ key, newValue }: StorageEvent) => {
+      if (key !== TOKEN_KEY) return
+      if (!newValue) setUser(null)
+      load()
+    }
     const stop = on(TOKEN_CHANGED_EVENT, load)
+    window.addEventListener('storage', followOtherTabs)
     return () => {
       newest = -1
       stop()
+      window.removeEventListener('storage', followOtherTabs)
     }
   }, [])
   return user

@@ -1,29 +1,25 @@
 import {
-  ArrowLeftRight,
   File,
   FileCode,
   FilePlus,
   Folder,
   FolderInput,
   KeyRound,
-  Lock,
   type LucideIcon,
   Pencil,
-  Pin,
   Plus,
-  Star,
   Trash2,
 } from 'lucide-react'
 import { type RefObject, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { runNoteCommand, useNoteContext } from '@/notes/commands'
 import type { ContextMenuState } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import type { KnowledgeTreeNode, NodeKind } from './model'
 import { buildTreeNodeMenu } from './nodeMenu'
 import { nodeTitle } from './nodeTitle'
-import { type NoteFlag, useNoteMenuActions } from './useNoteMenuActions'
 import type { TreeActions } from './useTreeActions'
 
 interface TreeNodeMenuHostProps {
@@ -40,10 +36,6 @@ const icons: Record<string, LucideIcon> = {
   new_note: FilePlus,
   new_markdown: FileCode,
   new_folder: Folder,
-  toggle_pin: Pin,
-  toggle_favorite: Star,
-  toggle_lock: Lock,
-  convert_format: ArrowLeftRight,
   folder_password: KeyRound,
   rename: Pencil,
   move: FolderInput,
@@ -52,21 +44,15 @@ const icons: Record<string, LucideIcon> = {
 
 function withIcon(item: ContextMenuItem): ContextMenuItem {
   const Icon = icons[item.id]
-  return { ...item, icon: Icon && <Icon className="size-3.5" />, children: item.children?.map(withIcon) }
+  return { ...item, icon: Icon ? <Icon className="size-3.5" /> : item.icon, children: item.children?.map(withIcon) }
 }
 
 const newKinds: Record<string, NodeKind> = { new_note: 'note', new_markdown: 'markdown', new_folder: 'folder' }
-const flags: Record<string, NoteFlag> = {
-  toggle_pin: 'isPinned',
-  toggle_favorite: 'isFavorite',
-  toggle_lock: 'isLocked',
-}
-
 /** The menu of a tree's node, and what its entries do. */
 export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: TreeNodeMenuHostProps) {
   const { t } = useTranslation()
   const note = useLoadedNote(menu.isOpen && node?.resourceType === 'note' ? node.resourceId : undefined)
-  const { toggleFlag, convert, attempt } = useNoteMenuActions()
+  const context = useNoteContext()
   // biome-ignore lint/correctness/useExhaustiveDependencies: t changes with the language, which the labels follow
   const items = useMemo(() => (node ? buildTreeNodeMenu(node, note).map(withIcon) : []), [node, note, t])
 
@@ -74,11 +60,9 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     onClose()
     if (!node) return
     const kind = newKinds[id]
-    const flag = flags[id]
+    if (note && runNoteCommand(id, context, [note])) return
     if (id === 'delete' && !actions.isUnlocked(node)) actions.setPassword({ node, mode: 'unlock' })
     else if (kind) actions.startCreate(node, kind)
-    else if (flag && note) void attempt(() => toggleFlag(node, note, flag))
-    else if (id === 'convert_format' && note) void attempt(() => convert(note))
     else if (id === 'open') actions.open(node)
     else if (id === 'rename') void actions.rename(node)
     else if (id === 'move') actions.setMoving(node)

@@ -22,7 +22,7 @@ it.each([
     'locked document',
     node('note', all),
     note({ isLocked: 1 }),
-    `open - create - ${flags} (convert_format) - rename move - (delete)`,
+    `open - create - ${flags} (convert_format) - (rename) (move) - (delete)`,
   ],
   [
     'document still loading',

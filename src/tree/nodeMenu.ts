@@ -1,7 +1,12 @@
 import type { Note } from '@/api/records'
 import { type TextIn, t } from '@/i18n'
+import { noteCommandItems } from '@/notes/commands'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
 import type { KnowledgeTreeNode } from './model'
+
+const noteCommandsOfTree = ['toggle_pin', 'toggle_favorite', 'toggle_lock', 'convert_format']
+/** Stands for a note that is still loading. */
+const blank = {} as Note
 
 /** What can be done with a node. Marks and format are those of the loaded note, and wait for it. */
 export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): ContextMenuItem[] {
@@ -27,23 +32,16 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
     ],
     'sep-note-flags':
       isNote && isOwn && canEdit
-        ? [
-            change('toggle_pin', note?.isPinned === 1 ? 'unpin' : 'pin'),
-            change('toggle_favorite', note?.isFavorite === 1 ? 'unfavorite' : 'favorite'),
-            change('toggle_lock', note?.isLocked === 1 ? 'unlock' : 'lock'),
-            change(
-              'convert_format',
-              note?.contentFormat === 'markdown' ? 'toRichText' : 'toMarkdown',
-              !note || note.isLocked === 1,
-            ),
-          ]
+        ? note
+          ? noteCommandItems(noteCommandsOfTree, [note])
+          : noteCommandItems(noteCommandsOfTree, [blank]).map((entry) => ({ ...entry, disabled: true }))
         : [],
     'sep-manage': [
       !isNote &&
         canManageMembers &&
         change('folder_password', node.isPasswordProtected === 1 ? 'changePassword' : 'setPassword', false),
-      canEdit && item('rename'),
-      canMove && isOwn && item('move'),
+      canEdit && item('rename', { disabled: note?.isLocked === 1 }),
+      canMove && isOwn && item('move', { disabled: note?.isLocked === 1 }),
     ],
     'sep-delete': [canDelete && item('delete', { danger: true, disabled: isNote && (!note || note.isLocked === 1) })],
   }

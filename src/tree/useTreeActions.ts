@@ -1,10 +1,12 @@
 import { useMemo, useState } from 'react'
+import { api } from '@/api'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
 import { type TextKey, t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
+import { renameNote } from '@/notes/commands/renameNote'
 import { setWritingStart } from '@/notes/writingStart'
 import { showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
-import { useAppActions } from '@/shell/store'
+import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove } from './model'
 import { nodeTitle } from './nodeTitle'
@@ -39,6 +41,7 @@ export type TreeActions = ReturnType<typeof useTreeActions>['actions']
 /** What the user can do with the tree, and the questions that are open meanwhile. `actions` never changes. */
 export function useTreeActions(variant: TreeVariant) {
   const app = useAppActions()
+  const getState = useAppSnapshot()
   const openNote = useOpenTreeNote(variant)
   const [filter, setFilter] = useState('')
   const [newNode, setNewNode] = useState<NewNodeEntry | null>(null)
@@ -143,6 +146,11 @@ export function useTreeActions(variant: TreeVariant) {
       },
 
       async rename(node: KnowledgeTreeNode): Promise<void> {
+        const note = node.resourceType === 'note' ? await api.getNote(node.resourceId).catch(() => null) : null
+        if (note?.isLocked === 1) {
+          toast.warning(t('fixed.notes.rename.locked'))
+          return
+        }
         const answer = await showPromptDialog({
           title: t('fixed.tree.rename'),
           defaultValue: node.title,
@@ -150,13 +158,15 @@ export function useTreeActions(variant: TreeVariant) {
         })
         const title = answer?.trim()
         if (!title || title === node.title) return
+        if (note) {
+          // Its latest version, which may have grown while the question stood.
+          const latest = await api.getNote(note.id).catch(() => note)
+          if ((await renameNote({ app, getState }, latest, title)) === null) treeStore.patchNode(node.id, { title })
+          return
+        }
         await attempt(async () => {
           await knowledgeTreeApi.update(node.id, { title })
           treeStore.patchNode(node.id, { title })
-          if (node.resourceType === 'note') {
-            app.updateNoteInList({ id: node.resourceId, title })
-            app.updateNoteTab({ id: node.resourceId, title })
-          }
           toast.success(t('fixed.tree.renamed'))
           announceTreeChange('node-renamed')
         }, 'fixed.tree.renameFailed')
@@ -209,7 +219,7 @@ export function useTreeActions(variant: TreeVariant) {
         await finish('node-moved')
       }, 'fixed.tree.move.failed')
     }
-  }, [app, openNote])
+  }, [app, getState, openNote])
 
   return { actions, filter, newNode, moving, password }
 }

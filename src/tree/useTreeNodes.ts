@@ -51,10 +51,19 @@ function followTree(): () => void {
     else reload()
   }
 
+  /** What another place has changed shows here at once. */
+  const followNote = (change?: SornaEvents['sorna:note-changed']) => {
+    const node = change && findNote(change.id)
+    if (!node) return
+    const { title = node.title, isPinned = node.isPinned, isFavorite = node.isFavorite } = change
+    treeStore.patchNode(node.id, { title, isPinned, isFavorite })
+  }
+
   reload()
   const stops = [
     on(WORKSPACE_CHANGED_EVENT, reload),
     on(TREE_CHANGED_EVENT, followChange),
+    on('sorna:note-changed', followNote),
     on(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon),
     realtimeClient.on('note:deleted', ({ noteId, id }) => {
       treeStore.dropLeaf(`note:${noteId ?? id}`)

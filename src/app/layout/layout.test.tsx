@@ -72,7 +72,7 @@ it('hides what a workspace has switched off, and groups left empty', () => {
   expect(modes({ tasks: false, diaries: false, mindmaps: false })).toHaveLength(2)
 })
 
-it('opens new notes through the loader, after the open one has handed over its text', async () => {
+it('opens a file as a new note, after the open one has handed over its text', async () => {
   const created = vi
     .spyOn(api, 'createNote')
     .mockImplementation(async (draft) => ({ ...note('new'), ...draft }) as Note)
@@ -80,13 +80,9 @@ it('opens new notes through the loader, after the open one has handed over its t
   const steps: string[] = []
   const listen = () => steps.push('before switch')
   window.addEventListener('sorna:before-note-switch', listen)
-  const loadNote = vi.fn(async ({ request, onSuccess }: Parameters<Parameters<typeof useNewNote>[0]>[0]) => {
-    steps.push('load')
-    onSuccess(await request())
-  })
   const { result } = renderHook(
     () => {
-      useNewNote(loadNote)
+      useNewNote()
       return { state: useApp().state, actions: useAppActions() }
     },
     { wrapper },
@@ -101,10 +97,9 @@ it('opens new notes through the loader, after the open one has handed over its t
   expect(created).not.toHaveBeenCalled()
   act(() => result.current.actions.setNotebooks([{ id: 'nb' } as Notebook]))
   await openFile('README.MD')
-  expect(steps).toEqual(['before switch', 'load'])
-  expect(result.current.state).toMatchObject({ activeNote: { title: 'README' }, viewMode: 'notebook' })
+  expect(steps).toEqual(['before switch'])
   await openFile('.md')
-  expect(result.current.state.activeNote?.title).toBe('.md')
+  expect(created.mock.calls.map(([draft]) => draft.title)).toEqual(['README', '.md'])
   window.removeEventListener('sorna:before-note-switch', listen)
 })
 

@@ -2,7 +2,6 @@ import type { ComponentType } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { NoteList } from '@/notes/NoteList'
-import { useNoteLoader } from '@/notes/useNoteLoader'
 import { NoteScreen } from '@/pane/EditorPane'
 import { MarkdownEditor, RichTextEditor } from '@/pane/editors'
 import { NoteEditorHost } from '@/pane/NoteEditorHost'
@@ -46,7 +45,7 @@ export const pages: Partial<Record<PageViewMode, ComponentType>> = {
 export const companions: readonly ComponentType[] = [OfflineIndicator, NewNotes, TaskQuickCapture, TaskDataTransfer]
 
 function NewNotes() {
-  useNewNote(useNoteLoader().loadNote)
+  useNewNote()
   return null
 }
 

@@ -2,7 +2,8 @@ import { useEffect, useMemo, useRef } from 'react'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { t } from '@/i18n'
-import { announce, on } from '@/lib/events'
+import { on } from '@/lib/events'
+import { closeNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { deleteNotes, subscribeOfflineQueue, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -16,7 +17,7 @@ export function useAppResponses(): void {
   useEffect(() => {
     const unsubscribe = [
       on('sorna:offline-queued', () => actions.setSyncStatus('queued')),
-      on(WORKSPACE_CHANGED_EVENT, () => startOver(actions, getState())),
+      on(WORKSPACE_CHANGED_EVENT, () => startOver(actions, getState)),
       // A pin or a move that waited has nobody else to say that it has arrived.
       subscribeOfflineQueue((length) => {
         if (length > 0 || getState().syncStatus !== 'queued') return
@@ -26,8 +27,8 @@ export function useAppResponses(): void {
       realtimeClient.on('open', () => {
         syncNow().catch((error) => console.error('[App] sync after realtime open failed:', error))
       }),
-      realtimeClient.on('note:deleted', (message) => closeDeletedNote(actions, getState(), message)),
-      realtimeClient.on('notes:deleted', (message) => forgetDeletedNotes(actions, getState(), message)),
+      realtimeClient.on('note:deleted', (message) => closeDeletedNote(actions, getState, message)),
+      realtimeClient.on('notes:deleted', (message) => forgetDeletedNotes(actions, getState, message)),
     ]
     realtimeClient.connect()
     return () => {
@@ -63,19 +64,13 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
   // Whoever comes to the screen after a folder has locked itself finds none of its notes there.
   useEffect(() => {
     const { activeNote, openNoteTabs } = getState()
-    if (activeNote && locked.has(activeNote.notebookId)) closeNote(actions)
+    if (activeNote && locked.has(activeNote.notebookId)) closeNote({ app: actions, getState })
     for (const tab of openNoteTabs) if (locked.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
   }, [locked, actions, getState])
 }
 
-/** The editor hands over what it still holds before its note goes from the screen. */
-function closeNote(actions: AppActions): void {
-  announce('sorna:before-note-switch')
-  actions.setActiveNote(null)
-}
-
-function startOver(actions: AppActions, { activeNote }: AppState): void {
-  if (activeNote) closeNote(actions)
+function startOver(actions: AppActions, getState: () => AppState): void {
+  closeNote({ app: actions, getState })
   actions.setNotes([])
   actions.setSelectedNotebook(null)
   actions.setSelectedTag(null)
@@ -90,13 +85,13 @@ function startOver(actions: AppActions, { activeNote }: AppState): void {
 /** The note list answers for all other notes. */
 function closeDeletedNote(
   actions: AppActions,
-  { activeNote }: AppState,
+  getState: () => AppState,
   message: RealtimeMessages['note:deleted'],
 ): void {
   const noteId = message.noteId ?? message.id
-  if (!noteId || noteId !== activeNote?.id) return
+  if (!noteId || noteId !== getState().activeNote?.id) return
   console.info('[App] note:deleted for active note, closing editor', { noteId, trashed: message.trashed })
-  closeNote(actions)
+  closeNote({ app: actions, getState })
   actions.removeNoteTab(noteId)
   if (!isFromHere(message))
     toast.info(t(message.trashed === true ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
@@ -107,11 +102,16 @@ function isFromHere({ actorConnectionId }: { actorConnectionId?: string | null }
   return Boolean(actorConnectionId) && actorConnectionId === realtimeClient.getConnectionId()
 }
 
-function forgetDeletedNotes(actions: AppActions, state: AppState, message: RealtimeMessages['notes:deleted']): void {
+function forgetDeletedNotes(
+  actions: AppActions,
+  getState: () => AppState,
+  message: RealtimeMessages['notes:deleted'],
+): void {
+  const state = getState()
   const ids = new Set((message.noteIds ?? []).filter((id) => typeof id === 'string' && id !== ''))
   if (ids.size === 0) return
   if (state.activeNote && ids.has(state.activeNote.id)) {
-    closeNote(actions)
+    closeNote({ app: actions, getState })
     if (!isFromHere(message)) toast.info(t('noteList.noteDeleted'))
   }
   actions.setNotes(state.notes.filter((note) => !ids.has(note.id)))

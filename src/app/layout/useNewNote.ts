@@ -1,10 +1,9 @@
 import { useEffect } from 'react'
-import { api } from '@/api'
-import type { Note } from '@/api/records'
 import { t } from '@/i18n'
-import { announce, on, type SornaEvents } from '@/lib/events'
+import { on, type SornaEvents } from '@/lib/events'
+import { type NoteContext, useNoteContext } from '@/notes/commands'
+import { createNote } from '@/notes/commands/createNote'
 import { listOpenNotebooks } from '@/notes/lockedNotebooks'
-import { setWritingStart } from '@/notes/writingStart'
 import { toast } from '@/shell/feedback'
 import {
   detectShortcutPlatform,
@@ -12,83 +11,58 @@ import {
   isShortcutAllowedHere,
   matchesShortcut,
 } from '@/shell/shortcuts'
-import { type AppActions, type AppState, type PendingNoteSummary, useAppActions, useAppSnapshot } from '@/shell/store'
-
-/** The note loader, as far as it is needed here. */
-type LoadNote = (options: {
-  noteId: string
-  summary: PendingNoteSummary
-  request(): Promise<Note>
-  onSuccess(note: Note): void
-}) => Promise<unknown>
 
 type OpenedFile = SornaEvents['sorna:open-file']
 
 /** Creates notes on the "new-note" keys, and on what the desktop shell asks for: a new note, or one from a file. */
-export function useNewNote(loadNote: LoadNote): void {
-  const actions = useAppActions()
-  const getState = useAppSnapshot()
+export function useNewNote(): void {
+  const context = useNoteContext()
 
   useEffect(() => {
     const platform = detectShortcutPlatform()
     const surface = detectShortcutSurface()
-    const create = () => void createNote(getState(), actions, loadNote)
+    const createBlank = () => void create(context)
     const createByKey = (event: KeyboardEvent) => {
       if (!matchesShortcut('new-note', event, platform, surface)) return
       if (!isShortcutAllowedHere('new-note', event.target)) return
       event.preventDefault()
-      if (!event.repeat) create()
+      if (!event.repeat) createBlank()
     }
     window.addEventListener('keydown', createByKey)
-    const stopNewNotes = on('sorna:new-note', create)
+    const stopNewNotes = on('sorna:new-note', createBlank)
     const stopFiles = on('sorna:open-file', (file) => {
-      if (file) void createNote(getState(), actions, loadNote, file)
+      if (file) void create(context, file)
     })
     return () => {
       window.removeEventListener('keydown', createByKey)
       stopNewNotes()
       stopFiles()
     }
-  }, [actions, getState, loadNote])
+  }, [context])
 }
 
-async function createNote(state: AppState, actions: AppActions, loadNote: LoadNote, file?: OpenedFile): Promise<void> {
-  const notebooks = listOpenNotebooks(state.notebooks)
-  const notebookId = (notebooks.find(({ id }) => id === state.selectedNotebookId) ?? notebooks[0])?.id
+async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
+  const { notebooks: all, selectedNotebookId } = context.getState()
+  const notebooks = listOpenNotebooks(all)
+  const notebookId = (notebooks.find(({ id }) => id === selectedNotebookId) ?? notebooks[0])?.id
   if (!notebookId) {
     toast.warning(t('common.needNotebookFirst'))
     return
   }
-  try {
-    const note = await api.createNote({
-      notebookId,
-      ...(file
-        ? { title: titleOfFile(file.name), content: file.content, contentText: file.content, contentFormat: 'markdown' }
-        : { title: t('common.untitledNote') }),
-    })
-    announce('sorna:before-note-switch')
-    if (!file) setWritingStart(note.id, 'title')
-    await loadNote({
-      noteId: note.id,
-      summary: { title: note.title, notebookId, contentFormat: note.contentFormat },
-      request: async () => note,
-      onSuccess(opened) {
-        actions.setActiveNote(opened)
-        actions.setSelectedNotebook(notebookId)
-        actions.setViewMode('notebook')
-        actions.setMobileView('editor')
-      },
-    })
-    if (file) {
-      actions.refreshNotes()
-      toast.success(t('noteList.openFileSuccess', { name: file.name }))
-    }
-    void actions.refreshNotebooks()
-  } catch (error) {
-    console.error(file ? 'Open file failed:' : 'Quick create note failed:', error)
-    const fallback = t(file ? 'noteList.openFileFailed' : 'noteList.createFailed')
-    toast.error((error instanceof Error && error.message) || fallback)
+  if (!file) {
+    await createNote(context, { notebookId, title: t('common.untitledNote') }, { showsFolder: true })
+    return
   }
+  const { name, content } = file
+  const fields = {
+    notebookId,
+    title: titleOfFile(name),
+    content,
+    contentText: content,
+    contentFormat: 'markdown',
+  } as const
+  const options = { showsFolder: true, isWritten: true, failureKey: 'noteList.openFileFailed' } as const
+  if (await createNote(context, fields, options)) toast.success(t('noteList.openFileSuccess', { name }))
 }
 
 export function titleOfFile(name: string): string {

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
+import { latest } from '@/lib/latest'
 import { scrollToOutlineTarget } from '../analysis/outlineScroll'
 
 export interface PositionScroll {
@@ -13,24 +14,24 @@ export function createPositionScroll(
   getSheet: () => HTMLElement | null,
   getTopOverlay: () => Element | null,
 ): PositionScroll {
-  let sequence = 0
+  const ask = latest()
   return {
     scrollTo(position) {
       if (editor.isDestroyed) return
       const { doc, tr } = editor.state
       const target = Math.max(0, Math.min(position, doc.content.size))
-      const turn = ++sequence
+      const isLatest = ask()
       editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(target), 1)))
       editor.view.dom.focus({ preventScroll: true })
       requestAnimationFrame(() => {
         const container = getSheet()
-        if (turn !== sequence || editor.isDestroyed || !container) return
+        if (!isLatest() || editor.isDestroyed || !container) return
         const heading = findHeading(editor, target) ?? findHeading(editor, Math.min(doc.content.size, target + 1))
         if (heading) scrollToOutlineTarget({ container, target: heading, topOverlay: getTopOverlay() })
       })
     },
     cancel() {
-      sequence++
+      ask()
     },
   }
 }

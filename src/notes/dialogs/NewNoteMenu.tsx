@@ -2,7 +2,7 @@ import { FileCode, FileText } from 'lucide-react'
 import type { ReactElement } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Menu, MenuItem } from '@/ui/Menu'
-import type { NoteCreateKind } from '../createNote'
+import type { NoteCreateKind } from '../commands/createNote'
 
 const kinds = [
   { kind: 'normal', Icon: FileText, key: 'fixed.notes.create.richText' },

@@ -16,8 +16,8 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
-import { announce, on, type SornaEvent, type SornaEvents } from '@/lib/events'
-import { useNoteLoader } from '@/notes/useNoteLoader'
+import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
+import { useOpenNote } from '@/notes/commands/openNote'
 import { CONFLICT_AUTO_RESOLVED_EVENT, type ConflictResolvedDetail } from '@/offline'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { getEditorKind } from '../editorMode'
@@ -111,7 +111,11 @@ export function useNoteController(): NoteController {
   useEffect(() => followServer(store, session), [store, session])
   useSyncStatus(session)
 
-  const openNote = useOpenNote()
+  const open = useOpenNote()
+  const openNote = useCallback(
+    (noteId: string) => open(noteId, { summary: { title: t('editor.noteLoading') } }),
+    [open],
+  )
   const convertFormat = async (target: TargetFormat) => {
     if (session) await convertNote(session, target, isLocked)
   }
@@ -119,6 +123,11 @@ export function useNoteController(): NoteController {
     if (request?.targetFormat && request.noteId === session?.noteId) void convertFormat(request.targetFormat)
   })
   usePageEvent('sorna:open-note-link', (request) => request?.noteId && openNote(request.noteId))
+  usePageEvent('sorna:note-changed', (change) => {
+    if (!session || change?.id !== session.noteId) return
+    const { id: _, title: __, ...fields } = change
+    takeFields(session, fields)
+  })
   usePageEvent('sorna:before-note-switch', () => session && handOver(session))
   usePageEvent(CONFLICT_AUTO_RESOLVED_EVENT, (detail) => {
     const { note, resolvedLocal, copy } = (detail ?? {}) as Partial<ConflictResolvedDetail>
@@ -205,29 +214,6 @@ function useSyncStatus(session: NoteSession | null): void {
     const timer = setTimeout(() => actions.setSyncStatus('idle'), SAVED_SHOWN_FOR)
     return () => clearTimeout(timer)
   }, [status, lastSynced, session, actions])
-}
-
-function useOpenNote(): (noteId: string) => void {
-  const getState = useAppSnapshot()
-  const actions = useAppActions()
-  const { loadNote } = useNoteLoader()
-  const latest = useRef(loadNote)
-  latest.current = loadNote
-  return useCallback(
-    (noteId) => {
-      const { activeNote, noteLoadingState } = getState()
-      // Only a place in the note on screen was asked for; the editor finds it.
-      if (activeNote?.id === noteId && !noteLoadingState.pendingNoteId) return
-      announce('sorna:before-note-switch')
-      void latest.current({
-        noteId,
-        summary: { title: t('editor.noteLoading'), notebookId: '' },
-        request: () => api.getNote(noteId),
-        onSuccess: actions.setActiveNote,
-      })
-    },
-    [getState, actions],
-  )
 }
 
 function usePageEvent<Name extends SornaEvent>(

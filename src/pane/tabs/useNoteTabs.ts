@@ -1,24 +1,23 @@
 import { useMemo, useState } from 'react'
-import { api } from '@/api'
 import type { ContentFormat } from '@/api/records'
 import { t } from '@/i18n'
-import { announce } from '@/lib/events'
-import { rowOf } from '@/notes/createNote'
+import { useNoteContext } from '@/notes/commands'
+import { createNote } from '@/notes/commands/createNote'
+import { closeNote } from '@/notes/commands/openNote'
 import { listOpenNotebooks } from '@/notes/lockedNotebooks'
-import { useNoteLoader } from '@/notes/useNoteLoader'
-import { setWritingStart } from '@/notes/writingStart'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
 import { type DropMark, findNeighborTab, keepTabsBeside, moveTab, type TabText, textOfTab } from './tabList'
-import { tabOfNote, useOpenTab } from './useOpenTab'
+import { useOpenTab } from './useOpenTab'
 
 /** What people do with the open tabs. `isCreating`: a new note is on its way. */
 export function useNoteTabs() {
   const app = useAppActions()
   const getState = useAppSnapshot()
   const openTab = useOpenTab()
-  const { cancelNoteLoad } = useNoteLoader()
+  const context = useNoteContext()
+  const { cancelNoteLoad } = context.loader
   const [isCreating, setCreating] = useState(false)
 
   const actions = useMemo(() => {
@@ -27,9 +26,7 @@ export function useNoteTabs() {
 
     function leaveForNothing(): void {
       if (getState().noteLoadingState.pendingNoteId) cancelNoteLoad()
-      if (!activeId()) return
-      announce('sorna:before-note-switch')
-      app.setActiveNote(null)
+      closeNote(context)
     }
 
     /** Of several tabs some stay; one of them takes the place of an open note that goes. */
@@ -40,22 +37,11 @@ export function useNoteTabs() {
 
     async function create(contentFormat: ContentFormat, notebookId: string): Promise<void> {
       setCreating(true)
-      try {
-        const title = t('common.untitledNote')
-        const note = await api.createNote({
-          ...{ notebookId, title, contentFormat },
-          ...(contentFormat === 'markdown' && { content: '', contentText: '' }),
-        })
-        setWritingStart(note.id, 'title')
-        openTab(tabOfNote(note), { note })
-        app.addNoteToList(rowOf(note))
-        void app.refreshNotebooks()
-        app.refreshNotes()
-      } catch (error) {
-        toast.error((error instanceof Error && error.message) || t('noteList.createFailed'))
-      } finally {
-        setCreating(false)
-      }
+      const isMarkdown = contentFormat === 'markdown'
+      const fields = { notebookId, title: t('common.untitledNote'), contentFormat }
+      await createNote(context, { ...fields, ...(isMarkdown && { content: '', contentText: '' }) })
+      app.refreshNotes()
+      setCreating(false)
     }
 
     return {
@@ -100,7 +86,7 @@ export function useNoteTabs() {
         return 'done'
       },
     }
-  }, [app, getState, openTab, cancelNoteLoad])
+  }, [app, getState, openTab, context, cancelNoteLoad])
 
   return { ...actions, isCreating }
 }

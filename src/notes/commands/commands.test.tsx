@@ -1,0 +1,123 @@
+import { act, renderHook } from '@testing-library/react'
+import type { ReactNode } from 'react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { Note, NoteListItem } from '@/api/records'
+import { on } from '@/lib/events'
+import { AppProvider, useApp, useAppActions } from '@/shell/store'
+import { noteCommandItems, runNoteCommand, useNoteContext } from '.'
+import { createNote } from './createNote'
+import { closeNote, openNote } from './openNote'
+import { renameNote } from './renameNote'
+
+const note = (id: string, more: Partial<Note> = {}) =>
+  ({
+    id,
+    title: id,
+    content: 'text',
+    notebookId: 'nb',
+    version: 1,
+    isPinned: 0,
+    isLocked: 0,
+    isTrashed: 0,
+    ...more,
+  }) as Note
+
+vi.mock('@/auth/UserPreferencesProvider', () => ({ useUserPreferences: () => ({ prefs: { enableNoteTabs: true } }) }))
+
+const heard: string[] = []
+let stop: () => void
+beforeEach(() => {
+  stop = on('sorna:before-note-switch', () => heard.push('hand over'))
+  vi.spyOn(api, 'getNotebooks').mockResolvedValue([])
+  vi.spyOn(api, 'getNote').mockImplementation(async (id) => {
+    heard.push(`load ${id}`)
+    return note(id)
+  })
+})
+afterEach(() => {
+  stop()
+  heard.length = 0
+  vi.restoreAllMocks()
+})
+
+function show() {
+  const { result } = renderHook(() => ({ context: useNoteContext(), app: useAppActions(), state: useApp().state }), {
+    wrapper: ({ children }: { children: ReactNode }) => <AppProvider>{children}</AppProvider>,
+  })
+  act(() => {
+    result.current.app.setNotes([note('a'), note('b')] as NoteListItem[])
+    result.current.app.setActiveNote(note('a'))
+  })
+  return result
+}
+const settle = () => act(() => new Promise((resolve) => setTimeout(resolve)))
+
+it('opens a note in its tab, after the one before has handed over its text; an open one isn’t loaded again', async () => {
+  const page = show()
+  openNote(page.current.context, 'b')
+  await settle()
+  expect(heard).toEqual(['hand over', 'load b'])
+  expect(page.current.state.activeNote?.id).toBe('b')
+  expect(page.current.state.openNoteTabs.map(({ id }) => id)).toEqual(['b'])
+  openNote(page.current.context, 'b')
+  await settle()
+  expect(heard).toHaveLength(2)
+  act(() => closeNote(page.current.context))
+  expect([heard.at(-1), page.current.state.activeNote]).toEqual(['hand over', null])
+})
+
+it('makes a note, and opens it in a tab without asking for it again', async () => {
+  vi.spyOn(api, 'createNote').mockImplementation(async (fields) => note('new', fields as Partial<Note>))
+  const page = show()
+  await act(() => createNote(page.current.context, { notebookId: 'nb', title: 'New' }))
+  await settle()
+  expect(heard).toEqual(['hand over'])
+  expect(page.current.state).toMatchObject({ activeNote: { title: 'New' }, openNoteTabs: [{ id: 'new' }] })
+  expect(page.current.state.notes[0]?.id).toBe('new')
+})
+
+it('shows a changed flag and title wherever the note stands, and nothing of a refused one', async () => {
+  const update = vi
+    .spyOn(api, 'updateNote')
+    .mockImplementation(async (id, change) => note(id, { ...change, version: 2 }))
+  const page = show()
+  act(() => page.current.app.openNoteTab({ id: 'a', title: 'a' }))
+  const told: unknown[] = []
+  const stopListening = on('sorna:note-changed', (change) => told.push(change))
+  const row = () => page.current.state.notes.find(({ id }) => id === 'a')
+  await act(async () => void runNoteCommand('toggle_lock', page.current.context, [note('a')]))
+  await settle()
+  expect([
+    row()?.isLocked,
+    page.current.state.activeNote?.isLocked,
+    page.current.state.openNoteTabs[0]?.isLocked,
+  ]).toEqual([1, 1, 1])
+  await act(() => renameNote(page.current.context, note('a'), 'Renamed'))
+  const { activeNote, openNoteTabs } = page.current.state
+  expect([row()?.title, activeNote?.title, activeNote?.version, openNoteTabs[0]?.title]).toEqual([
+    'Renamed',
+    'Renamed',
+    2,
+    'Renamed',
+  ])
+  expect(told).toMatchObject([
+    { id: 'a', isLocked: 1 },
+    { id: 'a', title: 'Renamed' },
+  ])
+  update.mockRejectedValue(new Error('no'))
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await act(async () => void runNoteCommand('toggle_pin', page.current.context, [note('a')]))
+  await settle()
+  expect(row()?.isPinned).toBe(0)
+  stopListening()
+})
+
+it('offers what its notes allow', () => {
+  const ids = ['toggle_pin', 'convert_format', 'unknown']
+  const offered = (more: Partial<Note>) =>
+    noteCommandItems(ids, [note('a', more)]).map(({ id, disabled }) => (disabled ? `(${id})` : id))
+  expect(offered({})).toEqual(['toggle_pin', 'convert_format'])
+  expect(offered({ isLocked: 1 })).toEqual(['toggle_pin', '(convert_format)'])
+  expect(runNoteCommand('unknown', {} as never, [])).toBe(false)
+})

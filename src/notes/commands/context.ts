@@ -1,0 +1,24 @@
+import { useMemo, useRef } from 'react'
+import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
+import { type NoteLoader, useNoteLoader } from '../useNoteLoader'
+
+/** What everything that is done with notes needs. */
+export interface NoteContext {
+  app: AppActions
+  getState(): AppState
+  loader: NoteLoader
+  /** The user keeps open notes in tabs. */
+  hasTabs(): boolean
+}
+
+/** Always the same object. */
+export function useNoteContext(): NoteContext {
+  const app = useAppActions()
+  const getState = useAppSnapshot()
+  const loader = useNoteLoader()
+  const { prefs } = useUserPreferences()
+  const enableNoteTabs = useRef(prefs.enableNoteTabs)
+  enableNoteTabs.current = prefs.enableNoteTabs
+  return useMemo(() => ({ app, getState, loader, hasTabs: () => enableNoteTabs.current }), [app, getState, loader])
+}

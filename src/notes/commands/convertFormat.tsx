@@ -1,0 +1,53 @@
+import { ArrowLeftRight } from 'lucide-react'
+import { api } from '@/api'
+import type { ContentFormat, Note } from '@/api/records'
+import { t } from '@/i18n'
+import { announce } from '@/lib/events'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import type { NoteCommand } from './command'
+import { noteChanged } from './noteChanged'
+import { messageOf } from './writeNotes'
+
+const isMarkdown = (note: { contentFormat?: ContentFormat } | undefined) => note?.contentFormat === 'markdown'
+
+export const convertFormat: NoteCommand = {
+  id: 'convert_format',
+  label: ([note]) => t(isMarkdown(note) ? 'fixed.tree.menu.toRichText' : 'fixed.tree.menu.toMarkdown'),
+  icon: () => <ArrowLeftRight />,
+  isOffered: ([note]) => (note?.isLocked === 1 ? 'disabled' : note !== undefined),
+  async run(context, [listed]) {
+    if (!listed) return
+    const targetFormat: ContentFormat = isMarkdown(listed) ? 'tiptap-json' : 'markdown'
+    const format = t(targetFormat === 'markdown' ? 'fixed.tree.convert.markdown' : 'fixed.tree.convert.richText')
+    const agreed = await showConfirmDialog({
+      title: t('fixed.tree.convert.title', { format }),
+      description: t('fixed.tree.convert.description'),
+      confirmText: t('fixed.tree.convert.confirm'),
+    })
+    if (!agreed) return
+    if (context.getState().activeNote?.id === listed.id) {
+      // The editor holds the latest text.
+      announce('sorna:request-note-format-conversion', { noteId: listed.id, targetFormat })
+      return
+    }
+    try {
+      const note: Note = 'content' in listed ? listed : await api.getNote(listed.id)
+      const { convertNoteText } = await import('../convertNote')
+      const converted = await convertNoteText(note, targetFormat)
+      if (!converted) return
+      const saved = await api.updateNoteConfirmed(note.id, {
+        ...converted,
+        version: note.version,
+        ...(targetFormat === 'markdown' && { syncToYjs: true }),
+      })
+      const { id, contentText, contentFormat, updatedAt, version } = saved
+      noteChanged(context, { id, contentText, contentFormat, updatedAt, version })
+      toast.success(t('fixed.tree.convert.done', { format }))
+      announce('sorna:knowledge-tree-changed', { reason: 'note-format-converted', noteId: id })
+      context.app.refreshNotes()
+    } catch (error) {
+      console.error('Converting a note failed:', error)
+      toast.error(messageOf(error) || t('fixed.tree.actionFailed'))
+    }
+  },
+}

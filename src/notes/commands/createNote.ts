@@ -1,0 +1,72 @@
+import { api } from '@/api'
+import type { Note, NoteListItem } from '@/api/records'
+import type { NewNote } from '@/api/routes/notes'
+import { type TextKey, t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import { setWritingStart } from '../writingStart'
+import type { NoteContext } from './context'
+import { openNote } from './openNote'
+
+/** A rich-text note, or a Markdown one. */
+export type NoteCreateKind = 'normal' | 'markdown'
+
+interface CreateNoteOptions {
+  /** The list goes to its folder. */
+  showsFolder?: boolean
+  /** The text comes from elsewhere, so nobody begins to write. */
+  isWritten?: boolean
+  failureKey?: TextKey
+}
+
+/** Makes a note, puts it into the list and opens it. null: it failed, and the user knows. */
+export async function createNote(
+  context: NoteContext,
+  fields: NewNote,
+  { showsFolder = false, isWritten = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions = {},
+): Promise<Note | null> {
+  const { app, getState } = context
+  try {
+    const created = await api.createNote(fields)
+    const note = getState().viewMode === 'favorites' ? await asFavorite(created) : created
+    app.addNoteToList(rowOf(note))
+    if (!isWritten) setWritingStart(note.id, 'title')
+    openNote(context, note.id, { note, showsFolder })
+    void app.refreshNotebooks()
+    return note
+  } catch (error) {
+    console.error('创建笔记失败:', error)
+    toast.error((error instanceof Error && error.message) || t(failureKey))
+    return null
+  }
+}
+
+export function newNote(notebookId: string, kind: NoteCreateKind): NewNote {
+  if (kind === 'normal') return { notebookId, title: t('common.untitledNote') }
+  const title = t('fixed.notes.newMarkdownTitle')
+  return { notebookId, title, contentFormat: 'markdown', content: `# ${title}\n\n`, contentText: title }
+}
+
+async function asFavorite(note: Note): Promise<Note> {
+  if (note.isFavorite === 1) return note
+  try {
+    return await api.updateNote(note.id, { isFavorite: 1 })
+  } catch {
+    return note // it exists, which matters more
+  }
+}
+
+/** The rest of the record is there in answers of the server, and missing while it can't be reached. */
+function rowOf({ content: _, ...note }: Note): NoteListItem {
+  return {
+    ...note,
+    contentText: note.contentText || '',
+    workspaceId: note.workspaceId ?? null,
+    isPinned: note.isPinned || 0,
+    isFavorite: note.isFavorite || 0,
+    isLocked: note.isLocked || 0,
+    isArchived: note.isArchived || 0,
+    isTrashed: note.isTrashed || 0,
+    version: note.version || 1,
+    sortOrder: note.sortOrder || 0,
+  }
+}

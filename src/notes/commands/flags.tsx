@@ -1,0 +1,45 @@
+import { Lock, LockOpen, type LucideIcon, Pin, PinOff, Star, StarOff } from 'lucide-react'
+import type { Flag } from '@/api/records'
+import { type TextKey, t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import type { CommandNote, NoteCommand } from './command'
+import { type NoteFlag, noteChanged } from './noteChanged'
+import { messageOf, writeNotes } from './writeNotes'
+
+type State = readonly [labelKey: TextKey, icon: LucideIcon]
+
+/** Turns a flag round; of several notes, the first one's decides. */
+function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCommand {
+  const isOn = ([note]: readonly CommandNote[]) => note?.[flag] === 1
+  const stateOf = (notes: readonly CommandNote[]) => (isOn(notes) ? on : off)
+  return {
+    id,
+    label: (notes) => t(stateOf(notes)[0]),
+    icon(notes) {
+      const Icon = stateOf(notes)[1]
+      return <Icon />
+    },
+    isOffered: (notes) => notes.length > 0 && notes.every(({ isTrashed }) => isTrashed !== 1),
+    async run(context, notes) {
+      const value: Flag = isOn(notes) ? 0 : 1
+      const { errors } = await writeNotes(
+        notes.map((note) => note.id),
+        { [flag]: value },
+      )
+      const failed = new Set(errors.map((error) => (error as { noteId?: string }).noteId))
+      for (const note of notes) if (!failed.has(note.id)) noteChanged(context, { id: note.id, [flag]: value })
+      if (errors.length === 0) return
+      console.error(`[notes] ${flag} not changed:`, errors)
+      toast.error(messageOf(errors[0]) || t('fixed.notes.actionFailed'))
+    },
+  }
+}
+
+export const pin = flagCommand('toggle_pin', 'isPinned', ['noteList.pin', Pin], ['noteList.unpin', PinOff])
+export const favorite = flagCommand(
+  'toggle_favorite',
+  'isFavorite',
+  ['noteList.favorite', Star],
+  ['noteList.unfavorite', StarOff],
+)
+export const lock = flagCommand('toggle_lock', 'isLocked', ['noteList.lock', Lock], ['noteList.unlock', LockOpen])

@@ -1,0 +1,38 @@
+import type { ContextMenuItem } from '@/ui/ContextMenu'
+import type { CommandNote, NoteCommand } from './command'
+import type { NoteContext } from './context'
+import { convertFormat } from './convertFormat'
+import { favorite, lock, pin } from './flags'
+
+export type { CommandNote, NoteCommand } from './command'
+export { type NoteContext, useNoteContext } from './context'
+
+/**
+ * Everything that one does with notes. A feature above the menus keeps its command in its own folder and adds it here at
+ * the start (`app/startup/steps.ts`); each menu then names the id in its list.
+ */
+const commands = new Map<string, NoteCommand>(
+  [pin, favorite, lock, convertFormat].map((command) => [command.id, command]),
+)
+
+export function addNoteCommand(command: NoteCommand): void {
+  commands.set(command.id, command)
+}
+
+/** The entries of a menu, in the order of its list. */
+export function noteCommandItems(ids: readonly string[], notes: readonly CommandNote[]): ContextMenuItem[] {
+  return ids.flatMap((id) => {
+    const command = commands.get(id)
+    const offer = command?.isOffered(notes)
+    if (!command || !offer) return []
+    return { id, label: command.label(notes), icon: command.icon(notes), disabled: offer === 'disabled' }
+  })
+}
+
+/** False: the id names no command, and its menu does it itself. */
+export function runNoteCommand(id: string, context: NoteContext, notes: readonly CommandNote[]): boolean {
+  const command = commands.get(id)
+  if (!command) return false
+  void command.run(context, notes)
+  return true
+}

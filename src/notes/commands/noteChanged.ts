@@ -1,0 +1,24 @@
+import type { Note } from '@/api/records'
+import { announce } from '@/lib/events'
+import type { NoteContext } from './context'
+
+export type NoteFlag = 'isPinned' | 'isFavorite' | 'isLocked'
+
+/** Everything that other places show of a note, but its text. */
+export type NotePatch = Pick<Note, 'id'> &
+  Partial<Pick<Note, NoteFlag | 'title' | 'notebookId' | 'contentFormat' | 'contentText' | 'updatedAt' | 'version'>>
+
+const ofTabs = ['title', 'notebookId', 'contentFormat', 'isLocked', 'updatedAt'] as const
+
+/** Reaches every copy of the note on this page: the list's row, its tab, the tree, and the open editor. */
+export function noteChanged({ app, getState }: Pick<NoteContext, 'app' | 'getState'>, patch: NotePatch): void {
+  const { id } = patch
+  app.updateNoteInList(patch)
+  const inTab = Object.fromEntries(ofTabs.flatMap((name) => (patch[name] === undefined ? [] : [[name, patch[name]]])))
+  if (Object.keys(inTab).length > 0) app.updateNoteTab({ id, ...inTab })
+  // An open editor hands over its last words before a lock closes it.
+  announce('sorna:note-changed', patch)
+  const { activeNote } = getState()
+  const isNews = ([name, value]: [string, unknown]) => activeNote?.[name as keyof Note] !== value
+  if (activeNote?.id === id && Object.entries(patch).some(isNews)) app.setActiveNote({ ...activeNote, ...patch })
+}

@@ -1,0 +1,77 @@
+import { useCallback } from 'react'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import { announce } from '@/lib/events'
+import type { NoteTab, PendingNoteSummary } from '@/shell/store'
+import { type NoteContext, useNoteContext } from './context'
+
+export interface OpenNoteOptions {
+  /** What is known of it already: it shows while the note loads. */
+  summary?: Partial<PendingNoteSummary>
+  /** At hand already, so that nothing is fetched. */
+  note?: Note
+  /** The list goes to its folder. */
+  showsFolder?: boolean
+  /** The note before has handed over its text already. */
+  hasLeft?: boolean
+  onError?(error: unknown): void
+}
+
+/** The one way into a note, from wherever it is asked for. */
+export function openNote(context: NoteContext, noteId: string, options: OpenNoteOptions = {}): void {
+  const { app, getState, loader, hasTabs } = context
+  const { summary, note, showsFolder = false, hasLeft = false, onError } = options
+  const show = (opened: Note) => {
+    if (showsFolder) {
+      app.clearSelectedTags()
+      app.setSelectedNotebook(opened.notebookId)
+      app.setViewMode('notebook')
+    }
+    if (hasTabs()) app.openNoteTab(tabOfNote(opened))
+  }
+
+  const { activeNote, notes, noteLoadingState } = getState()
+  app.setMobileView('editor')
+  if (activeNote?.id === noteId) {
+    // It is on the screen with whatever was typed into it, so nothing is loaded over it.
+    if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
+    show(activeNote)
+    return
+  }
+  if (!hasLeft) announce('sorna:before-note-switch')
+  const known = note ?? notes.find(({ id }) => id === noteId)
+  const contentFormat = summary?.contentFormat ?? known?.contentFormat
+  void loader.loadNote({
+    noteId,
+    summary: {
+      title: summary?.title || known?.title || t('common.untitledNote'),
+      notebookId: summary?.notebookId ?? known?.notebookId ?? '',
+      ...(contentFormat && { contentFormat }),
+    },
+    request: async () => note ?? (await api.getNote(noteId)),
+    onSuccess(opened) {
+      app.setActiveNote(opened)
+      show(opened)
+    },
+    ...(onError && { onError }),
+  })
+}
+
+/** The open note goes from the screen, after its editor has handed over what it holds. */
+export function closeNote({ app, getState }: Pick<NoteContext, 'app' | 'getState'>): void {
+  if (!getState().activeNote) return
+  announce('sorna:before-note-switch')
+  app.setActiveNote(null)
+}
+
+/** Always the same function. */
+export function useOpenNote(): (noteId: string, options?: OpenNoteOptions) => void {
+  const context = useNoteContext()
+  return useCallback((noteId, options) => openNote(context, noteId, options), [context])
+}
+
+export function tabOfNote(note: Note): NoteTab {
+  const { id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt, contentFormat } = note
+  return { id, title, notebookId, workspaceId, isLocked, isTrashed, updatedAt, contentFormat }
+}

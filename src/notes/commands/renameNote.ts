@@ -1,0 +1,40 @@
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import { announce } from '@/lib/events'
+import { toast } from '@/shell/feedback'
+import type { NoteContext } from './context'
+import { noteChanged } from './noteChanged'
+import { isQueuedWrite, messageOf } from './writeNotes'
+
+/** Saves a title and shows it everywhere. Gives the message of what went wrong, or null. */
+export async function renameNote(
+  context: Pick<NoteContext, 'app' | 'getState'>,
+  note: Pick<Note, 'id' | 'version'>,
+  title: string,
+): Promise<string | null> {
+  let saved: Partial<Note> = {}
+  try {
+    saved = await api.updateNote(note.id, { title, version: note.version })
+    toast.success(t('fixed.notes.rename.success'))
+  } catch (error) {
+    if (!isQueuedWrite(error)) {
+      console.error('Failed to rename note:', error)
+      const message = messageOf(error) || t('fixed.notes.rename.failed')
+      toast.error(message)
+      return message
+    }
+    toast.info(messageOf(error))
+    // Saves that the server has answered tell the tree by themselves.
+    announce('sorna:knowledge-tree-changed', { reason: 'note-title-updated', resourceId: note.id, title })
+  }
+  const { updatedAt, version } = saved
+  noteChanged(context, {
+    id: note.id,
+    title: saved.title ?? title,
+    ...(updatedAt && { updatedAt }),
+    ...(typeof version === 'number' && { version }),
+  })
+  if (saved.id) context.app.refreshNotes()
+  return null
+}

@@ -1,0 +1,223 @@
+import clsx from 'clsx'
+import { Check, Lock, Shield } from 'lucide-react'
+import { type ReactNode, type SubmitEvent, useCallback, useEffect, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api, broadcastAuthChanged } from '@/api'
+import { apiServices } from '@/api/services'
+import { Button } from '@/ui/Button'
+import { Input } from '@/ui/Input'
+import { type AccountForm, readAccountChange, type StoredProfile } from './accountChange'
+import { PasswordInput } from './PasswordInput'
+import { SecuritySection } from './SecuritySection'
+
+const successTime = 1200
+const shakeTime = 500
+const nobody: StoredProfile = { email: '', displayName: '' }
+const noSecrets = { currentPassword: '', newUsername: '', newPassword: '', confirmPassword: '' }
+
+export function AccountSecurityForm() {
+  const { t } = useTranslation()
+  const id = useId()
+  const { form, stored, edit, reload } = useAccountForm()
+  const [showCurrentPassword, setShowCurrentPassword] = useState(false)
+  const [showNewPassword, setShowNewPassword] = useState(false)
+  const [submitting, setSubmitting] = useState(false)
+  const [successText, setSuccessText] = useState('')
+  const [error, setError] = useState('')
+  const [shaking, setShaking] = useState(false)
+
+  useEffect(() => {
+    if (!shaking) return
+    const timer = window.setTimeout(() => setShaking(false), shakeTime)
+    return () => window.clearTimeout(timer)
+  }, [shaking])
+
+  const fail = (text: string) => {
+    setError(text)
+    setShaking(true)
+  }
+  const field = (name: keyof AccountForm) => ({
+    id: `${id}-${name}`,
+    value: form[name],
+    onChange: (event: { target: { value: string } }) => edit({ [name]: event.target.value }),
+  })
+  const differs = form.confirmPassword !== '' && form.confirmPassword !== form.newPassword
+
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    if (submitting || successText) return
+    setError('')
+    const read = readAccountChange(form, stored)
+    if ('fault' in read) return fail(t(`securitySettings.${read.fault}`))
+    setSubmitting(true)
+    try {
+      await api.updateSecurity(read.change)
+      edit(noSecrets)
+      if (read.change.newPassword) {
+        forgetOldPassword()
+        setSuccessText(t('securitySettings.successMessage'))
+        window.setTimeout(() => void startOver(), successTime)
+      } else {
+        setSuccessText(t('securitySettings.profileUpdated'))
+        void reload()
+        broadcastAuthChanged('profile_changed')
+        window.setTimeout(() => setSuccessText(''), successTime)
+      }
+    } catch (failure) {
+      fail((failure instanceof Error && failure.message) || t('securitySettings.updateFailed'))
+    }
+    setSubmitting(false)
+  }
+
+  return (
+    <SecuritySection
+      icon={<Shield />}
+      title={t('securitySettings.title')}
+      description={t('securitySettings.description')}
+    >
+      <form noValidate onSubmit={submit} className={clsx('mt-4 flex flex-col gap-2.5', shaking && 'animate-shake')}>
+        <Row
+          id={`${id}-currentPassword`}
+          label={
+            <>
+              {t('securitySettings.currentPassword')} <span className="text-danger">*</span>
+            </>
+          }
+        >
+          <PasswordInput
+            {...field('currentPassword')}
+            visible={showCurrentPassword}
+            onVisibleChange={setShowCurrentPassword}
+            placeholder={t('securitySettings.currentPasswordPlaceholder')}
+            aria-invalid={error !== '' && form.currentPassword === ''}
+            autoComplete="current-password"
+            required
+          />
+        </Row>
+        <hr className="my-1 border-line" />
+        <Row id={`${id}-newUsername`} label={t('securitySettings.newUsername')}>
+          <Input
+            {...field('newUsername')}
+            placeholder={t('securitySettings.newUsernamePlaceholder')}
+            autoComplete="off"
+            autoCapitalize="none"
+          />
+        </Row>
+        <Row id={`${id}-email`} label={t('securitySettings.email')}>
+          <Input
+            {...field('email')}
+            type="email"
+            placeholder={t('securitySettings.emailPlaceholder')}
+            autoComplete="email"
+          />
+        </Row>
+        <Row id={`${id}-displayName`} label={t('securitySettings.displayName')}>
+          <Input
+            {...field('displayName')}
+            placeholder={t('securitySettings.displayNamePlaceholder')}
+            autoComplete="name"
+          />
+        </Row>
+        <Row id={`${id}-newPassword`} label={t('securitySettings.newPassword')}>
+          <PasswordInput
+            {...field('newPassword')}
+            visible={showNewPassword}
+            onVisibleChange={setShowNewPassword}
+            placeholder={t('securitySettings.newPasswordPlaceholder')}
+            autoComplete="new-password"
+          />
+        </Row>
+        {form.newPassword && (
+          <Row
+            id={`${id}-confirmPassword`}
+            label={t('securitySettings.confirmPassword')}
+            fault={differs ? t('securitySettings.passwordMismatch') : ''}
+            className="animate-drop-in"
+          >
+            <Input
+              {...field('confirmPassword')}
+              type={showNewPassword ? 'text' : 'password'}
+              placeholder={t('securitySettings.confirmPasswordPlaceholder')}
+              aria-invalid={differs}
+              aria-describedby={`${id}-confirmPassword-fault`}
+              autoComplete="new-password"
+              required
+            />
+          </Row>
+        )}
+        <div className="flex flex-col gap-2.5 pt-1 sm:pl-[202px]">
+          {error && (
+            <p role="alert" className="break-words rounded-button bg-danger-muted px-3 py-2 text-danger text-sm">
+              {error}
+            </p>
+          )}
+          <Button
+            type="submit"
+            busy={submitting}
+            disabled={successText !== ''}
+            icon={successText ? <Check /> : <Lock />}
+            className={clsx('w-full', successText && 'bg-success disabled:opacity-100')}
+          >
+            <span aria-live="polite">{successText || t('securitySettings.saveButton')}</span>
+          </Button>
+        </div>
+      </form>
+    </SecuritySection>
+  )
+}
+
+/** What was kept to sign in without typing no longer fits. The new password stands either way. */
+function forgetOldPassword() {
+  apiServices()
+    .disableQuickLogin?.()
+    .catch(() => {})
+}
+
+async function startOver() {
+  broadcastAuthChanged('password_changed')
+  location.reload()
+}
+
+interface RowProps {
+  id: string
+  label: ReactNode
+  fault?: string
+  className?: string
+  children: ReactNode
+}
+
+function Row({ id, label, fault, className, children }: RowProps) {
+  return (
+    <div className={clsx('grid items-center gap-x-3 gap-y-1 sm:grid-cols-[190px_1fr]', className)}>
+      <label htmlFor={id} className="text-secondary">
+        {label}
+      </label>
+      {children}
+      {fault && (
+        <p id={`${id}-fault`} className="text-danger text-sm sm:col-start-2">
+          {fault}
+        </p>
+      )}
+    </div>
+  )
+}
+
+/** What the server holds stands in the fields, unless something else was typed there meanwhile. */
+function useAccountForm() {
+  const [{ form, stored }, set] = useState({ form: { ...nobody, ...noSecrets }, stored: nobody })
+  const edit = (changes: Partial<AccountForm>) => set((now) => ({ ...now, form: { ...now.form, ...changes } }))
+
+  const reload = useCallback(async () => {
+    const user = await api.getMe().catch(() => null)
+    if (!user) return
+    const loaded = { email: user.email ?? '', displayName: user.displayName ?? '' }
+    set((now) => {
+      const follow = (name: keyof StoredProfile) =>
+        now.form[name] === now.stored[name] ? loaded[name] : now.form[name]
+      return { form: { ...now.form, email: follow('email'), displayName: follow('displayName') }, stored: loaded }
+    })
+  }, [])
+  useEffect(() => void reload(), [reload])
+
+  return { form, stored, edit, reload }
+}

@@ -1,0 +1,90 @@
+import { Clock, Lock } from 'lucide-react'
+import { useEffect, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds, lockAllFolders } from '@/api/folderUnlock'
+import { BACKGROUND_LOCK_DELAY_MS } from '@/auth/folderAutoLock'
+import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { on } from '@/lib/events'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Select } from '@/ui/Select'
+import { Switch } from '@/ui/Switch'
+import { SecuritySection } from './SecuritySection'
+
+const FOLDER_AUTO_LOCK_CHOICES = [0, 5, 15, 30, 60] as const
+
+export function FolderAutoLockSection() {
+  const { t } = useTranslation()
+  const id = useId()
+  const { prefs, setPref } = useUserPreferences()
+  const unlockedCount = useUnlockedCount()
+
+  const lockAll = () => {
+    lockAllFolders({ reason: 'manual', broadcast: true })
+    toast.success(t('fixed.security.lockedAll'))
+  }
+
+  return (
+    <SecuritySection
+      icon={<Lock />}
+      title={t('fixed.security.autoLock')}
+      description={t('fixed.security.autoLockHint')}
+    >
+      <div className="divide-y divide-line [&>*]:flex [&>*]:items-center [&>*]:gap-x-6 [&>*]:gap-y-2.5 [&>*]:py-3.5 [&>:last-child]:pb-0">
+        <div className="max-sm:flex-wrap">
+          <div className="min-w-0 flex-1">
+            <label htmlFor={`${id}-idle`} className="flex items-center gap-1.5 font-medium">
+              <Clock aria-hidden className="size-3.5 text-tertiary" />
+              {t('fixed.security.idle')}
+            </label>
+            <p className="mt-0.5 text-sm text-tertiary">{t('fixed.security.idleHint')}</p>
+          </div>
+          <Select
+            id={`${id}-idle`}
+            value={`${prefs.folderAutoLockMinutes}`}
+            onValueChange={(value) =>
+              setPref('folderAutoLockMinutes', Number(value) as typeof prefs.folderAutoLockMinutes)
+            }
+            options={FOLDER_AUTO_LOCK_CHOICES.map((minutes) => ({
+              value: `${minutes}` as const,
+              label: t(`fixed.security.idle${minutes}`),
+            }))}
+            className="sm:w-[230px]"
+          />
+        </div>
+        <label htmlFor={`${id}-background`}>
+          <span className="min-w-0 flex-1">
+            <span id={`${id}-background-name`} className="block font-medium">
+              {t('fixed.security.background')}
+            </span>
+            <span id={`${id}-background-hint`} className="mt-0.5 block text-sm text-tertiary">
+              {t('fixed.security.backgroundHint', { minutes: BACKGROUND_LOCK_DELAY_MS / 60_000 })}
+            </span>
+          </span>
+          <Switch
+            id={`${id}-background`}
+            aria-labelledby={`${id}-background-name`}
+            aria-describedby={`${id}-background-hint`}
+            checked={prefs.folderLockOnBackground}
+            onCheckedChange={(checked) => setPref('folderLockOnBackground', checked)}
+          />
+        </label>
+        <div>
+          <div className="min-w-0 flex-1">
+            <p className="font-medium tabular-nums">{t('fixed.security.unlocked', { count: unlockedCount })}</p>
+            <p className="mt-0.5 text-sm text-tertiary">{t('fixed.security.unlockedHint')}</p>
+          </div>
+          <Button variant="outline" disabled={unlockedCount === 0} onClick={lockAll}>
+            {t('fixed.security.lockAll')}
+          </Button>
+        </div>
+      </div>
+    </SecuritySection>
+  )
+}
+
+function useUnlockedCount(): number {
+  const [count, setCount] = useState(() => getUnlockedFolderIds().size)
+  useEffect(() => on(FOLDER_SESSION_CHANGED_EVENT, () => setCount(getUnlockedFolderIds().size)), [])
+  return count
+}

@@ -1,0 +1,43 @@
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+/** A phone reads it from a white ground in dark themes, too. */
+const look = { margin: 2, errorCorrectionLevel: 'M', color: { dark: '#18181b', light: '#ffffff' } } as const
+
+export function OtpauthQrCode({ value, size = 200 }: { value: string; size?: number }) {
+  const { t } = useTranslation()
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const [hasFailed, setHasFailed] = useState(false)
+
+  useEffect(() => {
+    if (!value) return
+    let active = true
+    setHasFailed(false)
+    const draw = async () => {
+      const { toCanvas } = await import('qrcode')
+      if (active && canvas.current) await toCanvas(canvas.current, value, { ...look, width: size })
+    }
+    draw().catch((error) => {
+      console.error('QR code generation failed:', error)
+      if (active) setHasFailed(true)
+    })
+    return () => {
+      active = false
+    }
+  }, [value, size])
+
+  const box = { width: size, height: size }
+  return (
+    <>
+      <canvas ref={canvas} style={box} hidden={hasFailed} className="rounded-button" />
+      {hasFailed && (
+        <p
+          style={box}
+          className="grid place-items-center rounded-button bg-surface p-4 text-center text-sm text-tertiary"
+        >
+          {t('fixed.security.noQrCode')}
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,138 @@
+import clsx from 'clsx'
+import { Monitor, MonitorSmartphone, RefreshCw, Smartphone } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { AuthSession } from '@/api/routes/accounts'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { useFreshLoad } from '@/tasks/panels/useFreshLoad'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Spinner } from '@/ui/Spinner'
+import { LoadFailed } from './LoadFailed'
+import { EndButton, SecuritySection } from './SecuritySection'
+import { serverTimeText } from './serverTimeText'
+import { sessionDeviceLabel } from './sessionDeviceLabel'
+
+export function SessionsSection() {
+  const { t } = useTranslation()
+  const { sessions, loading, load } = useSessions()
+  const [revokingId, setRevokingId] = useState<string | null>(null)
+  const others = Array.isArray(sessions) ? sessions.filter(({ current }) => !current) : []
+
+  /** The list is read again either way: a session may have ended by itself. */
+  const end = async (request: Promise<unknown>) => {
+    await request.catch((failure) =>
+      toast.error((failure instanceof Error && failure.message) || t('fixed.security.failed')),
+    )
+    await load()
+  }
+
+  const revoke = async (id: string) => {
+    setRevokingId(id)
+    await end(api.revokeSession(id))
+    setRevokingId(null)
+  }
+
+  const revokeOthers = async () => {
+    const title = t('securitySettings.sessions.revokeOthersConfirm', { count: others.length })
+    if (await showConfirmDialog({ title, danger: true })) await end(api.revokeOtherSessions(true))
+  }
+
+  return (
+    <SecuritySection
+      icon={<MonitorSmartphone />}
+      title={t('securitySettings.sessions.title')}
+      description={t('securitySettings.sessions.description')}
+    >
+      {sessions === undefined && <Spinner className="mt-4 size-4 text-tertiary" />}
+      {sessions === 'failed' && <LoadFailed onRetry={load} />}
+      {Array.isArray(sessions) && (
+        <>
+          {sessions.length === 0 && <p className="py-4 text-tertiary">{t('securitySettings.sessions.empty')}</p>}
+          <ul className="my-3">
+            {sessions.map((session) => (
+              <SessionRow
+                key={session.id}
+                session={session}
+                revoking={revokingId === session.id}
+                onRevoke={() => revoke(session.id)}
+              />
+            ))}
+          </ul>
+          <div className="flex flex-wrap justify-between gap-2">
+            <Button variant="outline" icon={<RefreshCw />} busy={loading} onClick={load}>
+              {t('securitySettings.sessions.refresh')}
+            </Button>
+            {others.length > 0 && (
+              <EndButton onClick={revokeOthers}>{t('securitySettings.sessions.revokeOthers')}</EndButton>
+            )}
+          </div>
+        </>
+      )}
+    </SecuritySection>
+  )
+}
+
+interface SessionRowProps {
+  session: AuthSession
+  revoking: boolean
+  onRevoke(): void
+}
+
+function SessionRow({ session, revoking, onRevoke }: SessionRowProps) {
+  const { t } = useTranslation()
+  const { userAgent, ip, lastSeenAt, current } = session
+  const label = sessionDeviceLabel(userAgent)
+  const Device = /iPhone|iPad|Android/.test(userAgent) ? Smartphone : Monitor
+  return (
+    <li
+      className={clsx(
+        'flex min-h-13 items-center gap-3 py-2',
+        current ? '-mx-3 rounded-card bg-accent-muted px-3' : 'border-line border-b',
+      )}
+    >
+      <Device aria-hidden className="size-[18px] shrink-0 text-tertiary" />
+      <div className="min-w-0 flex-1">
+        <p className="flex items-center gap-2 font-medium">
+          <span className="truncate">{label}</span>
+          {current && <Badge tone="accent">{t('securitySettings.sessions.current')}</Badge>}
+        </p>
+        <p className="text-sm text-tertiary tabular-nums">
+          {ip ? t('securitySettings.sessions.from', { ip }) : t('securitySettings.sessions.unknownIp')}
+          {' · '}
+          {t('securitySettings.sessions.lastSeen', { time: serverTimeText(lastSeenAt) })}
+        </p>
+      </div>
+      {!current && (
+        <EndButton
+          size="sm"
+          busy={revoking}
+          aria-label={`${t('securitySettings.sessions.revokeButton')}: ${label}`}
+          onClick={onRevoke}
+        >
+          {t('securitySettings.sessions.revokeButton')}
+        </EndButton>
+      )}
+    </li>
+  )
+}
+
+function useSessions() {
+  const [sessions, setSessions] = useState<AuthSession[] | 'failed'>()
+  const [loading, setLoading] = useState(true)
+  const { run } = useFreshLoad()
+  const load = useCallback(async () => {
+    setLoading(true)
+    try {
+      const answer = await run(api.listSessions)
+      if (!answer) return
+      setSessions(answer.value.sessions)
+    } catch {
+      setSessions('failed')
+    }
+    setLoading(false)
+  }, [run])
+  useEffect(() => void load(), [load])
+  return { sessions, loading, load }
+}

@@ -1,0 +1,66 @@
+import { type SubmitEvent, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { Input } from '@/ui/Input'
+import { EndButton } from './SecuritySection'
+
+interface SwitchOffPanelProps {
+  /** Settles without an effect when the user gives no password. */
+  switchOff(code: string): Promise<void>
+  onCancel(): void
+}
+
+export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
+  const { t } = useTranslation()
+  const id = useId()
+  const [code, setCode] = useState('')
+  const [error, setError] = useState('')
+  const [busy, setBusy] = useState(false)
+
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    if (busy || !code.trim()) return
+    setBusy(true)
+    setError('')
+    try {
+      await switchOff(code.trim())
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || t('securitySettings.twoFactor.codeInvalid'))
+    }
+    setBusy(false)
+  }
+
+  return (
+    <form onSubmit={submit} className="mt-4">
+      <h4 className="font-semibold">{t('securitySettings.twoFactor.disableTitle')}</h4>
+      <label htmlFor={`${id}-code`} className="mt-0.5 block text-sm text-tertiary">
+        {t('securitySettings.twoFactor.disableHint')}
+      </label>
+      <div className="mt-2.5 flex flex-wrap items-center gap-2">
+        <Input
+          id={`${id}-code`}
+          value={code}
+          onChange={(event) => setCode(event.target.value)}
+          placeholder="123456"
+          autoComplete="one-time-code"
+          autoCapitalize="none"
+          aria-invalid={error !== ''}
+          aria-describedby={`${id}-error`}
+          autoFocus
+          className="font-mono sm:w-[206px]"
+        />
+        <EndButton type="submit" busy={busy} disabled={!code.trim()}>
+          {t('securitySettings.twoFactor.disableButton')}
+        </EndButton>
+        <Button variant="ghost" onClick={onCancel}>
+          {t('securitySettings.twoFactor.cancelButton')}
+        </Button>
+      </div>
+      {error && (
+        <p id={`${id}-error`} role="alert" className="mt-1.5 break-words text-danger text-sm">
+          {error}
+        </p>
+      )}
+    </form>
+  )
+}

@@ -1,0 +1,156 @@
+import { ShieldCheck, Smartphone } from 'lucide-react'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api, withSudo } from '@/api'
+import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { showPromptDialog } from '@/shell/feedback'
+import { useFreshLoad } from '@/tasks/panels/useFreshLoad'
+import { Button } from '@/ui/Button'
+import { Spinner } from '@/ui/Spinner'
+import { LoadFailed } from './LoadFailed'
+import { PairingPanel } from './PairingPanel'
+import { RecoveryCodesPanel } from './RecoveryCodesPanel'
+import { EndButton, LinkButton, SecuritySection } from './SecuritySection'
+import { SwitchOffPanel } from './SwitchOffPanel'
+import { serverTimeText } from './serverTimeText'
+import { useNotice } from './useNotice'
+
+type Panel =
+  | { mode: 'idle' }
+  | { mode: 'setup'; setup: TwoFactorSetup }
+  | { mode: 'disabling' }
+  | { mode: 'showRecovery'; codes: string[] }
+
+const idle: Panel = { mode: 'idle' }
+
+export function TwoFactorSection() {
+  const { t } = useTranslation()
+  const { status, load } = useTwoFactorStatus()
+  const [panel, setPanel] = useState<Panel>(idle)
+  const [notice, showNotice] = useNotice()
+  /** Asked for once; the server says when it has run out. */
+  const sudoToken = useRef<string>(undefined)
+  const isOn = typeof status === 'object' && status.enabled
+
+  const copy = async (text: string, success: string) =>
+    showNotice((await copyTextToClipboard(text)) ? success : t('fixed.security.copyFailed'))
+
+  /** Undefined when the user gives no password. */
+  const withPassword = async <T,>(title: string, action: (token: string) => Promise<T>) => {
+    const placeholder = t('securitySettings.currentPasswordPlaceholder')
+    const ask = () => showPromptDialog({ title, description: placeholder, type: 'password', placeholder })
+    const confirmed = await withSudo(action, ask, sudoToken.current)
+    if (confirmed) sudoToken.current = confirmed.sudoToken
+    return confirmed?.result
+  }
+
+  const showRecoveryCodes = (codes: string[]) => {
+    setPanel({ mode: 'showRecovery', codes })
+    void load()
+  }
+
+  const startPairing = async () => {
+    try {
+      setPanel({ mode: 'setup', setup: await api.setupTwoFactor() })
+    } catch (failure) {
+      showNotice((failure instanceof Error && failure.message) || 'setup failed')
+      // Switched on in another window, perhaps.
+      void load()
+    }
+  }
+
+  const switchOff = async (code: string) => {
+    const done = await withPassword(t('securitySettings.twoFactor.disableTitle'), (token) =>
+      api.disableTwoFactor(code, token),
+    )
+    if (!done) return
+    setPanel(idle)
+    void load()
+    showNotice(t('securitySettings.twoFactor.disableSuccess'))
+  }
+
+  const renewCodes = async () => {
+    try {
+      const renewed = await withPassword(t('securitySettings.twoFactor.regenerateHint'), api.regenerateRecoveryCodes)
+      if (renewed) showRecoveryCodes(renewed.recoveryCodes)
+    } catch (failure) {
+      showNotice((failure instanceof Error && failure.message) || 'regenerate failed')
+    }
+  }
+
+  return (
+    <SecuritySection
+      icon={<Smartphone />}
+      title={t('securitySettings.twoFactor.title')}
+      description={t(
+        isOn ? 'securitySettings.twoFactor.descriptionEnabled' : 'securitySettings.twoFactor.descriptionDisabled',
+      )}
+    >
+      {status === 'loading' && <Spinner className="mt-4 size-4 text-tertiary" />}
+      {status === 'failed' && <LoadFailed onRetry={load} />}
+      {typeof status === 'object' && (
+        <div className="mt-3.5 flex flex-wrap items-center gap-3">
+          {status.enabled ? (
+            <>
+              <ShieldCheck aria-hidden className="size-[18px] text-success" />
+              <div className="min-w-0 flex-1">
+                <p className="font-medium tabular-nums">
+                  {t('securitySettings.twoFactor.enabledAt', { date: serverTimeText(status.enabledAt) })}
+                </p>
+                <p className="text-sm text-tertiary">
+                  {t('securitySettings.twoFactor.recoveryRemaining', { count: status.recoveryCodesRemaining })}
+                </p>
+              </div>
+              <EndButton onClick={() => setPanel({ mode: 'disabling' })}>
+                {t('securitySettings.twoFactor.disableButton')}
+              </EndButton>
+            </>
+          ) : (
+            <>
+              <p className="flex-1">{t('fixed.security.notEnabled')}</p>
+              <Button variant="outline" onClick={startPairing}>
+                {t('securitySettings.twoFactor.enableButton')}
+              </Button>
+            </>
+          )}
+        </div>
+      )}
+      {isOn && panel.mode === 'idle' && (
+        <div className="mt-1.5 pl-[30px]">
+          <LinkButton onClick={renewCodes}>{t('securitySettings.twoFactor.regenerateCodes')}</LinkButton>
+        </div>
+      )}
+      {panel.mode === 'setup' && (
+        <PairingPanel
+          key={panel.setup.pending}
+          setup={panel.setup}
+          onCopy={copy}
+          onActivated={showRecoveryCodes}
+          onCancel={() => setPanel(idle)}
+        />
+      )}
+      {panel.mode === 'disabling' && <SwitchOffPanel switchOff={switchOff} onCancel={() => setPanel(idle)} />}
+      {panel.mode === 'showRecovery' && (
+        <RecoveryCodesPanel codes={panel.codes} onCopy={copy} onClose={() => setPanel(idle)} />
+      )}
+      {notice}
+    </SecuritySection>
+  )
+}
+
+/** Nothing can be switched while nobody knows whether it is on. */
+function useTwoFactorStatus() {
+  const [status, setStatus] = useState<TwoFactorStatus | 'loading' | 'failed'>('loading')
+  const { run } = useFreshLoad()
+  const load = useCallback(async () => {
+    try {
+      const answer = await run(api.getTwoFactorStatus)
+      if (answer) setStatus(answer.value)
+    } catch {
+      setStatus('failed')
+    }
+  }, [run])
+  useEffect(() => void load(), [load])
+  return { status, load }
+}

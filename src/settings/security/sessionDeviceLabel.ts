@@ -1,0 +1,33 @@
+import { t } from '@/i18n'
+
+type Marks = readonly (readonly [mark: RegExp, name: string])[]
+
+/** The first match counts: each browser also names those it descends from. */
+const browsers: Marks = [
+  [/Edg\//, 'Edge'],
+  [/OPR\//, 'Opera'],
+  [/Chrome\//, 'Chrome'],
+  [/Firefox\//, 'Firefox'],
+  [/Safari\//, 'Safari'],
+]
+
+const systems: Marks = [
+  [/Windows/, 'Windows'],
+  [/iPhone|iPad/, 'iOS'],
+  [/Mac OS/, 'macOS'],
+  [/Android/, 'Android'],
+  [/Linux/, 'Linux'],
+]
+
+const computers = systems.filter(([, name]) => ['Windows', 'macOS', 'Linux'].includes(name))
+
+const firstOf = (marks: Marks, userAgent: string) => marks.find(([mark]) => mark.test(userAgent))?.[1]
+
+/** What people call the device behind a session. */
+export function sessionDeviceLabel(userAgent: string | null | undefined): string {
+  if (!userAgent) return t('securitySettings.sessions.unknownUa')
+  const parts = /sorna.*desktop/is.test(userAgent)
+    ? ['Sorna Note', firstOf(computers, userAgent)]
+    : [firstOf(browsers, userAgent), firstOf(systems, userAgent)]
+  return parts.filter(Boolean).join(' · ') || userAgent.slice(0, 60)
+}
