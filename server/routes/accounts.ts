@@ -178,6 +178,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
     const answer = transaction(() => {
       const user = auth.userRow(session.id)
       if (!user) throw notFound()
+      const oldName = user.username
       if (newUsername !== undefined) user.username = checkedName(newUsername)
       refuseTakenName(user.username, user.id)
       // null clears these two.
@@ -191,7 +192,9 @@ export const accountRoutes: RouteFamily = (app, services) => {
         `UPDATE users SET username = @username, email = @email, displayName = @displayName,
              passwordHash = @passwordHash WHERE id = @id`,
       ).run(user)
-      return { success: true, token: auth.renewToken(user, session.sessionId), user: publicUser(user) }
+      // The token names the user. A new one makes all other tabs start over, so it comes only when it has to.
+      const token = passwordHash || user.username !== oldName ? auth.renewToken(user, session.sessionId) : undefined
+      return { success: true, token, user: publicUser(user) }
     })
     realtime.dropEndedSessions()
     return answer

@@ -49,7 +49,7 @@ export function FolderAutoLockSection() {
               value: `${minutes}` as const,
               label: t(`fixed.security.idle${minutes}`),
             }))}
-            className="sm:w-[230px]"
+            className="sm:w-[250px]"
           />
         </div>
         <label htmlFor={`${id}-background`}>
