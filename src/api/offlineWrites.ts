@@ -4,6 +4,19 @@ import type { Note } from './records'
 import { apiServices } from './services'
 import { getTokenUserId } from './session'
 
+/** Answers that the queue gave in the server's place. They have the form that callers know from the server. */
+const waiting = new WeakSet<object>()
+
+/** The write is safe on this device, and the server hasn't seen it yet. */
+export function isWaitingAnswer(answer: unknown): boolean {
+  return typeof answer === 'object' && answer !== null && waiting.has(answer)
+}
+
+export function markWaiting<T extends object>(answer: T): T {
+  waiting.add(answer)
+  return answer
+}
+
 function lastSegment(path: string): string {
   return decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
 }
@@ -30,10 +43,10 @@ export function optimisticOfflineWrite(
   // The queue holds the text; a failing local copy only costs the view of it.
   updateLocalCopy(type, noteId, body ?? {}, now).catch(() => {})
 
-  if (type === 'deleteNote') return {}
-  if (type === 'updateNote') return { id: noteId, version: 1, updatedAt: now, title: '', ...body }
+  if (type === 'deleteNote') return markWaiting({})
+  if (type === 'updateNote') return markWaiting({ id: noteId, version: 1, updatedAt: now, title: '', ...body })
   const empty = { title: '', content: '', contentText: '' }
-  return { id: noteId, ...empty, version: 1, createdAt: now, updatedAt: now, ...body }
+  return markWaiting({ id: noteId, ...empty, version: 1, createdAt: now, updatedAt: now, ...body })
 }
 
 async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>, now: string): Promise<void> {

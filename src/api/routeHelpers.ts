@@ -1,4 +1,5 @@
 import { callServer, type ServerCall } from './callServer'
+import { isWaitingAnswer } from './offlineWrites'
 import type { Note } from './records'
 import { apiErrorFrom, apiRequest } from './request'
 import { getBaseUrl } from './serverAddress'
@@ -81,8 +82,8 @@ export function readOfflineFirst<T>(network: () => Promise<T>, local: () => Prom
 
 /** Keeps a note that the server just answered for offline reading, and passes it on without waiting. */
 export function cacheNoteAnswer(note: Note): Note {
-  // A queued write is answered with what the caller sent: the queue has updated the local copy already.
-  if (note?.userId) {
+  // The queue has updated the local copy already.
+  if (note?.userId && !isWaitingAnswer(note)) {
     apiServices()
       .cacheNoteContent?.(note)
       .catch(() => {})

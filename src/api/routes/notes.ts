@@ -100,6 +100,7 @@ export const noteRoutes = {
   getNoteSlim: (id: string) => getJson<Omit<Note, 'content'>>(withQuery(route`/notes/${id}`, { slim: 1 })),
   getNoteHeadings: (id: string) => getJson<NoteHeading[]>(route`/notes/${id}/headings`),
   createNote: (note: NewNote) => sendJson<Note>('POST', '/notes', { ...note, id: note.id || randomUuid() }),
+  /** Start-up puts the guards of `offline/saveChain/install.ts` around this member: no text is sent past them. */
   updateNote: async (id: string, changes: NoteChange) =>
     cacheNoteAnswer(await sendJson<Note>('PUT', route`/notes/${id}`, changes)),
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),

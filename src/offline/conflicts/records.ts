@@ -1,3 +1,4 @@
+import { markWaiting } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import type { NotePayload } from '../ancestry'
@@ -157,7 +158,7 @@ export function holdConflictedSave(noteId: string, payload: NotePayload, baseVer
   const isQueued = recordConflictQueueItem(noteId, { ...payload, version: baseVersion }, serverVersion)
   if (!isDraft && !isQueued) throw new DOMException('Local storage is full', 'QuotaExceededError')
   const text = (value: unknown, recorded: string | undefined) => (typeof value === 'string' ? value : (recorded ?? ''))
-  return {
+  return markWaiting({
     id: noteId,
     title: text(payload.title, record?.localTitle),
     content: text(payload.content, record?.localContent),
@@ -165,5 +166,5 @@ export function holdConflictedSave(noteId: string, payload: NotePayload, baseVer
     contentFormat: payload.contentFormat ?? 'markdown',
     version: serverVersion,
     updatedAt: record?.serverUpdatedAt ?? new Date().toISOString(),
-  }
+  })
 }

@@ -1,3 +1,4 @@
+import { isWaitingAnswer } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
@@ -7,7 +8,7 @@ import type { UpdateNote } from './install'
 const isText = (value: unknown) => typeof value === 'string'
 const isFilled = (value: unknown) => typeof value === 'string' && value !== ''
 
-/** A note as only the server gives it. Optimistic answers and notes kept on the device lack their owner. */
+/** A note as only the server gives it: those kept on the device may lack their owner or their text. */
 export function isCompleteNoteResponse(value: unknown, noteId?: string): value is Note {
   const note = (value ?? {}) as Record<string, unknown>
   return (
@@ -23,12 +24,22 @@ export function announcePendingSave(detail: { noteId: string } & Record<string, 
   announce('sorna:note-sync-pending', { ...detail, queued: true })
 }
 
-/** Only a complete note of the requested id counts as saved. */
+/** What a save has come to. One that the server refused throws. */
+export type SaveAnswer = { state: 'saved'; note: Note } | { state: 'waiting'; updatedAt?: string }
+
+/** Only a complete note of the requested id counts as saved: half an answer confirms nothing. */
+export function readSaveAnswer(answer: unknown, noteId: string): SaveAnswer {
+  if (!isWaitingAnswer(answer) && isCompleteNoteResponse(answer, noteId)) return { state: 'saved', note: answer }
+  const updatedAt = (answer as Partial<Note> | null)?.updatedAt
+  return { state: 'waiting', ...(updatedAt && { updatedAt }) }
+}
+
+/** Callers get the saved note, or an error that says that their text waits. */
 export const responseGuard =
   (next: UpdateNote): UpdateNote =>
   async (noteId, payload) => {
-    const answer = await next(noteId, payload)
-    if (isCompleteNoteResponse(answer, noteId)) return answer
+    const answer = readSaveAnswer(await next(noteId, payload), noteId)
+    if (answer.state === 'saved') return answer.note
     announcePendingSave({ noteId, responseIncomplete: true })
     throw makeCodedError('OFFLINE_WRITE_QUEUED', t('fixed.offline.save.queued'), { queued: true, noteId })
   }

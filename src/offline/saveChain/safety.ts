@@ -21,7 +21,7 @@ import { isServerAway, readNoteFromServer } from '../serverNote'
 import { clearOfflineSnapshot, contentFingerprint, getOfflineSnapshot, recordOfflineNoteSnapshot } from '../snapshots'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './install'
-import { announcePendingSave, isCompleteNoteResponse } from './response'
+import { announcePendingSave, readSaveAnswer } from './response'
 import { isConfirmedSave } from './serialQueue'
 import { settleSave } from './settle'
 
@@ -43,7 +43,7 @@ export const syncSafety =
         status: 400,
       })
     }
-    // No complete note: the response guard tells the caller that the text waits.
+    // The response guard tells the caller that the text waits.
     if (hasOpenConflict(noteId, version)) return holdConflictedSave(noteId, payload, version) as Note
     saveDraftFromPayload(noteId, payload, version)
     return asCurrentWriter(noteId, () => new Save(next, noteId, payload, version).run())
@@ -104,11 +104,9 @@ class Save {
         learnOwnText(this.noteId, version, this.payload)
       }
     }
-    const answer = await this.next(this.noteId, { ...this.payload, version: this.version })
-    if (isCompleteNoteResponse(answer, this.noteId)) {
-      return isConfirmedSave(answer, this.payload, this.version) ? this.confirm(answer) : answer
-    }
-    return this.reportQueued((answer as Partial<Note> | null)?.updatedAt)
+    const answer = readSaveAnswer(await this.next(this.noteId, { ...this.payload, version: this.version }), this.noteId)
+    if (answer.state === 'waiting') return this.reportQueued(answer.updatedAt)
+    return isConfirmedSave(answer.note, this.payload, this.version) ? this.confirm(answer.note) : answer.note
   }
 
   private confirm(note: Note): Note {
