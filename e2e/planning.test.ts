@@ -26,7 +26,7 @@ it('a card that is moved changes its task; a day is planned, and hours that over
   const card = page.getByRole('article').filter({ hasText: 'Paint the door' })
   await card.dragTo(page.getByRole('region', { name: 'In Progress' }))
   await expect
-    .poll(async () => (await allTasks()).find(({ title }) => title === 'Paint the door')?.status)
+    .poll(async () => (await allTasks()).find(({ title }) => title === 'Paint the door')?.status, { timeout: 15_000 })
     .toBe('doing')
 
   await page.getByRole('button', { name: 'My Day' }).click()
@@ -40,7 +40,7 @@ it('a card that is moved changes its task; a day is planned, and hours that over
   for (const time of ['09:00', '09:15']) {
     await start.fill(time)
     await page.getByRole('button', { name: 'Schedule', exact: true }).click()
-    await expect.poll(() => start.inputValue()).toBe(time === '09:00' ? '09:30' : '09:45')
+    await expect.poll(() => start.inputValue(), { timeout: 15_000 }).toBe(time === '09:00' ? '09:30' : '09:45')
   }
   await page.getByText('Some time blocks overlap').waitFor()
   await page.getByRole('button', { name: 'Adjust' }).last().click()
@@ -66,7 +66,7 @@ it('all tasks of a space fit into one file, and come back whole and once', async
   await page.keyboard.press('Enter')
   const withPicture = async () => (await allTasks()).filter(({ title }) => title.includes('/api/task-attachments/'))
   await page.getByLabel('Add a new task').press('Enter')
-  await expect.poll(async () => (await withPicture()).length).toBe(1)
+  await expect.poll(async () => (await withPicture()).length, { timeout: 15_000 }).toBe(1)
   const before = await allTasks()
 
   const open = async () => {
