@@ -3,18 +3,18 @@ import { api } from '@/api'
 import type { User } from '@/api/records'
 import { TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
 import { on } from '@/lib/events'
+import { latest } from '@/lib/latest'
 
 /** Who is signed in, as the server says it; null until it has answered. Follows a change of account, also in other tabs. */
 export function useCurrentUser(): User | null {
   const [user, setUser] = useState<User | null>(null)
   useEffect(() => {
-    let newest = 0
+    const ask = latest()
     const load = () => {
-      newest += 1
-      const request = newest
+      const isLatest = ask()
       api.getMe().then(
-        (answer) => request === newest && setUser(answer),
-        () => request === newest && setUser(null),
+        (answer) => isLatest() && setUser(answer),
+        () => isLatest() && setUser(null),
       )
     }
     load()
@@ -26,7 +26,7 @@ export function useCurrentUser(): User | null {
     const stop = on(TOKEN_CHANGED_EVENT, load)
     window.addEventListener('storage', followOtherTabs)
     return () => {
-      newest = -1
+      ask()
       stop()
       window.removeEventListener('storage', followOtherTabs)
     }

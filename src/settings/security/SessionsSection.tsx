@@ -4,8 +4,8 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AuthSession } from '@/api/routes/accounts'
+import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { useFreshLoad } from '@/tasks/panels/useFreshLoad'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
@@ -121,18 +121,15 @@ function SessionRow({ session, revoking, onRevoke }: SessionRowProps) {
 function useSessions() {
   const [sessions, setSessions] = useState<AuthSession[] | 'failed'>()
   const [loading, setLoading] = useState(true)
-  const { run } = useFreshLoad()
+  const [ask] = useState(latest)
   const load = useCallback(async () => {
+    const isLatest = ask()
     setLoading(true)
-    try {
-      const answer = await run(api.listSessions)
-      if (!answer) return
-      setSessions(answer.value.sessions)
-    } catch {
-      setSessions('failed')
-    }
+    const answer = await api.listSessions().catch(() => null)
+    if (!isLatest()) return
+    setSessions(answer?.sessions ?? 'failed')
     setLoading(false)
-  }, [run])
+  }, [ask])
   useEffect(() => void load(), [load])
   return { sessions, loading, load }
 }

@@ -3,9 +3,9 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api, withSudo } from '@/api'
 import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
+import { latest } from '@/lib/latest'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showPromptDialog } from '@/shell/feedback'
-import { useFreshLoad } from '@/tasks/panels/useFreshLoad'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import { LoadFailed } from './LoadFailed'
@@ -142,15 +142,12 @@ export function TwoFactorSection() {
 /** Nothing can be switched while nobody knows whether it is on. */
 function useTwoFactorStatus() {
   const [status, setStatus] = useState<TwoFactorStatus | 'loading' | 'failed'>('loading')
-  const { run } = useFreshLoad()
+  const [ask] = useState(latest)
   const load = useCallback(async () => {
-    try {
-      const answer = await run(api.getTwoFactorStatus)
-      if (answer) setStatus(answer.value)
-    } catch {
-      setStatus('failed')
-    }
-  }, [run])
+    const isLatest = ask()
+    const answer = await api.getTwoFactorStatus().catch(() => null)
+    if (isLatest()) setStatus(answer ?? 'failed')
+  }, [ask])
   useEffect(() => void load(), [load])
   return { status, load }
 }
