@@ -1,0 +1,64 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { codeAt, currentStep } from '../server/secondFactor'
+import { admin, createWorld, signIn, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+async function openSecurity(page: Page) {
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('tab', { name: 'Security' }).click()
+}
+
+const answer = async (page: Page, code: string) => {
+  await page.locator('input[autocomplete="one-time-code"]').fill(code)
+  await page.keyboard.press('Enter')
+}
+
+it('is paired, asked for at the next sign-in, replaced by a recovery code once, and switched off', async () => {
+  const page = await world.open()
+  await openSecurity(page)
+  await page.getByRole('button', { name: 'Enable 2FA' }).click()
+  await page.getByRole('button', { name: 'Show secret' }).click()
+  const secret = await page.getByText(/^[A-Z2-7]{32}$/).innerText()
+  await answer(page, codeAt(secret, currentStep() - 20))
+  await page.getByRole('alert').filter({ hasText: 'The code is wrong' }).waitFor()
+  await answer(page, codeAt(secret, currentStep()))
+  await page.getByText('Recovery codes left: 10').waitFor()
+  const codes = await page
+    .getByRole('listitem')
+    .filter({ hasText: /^\w{5}-\w{5}$/ })
+    .allInnerTexts()
+
+  const next = await world.open({ signedIn: false })
+  await signIn(next)
+  await answer(next, codeAt(secret, currentStep() + 1))
+  await next.getByRole('button', { name: 'Settings' }).waitFor()
+
+  const withoutPhone = await world.open({ signedIn: false })
+  await signIn(withoutPhone)
+  await answer(withoutPhone, codes[0]!)
+  await openSecurity(withoutPhone)
+  await withoutPhone.getByText('Recovery codes left: 9').waitFor()
+  const again = await world.open({ signedIn: false })
+  await signIn(again)
+  await answer(again, codes[0]!)
+  await again.getByRole('alert').waitFor()
+
+  await withoutPhone.getByRole('button', { name: 'Sign out all other sessions' }).click()
+  await withoutPhone.getByRole('button', { name: 'OK' }).click()
+  await next.locator('input[autocomplete="username"]').waitFor()
+
+  await withoutPhone.getByRole('button', { name: 'Disable 2FA' }).click()
+  await answer(withoutPhone, codes[1]!)
+  await withoutPhone.locator('input[type=password]').last().fill(admin.password)
+  await withoutPhone.keyboard.press('Enter')
+  await withoutPhone.getByText('Not enabled yet').waitFor()
+  await signIn(next)
+  await next.getByRole('button', { name: 'Settings' }).waitFor()
+  expect(codes).toHaveLength(10)
+})
