@@ -14,6 +14,7 @@ import { useAppResponses } from './useAppResponses'
 import { useEdgeSwipe } from './useEdgeSwipe'
 import { useIsPhone } from './useIsPhone'
 import { useRefusedFileDrops } from './useRefusedFileDrops'
+import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
 import { useSearchKeys } from './useSearchKeys'
 import { useWindowTitle } from './useWindowTitle'
 
@@ -32,6 +33,7 @@ export function AppLayout() {
   const { setEditorFullscreen } = useAppActions()
   useLayer(view.editorFullscreen, () => setEditorFullscreen(false), 'page')
   useAppResponses()
+  useSaveBeforeLeaving()
   useSearchKeys()
   useRefusedFileDrops()
   useWindowTitle()

@@ -3,7 +3,7 @@ import { LogOut, type LucideIcon, PanelLeftClose, PanelLeftOpen, Settings, Tag, 
 import { Fragment, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useRailMode } from '@/shell/railMode'
-import { useAppActions, useAppSnapshot, useAppValue, type ViewMode } from '@/shell/store'
+import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
 import { isOnOffer, railPlaces } from '../layout/screens'
 import { groupRailItems } from './railItems'
@@ -17,7 +17,6 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
   const [railMode] = useRailMode()
   const showLabel = railMode === 'label'
   const viewMode = useAppValue((state) => state.viewMode)
-  const getState = useAppSnapshot()
   const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
   const groups = groupRailItems(useWorkspaceFeatures(), isOnOffer)
   const [isSettingsOpen, setIsSettingsOpen] = useState(false)
@@ -77,7 +76,7 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
         name={t('sidebar.logout')}
         showLabel={showLabel}
         className="hover:bg-danger-muted hover:text-danger"
-        onClick={() => signOut(getState)}
+        onClick={signOut}
       />
     </nav>
   )

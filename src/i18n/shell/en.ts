@@ -330,9 +330,10 @@ export const en = {
         text: 'The network or the server may be unavailable. Your notes are not affected.',
         retry: 'Load again',
       },
-      signOut: {
-        title: 'Sign out now?',
-        text: 'Changes that have not reached the server yet: {{count}}. They stay on this device and are sent when you next sign in here.',
+      leaving: {
+        title: 'Leave now?',
+        text: 'Changes that have not reached the server yet: {{count}}. They stay on this device and are sent when you are next signed in here.',
+        leave: 'Leave',
       },
     },
     editor: {

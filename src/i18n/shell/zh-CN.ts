@@ -314,9 +314,10 @@ export const zhCN = {
         text: '网络或服务器可能暂时不可用，你的笔记不受影响。',
         retry: '重新加载',
       },
-      signOut: {
-        title: '现在退出登录？',
+      leaving: {
+        title: '现在离开？',
         text: '还有 {{count}} 项修改尚未同步到服务器。它们会保留在此设备上，下次在这里登录后继续发送。',
+        leave: '离开',
       },
     },
     editor: {

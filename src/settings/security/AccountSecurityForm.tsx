@@ -4,6 +4,7 @@ import { type ReactNode, type SubmitEvent, useCallback, useEffect, useId, useSta
 import { useTranslation } from 'react-i18next'
 import { api, broadcastAuthChanged } from '@/api'
 import { apiServices } from '@/api/services'
+import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { type AccountForm, readAccountChange, type StoredProfile } from './accountChange'
@@ -51,6 +52,8 @@ export function AccountSecurityForm() {
     if ('fault' in read) return fail(t(`securitySettings.${read.fault}`))
     setSubmitting(true)
     try {
+      // A new password ends in a reload.
+      if (read.change.newPassword && !(await saveBeforeLeaving())) return setSubmitting(false)
       await api.updateSecurity(read.change)
       edit(noSecrets)
       if (read.change.newPassword) {

@@ -1,0 +1,33 @@
+import { useEffect } from 'react'
+import { t } from '@/i18n'
+import { announce } from '@/lib/events'
+import { countQueuedWrites } from '@/offline'
+import { showConfirmDialog } from '@/shell/feedback'
+import { provideSaveBeforeLeaving } from '@/shell/saveBeforeLeaving'
+import { type AppState, useAppSnapshot } from '@/shell/store'
+import { hasWaited, taskOffline } from '@/tasks/offline/install'
+
+const longestWait = 4000
+const step = 50
+
+export function useSaveBeforeLeaving(): void {
+  const getState = useAppSnapshot()
+  useEffect(() => provideSaveBeforeLeaving(() => saveAll(getState)), [getState])
+}
+
+/** The open note is saved first. What can't reach the server waits on this device, and the user knows of it. */
+async function saveAll(getState: () => AppState): Promise<boolean> {
+  announce('sorna:before-note-switch')
+  const deadline = Date.now() + longestWait
+  do await new Promise((resolve) => setTimeout(resolve, step))
+  while (getState().syncStatus === 'saving' && Date.now() < deadline)
+
+  const tasks = hasWaited() ? ((await taskOffline())?.pending() ?? 0) : 0
+  const waiting = countQueuedWrites() + tasks
+  if (waiting === 0) return true
+  return showConfirmDialog({
+    title: t('fixed.app.leaving.title'),
+    description: t('fixed.app.leaving.text', { count: waiting }),
+    confirmText: t('fixed.app.leaving.leave'),
+  })
+}
