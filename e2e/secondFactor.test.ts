@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { codeAt, currentStep } from '../server/secondFactor'
-import { admin, createWorld, signIn, type World } from './world'
+import { admin, createWorld, editor, signIn, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -61,4 +61,27 @@ it('is paired, asked for at the next sign-in, replaced by a recovery code once, 
   await signIn(next)
   await next.getByRole('button', { name: 'Settings' }).waitFor()
   expect(codes).toHaveLength(10)
+})
+
+it('lets a new password reload the page without losing what was typed last', async () => {
+  const vera = { username: 'vera', password: 'first-password' }
+  await world.request('/auth/register', { method: 'POST', body: vera })
+  const page = await world.open({ signedIn: false })
+  await signIn(page, vera)
+  await page.getByRole('button', { name: 'New note' }).first().click()
+  await page.getByRole('menuitem').first().click()
+  await editor(page).click()
+  await page.keyboard.type('The last words')
+  await openSecurity(page)
+  await page.getByLabel('Current Password').fill(vera.password)
+  await page.getByLabel('New Password (optional)').fill('second-password')
+  await page.getByLabel('Confirm New Password').fill('second-password')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Updated successfully' }).waitFor()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.getByText('The last words').first().waitFor()
+
+  const elsewhere = await world.open({ signedIn: false })
+  await signIn(elsewhere, { ...vera, password: 'second-password' })
+  await elsewhere.getByText('The last words').first().waitFor()
 })
