@@ -31,6 +31,7 @@ export function TwoFactorSection() {
   const [notice, showNotice] = useNotice()
   /** Asked for once; the server says when it has run out. */
   const sudoToken = useRef<string>(undefined)
+  const cardButton = useRef<HTMLButtonElement>(null)
   const isOn = typeof status === 'object' && status.enabled
 
   const copy = async (text: string, success: string) =>
@@ -40,9 +41,17 @@ export function TwoFactorSection() {
   const withPassword = async <T,>(title: string, action: (token: string) => Promise<T>) => {
     const placeholder = t('securitySettings.currentPasswordPlaceholder')
     const ask = () => showPromptDialog({ title, description: placeholder, type: 'password', placeholder })
-    const confirmed = await withSudo(action, ask, sudoToken.current)
-    if (confirmed) sudoToken.current = confirmed.sudoToken
-    return confirmed?.result
+    const remembering = (token: string) => {
+      // A wrong code is no reason to ask for the password again.
+      sudoToken.current = token
+      return action(token)
+    }
+    return (await withSudo(remembering, ask, sudoToken.current))?.result
+  }
+
+  const closePanel = () => {
+    setPanel(idle)
+    cardButton.current?.focus()
   }
 
   const showRecoveryCodes = (codes: string[]) => {
@@ -102,14 +111,14 @@ export function TwoFactorSection() {
                   {t('securitySettings.twoFactor.recoveryRemaining', { count: status.recoveryCodesRemaining })}
                 </p>
               </div>
-              <EndButton onClick={() => setPanel({ mode: 'disabling' })}>
+              <EndButton ref={cardButton} onClick={() => setPanel({ mode: 'disabling' })}>
                 {t('securitySettings.twoFactor.disableButton')}
               </EndButton>
             </>
           ) : (
             <>
               <p className="flex-1">{t('fixed.security.notEnabled')}</p>
-              <Button variant="outline" onClick={startPairing}>
+              <Button ref={cardButton} variant="outline" onClick={startPairing}>
                 {t('securitySettings.twoFactor.enableButton')}
               </Button>
             </>
@@ -127,13 +136,11 @@ export function TwoFactorSection() {
           setup={panel.setup}
           onCopy={copy}
           onActivated={showRecoveryCodes}
-          onCancel={() => setPanel(idle)}
+          onCancel={closePanel}
         />
       )}
-      {panel.mode === 'disabling' && <SwitchOffPanel switchOff={switchOff} onCancel={() => setPanel(idle)} />}
-      {panel.mode === 'showRecovery' && (
-        <RecoveryCodesPanel codes={panel.codes} onCopy={copy} onClose={() => setPanel(idle)} />
-      )}
+      {panel.mode === 'disabling' && <SwitchOffPanel switchOff={switchOff} onCancel={closePanel} />}
+      {panel.mode === 'showRecovery' && <RecoveryCodesPanel codes={panel.codes} onCopy={copy} onClose={closePanel} />}
       {notice}
     </SecuritySection>
   )
