@@ -44,8 +44,10 @@ import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
 import { accountRoutes, ensureAdministrator } from './routes/accounts'
 import { blockRoutes } from './routes/blocks'
+import { diaryRoutes } from './routes/diary'
 import { fileRoutes } from './routes/files'
 import { habitRoutes } from './routes/habits'
+import { journalRoutes } from './routes/journals'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
 import { preferenceRoutes } from './routes/preferences'
@@ -84,6 +86,8 @@ const families: readonly RouteFamily[] = [
   taskPlanRoutes,
   taskCalendarRoutes,
   habitRoutes,
+  journalRoutes,
+  diaryRoutes,
 ]
 
 /** A page that lost its network in the middle of an upload never says so. */

@@ -196,6 +196,7 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
     'GET /attachments/:id',
     'GET /auth/register/config',
     'GET /calendar/ics/:token',
+    'GET /diary/attachments/:id',
     'GET /fonts',
     'GET /fonts/file/:id',
     'GET /health',

@@ -16,6 +16,8 @@ export const thingsWithFile: readonly string[] = [
      SELECT noteId FROM file_uses WHERE attachmentId = @id UNION SELECT noteId FROM attachments WHERE id = @id)`,
   `SELECT userId, workspaceId, NULL AS node FROM tasks WHERE id IN (
      SELECT taskId FROM file_uses WHERE attachmentId = @id)`,
+  `SELECT userId, workspaceId, NULL AS node FROM moments WHERE id IN (
+     SELECT momentId FROM file_uses WHERE attachmentId = @id)`,
 ]
 
 /**

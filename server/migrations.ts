@@ -485,6 +485,58 @@ const taskPlans = `
 
 const secondFactorSince = 'ALTER TABLE users ADD COLUMN twoFactorSince TEXT'
 
+/**
+ * Which note is the journal of a day, in somebody's own space or in a team's, and the folders that journals are filed in,
+ * which are known by id whatever their names. `journal_old_folders`: journals have been taken out of these.
+ */
+const journals = `
+  CREATE TABLE journals (
+    noteId TEXT PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
+    userId TEXT REFERENCES users(id) ON DELETE CASCADE,
+    workspaceId TEXT REFERENCES workspaces(id) ON DELETE CASCADE,
+    space TEXT GENERATED ALWAYS AS (COALESCE(workspaceId, userId)) STORED,
+    day TEXT NOT NULL,
+    UNIQUE (space, day)
+  );
+  CREATE TABLE journal_folders (
+    notebookId TEXT PRIMARY KEY REFERENCES notebooks(id) ON DELETE CASCADE,
+    userId TEXT REFERENCES users(id) ON DELETE CASCADE,
+    workspaceId TEXT REFERENCES workspaces(id) ON DELETE CASCADE,
+    space TEXT GENERATED ALWAYS AS (COALESCE(workspaceId, userId)) STORED,
+    period TEXT NOT NULL,
+    UNIQUE (space, period)
+  );
+  CREATE TABLE journal_old_folders (
+    notebookId TEXT PRIMARY KEY REFERENCES notebooks(id) ON DELETE CASCADE,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE
+  );
+  CREATE TABLE journal_cleanups (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    notebookIds TEXT NOT NULL
+  );
+`
+
+const moments = `
+  CREATE TABLE moments (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id),
+    workspaceId TEXT REFERENCES workspaces(id),
+    contentText TEXT NOT NULL,
+    mood TEXT NOT NULL,
+    media TEXT NOT NULL,
+    mediaType TEXT NOT NULL,
+    clientKey TEXT,
+    createdAt TEXT NOT NULL,
+    updatedAt TEXT NOT NULL,
+    UNIQUE (userId, clientKey)
+  );
+  CREATE INDEX moments_by_user ON moments(userId, workspaceId, createdAt, id);
+  CREATE INDEX moments_by_workspace ON moments(workspaceId, createdAt, id);
+  ALTER TABLE file_uses ADD COLUMN momentId TEXT REFERENCES moments(id) ON DELETE CASCADE;
+  CREATE UNIQUE INDEX file_uses_by_moment ON file_uses(momentId, attachmentId);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -502,4 +554,6 @@ export const migrations: readonly Migration[] = [
   { name: 'notes for search', up: notesForSearch },
   { name: 'task plans', up: taskPlans },
   { name: 'second factor since', up: secondFactorSince },
+  { name: 'journals', up: journals },
+  { name: 'moments', up: moments },
 ]

@@ -10,11 +10,13 @@ import { accountRoutes } from './routes/accounts'
 import { adminRoutes } from './routes/admin'
 import { aiRoutes } from './routes/ai'
 import { blockRoutes } from './routes/blocks'
+import { diaryRoutes } from './routes/diary'
 import { fileRoutes } from './routes/files'
 import { habitRoutes } from './routes/habits'
+import { journalRoutes } from './routes/journals'
+import { mindMapRoutes } from './routes/mindMaps'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
-import { recordRoutes } from './routes/records'
 import { sharingRoutes } from './routes/sharing'
 import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
@@ -41,7 +43,9 @@ const plain = {
   ...tagRoutes,
   ...taskRoutes,
   ...habitRoutes,
-  ...recordRoutes,
+  ...diaryRoutes,
+  ...journalRoutes,
+  ...mindMapRoutes,
   ...aiRoutes,
   ...fileRoutes,
   ...sharingRoutes,

@@ -1,7 +1,33 @@
 import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
+  fixed: {
+    diary: {
+      postFailed: '发布失败，内容已保留，请稍后重试',
+      draftUnkept: '本设备空间不足，草稿未能保存，请尽快发布',
+      previousPicture: '上一张',
+      nextPicture: '下一张',
+      loadFailed: '加载说说失败',
+      deleteFailed: '删除失败',
+      retry: '重试',
+      previousMonth: '上个月',
+      nextMonth: '下个月',
+      media: '媒体记录',
+      locate: '在时间线中查看',
+    },
+  },
   diary: {
+    markdownBold: '加粗',
+    markdownBulletList: '无序列表',
+    markdownOrderedList: '有序列表',
+    markdownTaskList: '任务列表',
+    markdownQuote: '引用',
+    markdownInlineCode: '行内代码',
+    markdownWrite: '编辑',
+    markdownPreview: '预览',
+    markdownPreviewEmpty: 'Markdown 预览',
+    markdownSampleText: '文本',
+    markdownSampleBlock: '内容',
     title: '说说',
     placeholder: '此刻想说点什么...',
     post: '发布',
@@ -152,59 +178,36 @@ const zhCN = {
     noJournals: '暂无日记',
     createToday: '创建今日日记',
   },
-  fixed: {
-    journal: {
-      category: '日期与日记',
-      now: {
-        label: '现在',
-        description: '插入当前本地日期和时间',
-      },
-      yesterday: {
-        label: '昨天',
-        description: '创建或复用昨日日记并插入链接',
-      },
-      today: {
-        label: '今天',
-        description: '创建或复用今日日记并插入链接',
-      },
-      tomorrow: {
-        label: '明天',
-        description: '创建或复用明日日记并插入链接',
-      },
-      dayAfterTomorrow: {
-        label: '后天',
-        description: '创建或复用后天日记并插入链接',
-      },
-      thisMonday: {
-        label: '本周一',
-        description: '创建或复用本周一的日记并插入链接',
-      },
-      nextMonday: {
-        label: '下周一',
-        description: '创建或复用下周一的日记并插入链接',
-      },
-      pickDate: {
-        label: '选择日期',
-        description: '选择日期并插入对应日记链接',
-      },
-      prompt: {
-        title: '选择日记日期',
-        description: '选择日期后，会在当前空间创建或复用对应日记，并在光标位置插入内部链接。',
-        confirm: '插入链接',
-        invalid: '请选择有效日期',
-      },
-      invalidDate: '日期格式无效',
-      linked: '已链接 {{date}} 日记',
-      createdAndLinked: '已创建并链接 {{date}} 日记',
-      linkedWorkspace: '已链接工作区 {{date}} 日记',
-      createdAndLinkedWorkspace: '已创建并链接工作区 {{date}} 日记',
-      failed: '创建日期日记失败',
-    },
-  },
 }
 
 const en = {
+  fixed: {
+    diary: {
+      postFailed: 'Not posted. Your text is kept here: please try again later.',
+      draftUnkept: 'This device has no room left for the draft. Please post it soon.',
+      previousPicture: 'Previous picture',
+      nextPicture: 'Next picture',
+      loadFailed: 'The moments could not be loaded',
+      deleteFailed: 'The moment could not be deleted',
+      retry: 'Try again',
+      previousMonth: 'Previous month',
+      nextMonth: 'Next month',
+      media: 'Media',
+      locate: 'Show in the timeline',
+    },
+  },
   diary: {
+    markdownBold: 'Bold',
+    markdownBulletList: 'Bullet list',
+    markdownOrderedList: 'Numbered list',
+    markdownTaskList: 'Task list',
+    markdownQuote: 'Quote',
+    markdownInlineCode: 'Inline code',
+    markdownWrite: 'Write',
+    markdownPreview: 'Preview',
+    markdownPreviewEmpty: 'Markdown preview',
+    markdownSampleText: 'text',
+    markdownSampleBlock: 'content',
     title: 'Moments',
     placeholder: "What's on your mind...",
     post: 'Post',
@@ -355,55 +358,6 @@ const en = {
     todayJournal: "Today's Journal",
     noJournals: 'No journals yet',
     createToday: "Create today's journal",
-  },
-  fixed: {
-    journal: {
-      category: 'Dates & journals',
-      now: {
-        label: 'Now',
-        description: 'Insert the current local date and time',
-      },
-      yesterday: {
-        label: 'Yesterday',
-        description: "Link yesterday's journal, creating it if needed",
-      },
-      today: {
-        label: 'Today',
-        description: "Link today's journal, creating it if needed",
-      },
-      tomorrow: {
-        label: 'Tomorrow',
-        description: "Link tomorrow's journal, creating it if needed",
-      },
-      dayAfterTomorrow: {
-        label: 'Day after tomorrow',
-        description: 'Link the journal of the day after tomorrow, creating it if needed',
-      },
-      thisMonday: {
-        label: 'This Monday',
-        description: "Link this Monday's journal, creating it if needed",
-      },
-      nextMonday: {
-        label: 'Next Monday',
-        description: "Link next Monday's journal, creating it if needed",
-      },
-      pickDate: {
-        label: 'Pick a date',
-        description: 'Pick a date and link its journal',
-      },
-      prompt: {
-        title: 'Choose the journal date',
-        description: 'The journal of that date is found or created in the current space, and linked at the caret.',
-        confirm: 'Insert link',
-        invalid: 'Please choose a valid date',
-      },
-      invalidDate: 'Invalid date',
-      linked: 'Linked the journal of {{date}}',
-      createdAndLinked: 'Created and linked the journal of {{date}}',
-      linkedWorkspace: 'Linked the workspace journal of {{date}}',
-      createdAndLinkedWorkspace: 'Created and linked the workspace journal of {{date}}',
-      failed: 'Failed to create the journal',
-    },
   },
 }
 

@@ -116,6 +116,12 @@ export interface SornaEvents {
   'sorna:sidebar-search-pending': { pending: boolean }
   'sorna:sidebar-search-sync': { value: string }
 
+  // Daily records
+  /** The composer takes the text in. */
+  'sorna:diary-use-report': { content: string }
+  /** That text area is about to receive text, and leaves its preview. */
+  'sorna:diary-force-write': { textarea: HTMLTextAreaElement }
+
   // Tasks
   /** The quick-capture dialog opens with what is given. */
   'sorna:open-task-capture': {

@@ -9,6 +9,9 @@ import {
 } from './queue/items'
 import { getAllNotesAsWritten, getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reads'
 import { getOfflineScope } from './scope'
+
+export { getOfflineScope }
+
 import { getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'

@@ -1,6 +1,6 @@
-/** Opens the file chooser; null when it is closed without a choice. */
-export async function pickFile(accept = ''): Promise<File | null> {
-  return (await choose(accept, false))[0] ?? null
+/** Opens the file chooser, or a phone's camera; null when it is closed without a choice. */
+export async function pickFile(accept = '', capture?: 'environment'): Promise<File | null> {
+  return (await choose(accept, false, capture))[0] ?? null
 }
 
 /** Several at once; none when it is closed without a choice. */
@@ -8,9 +8,9 @@ export function pickFiles(accept = ''): Promise<File[]> {
   return choose(accept, true)
 }
 
-function choose(accept: string, multiple: boolean): Promise<File[]> {
+function choose(accept: string, multiple: boolean, capture = ''): Promise<File[]> {
   return new Promise((resolve) => {
-    const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple })
+    const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple, capture })
     input.onchange = () => resolve([...(input.files ?? [])])
     input.oncancel = () => resolve([])
     input.click()

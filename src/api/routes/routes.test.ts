@@ -4,9 +4,11 @@ import { setCurrentWorkspace } from '../session'
 import { accountRoutes } from './accounts'
 import { adminRoutes } from './admin'
 import { aiRoutes } from './ai'
+import { diaryRoutes } from './diary'
 import { fileRoutes } from './files'
 import { habitRoutes } from './habits'
-import { recordRoutes } from './records'
+import { journalRoutes } from './journals'
+import { mindMapRoutes } from './mindMaps'
 import { sharingRoutes } from './sharing'
 import { taskRoutes } from './tasks'
 import { packageFilename, transferRoutes } from './transfer'
@@ -41,8 +43,8 @@ it.each<[string, string, () => Promise<unknown>]>([
   ],
   ['personal', '/habits/checkins', () => habitRoutes.getHabitCheckinLog({ includeArchived: true })],
   ['personal', '/habits/checkins?includeArchived=0', () => habitRoutes.getHabitCheckinLog({ includeArchived: false })],
-  ['personal', '/diary/timeline', () => recordRoutes.getDiaryTimeline(null, undefined, { mediaType: 'all' })],
-  ['personal', '/mindmap-folders?workspaceId=personal', () => recordRoutes.getMindMapFolders()],
+  ['personal', '/diary/timeline', () => diaryRoutes.getDiaryTimeline(null, undefined, { mediaType: 'all' })],
+  ['personal', '/mindmap-folders?workspaceId=personal', () => mindMapRoutes.getMindMapFolders()],
   ['personal', '/ai/chat-history?limit=100', () => aiRoutes.getAiChatHistory()],
   [
     'personal',
@@ -129,10 +131,10 @@ it('tells the knowledge tree about journals, except those that only others write
   const listen = (event: Event) => heard((event as CustomEvent).detail)
   window.addEventListener('sorna:knowledge-tree-changed', listen)
   answer({ id: 'n', existed: false, canWrite: false })
-  await recordRoutes.journals.getOrCreateWorkspace('w', '2024-05-06')
-  await recordRoutes.journals.getOrCreateToday('2024-05-06')
+  await journalRoutes.journals.getOrCreateWorkspace('w', '2024-05-06')
+  await journalRoutes.journals.getOrCreateToday('2024-05-06')
   answer({ id: 'n', existed: true, canWrite: true })
-  await recordRoutes.journals.getOrCreateWorkspace('w', '2024-05-06')
+  await journalRoutes.journals.getOrCreateWorkspace('w', '2024-05-06')
   window.removeEventListener('sorna:knowledge-tree-changed', listen)
   expect(heard.mock.calls).toEqual([
     [{ reason: 'journal-created' }],

@@ -39,6 +39,9 @@ export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: NoteEd
 /** The views that fill the main area: `tasks: onFirstUse(async () => (await import('…')).TaskCenterPage)`. */
 export const pages: Partial<Record<PageViewMode, ComponentType>> = {
   tasks: onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost),
+  diary: onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
+    WayOut: MobileViewHeader,
+  }),
 }
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */

@@ -1,6 +1,8 @@
 import type { ChainedCommands } from '@tiptap/core'
 import {
   Bold,
+  CalendarDays,
+  Clock,
   Code,
   Film,
   Heading1,
@@ -27,8 +29,10 @@ import {
   Workflow,
 } from 'lucide-react'
 import type { DescribedIn, TextKey } from '@/i18n'
+import { JOURNAL_SLASH_ITEMS, journalItemTexts } from '@/notes/journals/slashItems'
 import { insertDivider, insertEmptyMathBlock, insertMermaidDecision, insertTableOfSize } from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
+import { runJournalItem } from '../commands/insertJournalLink'
 import { insertImageFromFile, insertVideoLink } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
@@ -107,7 +111,16 @@ const entries: Record<Category, readonly Entry[]> = {
 
 /** The whole menu in the interface language. */
 export function buildSlashCommandItems(translate: (key: TextKey) => string): SlashCommandItem[] {
-  return (Object.keys(entries) as Category[]).flatMap((category) =>
+  const journals = JOURNAL_SLASH_ITEMS.map(
+    (item): SlashCommandItem => ({
+      ...journalItemTexts(item),
+      id: item.id,
+      icon: item.kind === 'timestamp' ? Clock : CalendarDays,
+      keywords: item.keywords,
+      action: (session) => void runJournalItem(session, item),
+    }),
+  )
+  const editing = (Object.keys(entries) as Category[]).flatMap((category) =>
     entries[category].map(([id, icon, keywords, action]) => ({
       id,
       icon,
@@ -118,6 +131,7 @@ export function buildSlashCommandItems(translate: (key: TextKey) => string): Sla
       category: translate(`slash.${category}`),
     })),
   )
+  return [...journals, ...editing]
 }
 
 export function filterSlashItems(items: readonly SlashCommandItem[], query: string): readonly SlashCommandItem[] {

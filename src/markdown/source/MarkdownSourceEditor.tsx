@@ -13,6 +13,7 @@ import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { TitleField } from '@/ui/TitleField'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { focusLater } from '../commands/formatting'
+import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
 import { buildMarkdownSlashItems } from '../commands/slashItems'
 import { inactiveSlashQuery, slashQueryPlugin } from '../commands/slashQuery'
@@ -110,8 +111,11 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     latestInsertFile.current = insertFile
   })
   const slashItems = useMemo(
-    () => buildMarkdownSlashItems(t, { onImageUpload: () => void latestInsertFile.current('image') }),
-    [t],
+    () => [
+      ...buildMarkdownSlashItems(t, { onImageUpload: () => void latestInsertFile.current('image') }),
+      ...buildMarkdownJournalSlashItems(places),
+    ],
+    [t, places],
   )
 
   const tickTask = async (index: number, checked: boolean) => {

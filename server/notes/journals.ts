@@ -1,0 +1,207 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { isDateKey } from '@/lib/dateKeys'
+import type { Space } from '../access'
+import type { SignedInUser } from '../auth'
+import type { Database } from '../db'
+import { invalid, notFound, Refusal } from '../refusal'
+import { findNotebook, insertNotebook } from './folders'
+import type { Library } from './library'
+import { findNote, insertNote, type StoredNote } from './notes'
+import { notebookKey, noteKey, placeNode } from './tree'
+
+const names = {
+  zh: {
+    personal: '个人日记',
+    workspace: '工作区日记',
+    year: (year: string) => `${year}年`,
+    month: (year: string, month: string) => `${year}年${month}月`,
+  },
+  en: {
+    personal: 'Personal journal',
+    workspace: 'Workspace journal',
+    year: (year: string) => year,
+    month: (year: string, month: string) => `${year}-${month}`,
+  },
+}
+
+export type JournalLanguage = keyof typeof names
+
+export const requireDay = (day: unknown): string => {
+  if (typeof day === 'string' && isDateKey(day)) return day
+  throw invalid('A day is written as YYYY-MM-DD.', '日期的格式应为 YYYY-MM-DD')
+}
+
+const spaceKey = ({ workspaceId, userId }: Space) => workspaceId ?? userId
+/** A journal belongs to its space; the account counts for personal ones only. */
+const owner = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
+
+/** In the recycle bin, or in another space, a note is no longer the day's journal. */
+export function findJournal(db: Database, space: Space, day: string): StoredNote | undefined {
+  const id = db.prepare('SELECT noteId FROM journals WHERE space = ? AND day = ?').pluck().get(spaceKey(space), day)
+  const note = id ? findNote(db, id as string) : undefined
+  return note && !note.isTrashed && spaceKey(note) === spaceKey(space) ? note : undefined
+}
+
+/** The folder of a year or a month, or of the whole archive: "", "2026", "2026-12". It is known by its id. */
+function folderFor(db: Database, space: Space, period: string, language: JournalLanguage): string {
+  const known = db
+    .prepare('SELECT notebookId FROM journal_folders WHERE space = ? AND period = ?')
+    .pluck()
+    .get(spaceKey(space), period) as string | undefined
+  const folder = known && findNotebook(db, known)
+  if (folder && !folder.isDeleted && spaceKey(folder) === spaceKey(space)) return folder.id
+  const [year = '', month] = period.split('-')
+  const said = names[language]
+  const name = month
+    ? said.month(year, month)
+    : period
+      ? said.year(year)
+      : said[space.workspaceId ? 'workspace' : 'personal']
+  const parent = period ? notebookKey(folderFor(db, space, month ? year : '', language)) : null
+  const id = insertNotebook(db, space, { name, icon: period ? '' : '📔', parent })
+  db.prepare('DELETE FROM journal_folders WHERE space = ? AND period = ?').run(spaceKey(space), period)
+  db.prepare('INSERT INTO journal_folders (notebookId, userId, workspaceId, period) VALUES (?, ?, ?, ?)').run(
+    id,
+    owner(space).userId,
+    space.workspaceId,
+    period,
+  )
+  return id
+}
+
+export function createJournal(
+  library: Library,
+  user: SignedInUser,
+  space: Space,
+  day: string,
+  language: JournalLanguage,
+): StoredNote {
+  const { db } = library
+  const parent = notebookKey(folderFor(db, space, day.slice(0, 7), language))
+  const { userId, workspaceId } = space
+  const note = insertNote(library, user, { title: day, userId, workspaceId, parent })
+  db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceKey(space), day)
+  db.prepare('INSERT INTO journals (noteId, userId, workspaceId, day) VALUES (?, ?, ?, ?)').run(
+    note.id,
+    owner(space).userId,
+    workspaceId,
+    day,
+  )
+  return note
+}
+
+interface ListedJournal {
+  id: string
+  title: string
+  localDate: string
+  updatedAt: string
+}
+
+export function listJournals(db: Database, user: SignedInUser): ListedJournal[] {
+  return db
+    .prepare(
+      `SELECT notes.id, notes.title, journals.day AS localDate, notes.updatedAt FROM journals
+       JOIN notes ON notes.id = noteId AND notes.isTrashed = 0 AND notes.workspaceId IS NULL AND notes.userId = ?
+       WHERE journals.space = ? ORDER BY day DESC`,
+    )
+    .all(user.id, user.id) as ListedJournal[]
+}
+
+/** Personal journals go to the folder of their month. The folders that they leave are remembered. */
+export function organizeJournals(db: Database, user: SignedInUser, language: JournalLanguage) {
+  const space = { userId: user.id, workspaceId: null }
+  const countFolders = db.prepare('SELECT COUNT(*) FROM notebooks WHERE userId = ?').pluck()
+  const before = countFolders.get(user.id) as number
+  let moved = 0
+  const journals = listJournals(db, user)
+  for (const { id, localDate } of journals) {
+    const note = findNote(db, id) as StoredNote
+    const folder = notebookKey(folderFor(db, space, localDate.slice(0, 7), language))
+    if (note.treeParent === folder) continue
+    if (note.notebookId && notebookKey(note.notebookId) === note.treeParent) {
+      db.prepare('INSERT OR IGNORE INTO journal_old_folders (notebookId, userId) VALUES (?, ?)').run(
+        note.notebookId,
+        user.id,
+      )
+    }
+    placeNode(db, noteKey(id), folder)
+    moved += 1
+  }
+  const foldersCreated = (countFolders.get(user.id) as number) - before
+  return {
+    moved,
+    foldersCreated,
+    organized: journals.length - moved,
+    skippedInvalidDate: 0,
+    skippedWorkspaceJournal: 0,
+  }
+}
+
+/**
+ * Folders that journals have left, and the archive's own: the empty ones may go. Whatever holds anything, also in the
+ * recycle bin, is shared or closed by a password, stays.
+ */
+export function previewCleanup(db: Database, user: SignedInUser) {
+  const known = db
+    .prepare(
+      `SELECT id, name, treeParent,
+         EXISTS (SELECT 1 FROM notes WHERE notes.treeParent = 'notebook:' || notebooks.id
+           OR notes.notebookId = notebooks.id) AS hasNotes,
+         EXISTS (SELECT 1 FROM notebooks AS below WHERE below.treeParent = 'notebook:' || notebooks.id) AS hasFolders,
+         EXISTS (SELECT 1 FROM node_grants WHERE node = 'notebook:' || notebooks.id) OR passwordHash IS NOT NULL
+           AS isClosed
+       FROM notebooks WHERE userId = ? AND workspaceId IS NULL AND isDeleted = 0 AND id IN (
+         SELECT notebookId FROM journal_old_folders WHERE userId = ?
+         UNION SELECT notebookId FROM journal_folders WHERE space = ?) ORDER BY id`,
+    )
+    .all(user.id, user.id, user.id) as {
+    id: string
+    name: string
+    hasNotes: number
+    hasFolders: number
+    isClosed: number
+  }[]
+  const isOfArchive = db.prepare('SELECT 1 FROM journal_folders WHERE notebookId = ?')
+  const isFree = ({ hasNotes, hasFolders, isClosed }: (typeof known)[number]) => !hasNotes && !hasFolders && !isClosed
+  const candidates = known.filter(isFree).map(({ id, name }) => ({ id, name }))
+  const blocked = known.filter((folder) => !isFree(folder) && !isOfArchive.get(folder.id))
+  return {
+    candidateCount: candidates.length,
+    blockedCount: blocked.length,
+    candidates,
+    previewToken: createHash('sha256')
+      .update(candidates.map(({ id }) => id).join(' '))
+      .digest('hex'),
+  }
+}
+
+export function cleanUp(db: Database, user: SignedInUser, previewToken: string, ids: readonly string[]) {
+  const preview = previewCleanup(db, user)
+  const allowed = new Set(preview.candidates.map(({ id }) => id))
+  if (preview.previewToken !== previewToken || !ids.every((id) => allowed.has(id))) {
+    throw new Refusal(409, 'STALE_PREVIEW', { en: 'The folders have changed meanwhile.', zh: '目录状态已经变化' })
+  }
+  for (const id of ids) db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(id)
+  const cleanupId = randomUUID()
+  db.prepare('INSERT INTO journal_cleanups (id, userId, notebookIds) VALUES (?, ?, ?)').run(
+    cleanupId,
+    user.id,
+    JSON.stringify(ids),
+  )
+  return { cleaned: ids.length, cleanupId }
+}
+
+export function undoCleanup(db: Database, user: SignedInUser, cleanupId: string) {
+  const stored = db
+    .prepare('SELECT notebookIds FROM journal_cleanups WHERE id = ? AND userId = ?')
+    .pluck()
+    .get(cleanupId, user.id) as string | undefined
+  if (!stored) throw notFound()
+  const folders = (JSON.parse(stored) as string[]).flatMap((id) => findNotebook(db, id) ?? [])
+  if (folders.length === 0) {
+    throw new Refusal(410, 'GONE', { en: 'These folders were deleted for good.', zh: '这些目录已被永久删除，无法恢复' })
+  }
+  const deleted = folders.filter(({ isDeleted }) => isDeleted)
+  for (const { id } of deleted) db.prepare('UPDATE notebooks SET isDeleted = 0 WHERE id = ?').run(id)
+  return { restored: deleted.length, alreadyActive: folders.length - deleted.length }
+}

@@ -1,0 +1,297 @@
+import { randomUUID } from 'node:crypto'
+import { open } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { DiaryPost, DiaryStats, DiaryTimeline, MomentMedia } from '@/api/routes/diary'
+import { type Asker, permissionOf, type Space, type Thing } from '../access'
+import { createAttachments, type Signature } from '../attachments'
+import { localDay, startOfDay, timeZoneOf } from '../clientTime'
+import { type Input, inputOf, listOf, textOf } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { forbidden, invalid, notFound, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+import { timeOf } from '../tasks/tasks'
+
+type InSpace = { workspaceId?: string }
+type One = { Params: { id: string } }
+type Filters = InSpace & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
+
+interface StoredMoment extends Space {
+  id: string
+  contentText: string
+  mood: string
+  media: string
+  createdAt: string
+  creatorName: string | null
+}
+
+const columns = `moments.id, moments.userId, moments.workspaceId, contentText, mood, media, moments.createdAt,
+  (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
+     WHERE users.id = moments.userId AND moments.workspaceId IS NOT NULL) AS creatorName`
+const mostPictures = 9
+const largest = { image: 10 * 2 ** 20, video: 100 * 2 ** 20 }
+const pageSize = 20
+const moods = 'happy excited peaceful thinking tired sad angry sick love cool laugh shock'.split(' ')
+
+/** Short dated posts with pictures or a video. */
+export const diaryRoutes: RouteFamily = (app, services) => {
+  const { db, auth, files, transaction, access: everywhere } = services
+  const access = everywhere.of('diaries')
+  const attachments = createAttachments(services)
+  const findMoment = db.prepare(`SELECT ${columns} FROM moments WHERE id = ?`)
+  const findFile = db.prepare('SELECT userId, mimeType FROM attachments WHERE id = ?')
+
+  function moment(user: Asker, id: string, right: 'read' | 'write' | 'maintain'): StoredMoment {
+    const row = findMoment.get(id) as StoredMoment | undefined
+    access.require(user, right, row && { ...row, node: null })
+    return row as StoredMoment
+  }
+
+  function shown({ id, contentText, mood, media: stored, createdAt, creatorName }: StoredMoment): DiaryPost {
+    const media = JSON.parse(stored) as MomentMedia[]
+    const images = media.filter(({ type }) => type === 'image').map((item) => item.id)
+    return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName }) }
+  }
+
+  const withAddresses = <T extends object>(answer: T, posts: readonly DiaryPost[]) => ({
+    ...answer,
+    accessUrls: attachments.signedAddresses(posts.flatMap(({ media }) => media.map(({ id }) => id))),
+  })
+
+  function chosen(user: Asker, space: Thing, query: Filters, zone: string) {
+    const { where, values } = everywhere.listed(user, space, 'read', { table: 'moments' })
+    const conditions = [where]
+    const bound: unknown[] = [...values]
+    const add = (condition: string, ...more: unknown[]) => {
+      conditions.push(condition)
+      bound.push(...more)
+    }
+    if (query.from) add('createdAt >= ?', instantFor(query.from, zone))
+    if (query.to) add(isDay(query.to) ? 'createdAt < ?' : 'createdAt <= ?', instantFor(query.to, zone))
+    if (query.mediaType && query.mediaType !== 'all') add('mediaType = ?', query.mediaType)
+    if (query.mood) add('mood = ?', query.mood)
+    // Plain text: "%" finds a percent sign.
+    if (query.q?.trim()) add('instr(lower(contentText), lower(?)) > 0', query.q.trim())
+    return { where: conditions.join(' AND '), values: bound }
+  }
+
+  app.get<{ Querystring: Filters & { cursor?: string; limit?: string } }>(
+    '/diary/timeline',
+    (request): DiaryTimeline => {
+      const user = auth.requireUser(request)
+      const space = access.openSpace(user, request.query.workspaceId)
+      const { where, values } = chosen(user, space, request.query, timeZoneOf(request))
+      const [time = '', id = ''] = request.query.cursor?.split('|') ?? []
+      const limit = Math.min(200, Math.max(1, Math.trunc(Number(request.query.limit)) || pageSize))
+      const rows = db
+        .prepare(
+          `SELECT ${columns} FROM moments WHERE ${where} ${time ? 'AND (moments.createdAt, moments.id) < (?, ?)' : ''}
+           ORDER BY moments.createdAt DESC, moments.id DESC LIMIT ?`,
+        )
+        .all(...values, ...(time ? [time, id] : []), limit + 1) as StoredMoment[]
+      const items = rows.slice(0, limit).map(shown)
+      const hasMore = rows.length > limit
+      const last = items.at(-1)
+      const right = access.heldOn(user, space)?.right
+      return withAddresses(
+        {
+          items,
+          hasMore,
+          nextCursor: hasMore && last ? `${last.createdAt}|${last.id}` : null,
+          ...(space.workspaceId && right && { permission: permissionOf(right) }),
+        },
+        items,
+      )
+    },
+  )
+
+  app.get<{ Querystring: Filters }>('/diary/stats', (request): DiaryStats => {
+    const user = auth.requireUser(request)
+    const zone = timeZoneOf(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    const { where, values } = chosen(user, space, request.query, zone)
+    const today = serverTimestamp(new Date(startOfDay(localDay(zone), zone)))
+    return db
+      .prepare(`SELECT COUNT(*) AS total, COALESCE(SUM(createdAt >= ?), 0) AS todayCount FROM moments WHERE ${where}`)
+      .get(today, ...values) as DiaryStats
+  })
+
+  /** A moment takes only files that its sender has uploaded, or that it shows already. */
+  function readMedia(user: Asker, input: Input, before: readonly MomentMedia[] = []): MomentMedia[] {
+    const listed = Array.isArray(input.media) && input.media.length > 0 ? listOf(input, 'media') : undefined
+    const ids = listed?.map((item) => textOf(item, 'id') ?? '') ?? (Array.isArray(input.images) ? input.images : [])
+    const media = [...new Set(ids.map(String))].map((id): MomentMedia => {
+      const known = before.find((item) => item.id === id)
+      const file = findFile.get(id) as { userId: string; mimeType: string } | undefined
+      if (!file || (!known && file.userId !== user.id)) throw notFound()
+      return { id, type: file.mimeType.startsWith('video/') ? 'video' : 'image', mimeType: file.mimeType }
+    })
+    const videos = media.filter(({ type }) => type === 'video').length
+    if (videos > 1 || (videos === 1 && media.length > 1) || media.length > mostPictures) {
+      throw invalid('A moment takes nine pictures or one video.', '一条说说最多包含 9 张图片或 1 个视频')
+    }
+    return media
+  }
+
+  function readMoment(user: Asker, input: Input, before?: StoredMoment) {
+    const known = before ? (JSON.parse(before.media) as MomentMedia[]) : []
+    const media = 'media' in input || 'images' in input ? readMedia(user, input, known) : known
+    const contentText = (textOf(input, 'contentText') ?? before?.contentText ?? '').trim()
+    const mood = textOf(input, 'mood') ?? before?.mood ?? ''
+    if (!contentText && media.length === 0) throw invalid('This moment is empty.', '内容不能为空')
+    if (contentText.length > 100_000)
+      throw new Refusal(413, 'TOO_LARGE', { en: 'This text is too long.', zh: '内容过长' })
+    if (mood && !moods.includes(mood)) throw invalid('This mood is unknown.', '未知的心情')
+    return {
+      contentText,
+      mood,
+      media: JSON.stringify(media),
+      mediaType: media[0]?.type ?? 'text',
+      createdAt: timeOf(input, 'createdAt') ?? before?.createdAt ?? serverTimestamp(),
+      updatedAt: serverTimestamp(),
+    }
+  }
+
+  function keepFiles(momentId: string, media: string) {
+    const ids = (JSON.parse(media) as MomentMedia[]).map(({ id }) => id)
+    db.prepare('DELETE FROM file_uses WHERE momentId = ? AND attachmentId NOT IN (SELECT value FROM json_each(?))').run(
+      momentId,
+      JSON.stringify(ids),
+    )
+    for (const id of ids) {
+      db.prepare('INSERT OR IGNORE INTO file_uses (momentId, attachmentId) VALUES (?, ?)').run(momentId, id)
+    }
+  }
+
+  const answer = (id: string) => {
+    const post = shown(findMoment.get(id) as StoredMoment)
+    return withAddresses(post, [post])
+  }
+
+  app.post<{ Querystring: InSpace }>('/diary', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = access.openSpace(user, request.query.workspaceId, 'write')
+    const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
+    const id = transaction(() => {
+      const known = clientKey
+        ? db.prepare('SELECT id FROM moments WHERE userId = ? AND clientKey = ?').pluck().get(user.id, clientKey)
+        : undefined
+      if (known) return known as string
+      const fields = { id: randomUUID(), userId: user.id, workspaceId: space.workspaceId, clientKey }
+      const row = { ...fields, ...readMoment(user, input) }
+      const names = Object.keys(row)
+      db.prepare(
+        `INSERT INTO moments (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`,
+      ).run(row)
+      keepFiles(row.id, row.media)
+      return row.id
+    })
+    return answer(id)
+  })
+
+  /** Files go with the last thing that shows them. */
+  async function dropFiles(ids: readonly string[]) {
+    for (const id of ids) {
+      const isGone = transaction(() => {
+        if (db.prepare('SELECT 1 FROM file_uses WHERE attachmentId = ?').get(id)) return false
+        return db.prepare('DELETE FROM attachments WHERE id = ? AND noteId IS NULL').run(id).changes > 0
+      })
+      if (isGone) await files.remove(id)
+    }
+  }
+  const mediaIds = ({ media }: Pick<StoredMoment, 'media'>) => (JSON.parse(media) as MomentMedia[]).map(({ id }) => id)
+
+  app.put<One>('/diary/:id', async (request) => {
+    const user = auth.requireUser(request)
+    const stored = transaction(() => {
+      const before = moment(user, request.params.id, 'write')
+      const row = readMoment(user, inputOf(request.body), before)
+      db.prepare(
+        `UPDATE moments SET ${Object.keys(row)
+          .map((name) => `${name} = @${name}`)
+          .join(', ')} WHERE id = @id`,
+      ).run({ ...row, id: before.id })
+      keepFiles(before.id, row.media)
+      return before
+    })
+    await dropFiles(mediaIds(stored))
+    return answer(stored.id)
+  })
+
+  app.delete<One>('/diary/:id', async (request) => {
+    const stored = moment(auth.requireUser(request), request.params.id, 'maintain')
+    db.prepare('DELETE FROM moments WHERE id = ?').run(stored.id)
+    await dropFiles(mediaIds(stored))
+    return { success: true }
+  })
+
+  app.post<{ Querystring: InSpace }>('/diary/attachments', async (request) => {
+    const user = auth.requireUser(request)
+    const file = await attachments.receive(request, user, () => {
+      access.openSpace(user, request.query.workspaceId, 'write')
+      return { noteId: null }
+    })
+    const mimeType = await mediaType(join(files.folder, files.place(file.id)))
+    const type = mimeType?.startsWith('video/') ? 'video' : 'image'
+    if (!mimeType || file.size > largest[type]) {
+      db.prepare('DELETE FROM attachments WHERE id = ?').run(file.id)
+      await files.remove(file.id)
+      if (!mimeType) throw invalid('This file type is not supported.', '不支持该文件类型')
+      throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+    }
+    db.prepare('UPDATE attachments SET mimeType = ? WHERE id = ?').run(mimeType, file.id)
+    return { id: file.id, type, mimeType, accessUrls: file.accessUrls }
+  })
+
+  app.get<{ Querystring: { ids?: string } }>('/diary/attachments/access/urls', (request) => {
+    const user = auth.requireUser(request)
+    const ids = (request.query.ids ?? '').split(',').slice(0, 200)
+    return { urls: attachments.signedAddresses(ids.filter((id) => everywhere.mayReadFile(user, id))) }
+  })
+
+  app.get<One & { Querystring: Signature }>('/diary/attachments/:id', { config: { open: true } }, (request, reply) => {
+    const id = request.params.id.toLowerCase()
+    if (!attachments.isSigned(id, request.query)) {
+      const user = auth.findRequestUser(request)
+      if (!user || !everywhere.mayReadFile(user, id)) throw forbidden()
+    }
+    return attachments.send(reply, id)
+  })
+
+  /** Another window may still hold the draft that a posted file came from. */
+  app.delete<One>('/diary/attachments/:id', async (request) => {
+    const user = auth.requireUser(request)
+    const { id } = request.params
+    const file = findFile.get(id) as { userId: string } | undefined
+    if (!file || file.userId !== user.id) throw notFound()
+    if (db.prepare('SELECT 1 FROM file_uses WHERE attachmentId = ?').get(id)) {
+      throw new Refusal(409, 'ATTACHMENT_IN_USE', { en: 'This file is in use.', zh: '文件正在使用中' })
+    }
+    await dropFiles([id])
+    return { success: true }
+  })
+}
+
+const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
+
+/** A day of the device's, or a time as the server writes it. */
+function instantFor(text: string, zone: string): string {
+  return isDay(text) ? serverTimestamp(new Date(startOfDay(text, zone))) : text
+}
+
+/** By the first bytes: names and declared types may say anything. */
+async function mediaType(path: string): Promise<string | undefined> {
+  const file = await open(path)
+  const head = Buffer.alloc(64)
+  await file.read(head, 0, 64, 0)
+  await file.close()
+  const text = head.toString('latin1')
+  if (text.startsWith('\x89PNG')) return 'image/png'
+  if (text.startsWith('\xff\xd8\xff')) return 'image/jpeg'
+  if (text.startsWith('GIF8')) return 'image/gif'
+  if (text.startsWith('RIFF') && text.slice(8, 12) === 'WEBP') return 'image/webp'
+  if (text.startsWith('BM')) return 'image/bmp'
+  if (text.startsWith('\x1a\x45\xdf\xa3')) return 'video/webm'
+  if (text.slice(4, 8) === 'ftyp') return text.slice(8, 10) === 'qt' ? 'video/quicktime' : 'video/mp4'
+  return undefined
+}

@@ -1,0 +1,109 @@
+import type { FastifyRequest } from 'fastify'
+import type { JournalAnswer, JournalArchiveMonth, JournalCheck } from '@/api/routes/journals'
+import type { SignedInUser } from '../auth'
+import { localDay, timeZoneOf } from '../clientTime'
+import { inputOf, textOf } from '../input'
+import {
+  cleanUp,
+  createJournal,
+  findJournal,
+  type JournalLanguage,
+  listJournals,
+  organizeJournals,
+  previewCleanup,
+  requireDay,
+  undoCleanup,
+} from '../notes/journals'
+import { createLibrary } from '../notes/library'
+import { invalid, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type OneWorkspace = { Params: { id: string }; Querystring: { date?: string } }
+
+const languageOf = (request: FastifyRequest): JournalLanguage => (speaksChinese(request) ? 'zh' : 'en')
+
+/** One note for each day: everybody's own, and the team's. */
+export const journalRoutes: RouteFamily = (app, services) => {
+  const { db, auth, transaction, realtime } = services
+  const library = createLibrary(services)
+  const { access } = library
+
+  function resolve(request: FastifyRequest, user: SignedInUser, workspaceId: string | null): JournalAnswer {
+    const { localDate } = inputOf(request.body)
+    const space = access.openSpace(user, workspaceId)
+    const { note, existed } = transaction(() => {
+      const known = findJournal(db, space, String(localDate))
+      if (known) return { note: access.require(user, 'read', known), existed: true }
+      access.openSpace(user, workspaceId, 'write')
+      return { note: createJournal(library, user, space, requireDay(localDate), languageOf(request)), existed: false }
+    })
+    if (!existed) realtime.publishNotesImported(space, 'journal-created')
+    const { id, title } = note
+    return { id, title, existed, canWrite: access.may(user, 'write', note), workspaceId }
+  }
+
+  function check(request: FastifyRequest, workspaceId: string | null, date: string | undefined): JournalCheck {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, workspaceId)
+    const day = requireDay(date || localDay(timeZoneOf(request)))
+    const note = findJournal(db, space, day)
+    const exists = note !== undefined && access.may(user, 'read', note)
+    return {
+      exists,
+      noteId: exists ? note.id : null,
+      canWrite: access.may(user, 'write', exists ? note : space),
+    }
+  }
+
+  app.post('/journals/today', (request) => resolve(request, auth.requireUser(request), null))
+  app.post<OneWorkspace>('/journals/workspace/:id/resolve', (request) =>
+    resolve(request, auth.requireUser(request), request.params.id),
+  )
+  app.get<{ Querystring: { date?: string } }>('/journals/check', (request) => check(request, null, request.query.date))
+  app.get<OneWorkspace>('/journals/workspace/:id/check', (request) =>
+    check(request, request.params.id, request.query.date),
+  )
+
+  app.get<{ Querystring: { cursor?: string; limit?: string } }>('/journals/list', (request) => {
+    const { cursor, limit } = request.query
+    const later = listJournals(db, auth.requireUser(request)).filter(({ localDate }) => !cursor || localDate < cursor)
+    const items = later.slice(0, Math.min(200, Math.max(1, Math.trunc(Number(limit)) || 50)))
+    const hasMore = items.length < later.length
+    return { items, hasMore, nextCursor: hasMore ? (items.at(-1)?.localDate ?? null) : null }
+  })
+
+  app.get('/journals/archive', (request) => {
+    const months = new Map<string, JournalArchiveMonth>()
+    for (const journal of listJournals(db, auth.requireUser(request))) {
+      const key = journal.localDate.slice(0, 7)
+      const [year = 0, month = 0] = key.split('-').map(Number)
+      const listed = months.get(key) ?? { year, month, journals: [] }
+      listed.journals.push(journal)
+      months.set(key, listed)
+    }
+    return { archive: [...months.values()] }
+  })
+
+  app.post('/journals/organize', (request) => {
+    const user = auth.requireUser(request)
+    return transaction(() => organizeJournals(db, user, languageOf(request)))
+  })
+
+  app.get('/journals/cleanup-preview', (request) => previewCleanup(db, auth.requireUser(request)))
+
+  app.post('/journals/cleanup', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const ids = input.candidateIds
+    if (!Array.isArray(ids) || !ids.every((id) => typeof id === 'string')) {
+      throw invalid('The folders are missing.', '缺少目录')
+    }
+    return transaction(() => cleanUp(db, user, textOf(input, 'previewToken') ?? '', ids))
+  })
+
+  app.post('/journals/cleanup/restore', (request) => {
+    const user = auth.requireUser(request)
+    const cleanupId = textOf(inputOf(request.body), 'cleanupId') ?? ''
+    return transaction(() => undoCleanup(db, user, cleanupId))
+  })
+}

@@ -1,0 +1,90 @@
+import { announce } from '@/lib/events'
+import { getJson, route, sendJson, withQuery } from '../routeHelpers'
+
+/** The journal note of a day, as the server answers. */
+export interface JournalAnswer {
+  id: string
+  title: string
+  /** The note was there before. */
+  existed: boolean
+  canWrite?: boolean
+  workspaceId?: string | null
+}
+
+export interface JournalCheck {
+  exists: boolean
+  noteId: string | null
+  canWrite?: boolean
+  role?: string
+}
+
+export interface OrganizedArchive {
+  moved: number
+  foldersCreated: number
+  organized: number
+  skippedInvalidDate: number
+  skippedWorkspaceJournal: number
+}
+
+export interface ArchiveCleanupPreview {
+  candidateCount: number
+  blockedCount: number
+  candidates: { id: string; name: string }[]
+  previewToken: string
+}
+
+export interface JournalListItem {
+  id: string
+  title: string
+  localDate?: string
+  updatedAt?: string
+}
+
+export interface JournalArchiveMonth {
+  year: number
+  month: number
+  journals: JournalListItem[]
+}
+
+/** The knowledge tree shows journals too and reloads on this. */
+function announceJournal(reason: string, workspaceId?: string): void {
+  if (typeof window === 'undefined') return
+  announce('sorna:knowledge-tree-changed', { reason, ...(workspaceId && { workspaceId }) })
+}
+
+export const journalRoutes = {
+  journals: {
+    getOrCreateToday: async (localDate: string) => {
+      const journal = await sendJson<JournalAnswer>('POST', '/journals/today', { localDate })
+      announceJournal(journal.existed === true ? 'journal-archive-repaired' : 'journal-created')
+      return journal
+    },
+    checkToday: (date?: string) => getJson<JournalCheck>(withQuery('/journals/check', { date })),
+    getOrCreateWorkspace: async (workspaceId: string, localDate: string) => {
+      const path = route`/journals/workspace/${workspaceId}/resolve`
+      const journal = await sendJson<JournalAnswer>('POST', path, { localDate })
+      if (journal.canWrite === true) {
+        announceJournal(
+          journal.existed === true ? 'workspace-journal-repaired' : 'workspace-journal-created',
+          workspaceId,
+        )
+      }
+      return journal
+    },
+    checkWorkspace: (workspaceId: string, date?: string) =>
+      getJson<JournalCheck>(withQuery(route`/journals/workspace/${workspaceId}/check`, { date })),
+    /** Sorts the journals into folders by year and month. */
+    organizeArchive: () => sendJson<OrganizedArchive>('POST', '/journals/organize'),
+    /** The empty folders that a clean-up would remove. */
+    previewArchiveCleanup: () => getJson<ArchiveCleanupPreview>('/journals/cleanup-preview'),
+    cleanupArchive: (request: { previewToken: string; candidateIds: string[] }) =>
+      sendJson<{ cleaned: number; cleanupId: string }>('POST', '/journals/cleanup', request),
+    restoreArchiveCleanup: (cleanupId: string) =>
+      sendJson<{ restored: number; alreadyActive: number }>('POST', '/journals/cleanup/restore', { cleanupId }),
+    list: (cursor?: string | null, limit?: number) =>
+      getJson<{ items: JournalListItem[]; hasMore?: boolean; nextCursor?: string | null }>(
+        withQuery('/journals/list', { cursor, limit }),
+      ),
+    getArchive: () => getJson<{ archive: JournalArchiveMonth[] }>('/journals/archive'),
+  },
+}

@@ -1,0 +1,163 @@
+import './texts'
+import './journal/texts'
+import { CalendarDays, Clock, NotebookPen, Zap } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { on } from '@/lib/events'
+import { resolveJournalScope } from '@/notes/journals/journals'
+import { formatLocalDateTime } from '@/notes/journals/slashItems'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { DailyJournalView } from './journal/DailyJournalView'
+import { SegmentSwitch } from './journal/SegmentSwitch'
+import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
+import { DiaryTimeline } from './moments/timeline/DiaryTimeline'
+
+const VIEW_KEY = 'sorna.dailyRecords.view'
+const tabs = [
+  { key: 'moments', icon: Zap },
+  { key: 'calendar', icon: CalendarDays },
+  { key: 'journal', icon: NotebookPen },
+] as const
+type DailyRecordsView = (typeof tabs)[number]['key']
+
+const days = [
+  ['yesterday', -1],
+  ['today', 0],
+  ['tomorrow', 1],
+  ['dayAfterTomorrow', 2],
+] as const
+
+function loadDailyRecordsView(): DailyRecordsView {
+  try {
+    const stored = localStorage.getItem(VIEW_KEY)
+    return tabs.find(({ key }) => key === stored)?.key ?? 'moments'
+  } catch {
+    return 'moments'
+  }
+}
+
+function saveDailyRecordsView(view: DailyRecordsView): void {
+  try {
+    localStorage.setItem(VIEW_KEY, view)
+  } catch {
+    // The choice then lasts as long as the page.
+  }
+}
+
+/** Moments, their calendar, and one journal for each day. */
+export function DailyRecordsHub() {
+  const { t } = useTranslation()
+  const [view, setView] = useState(loadDailyRecordsView)
+  const [day, setDay] = useState(() => dateKeyFromToday())
+  const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
+  const [scope, setScope] = useState(() => resolveJournalScope())
+  const [locatedId, setLocatedId] = useState<string | null>(null)
+  const dateField = useRef<HTMLInputElement>(null)
+  useEffect(
+    () =>
+      on(WORKSPACE_CHANGED_EVENT, () => {
+        setWorkspaceId(getCurrentWorkspace())
+        setScope(resolveJournalScope())
+      }),
+    [],
+  )
+
+  const show = (next: DailyRecordsView) => {
+    setView(next)
+    setLocatedId(null)
+    saveDailyRecordsView(next)
+  }
+  const openJournalOf = (key: string) => {
+    setDay(key)
+    show('journal')
+  }
+  const copyNow = async () => {
+    const text = formatLocalDateTime()
+    if (await copyTextToClipboard(text)) toast.success(t('fixed.dailyRecords.copied', { text }))
+    else toast.info(text)
+  }
+  const quick = { size: 'sm', variant: 'ghost', className: 'shrink-0' } as const
+
+  return (
+    <div data-daily-records-hub="" className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
+      <header className="shrink-0 border-line border-b px-4 pt-2.5 pb-1.5 md:px-6">
+        <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
+          <h1 className="flex min-w-0 items-baseline gap-2.5">
+            <span className="whitespace-nowrap font-semibold text-lg">{t('fixed.dailyRecords.title')}</span>
+            <span className="truncate font-normal text-tertiary max-md:hidden">{t('fixed.dailyRecords.subtitle')}</span>
+          </h1>
+          <SegmentSwitch
+            as="nav"
+            label={t('fixed.dailyRecords.views')}
+            value={view}
+            options={tabs.map(({ key, icon: Icon }) => ({
+              value: key,
+              label: t(`fixed.dailyRecords.${key}`),
+              icon: <Icon />,
+            }))}
+            onChange={show}
+          />
+        </div>
+        <div className="-mx-2 mt-1.5 flex items-center gap-0.5 overflow-x-auto [scrollbar-width:none]">
+          <Button {...quick} icon={<NotebookPen />} onClick={() => openJournalOf(dateKeyFromToday())}>
+            {t('fixed.dailyRecords.todayJournal')}
+          </Button>
+          <Button {...quick} icon={<Clock />} onClick={copyNow}>
+            {t('fixed.dailyRecords.now')}
+          </Button>
+          <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l" />
+          {days.map(([key, offset]) => (
+            <Button key={key} {...quick} onClick={() => openJournalOf(dateKeyFromToday(offset))}>
+              {t(`fixed.dailyRecords.${key}`)}
+            </Button>
+          ))}
+          <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l" />
+          <span className="relative shrink-0">
+            <Button {...quick} icon={<CalendarDays />} onClick={() => dateField.current?.showPicker()}>
+              {t('fixed.dailyRecords.chooseDate')}
+            </Button>
+            <input
+              ref={dateField}
+              type="date"
+              tabIndex={-1}
+              aria-label={t('fixed.dailyRecords.chooseDate')}
+              value={day}
+              className="pointer-events-none absolute inset-0 opacity-0"
+              onChange={(event) => event.target.value && openJournalOf(event.target.value)}
+            />
+          </span>
+        </div>
+      </header>
+      <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+        {view === 'moments' && (
+          <DiaryTimeline key={workspaceId} locatedId={locatedId} onOpenCalendar={() => show('calendar')} />
+        )}
+        {view === 'calendar' && (
+          <MomentsCalendar
+            key={workspaceId}
+            onClose={() => show('moments')}
+            onWriteEntry={() => show('moments')}
+            onLocateItem={(id) => {
+              show('moments')
+              setLocatedId(id)
+            }}
+          />
+        )}
+        {view === 'journal' && (
+          <DailyJournalView
+            selectedDate={day}
+            onDateChange={setDay}
+            onWriteMoment={() => show('moments')}
+            journalScope={scope}
+            onJournalScopeChange={setScope}
+            activeWorkspaceId={workspaceId === PERSONAL_WORKSPACE ? null : workspaceId}
+          />
+        )}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,447 @@
+import clsx from 'clsx'
+import {
+  BrushCleaning,
+  ChevronLeft,
+  ChevronRight,
+  Clock,
+  Files,
+  FileText,
+  FolderTree,
+  NotebookPen,
+  Plus,
+  RefreshCw,
+  Type,
+  Undo2,
+  Zap,
+} from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import type { DiaryPost } from '@/api/routes/diary'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE, setCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, monthCells, parseLocalDateKey } from '@/lib/dateKeys'
+import { announce } from '@/lib/events'
+import { parseServerDate } from '@/lib/serverTime'
+import { useOpenNote } from '@/notes/commands/openNote'
+import { excerptNoteContent, notePlainText } from '@/notes/journals/excerpt'
+import { getOrCreateJournal, type JournalScope, resolveJournalScope } from '@/notes/journals/journals'
+import { toast } from '@/shell/feedback'
+import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
+import { messageOf } from '@/tree/treeStore'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { weekdayKeys } from '../moments/calendar/MomentsCalendar'
+import { formatMomentClock } from '../moments/momentTime'
+import { momentMoodEmoji } from '../moments/moods'
+import { SegmentSwitch } from './SegmentSwitch'
+import { useJournalArchive } from './useJournalArchive'
+import { spaceOf, useJournalDay, useSpaceTree } from './useJournalDay'
+
+const shownChildren = 8
+
+interface DailyJournalViewProps {
+  selectedDate: string
+  onDateChange(day: string): void
+  onWriteMoment(): void
+  journalScope: JournalScope
+  onJournalScopeChange(scope: JournalScope): void
+  /** null in one's own space. */
+  activeWorkspaceId: string | null
+}
+
+/** One day: its journal, its moments, and the pages below it. */
+export function DailyJournalView(props: DailyJournalViewProps) {
+  const { selectedDate, onDateChange, onWriteMoment, journalScope: scope, onJournalScopeChange } = props
+  const { activeWorkspaceId } = props
+  const { t, i18n } = useTranslation()
+  const { day, hasFailed, reload } = useJournalDay(selectedDate, scope)
+  const nodes = useSpaceTree(spaceOf(scope))
+  const archive = useJournalArchive(reload)
+  const openNote = useOpenNote()
+  const [isOpening, setOpening] = useState(false)
+  const [isCreatingChild, setCreatingChild] = useState(false)
+
+  const isTeams = scope.kind === 'workspace'
+  const note = day?.note ?? null
+  const canWrite = day?.canWrite ?? true
+  const node = note && nodes.find(({ resourceType, resourceId }) => resourceType === 'note' && resourceId === note.id)
+  const children = node ? nodes.filter(({ parentId, isDeleted }) => parentId === node.id && isDeleted === 0) : []
+  const spaceLabel = t(isTeams ? 'fixed.dailyRecords.workspace' : 'fixed.dailyRecords.personal')
+  const say = (options: Intl.DateTimeFormatOptions, date = parseLocalDateKey(selectedDate)) =>
+    new Intl.DateTimeFormat(i18n.language, options).format(date)
+
+  const openJournalNote = (opened: Note) => {
+    const space = opened.workspaceId || PERSONAL_WORKSPACE
+    if (space !== getCurrentWorkspace()) {
+      announce('sorna:before-note-switch')
+      setCurrentWorkspace(space)
+      announce(WORKSPACE_CHANGED_EVENT, { workspaceId: space })
+    }
+    openNote(opened.id, { note: opened, showsFolder: true })
+  }
+
+  async function openJournal() {
+    setOpening(true)
+    try {
+      const entry = await getOrCreateJournal(selectedDate, scope)
+      openJournalNote(await api.getNote(entry.id))
+      const [opened, created] = isTeams
+        ? (['fixed.dailyRecords.openedWorkspace', 'fixed.dailyRecords.createdWorkspace'] as const)
+        : (['fixed.dailyRecords.opened', 'fixed.dailyRecords.created'] as const)
+      toast.success(t(entry.existed ? opened : created))
+    } catch (error) {
+      toast.error(messageOf(error, 'fixed.dailyRecords.createFailed'))
+    }
+    setOpening(false)
+  }
+
+  async function createChild() {
+    if (!canWrite) return toast.info(t('fixed.dailyRecords.childRefused'))
+    if (!node) return toast.info(t('fixed.dailyRecords.journalFirst'))
+    setCreatingChild(true)
+    try {
+      const title = t('fixed.dailyRecords.newChild')
+      const child = await knowledgeTreeApi.createForWorkspace(spaceOf(scope), {
+        parentId: node.id,
+        nodeType: 'note',
+        title,
+      })
+      announce('sorna:knowledge-tree-changed', { reason: 'daily-record-child-created' })
+      openJournalNote(await api.getNote(String(child.resourceId)))
+      toast.success(t('fixed.dailyRecords.childCreated'))
+    } catch (error) {
+      toast.error(messageOf(error, 'fixed.dailyRecords.childFailed'))
+    }
+    setCreatingChild(false)
+  }
+
+  async function openChild(noteId: string) {
+    try {
+      openJournalNote(await api.getNote(noteId))
+    } catch (error) {
+      toast.error(messageOf(error, 'fixed.dailyRecords.openFailed'))
+    }
+  }
+
+  const updatedAt = parseServerDate(note?.updatedAt)
+  const [year, month] = selectedDate.split('-')
+  const quick = { size: 'sm', variant: 'ghost' } as const
+
+  return (
+    <div className="flex min-h-0 flex-1 max-lg:flex-col max-lg:overflow-y-auto">
+      <div className="min-w-0 lg:flex-1 lg:overflow-y-auto">
+        <div className="mx-auto w-full max-w-[760px] space-y-4 px-4 pt-3 pb-8 md:px-8">
+          {activeWorkspaceId && (
+            <section data-journal-scope-switch="" className="flex flex-wrap items-center justify-between gap-2">
+              <p>
+                <span className="mr-2 font-semibold">{t('fixed.dailyRecords.scope')}</span>
+                <span className="text-tertiary">{t('fixed.dailyRecords.scopeHint')}</span>
+              </p>
+              <SegmentSwitch
+                as="group"
+                label={t('fixed.dailyRecords.scope')}
+                value={scope.kind}
+                options={[
+                  { value: 'personal', label: t('fixed.dailyRecords.personal') },
+                  { value: 'workspace', label: t('fixed.dailyRecords.workspace') },
+                ]}
+                onChange={(kind) =>
+                  onJournalScopeChange(
+                    resolveJournalScope(kind === 'personal' ? PERSONAL_WORKSPACE : activeWorkspaceId),
+                  )
+                }
+              />
+            </section>
+          )}
+          <header>
+            <div className="-ml-2 flex items-center">
+              <Button
+                {...quick}
+                icon={<ChevronLeft />}
+                onClick={() => onDateChange(addDaysToDateKey(selectedDate, -1))}
+              >
+                {t('fixed.dailyRecords.previousDay')}
+              </Button>
+              <Button {...quick} onClick={() => onDateChange(dateKeyFromToday())}>
+                {t('fixed.dailyRecords.today')}
+              </Button>
+              <Button {...quick} onClick={() => onDateChange(addDaysToDateKey(selectedDate, 1))}>
+                {t('fixed.dailyRecords.nextDay')}
+                <ChevronRight />
+              </Button>
+            </div>
+            <h2 className="flex flex-wrap items-center gap-3 pt-1 pb-1.5 font-semibold text-2xl">
+              {say({ dateStyle: 'full' })}
+              {selectedDate === dateKeyFromToday() && <Badge tone="accent">{t('fixed.dailyRecords.today')}</Badge>}
+            </h2>
+            <div className="-ml-2 flex items-center">
+              {!isTeams && (
+                <>
+                  <Button
+                    {...quick}
+                    icon={<FolderTree />}
+                    title={t('fixed.journalArchive.organizeHint')}
+                    busy={archive.busy === 'organize'}
+                    onClick={archive.organize}
+                  >
+                    <span className="max-md:sr-only">{t('fixed.journalArchive.organize')}</span>
+                  </Button>
+                  <Button
+                    {...quick}
+                    icon={<BrushCleaning />}
+                    title={t('fixed.journalArchive.cleanHint')}
+                    busy={archive.busy === 'clean'}
+                    disabled={archive.busy === 'organize'}
+                    onClick={archive.clean}
+                  >
+                    <span className="max-md:sr-only">{t('fixed.journalArchive.clean')}</span>
+                  </Button>
+                  {archive.canUndo && (
+                    <Button
+                      {...quick}
+                      icon={<Undo2 />}
+                      title={t('fixed.journalArchive.undoHint')}
+                      busy={archive.busy === 'undo'}
+                      onClick={archive.undo}
+                    >
+                      <span className="max-md:sr-only">{t('fixed.journalArchive.undo')}</span>
+                    </Button>
+                  )}
+                </>
+              )}
+              <span className="flex-1" />
+              <IconButton label={t('fixed.dailyRecords.refresh')} onClick={reload}>
+                <RefreshCw />
+              </IconButton>
+            </div>
+          </header>
+          {day ? (
+            <>
+              <section className="rounded-card border border-line">
+                <header className="flex items-center gap-3 px-4 pt-3">
+                  <NotebookPen aria-hidden className="size-4.5 shrink-0 text-accent" />
+                  <div className="min-w-0 flex-1">
+                    <h3 className="font-semibold">{t('fixed.dailyRecords.journalOfDay')}</h3>
+                    <p className="truncate text-sm text-tertiary">
+                      {t('fixed.dailyRecords.path', { space: spaceLabel, year, month, day: selectedDate })}
+                    </p>
+                  </div>
+                  {note && (
+                    <Button size="sm" variant="outline" disabled={isOpening} onClick={openJournal}>
+                      {t('fixed.dailyRecords.open')}
+                    </Button>
+                  )}
+                </header>
+                {note ? (
+                  <button
+                    type="button"
+                    disabled={isOpening}
+                    className="block w-full rounded-b-card px-4 pt-3 pb-3.5 text-left hover:bg-hover"
+                    onClick={openJournal}
+                  >
+                    <JournalExcerpt text={excerptNoteContent(note.content, note.contentText)} />
+                    {updatedAt && (
+                      <span className="mt-3 flex items-center gap-1.5 text-sm text-tertiary">
+                        <Clock aria-hidden className="size-3.5" />
+                        {t('fixed.dailyRecords.updatedAt', {
+                          time: say({ dateStyle: 'medium', timeStyle: 'short' }, updatedAt),
+                        })}
+                      </span>
+                    )}
+                  </button>
+                ) : (
+                  <EmptyState
+                    className="!py-7"
+                    title={t('fixed.dailyRecords.none')}
+                    description={t('fixed.dailyRecords.noneHint')}
+                    action={
+                      <Button busy={isOpening} disabled={!canWrite} onClick={openJournal}>
+                        {t(canWrite ? 'fixed.dailyRecords.create' : 'fixed.dailyRecords.readOnly')}
+                      </Button>
+                    }
+                  />
+                )}
+              </section>
+              <DayMoments moments={day.moments} onWriteMoment={onWriteMoment} />
+            </>
+          ) : hasFailed ? (
+            <EmptyState
+              failed
+              title={t('fixed.dailyRecords.loadFailed')}
+              action={
+                <Button size="sm" variant="outline" onClick={reload}>
+                  {t('fixed.dailyRecords.refresh')}
+                </Button>
+              }
+            />
+          ) : (
+            <div className="grid h-60 place-items-center text-tertiary">
+              <Spinner />
+            </div>
+          )}
+        </div>
+      </div>
+      <aside className="shrink-0 divide-y divide-line border-line px-5 max-lg:border-t lg:w-80 lg:overflow-y-auto lg:border-l">
+        <MonthCard {...{ selectedDate, onDateChange }} label={say({ year: 'numeric', month: 'long' })} />
+        <section className="py-4">
+          <h3 className="pb-2 font-semibold">{t('fixed.dailyRecords.overview')}</h3>
+          <div className="grid grid-cols-2 gap-3">
+            <Figure icon={<Zap />} value={day?.moments.length ?? 0} label={t('fixed.dailyRecords.momentCount')} />
+            <Figure
+              icon={<Type />}
+              value={note ? [...notePlainText(note.content, note.contentText)].length : 0}
+              label={t('fixed.dailyRecords.characters')}
+            />
+            <Figure icon={<Files />} value={children.length} label={t('fixed.dailyRecords.children')} />
+          </div>
+        </section>
+        <section className="py-4">
+          <header className="flex items-center justify-between pb-1">
+            <h3 className="font-semibold">{t('fixed.dailyRecords.children')}</h3>
+            <IconButton label={t('fixed.dailyRecords.newChild')} disabled={isCreatingChild} onClick={createChild}>
+              {isCreatingChild ? <Spinner /> : <Plus />}
+            </IconButton>
+          </header>
+          {children.length === 0 ? (
+            <button
+              type="button"
+              disabled={!canWrite || isCreatingChild}
+              className="w-full rounded-card border border-line border-dashed px-3 py-3.5 text-tertiary hover:bg-hover disabled:pointer-events-none"
+              onClick={createChild}
+            >
+              {t(canWrite ? 'fixed.dailyRecords.noChildren' : 'fixed.dailyRecords.childrenReadOnly')}
+            </button>
+          ) : (
+            children.slice(0, shownChildren).map(({ id, title, resourceId }) => (
+              <button
+                key={id}
+                type="button"
+                className="-mx-2 flex h-8 w-[calc(100%+1rem)] items-center gap-2 rounded-button px-2 text-left text-secondary hover:bg-hover"
+                onClick={() => openChild(String(resourceId))}
+              >
+                <FileText aria-hidden className="size-4 shrink-0 text-faint" />
+                <span className="truncate">{title}</span>
+              </button>
+            ))
+          )}
+        </section>
+      </aside>
+    </div>
+  )
+}
+
+function JournalExcerpt({ text }: { text: string }) {
+  const { t } = useTranslation()
+  if (text) return <span className="block whitespace-pre-wrap break-words text-md leading-relaxed">{text}</span>
+  return (
+    <>
+      <span className="block font-medium text-secondary">{t('fixed.dailyRecords.emptyText')}</span>
+      <span className="block text-sm text-tertiary">{t('fixed.dailyRecords.emptyTextHint')}</span>
+    </>
+  )
+}
+
+function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[]; onWriteMoment(): void }) {
+  const { t } = useTranslation()
+  return (
+    <section>
+      <header className="flex items-center justify-between border-line border-b pb-1.5">
+        <h3 className="font-semibold">{t('fixed.dailyRecords.momentsOfDay')}</h3>
+        <button type="button" className="text-accent-strong hover:underline" onClick={onWriteMoment}>
+          {t('fixed.dailyRecords.record')}
+        </button>
+      </header>
+      {moments.length === 0 && (
+        <button
+          type="button"
+          className="w-full rounded-b-card px-3 py-5 text-center hover:bg-hover"
+          onClick={onWriteMoment}
+        >
+          <span className="block text-secondary">{t('fixed.dailyRecords.noMoments')}</span>
+          <span className="block text-sm text-tertiary">{t('fixed.dailyRecords.noMomentsHint')}</span>
+        </button>
+      )}
+      <ul className="divide-y divide-line">
+        {moments.map(({ id, createdAt, mood, contentText, media, images }) => (
+          <li key={id} className="flex items-baseline gap-3 py-1.5">
+            <span className="text-tertiary tabular-nums">{formatMomentClock(createdAt)}</span>
+            <span>{momentMoodEmoji(mood) || '💬'}</span>
+            <span className="min-w-0 flex-1 whitespace-pre-wrap break-words">
+              {contentText || t('fixed.diary.media')}
+            </span>
+            {media.length + images.length > 0 && <Badge>{t('fixed.dailyRecords.hasMedia')}</Badge>}
+          </li>
+        ))}
+      </ul>
+    </section>
+  )
+}
+
+interface MonthCardProps {
+  selectedDate: string
+  label: string
+  onDateChange(day: string): void
+}
+
+function MonthCard({ selectedDate, label, onDateChange }: MonthCardProps) {
+  const { t } = useTranslation()
+  return (
+    <section className="py-4">
+      <header className="flex items-center gap-1 pb-2">
+        <h3 className="flex-1 font-semibold">{t('fixed.dailyRecords.calendar')}</h3>
+        <IconButton
+          label={t('fixed.diary.previousMonth')}
+          onClick={() => onDateChange(addMonthsToDateKey(selectedDate, -1))}
+        >
+          <ChevronLeft />
+        </IconButton>
+        <span className="font-medium">{label}</span>
+        <IconButton
+          label={t('fixed.diary.nextMonth')}
+          onClick={() => onDateChange(addMonthsToDateKey(selectedDate, 1))}
+        >
+          <ChevronRight />
+        </IconButton>
+      </header>
+      <div className="grid grid-cols-7 place-items-center gap-y-0.5">
+        {weekdayKeys.map((weekday) => (
+          <span key={weekday} className="text-sm text-tertiary">
+            {t(`calendar.week.${weekday}`)}
+          </span>
+        ))}
+        {monthCells(selectedDate).map((cell) => (
+          <button
+            key={cell}
+            type="button"
+            aria-label={cell}
+            aria-pressed={cell === selectedDate}
+            className={clsx(
+              'size-8 rounded-full tabular-nums',
+              cell === selectedDate ? 'bg-accent-strong text-inverse' : 'hover:bg-hover',
+              cell.slice(0, 7) !== selectedDate.slice(0, 7) && 'text-quaternary',
+            )}
+            onClick={() => onDateChange(cell)}
+          >
+            {Number(cell.slice(8))}
+          </button>
+        ))}
+      </div>
+    </section>
+  )
+}
+
+function Figure({ icon, value, label }: { icon: ReactNode; value: number; label: string }) {
+  return (
+    <p className="flex items-start gap-2 [&_svg]:mt-1 [&_svg]:size-3.5 [&_svg]:text-faint">
+      {icon}
+      <span>
+        <span className="block font-semibold text-lg tabular-nums leading-tight">{value}</span>
+        <span className="text-sm text-tertiary">{label}</span>
+      </span>
+    </p>
+  )
+}

@@ -1,0 +1,123 @@
+import { useState } from 'react'
+import { api } from '@/api'
+import { ApiError } from '@/api/request'
+import { t } from '@/i18n'
+import { announce } from '@/lib/events'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { messageOf } from '@/tree/treeStore'
+
+const CLEANUP_KEY = 'sorna.journalArchive.lastCleanupId'
+const shownCandidates = 6
+
+function readCleanupId(): string | null {
+  try {
+    return localStorage.getItem(CLEANUP_KEY)
+  } catch {
+    return null
+  }
+}
+
+/** Keeps the personal journals' folders in order. `onChange`: the folders are others now. */
+export function useJournalArchive(onChange: () => void) {
+  const [busy, setBusy] = useState<'organize' | 'clean' | 'undo' | null>(null)
+  const [cleanupId, setCleanupId] = useState(readCleanupId)
+
+  const remember = (id: string | null) => {
+    setCleanupId(id)
+    try {
+      if (id) localStorage.setItem(CLEANUP_KEY, id)
+      else localStorage.removeItem(CLEANUP_KEY)
+    } catch {
+      // Undoing then works as long as the page stands.
+    }
+  }
+  const changed = (reason: string) => {
+    announce('sorna:knowledge-tree-changed', { reason })
+    onChange()
+  }
+
+  async function organize() {
+    setBusy('organize')
+    try {
+      const answer = await api.journals.organizeArchive()
+      changed('journal-archive-organized')
+      const { moved, foldersCreated: folders, organized } = answer
+      const skipped = answer.skippedInvalidDate + answer.skippedWorkspaceJournal
+      const said =
+        moved > 0
+          ? t('fixed.journalArchive.organized', { moved, folders })
+          : t(organized > 0 ? 'fixed.journalArchive.inPlace' : 'fixed.journalArchive.nothing')
+      toast.success(skipped > 0 ? said + t('fixed.journalArchive.skipped', { skipped }) : said)
+    } catch (error) {
+      toast.error(messageOf(error, 'fixed.journalArchive.organizeFailed'))
+    }
+    setBusy(null)
+  }
+
+  async function clean() {
+    setBusy('clean')
+    try {
+      const {
+        candidateCount,
+        blockedCount: blocked,
+        candidates,
+        previewToken,
+      } = await api.journals.previewArchiveCleanup()
+      if (candidateCount === 0) {
+        toast.info(
+          blocked > 0 ? t('fixed.journalArchive.allBlocked', { blocked }) : t('fixed.journalArchive.noneEmpty'),
+        )
+      } else {
+        const lines = candidates.slice(0, shownCandidates).map(({ name }) => `• ${name}`)
+        const more = candidateCount - shownCandidates
+        if (more > 0) lines.push(t('fixed.journalArchive.more', { more }))
+        if (blocked > 0) lines.push('', t('fixed.journalArchive.blocked', { blocked }))
+        lines.push('', t('fixed.journalArchive.promise'))
+        const isSure = await showConfirmDialog({
+          title: t('fixed.journalArchive.question', { folders: candidateCount }),
+          description: lines.join('\n'),
+          confirmText: t('fixed.journalArchive.confirm'),
+          cancelText: t('fixed.journalArchive.cancel'),
+          danger: true,
+        })
+        if (isSure) {
+          const candidateIds = candidates.map(({ id }) => id)
+          const { cleaned, cleanupId: id } = await api.journals.cleanupArchive({ previewToken, candidateIds })
+          if (cleaned > 0) remember(id)
+          changed('journal-archive-cleaned')
+          toast.success(
+            cleaned > 0
+              ? t('fixed.journalArchive.cleaned', { folders: cleaned })
+              : t('fixed.journalArchive.cleanedBefore'),
+          )
+        }
+      }
+    } catch (error) {
+      if (error instanceof ApiError && error.status === 409) toast.info(t('fixed.journalArchive.stale'))
+      else toast.error(messageOf(error, 'fixed.journalArchive.cleanFailed'))
+    }
+    setBusy(null)
+  }
+
+  async function undo() {
+    if (!cleanupId) return
+    setBusy('undo')
+    try {
+      const { restored, alreadyActive } = await api.journals.restoreArchiveCleanup(cleanupId)
+      if (restored > 0 || alreadyActive > 0) remember(null)
+      changed('journal-archive-cleanup-restored')
+      toast.success(
+        restored > 0
+          ? t('fixed.journalArchive.restored', { folders: restored })
+          : t('fixed.journalArchive.restoredBefore'),
+      )
+    } catch (error) {
+      // The folders are gone for good, so there is nothing left to undo.
+      if (error instanceof ApiError && [404, 410].includes(error.status)) remember(null)
+      toast.error(messageOf(error, 'fixed.journalArchive.undoFailed'))
+    }
+    setBusy(null)
+  }
+
+  return { busy, canUndo: cleanupId !== null, organize, clean, undo }
+}

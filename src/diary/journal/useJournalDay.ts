@@ -1,0 +1,80 @@
+import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import type { DiaryPost } from '@/api/routes/diary'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { addDaysToDateKey } from '@/lib/dateKeys'
+import { latest } from '@/lib/latest'
+import { checkJournal, type JournalScope } from '@/notes/journals/journals'
+import { toast } from '@/shell/feedback'
+import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
+import type { KnowledgeTreeNode } from '@/tree/model'
+import { messageOf, treeStore } from '@/tree/treeStore'
+
+const momentLimit = 100
+
+export interface JournalDay {
+  /** Which day and journal this is, so that nothing stands under another's date. */
+  key: string
+  note: Note | null
+  moments: readonly DiaryPost[]
+  canWrite: boolean
+}
+
+export const spaceOf = (scope: JournalScope) => scope.workspaceId ?? PERSONAL_WORKSPACE
+
+/** What belongs to one day: its journal, and the moments of the space that is open. */
+export function useJournalDay(dateKey: string, scope: JournalScope) {
+  const key = `${scope.key} ${dateKey}`
+  const [day, setDay] = useState<JournalDay | null>(null)
+  const [failedKey, setFailedKey] = useState('')
+  const [ask] = useState(latest)
+
+  const reload = useCallback(async () => {
+    const isLatest = ask()
+    try {
+      const [status, { items }] = await Promise.all([
+        checkJournal(dateKey, scope),
+        api.getDiaryTimeline(null, momentLimit, { from: dateKey, to: addDaysToDateKey(dateKey, 1) }),
+      ])
+      const note = status.exists && status.noteId ? await api.getNote(status.noteId) : null
+      if (!isLatest()) return
+      setDay({ key, note, moments: items, canWrite: status.canWrite })
+      setFailedKey('')
+    } catch (error) {
+      if (!isLatest()) return
+      console.error('[DailyJournalView] load failed:', error)
+      setFailedKey(key)
+      toast.error(messageOf(error, 'fixed.dailyRecords.loadFailed'))
+    }
+  }, [ask, key, dateKey, scope])
+  useEffect(() => {
+    void reload()
+    return () => void ask()
+  }, [reload, ask])
+
+  return { day: day?.key === key ? day : null, hasFailed: failedKey === key, reload }
+}
+
+/** The space's knowledge tree: the one that the sidebar shows, or read once for another space. */
+export function useSpaceTree(space: string): readonly KnowledgeTreeNode[] {
+  const { nodes, isKnown } = useSyncExternalStore(treeStore.subscribe, treeStore.getState)
+  const isOpen = space === getCurrentWorkspace()
+  const [others, setOthers] = useState<readonly KnowledgeTreeNode[]>([])
+  useEffect(() => {
+    if (isOpen) {
+      if (!isKnown) void treeStore.reload()
+      return
+    }
+    let isGone = false
+    setOthers([])
+    knowledgeTreeApi.listForWorkspace(space).then(
+      (answer) => isGone || setOthers(answer.nodes),
+      () => {},
+    )
+    return () => {
+      isGone = true
+    }
+  }, [space, isOpen, isKnown])
+  return isOpen ? nodes : others
+}

@@ -1,0 +1,161 @@
+import clsx from 'clsx'
+import { Bold, Code, List, ListOrdered, ListTodo, type LucideIcon, Quote } from 'lucide-react'
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TextKey } from '@/i18n'
+import { on } from '@/lib/events'
+import { isComposing } from '@/lib/isComposing'
+import { IconButton } from '@/ui/IconButton'
+import { MomentMarkdown } from './MomentMarkdown'
+import { applyDiaryMarkdownFormat, type DiaryFormat } from './markdownFormat'
+
+const formats: readonly [DiaryFormat, LucideIcon, TextKey][] = [
+  ['bold', Bold, 'diary.markdownBold'],
+  ['bulletList', List, 'diary.markdownBulletList'],
+  ['orderedList', ListOrdered, 'diary.markdownOrderedList'],
+  ['taskList', ListTodo, 'diary.markdownTaskList'],
+  ['quote', Quote, 'diary.markdownQuote'],
+  ['inlineCode', Code, 'diary.markdownInlineCode'],
+]
+
+const highest = 200
+
+interface MomentTextAreaProps {
+  value: string
+  placeholder: string
+  onChange(value: string): void
+  onSubmit(): void
+  onEscape?(): void
+  onPaste?(event: React.ClipboardEvent): void
+  autoFocus?: boolean
+  /** The composer takes reports in; the editors of old moments don't. */
+  takesReports?: boolean
+  fieldRef?: RefObject<HTMLTextAreaElement | null>
+}
+
+/** A text area that knows Markdown: six formats, and a look at the result. */
+export function MomentTextArea(props: MomentTextAreaProps) {
+  const { value, placeholder, onChange, onSubmit, onEscape, onPaste, autoFocus = false, takesReports = false } = props
+  const { t } = useTranslation()
+  const own = useRef<HTMLTextAreaElement>(null)
+  const field = props.fieldRef ?? own
+  const [isPreview, setPreview] = useState(false)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the height follows the text
+  useLayoutEffect(() => {
+    const area = field.current
+    if (!area || isPreview) return
+    area.style.height = 'auto'
+    area.style.height = `${Math.min(highest, area.scrollHeight)}px`
+  }, [value, isPreview])
+  useEffect(() => {
+    if (autoFocus) field.current?.focus()
+  }, [autoFocus, field])
+
+  useEffect(() => {
+    const stops = [
+      on('sorna:diary-force-write', (detail) => detail?.textarea === field.current && setPreview(false)),
+      on('sorna:diary-use-report', (detail) => {
+        const area = field.current
+        if (!takesReports || !area || !detail?.content) return
+        setPreview(false)
+        area.style.display = ''
+        type(area, 0, area.value.length, detail.content)
+        requestAnimationFrame(() => area.scrollIntoView({ behavior: 'smooth', block: 'center' }))
+      }),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [field, takesReports])
+
+  function format(name: DiaryFormat) {
+    const area = field.current
+    if (!area) return
+    const sample = { inline: t('diary.markdownSampleText'), block: t('diary.markdownSampleBlock') }
+    const next = applyDiaryMarkdownFormat(area.value, area.selectionStart, area.selectionEnd, name, sample)
+    type(area, next.from, next.to, next.insert)
+    area.setSelectionRange(next.selectionStart, next.selectionEnd)
+  }
+
+  function answerKey(event: KeyboardEvent) {
+    if (isComposing(event.nativeEvent)) return
+    if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
+      event.preventDefault()
+      onSubmit()
+    } else if (event.key === 'Escape' && onEscape) {
+      event.preventDefault()
+      event.stopPropagation()
+      onEscape()
+    }
+  }
+
+  return (
+    <div>
+      <textarea
+        ref={field}
+        rows={2}
+        value={value}
+        placeholder={placeholder}
+        aria-label={placeholder}
+        data-sorna-diary-enhanced="true"
+        className={clsx(
+          'min-h-[52px] w-full resize-none bg-transparent leading-relaxed outline-none placeholder:text-quaternary',
+          isPreview && 'hidden',
+        )}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={answerKey}
+        onPaste={onPaste}
+      />
+      <div data-sorna-diary-enhancer-host="true">
+        <div className="sorna-diary-markdown-enhancer">
+          {isPreview && (
+            <div className="min-h-[52px]">
+              {value.trim() ? (
+                <MomentMarkdown content={value} />
+              ) : (
+                <span className="text-quaternary">{t('diary.markdownPreviewEmpty')}</span>
+              )}
+            </div>
+          )}
+          <div className="flex items-center gap-0.5 pt-1">
+            {formats.map(([name, Icon, labelKey]) => (
+              <IconButton
+                key={name}
+                label={t(labelKey)}
+                disabled={isPreview}
+                // The text keeps its selection.
+                onMouseDown={(event) => event.preventDefault()}
+                onClick={() => format(name)}
+              >
+                <Icon />
+              </IconButton>
+            ))}
+            <span className="flex-1" />
+            {([false, true] as const).map((preview) => (
+              <button
+                key={String(preview)}
+                type="button"
+                aria-pressed={isPreview === preview}
+                className="h-6.5 rounded-button px-2 text-sm text-tertiary hover:text-primary aria-pressed:font-medium aria-pressed:text-primary"
+                onClick={() => setPreview(preview)}
+              >
+                {t(preview ? 'diary.markdownPreview' : 'diary.markdownWrite')}
+              </button>
+            ))}
+          </div>
+        </div>
+      </div>
+    </div>
+  )
+}
+
+/** As if typed, so that undo brings back what stood there. No newer way does that in a text area. */
+function type(area: HTMLTextAreaElement, from: number, to: number, text: string) {
+  area.focus()
+  area.setSelectionRange(from, to)
+  if (!document.execCommand('insertText', false, text)) {
+    area.setRangeText(text, from, to, 'end')
+    area.dispatchEvent(new Event('input', { bubbles: true }))
+  }
+}

@@ -1,0 +1,241 @@
+import clsx from 'clsx'
+import { ChevronDown, ChevronUp, Video, Volume2, VolumeX, X } from 'lucide-react'
+import { Dialog as Radix } from 'radix-ui'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { DiaryPost } from '@/api/routes/diary'
+import type { DayRange } from '@/api/routes/habits'
+import { Button } from '@/ui/Button'
+import { useLayer } from '@/ui/layers'
+import { Spinner } from '@/ui/Spinner'
+import '../texts'
+import { MomentMarkdown } from './MomentMarkdown'
+import { diaryMediaUrl, momentMediaList } from './media'
+import { formatMomentTime } from './momentTime'
+import { momentMoodEmoji } from './moods'
+
+const pageSize = 20
+const wheelPause = 400
+const longestSwipe = 1000
+
+interface VideoFeedProps {
+  workspaceId: string
+  range: DayRange
+  onClose(): void
+}
+
+/** The video moments of the chosen time, one after another. */
+export function VideoFeed({ workspaceId, range, onClose }: VideoFeedProps) {
+  const [items, setItems] = useState<readonly DiaryPost[]>([])
+  const [index, setIndex] = useState(0)
+  const [next, setNext] = useState<{ cursor: string | null; hasMore: boolean }>({ cursor: null, hasMore: true })
+  const [state, setState] = useState<'loading' | 'more' | 'ready' | 'failed'>('loading')
+
+  const load = useCallback(
+    async (cursor: string | null) => {
+      setState(cursor ? 'more' : 'loading')
+      try {
+        const page = await api.getDiaryTimeline(cursor, pageSize, { ...range, mediaType: 'video' }, workspaceId)
+        setItems((known) => {
+          const ids = new Set(known.map(({ id }) => id))
+          return [...known, ...page.items.filter(({ id }) => !ids.has(id))]
+        })
+        setNext({ cursor: page.nextCursor, hasMore: page.hasMore })
+        setState('ready')
+      } catch (error) {
+        console.error(cursor ? 'Load more video feed failed:' : 'Load video feed failed:', error)
+        setState('failed')
+      }
+    },
+    [range, workspaceId],
+  )
+  useEffect(() => {
+    void load(null)
+  }, [load])
+
+  return (
+    <MomentVideoFeed
+      {...{ items, index, onClose }}
+      hasMore={next.hasMore}
+      loading={state === 'loading'}
+      loadingMore={state === 'more'}
+      hasFailed={state === 'failed'}
+      onIndexChange={(to) => {
+        setIndex(to)
+        // Asked for near the end, and after a failure only with the next move.
+        if (to >= items.length - 3 && next.hasMore && next.cursor && state !== 'more') void load(next.cursor)
+      }}
+      onRetry={() => void load(next.cursor)}
+    />
+  )
+}
+
+interface MomentVideoFeedProps {
+  items: readonly DiaryPost[]
+  index: number
+  hasMore: boolean
+  loading: boolean
+  loadingMore: boolean
+  hasFailed: boolean
+  onClose(): void
+  onIndexChange(index: number): void
+  onRetry(): void
+}
+
+const round = 'grid size-10 place-items-center rounded-full bg-white/15 hover:bg-white/25 disabled:opacity-30'
+
+function MomentVideoFeed(props: MomentVideoFeedProps) {
+  const { items, index, hasMore, loading, loadingMore, hasFailed, onClose, onIndexChange, onRetry } = props
+  const { t } = useTranslation()
+  const [isMuted, setMuted] = useState(true)
+  const [isExpanded, setExpanded] = useState(false)
+  const wheelUntil = useRef(0)
+  const touch = useRef<{ y: number; at: number } | null>(null)
+  const player = useRef<HTMLVideoElement>(null)
+  useLayer(true, onClose)
+
+  const item = items[index]
+  const video = item && momentMediaList(item).find(({ type }) => type === 'video')
+  const address = video && diaryMediaUrl(video.id)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another video begins at once
+  useEffect(() => {
+    player.current?.play().catch(() => {}) // the browser wants a press first
+    setExpanded(false)
+  }, [address])
+
+  const move = (step: number) => {
+    if (items[index + step]) onIndexChange(index + step)
+  }
+  const steps: Record<string, number> = { ArrowDown: 1, ArrowRight: 1, ArrowUp: -1, ArrowLeft: -1 }
+  return (
+    <Radix.Root open onOpenChange={(open) => !open && onClose()}>
+      <Radix.Portal>
+        <Radix.Content
+          aria-describedby={undefined}
+          className="fixed inset-0 z-dialog flex flex-col bg-black text-white outline-none"
+          onKeyDown={(event) => {
+            const step = steps[event.key]
+            if (!step) return
+            event.preventDefault()
+            move(step)
+          }}
+          onWheel={({ deltaY, timeStamp }) => {
+            if (timeStamp < wheelUntil.current || Math.abs(deltaY) < 30) return
+            wheelUntil.current = timeStamp + wheelPause
+            move(deltaY > 0 ? 1 : -1)
+          }}
+          onTouchStart={(event) => {
+            touch.current = { y: event.touches[0]?.clientY ?? 0, at: event.timeStamp }
+          }}
+          onTouchEnd={(event) => {
+            const start = touch.current
+            touch.current = null
+            if (!start || event.timeStamp - start.at > longestSwipe) return
+            const distance = start.y - (event.changedTouches[0]?.clientY ?? start.y)
+            if (Math.abs(distance) > 50) move(distance > 0 ? 1 : -1)
+          }}
+        >
+          <Radix.Title className="sr-only">{t('diary.videoFeed')}</Radix.Title>
+          {loading ? (
+            <div className="grid flex-1 place-items-center">
+              <Spinner />
+            </div>
+          ) : !item ? (
+            <div className="grid flex-1 place-items-center">
+              <div className="flex flex-col items-center gap-4">
+                <Video aria-hidden className="size-12 opacity-50" />
+                {t(hasFailed ? 'fixed.diary.loadFailed' : 'diary.noVideoPosts')}
+                {hasFailed && <Button onClick={onRetry}>{t('fixed.diary.retry')}</Button>}
+                <Button variant="outline" onClick={onClose}>
+                  {t('diary.exitVideoFeed')}
+                </Button>
+              </div>
+            </div>
+          ) : (
+            <>
+              <header className="flex items-center justify-between p-4">
+                <button
+                  type="button"
+                  title={t('diary.exitVideoFeed')}
+                  aria-label={t('diary.exitVideoFeed')}
+                  className={round}
+                  onClick={onClose}
+                >
+                  <X />
+                </button>
+                <span className="tabular-nums">{`${index + 1} / ${items.length}`}</span>
+                <button
+                  type="button"
+                  title={t(isMuted ? 'diary.unmuted' : 'diary.muted')}
+                  aria-label={t(isMuted ? 'diary.unmuted' : 'diary.muted')}
+                  className={round}
+                  onClick={() => setMuted(!isMuted)}
+                >
+                  {isMuted ? <VolumeX /> : <Volume2 />}
+                </button>
+              </header>
+              <div className="flex min-h-0 flex-1 items-center justify-center gap-4">
+                {address && (
+                  <video
+                    ref={player}
+                    key={address}
+                    src={address}
+                    controls
+                    playsInline
+                    muted={isMuted}
+                    preload="metadata"
+                    className="max-h-full w-full max-w-[480px] object-contain"
+                  />
+                )}
+                <div className="flex flex-col gap-3 max-md:hidden">
+                  <button
+                    type="button"
+                    aria-label={t('diary.previousVideo')}
+                    className={round}
+                    disabled={index === 0}
+                    onClick={() => move(-1)}
+                  >
+                    <ChevronUp />
+                  </button>
+                  <button
+                    type="button"
+                    aria-label={t('diary.nextVideo')}
+                    className={round}
+                    disabled={index === items.length - 1 && !hasMore}
+                    onClick={() => move(1)}
+                  >
+                    <ChevronDown />
+                  </button>
+                </div>
+              </div>
+              <footer className="mx-auto w-full max-w-xl space-y-1 p-5">
+                <p className="flex items-center gap-2 text-white/70">
+                  <span>{momentMoodEmoji(item.mood)}</span>
+                  {item.creatorName && <span>{`@${item.creatorName}`}</span>}
+                  <span>{formatMomentTime(item.createdAt)}</span>
+                </p>
+                {item.contentText.trim() && (
+                  <button
+                    type="button"
+                    className={clsx('block w-full text-left', !isExpanded && 'line-clamp-3')}
+                    onClick={() => setExpanded(!isExpanded)}
+                  >
+                    <MomentMarkdown content={item.contentText.trim()} />
+                  </button>
+                )}
+                {loadingMore && (
+                  <p className="flex items-center gap-2 text-white/70">
+                    <Spinner />
+                    {t('diary.loadingVideos')}
+                  </p>
+                )}
+                {index === items.length - 1 && !hasMore && <p className="text-white/70">{t('diary.noMoreVideos')}</p>}
+              </footer>
+            </>
+          )}
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}

@@ -1,0 +1,161 @@
+import clsx from 'clsx'
+import { Pencil, Trash2, User } from 'lucide-react'
+import { memo, useEffect, useState, useSyncExternalStore } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { DiaryPost } from '@/api/routes/diary'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { MediaTiles, MomentControls } from '../composer/MomentControls'
+import { MomentMarkdown } from '../MomentMarkdown'
+import { MomentTextArea } from '../MomentTextArea'
+import { momentMediaList } from '../media'
+import { formatMomentTime } from '../momentTime'
+import { momentMoodEmoji } from '../moods'
+import { changeOf, endChange, isBeingChanged } from '../unsent'
+import { MomentImageGrid, MomentVideo } from './MomentMedia'
+
+const armedFor = 3000
+
+export interface MomentCardProps {
+  item: DiaryPost
+  workspaceId: string
+  mayEdit: boolean
+  mayDelete: boolean
+  onDelete(id: string): void
+  onUpdate(post: DiaryPost): void
+}
+
+export const MomentCard = memo(function MomentCard(props: MomentCardProps) {
+  const { item, workspaceId, mayEdit, mayDelete, onDelete, onUpdate } = props
+  const { t } = useTranslation()
+  const [isEditing, setEditing] = useState(() => mayEdit && isBeingChanged(item.id))
+  const [isArmed, setArmed] = useState(false)
+  useEffect(() => {
+    if (!isArmed) return
+    const timer = setTimeout(() => setArmed(false), armedFor)
+    return () => clearTimeout(timer)
+  }, [isArmed])
+
+  if (isEditing) {
+    return (
+      <MomentEditor
+        item={item}
+        workspaceId={workspaceId}
+        onCancel={() => {
+          endChange(item.id)
+          setEditing(false)
+        }}
+        onSaved={(post) => {
+          endChange(item.id)
+          setEditing(false)
+          onUpdate(post)
+        }}
+      />
+    )
+  }
+  const media = momentMediaList(item)
+  const images = media.filter(({ type }) => type === 'image').map(({ id }) => id)
+  const video = media.find(({ type }) => type === 'video')
+  const isTeam = workspaceId !== 'personal'
+  const quiet = 'md:opacity-0 md:group-hover/moment:opacity-100 md:focus-visible:opacity-100'
+  return (
+    <article data-diary-id={item.id} className="group/moment animate-fade-in pb-5">
+      {item.contentText && <MomentMarkdown content={item.contentText} />}
+      <MomentImageGrid ids={images} />
+      {video && <MomentVideo id={video.id} />}
+      <footer className="flex h-8 items-center gap-2 text-sm text-tertiary">
+        {item.mood && <span className="text-md">{momentMoodEmoji(item.mood)}</span>}
+        <time dateTime={item.createdAt}>{formatMomentTime(item.createdAt)}</time>
+        {item.creatorName && isTeam && (
+          <span className="flex items-center gap-1" title={t('common.createdBy', { name: item.creatorName })}>
+            <span aria-hidden>·</span>
+            <User aria-hidden className="size-3.5" />
+            {item.creatorName}
+          </span>
+        )}
+        <span className="flex-1" />
+        {mayEdit && (
+          <Button size="sm" variant="ghost" icon={<Pencil />} className={quiet} onClick={() => setEditing(true)}>
+            {t('diary.edit')}
+          </Button>
+        )}
+        {mayDelete && (
+          <Button
+            size="sm"
+            variant={isArmed ? 'destructive' : 'ghost'}
+            icon={<Trash2 />}
+            className={clsx(!isArmed && quiet)}
+            onClick={() => (isArmed ? onDelete(item.id) : setArmed(true))}
+          >
+            {t(isArmed ? 'diary.confirmDelete' : 'diary.delete')}
+          </Button>
+        )}
+      </footer>
+    </article>
+  )
+})
+
+interface MomentEditorProps {
+  item: DiaryPost
+  workspaceId: string
+  onCancel(): void
+  onSaved(post: DiaryPost): void
+}
+
+function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProps) {
+  const { t } = useTranslation()
+  const unsent = changeOf(item, workspaceId)
+  const state = useSyncExternalStore(unsent.subscribe, unsent.get)
+  const isUploading = state.items.some(({ status }) => status === 'uploading')
+  const hasFailed = state.items.some(({ status }) => status === 'error')
+
+  async function save() {
+    if (!unsent.isReady) return
+    unsent.change({ isSending: true })
+    try {
+      onSaved(await api.updateDiary(item.id, unsent.body()))
+    } catch (error) {
+      console.error('Save diary failed:', error)
+      toast.error((error instanceof Error && error.message) || t('diary.saveFailed'))
+      unsent.change({ isSending: false })
+    }
+  }
+
+  return (
+    <article data-diary-id={item.id} className="mb-5 rounded-card border border-line-strong bg-input">
+      <p className="flex items-center gap-1.5 px-3.5 pt-2.5 text-sm text-tertiary">
+        <Pencil aria-hidden className="size-3.5" />
+        {t('diary.editing')}
+      </p>
+      <div className="px-3.5 pt-1 pb-1">
+        <MomentTextArea
+          autoFocus
+          value={state.text}
+          placeholder={t('diary.editPlaceholder')}
+          onChange={(text) => unsent.change({ text })}
+          onSubmit={save}
+          onEscape={onCancel}
+        />
+        {/* The moment shows the file until the change is saved. */}
+        <MediaTiles items={state.items} onRemove={(removed) => unsent.remove(removed, false)} />
+      </div>
+      <div className="flex flex-wrap items-center gap-0.5 border-line border-t px-2 py-1.5">
+        <MomentControls unsent={unsent} state={state} place="editor" />
+        <span className="flex-1" />
+        <Button size="sm" variant="ghost" disabled={state.isSending} onClick={onCancel}>
+          {t('diary.cancel')}
+        </Button>
+        <Button
+          size="sm"
+          busy={state.isSending}
+          disabled={!unsent.isReady}
+          title={isUploading ? t('diary.waitingUpload') : hasFailed ? t('diary.errorImagesHint') : undefined}
+          onClick={save}
+        >
+          {t('diary.save')}
+        </Button>
+      </div>
+    </article>
+  )
+}

@@ -1,0 +1,131 @@
+import clsx from 'clsx'
+import { ChevronLeft, ChevronRight, VideoOff, X } from 'lucide-react'
+import { Dialog as Radix } from 'radix-ui'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useLayer } from '@/ui/layers'
+import { diaryMediaUrl } from '../media'
+
+export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
+  const { t } = useTranslation()
+  const [index, setIndex] = useState<number | null>(null)
+  if (ids.length === 0) return null
+  const columns = ids.length === 1 ? 'grid-cols-1' : ids.length < 5 ? 'grid-cols-2' : 'grid-cols-3'
+  return (
+    <>
+      <div className={clsx('mt-2 grid w-fit max-w-md gap-1', columns)}>
+        {ids.map((id, at) => (
+          <button
+            key={id}
+            type="button"
+            aria-label={`${t('diary.media.image')} ${at + 1}`}
+            className="overflow-hidden rounded-card bg-hover"
+            onClick={() => setIndex(at)}
+          >
+            <img
+              src={diaryMediaUrl(id)}
+              alt=""
+              loading="lazy"
+              className={ids.length === 1 ? 'max-h-80 object-contain' : 'aspect-square w-44 object-cover'}
+            />
+          </button>
+        ))}
+      </div>
+      {index !== null && (
+        <MomentImageViewer ids={ids} index={index} onClose={() => setIndex(null)} onIndexChange={setIndex} />
+      )}
+    </>
+  )
+}
+
+interface MomentImageViewerProps {
+  ids: readonly string[]
+  index: number
+  onClose(): void
+  onIndexChange(index: number): void
+}
+
+function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageViewerProps) {
+  const { t } = useTranslation()
+  useLayer(true, onClose)
+  const move = (step: number) => {
+    if (ids[index + step]) onIndexChange(index + step)
+  }
+  const round = 'absolute grid size-10 place-items-center rounded-full bg-black/50 text-white hover:bg-black/70'
+  return (
+    <Radix.Root open onOpenChange={(open) => !open && onClose()}>
+      <Radix.Portal>
+        <Radix.Overlay className="fixed inset-0 z-dialog animate-fade-in bg-black/85" />
+        <Radix.Content
+          aria-describedby={undefined}
+          className="fixed inset-0 z-dialog grid place-items-center outline-none"
+          onClick={(event) => event.target === event.currentTarget && onClose()}
+          onKeyDown={(event) => {
+            if (event.key === 'ArrowLeft') move(-1)
+            if (event.key === 'ArrowRight') move(1)
+          }}
+        >
+          <Radix.Title className="sr-only">{t('diary.media.preview')}</Radix.Title>
+          <img src={diaryMediaUrl(ids[index] as string)} alt="" className="max-h-[88vh] max-w-[92vw] object-contain" />
+          <button
+            type="button"
+            aria-label={t('common.close')}
+            className={clsx(round, 'top-4 right-4')}
+            onClick={onClose}
+          >
+            <X />
+          </button>
+          {index > 0 && (
+            <button
+              type="button"
+              aria-label={t('fixed.diary.previousPicture')}
+              className={clsx(round, 'left-4')}
+              onClick={() => move(-1)}
+            >
+              <ChevronLeft />
+            </button>
+          )}
+          {index < ids.length - 1 && (
+            <button
+              type="button"
+              aria-label={t('fixed.diary.nextPicture')}
+              className={clsx(round, 'right-4')}
+              onClick={() => move(1)}
+            >
+              <ChevronRight />
+            </button>
+          )}
+          {ids.length > 1 && (
+            <span className="absolute bottom-5 text-white tabular-nums">{`${index + 1} / ${ids.length}`}</span>
+          )}
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}
+
+export function MomentVideo({ id }: { id: string }) {
+  const { t } = useTranslation()
+  const [hasFailed, setFailed] = useState(false)
+  if (hasFailed) {
+    return (
+      <p className="mt-2 grid h-40 place-items-center rounded-card bg-hover text-tertiary">
+        <span className="flex items-center gap-2">
+          <VideoOff aria-hidden className="size-4" />
+          {t('diary.media.videoLoadFailed')}
+        </span>
+      </p>
+    )
+  }
+  return (
+    // biome-ignore lint/a11y/useMediaCaption: somebody's own recording
+    <video
+      src={diaryMediaUrl(id)}
+      controls
+      playsInline
+      preload="metadata"
+      className="mt-2 max-h-[420px] w-full rounded-card bg-black object-contain"
+      onError={() => setFailed(true)}
+    />
+  )
+}

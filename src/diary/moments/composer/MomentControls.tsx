@@ -1,0 +1,237 @@
+import { CalendarDays, Camera, Clapperboard, Ellipsis, ImagePlus, Smile, Video, X } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { pickFile, pickFiles } from '@/platform/pickFile'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { Menu, MenuItem } from '@/ui/Menu'
+import { Popover } from '@/ui/Popover'
+import { Spinner } from '@/ui/Spinner'
+import { imageTypes, MAX_MOMENT_IMAGES, MAX_MOMENT_VIDEOS, videoTypes } from '../media'
+import { findMood, MOMENT_MOODS } from '../moods'
+import type { ComposerMediaItem, UnsentMoment, UnsentState } from '../unsent'
+
+interface MomentControlsProps {
+  unsent: UnsentMoment
+  state: UnsentState
+  place: 'composer' | 'editor'
+}
+
+/** Mood, time and media, for new moments and for old ones. */
+export function MomentControls({ unsent, state, place }: MomentControlsProps) {
+  const { t } = useTranslation()
+  const { mood, time, items } = state
+  const images = items.filter(({ type }) => type === 'image').length
+  const videos = items.length - images
+  const noImage = videos > 0 || images >= MAX_MOMENT_IMAGES
+  const noVideo = images > 0 || videos >= MAX_MOMENT_VIDEOS
+  const isEditor = place === 'editor'
+  const add = async (picked: Promise<File | null | File[]>) => {
+    const files = await picked
+    unsent.add(Array.isArray(files) ? files : files ? [files] : [], place)
+  }
+  const fullKey = isEditor ? 'diary.media.maxImages' : 'diary.imageLimitReached'
+  return (
+    <>
+      <MoodPicker mood={mood} onChange={(next) => unsent.change({ mood: next })} />
+      <TimePicker time={time} isEditor={isEditor} onChange={(next) => unsent.change({ time: next })} />
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={<ImagePlus />}
+        disabled={noImage}
+        title={noImage ? t(fullKey, { n: MAX_MOMENT_IMAGES }) : t(isEditor ? 'diary.media.image' : 'diary.addImage')}
+        aria-label={t('diary.media.image')}
+        onClick={() => add(pickFiles(imageTypes))}
+      >
+        <span className="max-md:sr-only">{t('diary.media.image')}</span>
+        {(images > 0 || (isEditor && items.length > 0)) && (
+          <span className="text-tertiary tabular-nums">{`${images}/${MAX_MOMENT_IMAGES}`}</span>
+        )}
+      </Button>
+      <MediaSourceMenu
+        cameraDisabled={noImage}
+        videoDisabled={noVideo}
+        onCamera={() => add(pickFile('image/*', 'environment'))}
+        onVideo={() => add(pickFile(videoTypes))}
+        onRecord={() => add(pickFile('video/*', 'environment'))}
+      />
+    </>
+  )
+}
+
+interface MediaSourceMenuProps {
+  cameraDisabled: boolean
+  videoDisabled: boolean
+  onCamera(): void
+  onVideo(): void
+  onRecord(): void
+}
+
+function MediaSourceMenu({ cameraDisabled, videoDisabled, onCamera, onVideo, onRecord }: MediaSourceMenuProps) {
+  const { t } = useTranslation()
+  return (
+    <Menu
+      side="top"
+      trigger={
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={<Ellipsis />}
+          title={t('diary.media.more')}
+          disabled={cameraDisabled && videoDisabled}
+        >
+          <span className="max-md:sr-only">{t('diary.media.more')}</span>
+        </Button>
+      }
+    >
+      <MenuItem icon={<Camera />} disabled={cameraDisabled} onSelect={onCamera}>
+        {t('diary.media.camera')}
+      </MenuItem>
+      <MenuItem icon={<Clapperboard />} disabled={videoDisabled} onSelect={onVideo}>
+        {t('diary.media.video')}
+      </MenuItem>
+      <MenuItem icon={<Video />} disabled={videoDisabled} onSelect={onRecord}>
+        {t('diary.media.record')}
+      </MenuItem>
+    </Menu>
+  )
+}
+
+function MoodPicker({ mood, onChange }: { mood: string; onChange(mood: string): void }) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  const chosen = findMood(mood)
+  return (
+    <Popover
+      open={isOpen}
+      onOpenChange={setOpen}
+      label={t('diary.mood')}
+      trigger={
+        <Button size="sm" variant="ghost" aria-pressed={chosen !== undefined} icon={chosen ? undefined : <Smile />}>
+          {chosen && <span aria-hidden>{chosen.emoji}</span>}
+          <span className="max-md:sr-only">{t(chosen?.labelKey ?? 'diary.mood')}</span>
+        </Button>
+      }
+    >
+      <div className="grid grid-cols-6 gap-1">
+        {MOMENT_MOODS.map(({ value, emoji, labelKey }) => (
+          <button
+            key={value}
+            type="button"
+            title={t(labelKey)}
+            aria-label={t(labelKey)}
+            aria-pressed={value === mood}
+            className="grid size-9 place-items-center rounded-button text-xl hover:bg-hover aria-pressed:bg-accent-muted"
+            onClick={() => {
+              onChange(value === mood ? '' : value)
+              setOpen(false)
+            }}
+          >
+            {emoji}
+          </button>
+        ))}
+      </div>
+    </Popover>
+  )
+}
+
+interface TimePickerProps {
+  time: string
+  isEditor: boolean
+  onChange(time: string): void
+}
+
+function TimePicker({ time, isEditor, onChange }: TimePickerProps) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <Popover
+      open={isOpen}
+      onOpenChange={setOpen}
+      label={t('diary.customDate')}
+      className="w-72"
+      trigger={
+        <Button
+          size="sm"
+          variant="ghost"
+          icon={<CalendarDays />}
+          title={t('diary.customDate')}
+          aria-pressed={time !== ''}
+        >
+          <span className={time ? undefined : 'max-md:sr-only'}>{time ? time.replace('T', ' ') : t('diary.date')}</span>
+        </Button>
+      }
+    >
+      <p className="pb-2 text-sm text-tertiary">{t(isEditor ? 'diary.editDateHint' : 'diary.customDateHint')}</p>
+      <Input
+        type="datetime-local"
+        aria-label={t('diary.customDate')}
+        value={time}
+        onChange={(event) => onChange(event.target.value)}
+      />
+      <div className="flex justify-end gap-2 pt-3">
+        {!isEditor && (
+          <Button
+            size="sm"
+            variant="ghost"
+            onClick={() => {
+              onChange('')
+              setOpen(false)
+            }}
+          >
+            {t('diary.clearDate')}
+          </Button>
+        )}
+        <Button size="sm" onClick={() => setOpen(false)}>
+          {t('diary.confirmDate')}
+        </Button>
+      </div>
+    </Popover>
+  )
+}
+
+interface MediaTilesProps {
+  items: readonly ComposerMediaItem[]
+  onRemove(item: ComposerMediaItem): void
+}
+
+export function MediaTiles({ items, onRemove }: MediaTilesProps) {
+  const { t } = useTranslation()
+  if (items.length === 0) return null
+  return (
+    <ul className="grid grid-cols-4 gap-2 py-2 md:grid-cols-5">
+      {items.map((item) => (
+        <li
+          key={item.localKey}
+          className={`relative overflow-hidden rounded-card bg-hover ${
+            item.type === 'video' ? 'col-span-4 aspect-video md:col-span-3' : 'aspect-square'
+          }`}
+        >
+          {item.type === 'video' ? (
+            // biome-ignore lint/a11y/useMediaCaption: somebody's own recording
+            <video src={item.previewUrl} controls playsInline preload="metadata" className="size-full object-contain" />
+          ) : (
+            <img src={item.previewUrl} alt="" className="size-full object-cover" />
+          )}
+          {item.status !== 'ready' && (
+            <span
+              title={item.errorMessage}
+              className="absolute inset-0 grid place-items-center bg-backdrop px-1 text-center text-inverse text-sm"
+            >
+              {item.status === 'uploading' ? <Spinner /> : t('diary.uploadFailed')}
+            </span>
+          )}
+          <IconButton
+            label={t('diary.media.remove')}
+            className="absolute top-1 right-1 rounded-full bg-elevated shadow-floating"
+            onClick={() => onRemove(item)}
+          >
+            <X />
+          </IconButton>
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,82 @@
+import { resolveAttachmentUrl } from '@/api'
+import type { DiaryPost, MomentMedia } from '@/api/routes/diary'
+import { type TextKey, t } from '@/i18n'
+
+export const MAX_MOMENT_IMAGES = 9
+export const MAX_MOMENT_VIDEOS = 1
+const MAX_MOMENT_IMAGE_BYTES = 10 * 2 ** 20
+const MAX_MOMENT_VIDEO_BYTES = 100 * 2 ** 20
+
+export const imageTypes = 'image/png,image/jpeg,image/gif,image/webp,image/bmp'
+export const videoTypes = 'video/mp4,video/webm,video/quicktime'
+
+export type MediaKind = MomentMedia['type']
+
+export function diaryMediaKind({ type }: Pick<File, 'type'>): MediaKind | null {
+  const wanted = type.toLowerCase()
+  if (imageTypes.split(',').includes(wanted)) return 'image'
+  return videoTypes.split(',').includes(wanted) ? 'video' : null
+}
+
+/** Signed, since page elements send no token. */
+export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}`)
+
+/** Old moments name their pictures only. */
+export function momentMediaList({ media, images }: Pick<DiaryPost, 'media' | 'images'>): MomentMedia[] {
+  return media?.length > 0 ? media : (images ?? []).map((id) => ({ id, type: 'image' }))
+}
+
+type Reason = 'type' | 'mix' | 'imageSize' | 'videoSize' | 'images' | 'videos'
+
+/** The composer and the editor of a moment test in different orders, and say it in different words. */
+const rules: Record<'composer' | 'editor', { order: readonly Reason[]; imageSizeKey: TextKey; noName: string }> = {
+  composer: {
+    order: ['type', 'mix', 'imageSize', 'videoSize', 'images', 'videos'],
+    imageSizeKey: 'diary.imageTooLarge',
+    noName: 'image',
+  },
+  editor: {
+    order: ['type', 'imageSize', 'videoSize', 'mix', 'videos', 'images'],
+    imageSizeKey: 'diary.media.imageTooLarge',
+    noName: 'file',
+  },
+}
+
+/** Nine pictures or one video. `held`: what the moment has already. */
+export function sortOutFiles(files: readonly File[], held: readonly MediaKind[], place: 'composer' | 'editor') {
+  const { order, imageSizeKey, noName } = rules[place]
+  const kinds = [...held]
+  const accepted: { file: File; type: MediaKind }[] = []
+  const refused: string[] = []
+  for (const file of files) {
+    const type = diaryMediaKind(file)
+    const isImage = type === 'image'
+    const count = (kind: MediaKind) => kinds.filter((one) => one === kind).length
+    const holds: Record<Reason, boolean> = {
+      type: type === null,
+      mix: kinds.some((kind) => kind !== type),
+      imageSize: isImage && file.size > MAX_MOMENT_IMAGE_BYTES,
+      videoSize: !isImage && file.size > MAX_MOMENT_VIDEO_BYTES,
+      images: isImage && count('image') >= MAX_MOMENT_IMAGES,
+      videos: !isImage && count('video') >= MAX_MOMENT_VIDEOS,
+    }
+    const reason = order.find((one) => holds[one])
+    if (reason || !type) {
+      const name = file.name || noName
+      refused.push(
+        {
+          type: () => t('diary.media.unsupportedType', { name }),
+          mix: () => t('diary.media.noMixImageVideo'),
+          imageSize: () => t(imageSizeKey, { name }),
+          videoSize: () => t('diary.media.videoTooLarge', { name }),
+          images: () => t('diary.media.maxImages', { n: MAX_MOMENT_IMAGES }),
+          videos: () => t('diary.media.maxVideos', { n: MAX_MOMENT_VIDEOS }),
+        }[reason ?? 'type'](),
+      )
+    } else {
+      kinds.push(type)
+      accepted.push({ file, type })
+    }
+  }
+  return { accepted, refused }
+}

@@ -1,0 +1,112 @@
+import { CalendarDays } from 'lucide-react'
+import { useEffect, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { DayRange } from '@/api/routes/habits'
+import type { TextKey } from '@/i18n'
+import { Button } from '@/ui/Button'
+import { Input } from '@/ui/Input'
+import { Popover } from '@/ui/Popover'
+
+export type DatePreset = 'all' | 'today' | 'week' | 'month' | 'custom'
+
+const presets: readonly [DatePreset, TextKey][] = [
+  ['all', 'diary.filterAll'],
+  ['today', 'diary.filterToday'],
+  ['week', 'diary.filterWeek'],
+  ['month', 'diary.filterMonth'],
+]
+
+interface DiaryDateFilterBarProps {
+  preset: DatePreset
+  customRange: DayRange
+  onChange(preset: DatePreset, range: DayRange): void
+}
+
+export function DiaryDateFilterBar({ preset, customRange, onChange }: DiaryDateFilterBarProps) {
+  const { t } = useTranslation()
+  const id = useId()
+  const [isOpen, setOpen] = useState(false)
+  const [from, setFrom] = useState('')
+  const [to, setTo] = useState('')
+  useEffect(() => {
+    setFrom(customRange.from ?? '')
+    setTo(customRange.to ?? '')
+  }, [customRange])
+  const range = [customRange.from, customRange.to]
+  const label =
+    preset === 'custom' && (range[0] || range[1])
+      ? `${range[0] ?? ''} ~ ${range[1] ?? ''}`.trim()
+      : t('diary.filterCustom')
+
+  function apply() {
+    const [first, last] = from && to && from > to ? [to, from] : [from, to]
+    onChange('custom', { ...(first && { from: first }), ...(last && { to: last }) })
+    setOpen(false)
+  }
+  return (
+    <>
+      {presets.map(([value, labelKey]) => (
+        <Button
+          key={value}
+          size="sm"
+          variant="ghost"
+          aria-pressed={preset === value}
+          onClick={() => onChange(value, customRange)}
+        >
+          {t(labelKey)}
+        </Button>
+      ))}
+      <Popover
+        open={isOpen}
+        onOpenChange={setOpen}
+        label={t('diary.filterCustom')}
+        className="w-64"
+        trigger={
+          <Button size="sm" variant="ghost" icon={<CalendarDays />} aria-pressed={preset === 'custom'}>
+            {label}
+          </Button>
+        }
+      >
+        <div className="space-y-3">
+          <label htmlFor={`${id}-from`} className="block space-y-1 text-secondary">
+            {t('diary.filterFrom')}
+            <Input
+              id={`${id}-from`}
+              type="date"
+              value={from}
+              max={to || undefined}
+              onChange={(event) => setFrom(event.target.value)}
+            />
+          </label>
+          <label htmlFor={`${id}-to`} className="block space-y-1 text-secondary">
+            {t('diary.filterTo')}
+            <Input
+              id={`${id}-to`}
+              type="date"
+              value={to}
+              min={from || undefined}
+              onChange={(event) => setTo(event.target.value)}
+            />
+          </label>
+          <div className="flex justify-end gap-2">
+            <Button
+              size="sm"
+              variant="ghost"
+              onClick={() => {
+                setFrom('')
+                setTo('')
+                onChange('all', {})
+                setOpen(false)
+              }}
+            >
+              {t('diary.filterClear')}
+            </Button>
+            <Button size="sm" disabled={!from && !to} onClick={apply}>
+              {t('diary.filterApply')}
+            </Button>
+          </div>
+        </div>
+      </Popover>
+    </>
+  )
+}

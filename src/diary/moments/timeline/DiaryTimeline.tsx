@@ -1,0 +1,233 @@
+import { CalendarDays, Clapperboard, MessageCircle, Search, X } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { DiaryFilters, DiaryPost } from '@/api/routes/diary'
+import type { DayRange } from '@/api/routes/habits'
+import { getCurrentWorkspace } from '@/api/session'
+import type { TextKey } from '@/i18n'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { Spinner } from '@/ui/Spinner'
+import { MomentCard } from '../card/MomentCard'
+import { DiaryComposer } from '../composer/DiaryComposer'
+import { momentDay } from '../momentTime'
+import { type DatePreset, DiaryDateFilterBar } from './DiaryDateFilterBar'
+import { MomentsStatsSidebar } from './MomentsStatsSidebar'
+import { useMoments } from './useMoments'
+
+const VideoFeed = onFirstUse(async () => (await import('../MomentVideoFeed')).VideoFeed, { Waiting: () => null })
+
+const mediaTypes: readonly [NonNullable<DiaryFilters['mediaType']>, TextKey][] = [
+  ['all', 'diary.filterMediaAll'],
+  ['text', 'diary.filterMediaText'],
+  ['image', 'diary.filterMediaImage'],
+  ['video', 'diary.filterMediaVideo'],
+]
+const searchDelay = 300
+
+/** Days of the device; the server reads them by its clock. */
+function presetRange(preset: DatePreset, custom: DayRange): DayRange {
+  if (preset === 'custom') {
+    // The last day counts whole: the server's own end is the beginning of the day after.
+    return { ...custom, ...(custom.to && { to: nextDay(custom.to) }) }
+  }
+  const days = { all: null, today: 0, week: -6, month: -29 }[preset]
+  return days === null ? {} : { from: dateKeyFromToday(days) }
+}
+
+function nextDay(key: string): string {
+  const [year = 0, month = 1, day = 1] = key.split('-').map(Number)
+  return dateKeyFromToday(1, new Date(year, month - 1, day, 12))
+}
+
+interface DiaryTimelineProps {
+  onOpenCalendar(): void
+  /** Scrolled to when it is in the list. */
+  locatedId: string | null
+}
+
+/** Moments by day, and the place where new ones begin. */
+export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps) {
+  const { t } = useTranslation()
+  const [workspaceId] = useState(getCurrentWorkspace)
+  const [preset, setPreset] = useState<DatePreset>('all')
+  const [customRange, setCustomRange] = useState<DayRange>({})
+  const [mediaType, setMediaType] = useState<NonNullable<DiaryFilters['mediaType']>>('all')
+  const [mood, setMood] = useState('')
+  const [typed, setTyped] = useState('')
+  const [query, setQuery] = useState('')
+  const [isFeedOpen, setFeedOpen] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setQuery(typed.trim()), searchDelay)
+    return () => clearTimeout(timer)
+  }, [typed])
+
+  const range = useMemo(() => presetRange(preset, customRange), [preset, customRange])
+  const filters = useMemo<DiaryFilters>(
+    () => ({ ...range, mediaType, ...(mood && { mood }), ...(query && { q: query }) }),
+    [range, mediaType, mood, query],
+  )
+  const isFiltered = preset !== 'all' || mediaType !== 'all' || mood !== '' || query !== ''
+  const moments = useMoments(workspaceId, filters)
+  const { items, stats, state, hasMore, isLoadingMore, permission } = moments
+  const groups = useMemo(() => groupByDay(items), [items])
+  const mayWrite = permission === undefined || permission === 'write' || permission === 'manage'
+  const mayDelete = permission === undefined || permission === 'manage'
+
+  const list = useRef<HTMLDivElement>(null)
+  const hasItems = items.length > 0
+  useEffect(() => {
+    if (!locatedId || !hasItems) return
+    list.current?.querySelector(`[data-diary-id="${CSS.escape(locatedId)}"]`)?.scrollIntoView({ block: 'center' })
+  }, [locatedId, hasItems])
+
+  const today = dateKeyFromToday()
+  const yesterday = dateKeyFromToday(-1)
+  const labelOf = (day: string) => (day === today ? t('diary.today') : day === yesterday ? t('diary.yesterday') : day)
+
+  return (
+    <div className="flex min-h-0 flex-1">
+      <div ref={list} className="min-w-0 flex-1 overflow-y-auto">
+        <div className="mx-auto w-full max-w-[760px] px-4 pb-8 md:px-8">
+          <header className="flex h-12 items-center justify-between gap-3">
+            <h1 className="flex min-w-0 items-baseline gap-3">
+              <span className="font-semibold text-md">{t('diary.title')}</span>
+              {stats && (
+                <span className="truncate font-normal text-tertiary">
+                  {t('diary.statsLine', { total: stats.total, today: stats.todayCount })}
+                </span>
+              )}
+            </h1>
+            <Button size="sm" variant="ghost" icon={<CalendarDays />} className="lg:hidden" onClick={onOpenCalendar}>
+              {t('diary.calendarTitle')}
+            </Button>
+          </header>
+          {mayWrite && <DiaryComposer workspaceId={workspaceId} onPost={moments.reload} />}
+          <div className="flex flex-wrap items-center gap-x-0.5 gap-y-1 py-2.5">
+            <DiaryDateFilterBar
+              preset={preset}
+              customRange={customRange}
+              onChange={(next, custom) => {
+                setPreset(next)
+                setCustomRange(custom)
+              }}
+            />
+            <span aria-hidden className="mx-1.5 h-4 border-line border-l" />
+            {mediaTypes.map(([value, labelKey]) => (
+              <Button
+                key={value}
+                size="sm"
+                variant="ghost"
+                aria-pressed={mediaType === value}
+                onClick={() => setMediaType(value)}
+              >
+                {t(labelKey)}
+              </Button>
+            ))}
+            <span aria-hidden className="mx-1.5 h-4 border-line border-l" />
+            <Button
+              size="sm"
+              variant="ghost"
+              icon={<Clapperboard />}
+              title={t('diary.videoFeed')}
+              onClick={() => setFeedOpen(true)}
+            >
+              <span className="max-md:sr-only">{t('diary.enterVideoFeed')}</span>
+            </Button>
+            <span className="flex-1" />
+            <span className="flex h-7.5 min-w-36 items-center gap-2 rounded-button bg-hover px-2.5">
+              <Search aria-hidden className="size-3.5 shrink-0 text-faint" />
+              <input
+                value={typed}
+                placeholder={t('diary.searchPlaceholder')}
+                aria-label={t('diary.searchPlaceholder')}
+                className="w-full min-w-0 bg-transparent outline-none placeholder:text-quaternary"
+                onChange={(event) => setTyped(event.target.value)}
+              />
+              {typed && (
+                <IconButton label={t('common.clear')} onClick={() => setTyped('')}>
+                  <X />
+                </IconButton>
+              )}
+            </span>
+          </div>
+          {state === 'failed' && (
+            <EmptyState
+              failed
+              title={t('fixed.diary.loadFailed')}
+              action={
+                <Button size="sm" variant="outline" onClick={moments.reload}>
+                  {t('fixed.diary.retry')}
+                </Button>
+              }
+            />
+          )}
+          {state === 'loading' && (
+            <div className="grid h-40 place-items-center text-tertiary">
+              <Spinner />
+            </div>
+          )}
+          {state === 'ready' && items.length === 0 && (
+            <EmptyState
+              icon={<MessageCircle />}
+              title={t(isFiltered ? 'diary.emptyFiltered' : 'diary.empty')}
+              description={t(isFiltered ? 'diary.emptyFilteredHint' : 'diary.emptyHint')}
+            />
+          )}
+          {groups.map(([day, posts]) => (
+            <section key={day} aria-label={labelOf(day)}>
+              <h2 className="sticky top-0 z-10 flex h-10 items-center gap-2.5 bg-bg">
+                <span aria-hidden className={`size-2 rounded-full ${day === today ? 'bg-accent' : 'bg-faint'}`} />
+                <span className="font-semibold">{labelOf(day)}</span>
+                <span className="text-sm text-tertiary">{`${posts.length} ${t('diary.itemsCount')}`}</span>
+                <span aria-hidden className="flex-1 border-line border-t" />
+              </h2>
+              <div className="ml-[3px] border-line border-l pl-5">
+                {posts.map((item) => (
+                  <MomentCard
+                    key={item.id}
+                    {...{ item, workspaceId, mayDelete }}
+                    mayEdit={mayWrite}
+                    onDelete={moments.remove}
+                    onUpdate={moments.update}
+                  />
+                ))}
+              </div>
+            </section>
+          ))}
+          {hasMore && (
+            <div className="grid place-items-center pt-2">
+              <Button variant="outline" busy={isLoadingMore} disabled={isLoadingMore} onClick={moments.loadMore}>
+                {t(isLoadingMore ? 'diary.loadingMore' : 'diary.loadMore')}
+              </Button>
+            </div>
+          )}
+        </div>
+      </div>
+      <MomentsStatsSidebar
+        stats={stats}
+        moodFilter={mood}
+        onMoodFilterChange={setMood}
+        onOpenCalendar={onOpenCalendar}
+        recentItems={items}
+      />
+      {isFeedOpen && <VideoFeed workspaceId={workspaceId} range={range} onClose={() => setFeedOpen(false)} />}
+    </div>
+  )
+}
+
+/** By the local day, in the list's order. */
+function groupByDay(items: readonly DiaryPost[]): [day: string, posts: DiaryPost[]][] {
+  const groups = new Map<string, DiaryPost[]>()
+  for (const item of items) {
+    const day = momentDay(item.createdAt)
+    if (!day) continue
+    const group = groups.get(day)
+    if (group) group.push(item)
+    else groups.set(day, [item])
+  }
+  return [...groups]
+}

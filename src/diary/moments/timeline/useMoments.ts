@@ -1,0 +1,87 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { api } from '@/api'
+import type { DiaryFilters, DiaryPost, DiaryStats } from '@/api/routes/diary'
+import { t } from '@/i18n'
+import { latest } from '@/lib/latest'
+import { toast } from '@/shell/feedback'
+
+const pageSize = 20
+
+interface Page {
+  items: readonly DiaryPost[]
+  hasMore: boolean
+  nextCursor: string | null
+  permission?: string
+}
+
+/** The moments of one space under the filters in force. What stands there stays until the answer is there. */
+export function useMoments(workspaceId: string, filters: DiaryFilters) {
+  const [page, setPage] = useState<Page>({ items: [], hasMore: false, nextCursor: null })
+  const [stats, setStats] = useState<DiaryStats | null>(null)
+  const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
+  const [isLoadingMore, setLoadingMore] = useState(false)
+  const [ask] = useState(latest)
+  const [askStats] = useState(latest)
+  const shown = useRef(page)
+  shown.current = page
+
+  const reloadStats = useCallback(async () => {
+    const isLatest = askStats()
+    const loaded = await api.getDiaryStats(filters, workspaceId).catch(() => null)
+    if (loaded && isLatest()) setStats(loaded)
+  }, [askStats, filters, workspaceId])
+
+  const reload = useCallback(async () => {
+    const isLatest = ask()
+    setLoadingMore(false)
+    void reloadStats()
+    try {
+      const loaded = await api.getDiaryTimeline(null, pageSize, filters, workspaceId)
+      if (!isLatest()) return
+      setPage(loaded)
+      setState('ready')
+    } catch (error) {
+      console.error('Load timeline failed:', error)
+      if (isLatest()) setState('failed')
+    }
+  }, [ask, filters, workspaceId, reloadStats])
+  useEffect(() => {
+    void reload()
+    return () => void ask()
+  }, [reload, ask])
+
+  const loadMore = useCallback(async () => {
+    const isLatest = ask()
+    setLoadingMore(true)
+    try {
+      const more = await api.getDiaryTimeline(shown.current.nextCursor, pageSize, filters, workspaceId)
+      if (!isLatest()) return
+      const known = new Set(shown.current.items.map(({ id }) => id))
+      setPage({ ...more, items: [...shown.current.items, ...more.items.filter(({ id }) => !known.has(id))] })
+    } catch (error) {
+      console.error('Load timeline failed:', error)
+      if (isLatest()) toast.error(t('fixed.diary.loadFailed'))
+    }
+    if (isLatest()) setLoadingMore(false)
+  }, [ask, filters, workspaceId])
+
+  const changes = useMemo(
+    () => ({
+      async remove(id: string) {
+        try {
+          await api.deleteDiary(id)
+          setPage((known) => ({ ...known, items: known.items.filter((item) => item.id !== id) }))
+          void reloadStats()
+        } catch (error) {
+          console.error('Delete failed:', error)
+          toast.error(t('fixed.diary.deleteFailed'))
+        }
+      },
+      update(post: DiaryPost) {
+        setPage((known) => ({ ...known, items: known.items.map((item) => (item.id === post.id ? post : item)) }))
+      },
+    }),
+    [reloadStats],
+  )
+  return { ...page, stats, state, isLoadingMore, reload, loadMore, ...changes }
+}

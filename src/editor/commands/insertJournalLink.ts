@@ -1,0 +1,41 @@
+import { Fragment, Slice } from '@tiptap/pm/model'
+import { noteLinkHref, noteLinkRel } from '@/content/noteLink'
+import { t } from '@/i18n'
+import { getOrCreateJournal, journalLinkToastText } from '@/notes/journals/journals'
+import {
+  askForJournalDate,
+  formatLocalDateTime,
+  type JournalSlashItem,
+  resolveJournalItemDateKey,
+} from '@/notes/journals/slashItems'
+import { toast } from '@/shell/feedback'
+import type { EditorSession } from '../editorSession'
+import { atThisPlace, insertAt } from './insertMedia'
+
+/** Links the journal of that day, behind whatever is typed until it is there. */
+export function insertJournalLink(session: EditorSession, dateKey: string): Promise<void> {
+  return atThisPlace(session, async (anchor) => {
+    try {
+      const journal = await getOrCreateJournal(dateKey)
+      const { editor } = session
+      if (!editor || editor.isDestroyed) return
+      const { schema } = editor
+      const attrs = { href: noteLinkHref(journal.id), target: '_blank', rel: noteLinkRel('auto') }
+      const link = schema.text(dateKey, [schema.mark('link', attrs)])
+      const content = new Slice(Fragment.fromArray([link, schema.text(' ')]), 0, 0)
+      if (insertAt(session, anchor, content)) toast.success(journalLinkToastText(journal, dateKey))
+    } catch (error) {
+      toast.error((error instanceof Error && error.message) || t('fixed.journal.failed'))
+    }
+  })
+}
+
+export async function runJournalItem(session: EditorSession, item: JournalSlashItem): Promise<void> {
+  if (item.kind === 'timestamp') {
+    session.editor?.chain().focus().insertContent(`${formatLocalDateTime()} `).run()
+    return
+  }
+  const isPicked = item.kind === 'pick-journal-date'
+  const dateKey = isPicked ? await askForJournalDate() : resolveJournalItemDateKey(item)
+  if (dateKey) await insertJournalLink(session, dateKey)
+}

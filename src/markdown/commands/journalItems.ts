@@ -1,0 +1,54 @@
+import type { EditorView } from '@codemirror/view'
+import { CalendarDays, Clock } from 'lucide-react'
+import { t } from '@/i18n'
+import { getOrCreateJournal, journalLinkToastText } from '@/notes/journals/journals'
+import {
+  askForJournalDate,
+  formatLocalDateTime,
+  JOURNAL_SLASH_ITEMS,
+  type JournalSlashItem,
+  journalItemTexts,
+  resolveJournalItemDateKey,
+} from '@/notes/journals/slashItems'
+import { toast } from '@/shell/feedback'
+import type { InsertPlaces } from '../shell/insertPlaces'
+import type { MarkdownSlashItem } from './slashItems'
+
+/** Days whose journals can be linked; the links go where the caret stood, whatever is typed meanwhile. */
+export function buildMarkdownJournalSlashItems(places: InsertPlaces): MarkdownSlashItem[] {
+  return JOURNAL_SLASH_ITEMS.map((item) => ({
+    ...journalItemTexts(item),
+    id: item.id,
+    icon: item.kind === 'timestamp' ? Clock : CalendarDays,
+    keywords: item.keywords,
+    run: (view) => {
+      void runItem(view, places, item)
+      return true
+    },
+  }))
+}
+
+async function runItem(view: EditorView, places: InsertPlaces, item: JournalSlashItem): Promise<void> {
+  const place = places.take(view.state.selection.main)
+  const insert = (text: string) => {
+    if (places.insert(view, place, () => text)) return true
+    toast.error(t('tiptap.attachmentInsertPositionLost'))
+    return false
+  }
+  try {
+    if (item.kind === 'timestamp') {
+      insert(`${formatLocalDateTime()} `)
+      return
+    }
+    const isPicked = item.kind === 'pick-journal-date'
+    const dateKey = isPicked ? await askForJournalDate() : resolveJournalItemDateKey(item)
+    if (!dateKey) return
+    const journal = await getOrCreateJournal(dateKey)
+    if (insert(`[[note:${journal.id}|${dateKey}]] `)) toast.success(journalLinkToastText(journal, dateKey))
+    view.focus()
+  } catch (error) {
+    toast.error((error instanceof Error && error.message) || t('fixed.journal.failed'))
+  } finally {
+    places.release(place)
+  }
+}

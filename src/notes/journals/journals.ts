@@ -1,0 +1,65 @@
+import './texts'
+import { api } from '@/api'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { t } from '@/i18n'
+
+/** Whose journal of a day: one's own, or a team's. */
+export interface JournalScope {
+  kind: 'personal' | 'workspace'
+  workspaceId: string | null
+  key: string
+  label: string
+}
+
+export function resolveJournalScope(workspaceId: string | null = getCurrentWorkspace()): JournalScope {
+  if (!workspaceId || workspaceId === PERSONAL_WORKSPACE) {
+    return { kind: 'personal', workspaceId: null, key: 'personal', label: t('fixed.journal.scope.personal') }
+  }
+  const label = t('fixed.journal.scope.workspace')
+  return { kind: 'workspace', workspaceId, key: `workspace:${workspaceId}`, label }
+}
+
+export interface JournalEntry {
+  id: string
+  title: string
+  /** The note was there before. */
+  existed: boolean
+  canWrite: boolean
+  workspaceId: string | null
+  scope: JournalScope['kind']
+}
+
+/** The day's journal, made if there is none. */
+export async function getOrCreateJournal(dateKey: string, scope = resolveJournalScope()): Promise<JournalEntry> {
+  const { kind, workspaceId } = scope
+  const answer = workspaceId
+    ? await api.journals.getOrCreateWorkspace(workspaceId, dateKey)
+    : await api.journals.getOrCreateToday(dateKey)
+  return {
+    id: String(answer.id),
+    title: answer.title || dateKey,
+    existed: answer.existed === true,
+    canWrite: kind === 'personal' || answer.canWrite !== false,
+    workspaceId,
+    scope: kind,
+  }
+}
+
+export async function checkJournal(dateKey: string, scope = resolveJournalScope()) {
+  const { kind, workspaceId } = scope
+  const answer = workspaceId
+    ? await api.journals.checkWorkspace(workspaceId, dateKey)
+    : await api.journals.checkToday(dateKey)
+  return {
+    exists: answer.exists === true,
+    noteId: answer.noteId ? String(answer.noteId) : null,
+    canWrite: kind === 'personal' || answer.canWrite !== false,
+  }
+}
+
+export function journalLinkToastText({ existed, scope }: Pick<JournalEntry, 'existed' | 'scope'>, date: string) {
+  if (scope === 'workspace') {
+    return t(existed ? 'fixed.journal.linkedWorkspace' : 'fixed.journal.createdAndLinkedWorkspace', { date })
+  }
+  return t(existed ? 'fixed.journal.linked' : 'fixed.journal.createdAndLinked', { date })
+}
