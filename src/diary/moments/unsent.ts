@@ -1,4 +1,5 @@
 import { api } from '@/api'
+import { ApiError } from '@/api/request'
 import type { DiaryPost, DiaryPostBody, MomentMedia } from '@/api/routes/diary'
 import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
@@ -158,7 +159,8 @@ export class UnsentMoment {
       await api.postDiary({ ...body, clientKey: this.sent.key }, this.workspaceId)
     } catch (error) {
       console.error('Post failed:', error)
-      toast.error((error instanceof Error && error.message) || t('fixed.diary.postFailed'))
+      // Only the server's own words say more than that nothing arrived.
+      toast.error(error instanceof ApiError ? error.message : t('fixed.diary.postFailed'))
       this.isFailed = true
       this.change({ isSending: false })
       this.keep()
