@@ -84,6 +84,13 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     },
 
     async deletePermanently(note: NoteListItem): Promise<void> {
+      const agreed = await showConfirmDialog({
+        title: t('fixed.notes.deleteForGoodTitle', { title: note.title || t('common.untitledNote') }),
+        description: t('fixed.notes.deleteForGood'),
+        confirmText: t('fixed.notes.deleteForGoodConfirm'),
+        danger: true,
+      })
+      if (!agreed) return
       if (getState().activeNote?.id === note.id) actions.setActiveNote(null)
       actions.removeNoteFromList(note.id)
       actions.removeNoteTab(note.id)

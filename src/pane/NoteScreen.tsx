@@ -18,6 +18,7 @@ import { getEditorKind } from './editorMode'
 import { MarkdownEditor, RichTextEditor } from './editors'
 import { MobileHeader } from './MobileHeader'
 import { NoteLoad } from './NoteLoad'
+import { NoteNotice } from './NoteNotice'
 import { useDeleteKey, useNoteActions } from './noteActions'
 import { NoteOutlinePanel } from './outline/NoteOutlinePanel'
 import { PhoneOutline } from './outline/PhoneOutline'
@@ -72,6 +73,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
             {t('fixed.pane.textNotKept')}
           </p>
         )}
+        <NoteNotice {...{ note, controller, actions }} />
         <div inert={isLeaving} className="@container relative flex min-h-0 flex-1">
           <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
             <EditorErrorBoundary resetKey={note.id}>

@@ -19,6 +19,8 @@ export interface NoteActions {
   moveToTrash(): Promise<void>
   /** Asks first. */
   askToTrash(): Promise<void>
+  /** Out of the trash; the note stays open. */
+  restore(): Promise<void>
 }
 
 type NoteFields = Parameters<NoteController['applyFields']>[0]
@@ -104,6 +106,17 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         }
       },
       moveToTrash,
+      async restore() {
+        const { note } = latest.current.controller
+        if (!note?.isTrashed) return
+        try {
+          await change(note, { isTrashed: 0 })
+          void app.refreshNotebooks()
+          app.refreshNotes()
+        } catch (error) {
+          toast.error(messageOf(error) || t('fixed.pane.restoreFailed'))
+        }
+      },
       async askToTrash() {
         const agreed = await showConfirmDialog({
           title: t('sidebar.deleteNoteTitle'),

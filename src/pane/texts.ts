@@ -165,6 +165,11 @@ const zhCN = {
       moveAcrossSpaces: '无法在不同工作空间的笔记本之间移动',
       moveFailed: '移动失败',
       trashFailed: '移入回收站失败',
+      inTrash: '这篇笔记在回收站中，不能编辑。',
+      restore: '恢复',
+      restoreFailed: '恢复失败',
+      isLocked: '这篇笔记已锁定，不能编辑。',
+      unlock: '解锁',
       resizeOutline: '拖拽调整大纲宽度 / 双击恢复默认',
       crash: {
         title: '编辑器加载失败',
@@ -349,6 +354,11 @@ const en = {
       moveAcrossSpaces: 'Notes cannot move between notebooks of different workspaces',
       moveFailed: 'Move failed',
       trashFailed: 'Failed to move the note to Trash',
+      inTrash: "This note is in the trash and can't be edited.",
+      restore: 'Restore',
+      restoreFailed: 'The note could not be restored',
+      isLocked: "This note is locked and can't be edited.",
+      unlock: 'Unlock',
       resizeOutline: 'Drag to resize the outline / double-click to reset',
       crash: {
         title: 'The editor failed to load',

@@ -387,6 +387,9 @@ export const en = {
       newMarkdownTitle: 'Untitled Markdown',
       moveAcrossWorkspaces: 'The selected notes are in different workspaces. Move them separately.',
       moveToOtherSpace: 'Notes cannot move to a notebook in another workspace',
+      deleteForGoodTitle: 'Delete "{{title}}" for good?',
+      deleteForGood: 'The note and its versions are gone then. This cannot be undone.',
+      deleteForGoodConfirm: 'Delete for good',
       vacuumHint:
         'The database is large and was not compacted. Use "Compact database" under Data to free more disk space.',
       actionFailed: "That didn't work. Please try again.",
