@@ -1,0 +1,42 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note } from '@/api/records'
+import { createWorld, openNewNote, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+it('what the tree does with a note reaches the server and the note on screen', async () => {
+  const { page, note } = await openNewNote(world, 'Seen from the tree', 'tiptap-json')
+  const stored = () => world.request<Note>(`/notes/${note.id}`)
+  const row = page.getByRole('treeitem', { name: /Seen from the tree|Renamed/ })
+  const choose = async (name: string) => {
+    await row.click({ button: 'right' })
+    await page.getByRole('menuitem', { name, exact: true }).click()
+  }
+  await page.keyboard.type('words on their way')
+  await choose('Rename')
+  await page.getByRole('dialog').getByRole('textbox').fill('Renamed')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.getByPlaceholder(/title/i).first().inputValue(), { timeout: 15_000 }).toBe('Renamed')
+  await choose('Pin')
+  const now = async () => {
+    const { title, contentText, isPinned } = await stored()
+    return [title, contentText, isPinned]
+  }
+  await expect.poll(now, { timeout: 15_000 }).toEqual(['Renamed', 'words on their way', 1])
+  await page.close()
+})
+
+it('a note in the trash says so, and comes back from there', async () => {
+  const { page, note } = await openNewNote(world, 'Thrown away', 'markdown')
+  await world.request(`/notes/${note.id}`, { method: 'PUT', body: { isTrashed: 1 } })
+  await page.getByRole('button', { name: 'Trash' }).first().click()
+  await page.locator('[role=option][data-note-id]', { hasText: 'Thrown away' }).click()
+  await page.getByText("This note is in the trash and can't be edited.").waitFor()
+  await page.getByRole('button', { name: 'Restore' }).click()
+  await expect.poll(async () => (await world.request<Note>(`/notes/${note.id}`)).isTrashed, { timeout: 15_000 }).toBe(0)
+  await page.close()
+})
