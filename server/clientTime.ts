@@ -1,5 +1,6 @@
 import type { FastifyRequest } from 'fastify'
 import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
+import { serverTimestamp } from './notes/time'
 import { invalid } from './refusal'
 
 /*
@@ -58,8 +59,8 @@ export function instantOf(local: string, zone: string): number {
   return asUtc - offsetAt(first)
 }
 
-/** When a day of that zone begins, or the one so many days later. */
+/** When a day of that zone begins, or the one so many days later, in the form that rows store. */
 export function startOfDay(day: string, zone: string, daysLater = 0): string {
   if (!isDateKey(day)) throw invalid('A day is written as YYYY-MM-DD.', '日期的格式应为 YYYY-MM-DD')
-  return new Date(instantOf(`${addDaysToDateKey(day, daysLater)}T00:00`, zone)).toISOString()
+  return serverTimestamp(new Date(instantOf(`${addDaysToDateKey(day, daysLater)}T00:00`, zone)))
 }

@@ -109,7 +109,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const zone = timeZoneOf(request)
     const space = access.openSpace(user, request.query.workspaceId)
     const { where, values } = chosen(user, space, request.query, zone)
-    const today = serverTimestamp(new Date(startOfDay(localDay(zone), zone)))
+    const today = startOfDay(localDay(zone), zone)
     return db
       .prepare(`SELECT COUNT(*) AS total, COALESCE(SUM(createdAt >= ?), 0) AS todayCount FROM moments WHERE ${where}`)
       .get(today, ...values) as DiaryStats
@@ -276,7 +276,7 @@ const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
 
 /** A day of the device's, or a time as the server writes it. */
 function instantFor(text: string, zone: string): string {
-  return isDay(text) ? serverTimestamp(new Date(startOfDay(text, zone))) : text
+  return isDay(text) ? startOfDay(text, zone) : text
 }
 
 /** By the first bytes: names and declared types may say anything. */

@@ -76,11 +76,12 @@ export const taskRoutes: RouteFamily = (app, services) => {
              projectId, occurredAt FROM task_events JOIN tasks ON tasks.id = taskId
            WHERE ${where} AND occurredAt >= ? AND occurredAt < ? ORDER BY occurredAt DESC, task_events.rowid DESC`,
         )
-        .all(
-          ...values,
-          from ? serverTimestamp(new Date(startOfDay(from, zone))) : '',
-          to ? serverTimestamp(new Date(startOfDay(to, zone, 1))) : '9',
-        ) as { id: number; taskId: string; eventType: string; occurredAt: string }[]
+        .all(...values, from ? startOfDay(from, zone) : '', to ? startOfDay(to, zone, 1) : '9') as {
+        id: number
+        taskId: string
+        eventType: string
+        occurredAt: string
+      }[]
       const known = new Set<string>()
       const counted = events.filter(({ taskId, eventType, occurredAt }) => {
         const key = `${taskId} ${eventType} ${localDay(zone, new Date(`${occurredAt.replace(' ', 'T')}Z`))}`

@@ -40,7 +40,7 @@ const groups = {
   taskAttachments: 'upload bind remove urlFor',
   taskCalendarFeed: 'get create update rotateToken',
   calendarExportTargets: 'list create update delete test exportNow',
-  diaryImages: 'upload remove urlFor',
+  diaryImages: 'upload remove refreshAddresses urlFor',
   journals:
     'getOrCreateToday checkToday getOrCreateWorkspace checkWorkspace organizeArchive previewArchiveCleanup cleanupArchive restoreArchiveCleanup list getArchive',
   aiConversations: 'list create update remove',

@@ -270,7 +270,7 @@ function useWaysOut() {
       actions.setSearchQuery('')
       actions.setViewMode('notebook')
       actions.setMobileSidebar(false)
-      openNote(id, { summary: { title: title || '(Untitled)', notebookId, contentFormat }, showsFolder: true })
+      openNote(id, { summary: { title, notebookId, contentFormat }, showsFolder: true })
     },
     [actions, openNote],
   )

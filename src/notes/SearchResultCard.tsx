@@ -43,7 +43,7 @@ export const SearchResultCard = memo(function SearchResultCard(props: SearchResu
         <span className="flex items-start gap-2">
           <Highlighted
             html={hit.titleHtml}
-            text={hit.title || '(Untitled)'}
+            text={hit.title || t('common.untitledNote')}
             query={query}
             className="line-clamp-2 min-w-0 flex-1 break-words font-semibold text-md text-primary"
           />

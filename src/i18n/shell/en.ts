@@ -428,7 +428,7 @@ export const en = {
       store: {
         notReady: 'The offline database is not ready yet',
         noteMissing: 'This note is not stored on this device',
-        noteIncomplete: 'This note is not fully downloaded yet. The download goes on once you are connected.',
+        noteIncomplete: 'This note is not on this device yet. Open it again once you are connected.',
       },
       conflict: {
         kept: 'Version conflict: your local text is kept until you choose the final version.',

@@ -405,7 +405,7 @@ export const zhCN = {
       store: {
         notReady: '离线数据库尚未初始化',
         noteMissing: '笔记不在本地缓存中',
-        noteIncomplete: '该笔记尚未完成离线下载，恢复网络后会自动继续同步',
+        noteIncomplete: '该笔记尚未保存到本设备，请在恢复网络后重新打开',
       },
       conflict: {
         kept: '版本冲突：本地内容已保留，等待用户选择最终版本。',
