@@ -34,6 +34,7 @@ import multipart from '@fastify/multipart'
 import websocket from '@fastify/websocket'
 import Fastify, { type FastifyInstance } from 'fastify'
 import { createAccess } from './access'
+import { removeGoneFiles } from './attachments'
 import { createAuth } from './auth'
 import { installClientPages } from './clientPages'
 import { compressAnswers } from './compressAnswers'
@@ -63,6 +64,7 @@ import { taskPlanRoutes } from './routes/taskPlans'
 import { taskReminderRoutes } from './routes/taskReminders'
 import { taskRoutes } from './routes/tasks'
 import { treeRoutes } from './routes/tree'
+import { userRoutes } from './routes/users'
 import { createSecrets } from './secrets'
 import { defaultAdminPassword, type RouteFamily, type Services, type Settings } from './services'
 
@@ -70,6 +72,7 @@ const families: readonly RouteFamily[] = [
   siteRoutes,
   accountRoutes,
   secondFactorRoutes,
+  userRoutes,
   preferenceRoutes,
   fileRoutes,
   notebookRoutes,
@@ -100,6 +103,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
   const services = openServices(settings)
   await ensureAdministrator(services)
+  await removeGoneFiles(services)
   // Proxies on this machine tell the visitor's true address.
   const app = Fastify({
     bodyLimit,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Attachment } from '@/api/records'
+import { forEachFew } from '@/lib/forEachFew'
 import { isInertType } from '@/lib/inertType'
 import type { Asker } from './access'
 import type { Input } from './input'
@@ -131,6 +132,23 @@ export function createAttachments({ db, secrets, files, transaction }: Services)
   }
 
   return { receive, send, signedAddresses, isSigned }
+}
+
+/**
+ * Takes files off the disk whose records are gone, also those that a sudden end of the server left. What can't be
+ * removed now is tried again at the next start.
+ */
+export async function removeGoneFiles({ db, files }: Pick<Services, 'db' | 'files'>) {
+  const gone = db.prepare('SELECT id FROM gone_files').pluck().all() as string[]
+  const forget = db.prepare('DELETE FROM gone_files WHERE id = ?')
+  await forEachFew(gone, async (id) => {
+    try {
+      await files.remove(id)
+      forget.run(id)
+    } catch (error) {
+      console.error('A deleted file is still on the disk:', error)
+    }
+  })
 }
 
 export function contentDisposition(filename: string, isDownload: boolean): string {

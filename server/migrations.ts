@@ -537,6 +537,14 @@ const moments = `
   CREATE UNIQUE INDEX file_uses_by_moment ON file_uses(momentId, attachmentId);
 `
 
+/** A file without its record leaves the disk at the latest when the server starts again. */
+const goneFiles = `
+  CREATE TABLE gone_files (id TEXT PRIMARY KEY) WITHOUT ROWID;
+  CREATE TRIGGER attachments_go AFTER DELETE ON attachments BEGIN
+    INSERT OR IGNORE INTO gone_files (id) VALUES (old.id);
+  END;
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -556,4 +564,5 @@ export const migrations: readonly Migration[] = [
   { name: 'second factor since', up: secondFactorSince },
   { name: 'journals', up: journals },
   { name: 'moments', up: moments },
+  { name: 'gone files', up: goneFiles },
 ]

@@ -53,6 +53,8 @@ afterEach(() => {
   rmSync(folder, { recursive: true })
 })
 
+const goneFiles = () => db.prepare('SELECT id FROM gone_files ORDER BY id').pluck().all()
+
 const owners = (table: string) =>
   Object.fromEntries(
     (db.prepare(`SELECT * FROM ${table} ORDER BY id`).all() as Record<string, string>[]).map((row) => [
@@ -87,15 +89,18 @@ it('leaves what a deleted workspace held to its owner, tags of one name as one',
 })
 
 it('deletes an account with what was its own, and leaves others theirs, pictures included', () => {
-  expect(deleteAccount(db, 'ben')).toEqual([])
+  deleteAccount(db, 'ben')
+  expect(goneFiles()).toEqual([])
   expect(owners('notes')).toEqual({ 'ann-own': 'ann', 'ben-team': 'ann in team' })
   expect(owners('attachments')).toEqual({ 'file-ann-own': 'ann', 'file-ben-own': 'ann', 'file-ben-team': 'ann' })
-  expect(deleteAccount(db, 'ann').sort()).toEqual(['file-ann-own', 'file-ben-own', 'file-ben-team'])
+  deleteAccount(db, 'ann')
+  expect(goneFiles()).toEqual(['file-ann-own', 'file-ben-own', 'file-ben-team'])
   expect(db.prepare('SELECT COUNT(*) FROM notes').pluck().get()).toBe(0)
 })
 
 it('hands an account over, its workspaces included', () => {
-  expect(deleteAccount(db, 'ann', 'ben')).toEqual([])
+  deleteAccount(db, 'ann', 'ben')
+  expect(goneFiles()).toEqual([])
   expect(owners('notes')).toEqual({ 'ann-own': 'ben', 'ben-own': 'ben', 'ben-team': 'ben in team' })
   expect(owners('tags')).toEqual({ 'tag-ann-own': 'ben', 'tag-ben-team': 'ben in team' })
   expect(db.prepare('SELECT userId, role FROM workspace_members').all()).toEqual([{ userId: 'ben', role: 'owner' }])

@@ -149,12 +149,10 @@ export function deleteWorkspace(db: Database, workspace: string) {
 }
 
 /**
- * Inside a transaction. Without a receiver, what is personal goes for good, workspaces of one's own included. Gives the
- * ids of files that nothing shows any more: remove them from the store afterwards.
+ * Inside a transaction. Without a receiver, what is personal goes for good, workspaces of one's own included. Files that
+ * nothing shows any more are left to `removeGoneFiles`.
  */
-export function deleteAccount(db: Database, user: string, receiver?: string): string[] {
-  const files = () => db.prepare('SELECT id FROM attachments').pluck().all() as string[]
-  const before = files()
+export function deleteAccount(db: Database, user: string, receiver?: string) {
   if (!receiver) {
     const owned = db.prepare("SELECT workspaceId FROM workspace_members WHERE userId = ? AND role = 'owner'")
     for (const workspace of owned.pluck().all(user) as string[]) deleteWorkspace(db, workspace)
@@ -162,6 +160,4 @@ export function deleteAccount(db: Database, user: string, receiver?: string): st
   const parties = { workspace: '', owner: '', user, receiver: receiver ?? '' }
   for (const fate of Object.values(ownedTables)) run(db, receiver ? fate.handedOver : fate.accountDeleted, parties)
   db.prepare('DELETE FROM users WHERE id = ?').run(user)
-  const left = new Set(files())
-  return before.filter((id) => !left.has(id))
 }

@@ -137,18 +137,11 @@ export const accountRoutes: RouteFamily = (app, services) => {
     const passwordHash = await hashPassword(password)
     const [email, displayName] = [textOf(input, 'email'), textOf(input, 'displayName')]
     return transaction(() => {
-      refuseTakenName(username)
+      refuseTakenName(db, username)
       const id = insertUser(db, { username, passwordHash, role: 'user', isClaimed: 1, email, displayName })
       return signIn(auth.userRow(id)!, request)
     })
   })
-
-  function refuseTakenName(username: string, ownId?: string) {
-    const holder = findByName.get(username) as UserRow | undefined
-    if (holder && holder.id !== ownId) {
-      throw new Refusal(409, 'USERNAME_TAKEN', { en: 'This username is taken.', zh: '用户名已被使用' })
-    }
-  }
 
   app.get('/me', (request) => publicUser(auth.userRow(auth.requireUser(request).id)!))
 
@@ -180,7 +173,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
       if (!user) throw notFound()
       const oldName = user.username
       if (newUsername !== undefined) user.username = checkedName(newUsername)
-      refuseTakenName(user.username, user.id)
+      refuseTakenName(db, user.username, user.id)
       // null clears these two.
       if ('newEmail' in input) user.email = textOf(input, 'newEmail')?.trim() || null
       if ('newDisplayName' in input) user.displayName = textOf(input, 'newDisplayName')?.trim() || null
@@ -235,7 +228,14 @@ function firstPasswordStands(): Refusal {
   })
 }
 
-function checkedName(typed: string): string {
+export function refuseTakenName(db: Services['db'], username: string, ownId?: string) {
+  const holder = db.prepare('SELECT id FROM users WHERE username = ?').pluck().get(username)
+  if (holder !== undefined && holder !== ownId) {
+    throw new Refusal(409, 'USERNAME_TAKEN', { en: 'This username is taken.', zh: '用户名已被使用' })
+  }
+}
+
+export function checkedName(typed: string): string {
   const username = typed.trim()
   if (/^[\w.-]{3,32}$/.test(username)) return username
   throw invalid(
@@ -245,14 +245,14 @@ function checkedName(typed: string): string {
   )
 }
 
-function checkedPassword(password: string): string {
+export function checkedPassword(password: string): string {
   if (password.length >= 6) return password
   throw invalid('Password must be at least 6 characters', '密码长度不能少于 6 位', 'PASSWORD_TOO_SHORT')
 }
 
 interface NewUser extends Pick<UserRow, 'username' | 'passwordHash' | 'role' | 'isClaimed'>, Profile {}
 
-function insertUser(db: Services['db'], { email, displayName, ...user }: NewUser): string {
+export function insertUser(db: Services['db'], { email, displayName, ...user }: NewUser): string {
   const id = randomUUID()
   db.prepare(
     `INSERT INTO users (id, username, email, displayName, role, passwordHash, isClaimed, createdAt)

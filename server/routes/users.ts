@@ -1,0 +1,207 @@
+import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
+import { removeGoneFiles } from '../attachments'
+import { publicUser, type UserRow } from '../auth'
+import { flagOf, type Input, inputOf, textOf, typedText } from '../input'
+import { deleteAccount } from '../ownedTables'
+import { hashPassword } from '../passwords'
+import { invalid, notFound, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+import { checkedName, checkedPassword, insertUser, refuseTakenName } from './accounts'
+
+interface OneUser {
+  Params: { id: string }
+}
+
+/** What an administrator does with other people's accounts. None of it opens their content. */
+export const userRoutes: RouteFamily = (app, services) => {
+  const { db, auth, transaction, realtime } = services
+
+  function requireUser(id: string): UserRow {
+    const user = auth.userRow(id)
+    if (!user) throw notFound()
+    return user
+  }
+
+  /** For whatever may have taken away the last one: the transaction around it then changes nothing. */
+  function refuseWithoutAdministrator() {
+    if (db.prepare("SELECT 1 FROM users WHERE role = 'admin' AND isDisabled = 0").get()) return
+    throw new Refusal(409, 'LAST_ADMIN', {
+      en: 'This is the last active administrator. Please appoint another one first.',
+      zh: '这是最后一位可用的管理员，请先指定另一位管理员',
+    })
+  }
+
+  /** The administrator's own session goes on, whosever account it is. */
+  function endSessions(userId: string, kept: string) {
+    db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(userId, kept)
+  }
+
+  const countNotes = db.prepare('SELECT COUNT(*) FROM notes WHERE userId = ? AND isTrashed = 0').pluck()
+
+  function managedUser(row: UserRow): ManagedUser {
+    const noteCount = countNotes.get(row.id) as number
+    return { ...publicUser(row), isDisabled: row.isDisabled === 1, noteCount, lastLoginAt: row.lastLoginAt }
+  }
+
+  app.get<{ Querystring: { q?: string; role?: string; status?: string } }>('/users', (request) => {
+    auth.requireAdmin(request)
+    const { q = '', role, status } = request.query
+    const sought = q.trim().toLowerCase()
+    const users = db.prepare('SELECT * FROM users ORDER BY createdAt, username').all() as UserRow[]
+    return users
+      .filter((user) => !role || user.role === role)
+      .filter((user) => !status || user.isDisabled === (status === 'disabled' ? 1 : 0))
+      .filter(({ username, displayName, email }) =>
+        [username, displayName, email].some((text) => text?.toLowerCase().includes(sought)),
+      )
+      .map(managedUser)
+  })
+
+  app.post('/users', async (request) => {
+    const administrator = auth.requireAdmin(request)
+    const input = inputOf(request.body)
+    const role = roleOf(input) ?? 'user'
+    if (role === 'admin') auth.requireSudo(request, administrator)
+    const username = checkedName(typedText(input, 'username'))
+    const passwordHash = await hashPassword(checkedPassword(typedText(input, 'password')))
+    const [email, displayName] = [textOf(input, 'email'), textOf(input, 'displayName')]
+    return transaction(() => {
+      refuseTakenName(db, username)
+      return managedUser(
+        requireUser(insertUser(db, { username, passwordHash, role, isClaimed: 1, email, displayName })),
+      )
+    })
+  })
+
+  app.patch<OneUser>('/users/:id', (request) => {
+    const administrator = auth.requireAdmin(request)
+    const input = inputOf(request.body)
+    const role = roleOf(input)
+    const isDisabled = flagOf(input, 'isDisabled')
+    if (role !== undefined || isDisabled !== undefined) auth.requireSudo(request, administrator)
+    const user = transaction(() => {
+      const user = requireUser(request.params.id)
+      const username = textOf(input, 'username')
+      if (username !== undefined) user.username = checkedName(username)
+      refuseTakenName(db, user.username, user.id)
+      // null clears these two.
+      if ('email' in input) user.email = textOf(input, 'email')?.trim() || null
+      if ('displayName' in input) user.displayName = textOf(input, 'displayName')?.trim() || null
+      if (isDisabled && user.id === administrator.id) throw notOneself()
+      Object.assign(user, {
+        role: role ?? user.role,
+        isDisabled: isDisabled ?? user.isDisabled,
+        personalExportEnabled: flagOf(input, 'personalExportEnabled') ?? user.personalExportEnabled,
+        personalImportEnabled: flagOf(input, 'personalImportEnabled') ?? user.personalImportEnabled,
+      })
+      db.prepare(
+        `UPDATE users SET username = @username, email = @email, displayName = @displayName, role = @role,
+           isDisabled = @isDisabled, personalExportEnabled = @personalExportEnabled,
+           personalImportEnabled = @personalImportEnabled WHERE id = @id`,
+      ).run(user)
+      refuseWithoutAdministrator()
+      if (isDisabled) endSessions(user.id, administrator.sessionId)
+      return managedUser(user)
+    })
+    realtime.dropEndedSessions()
+    return user
+  })
+
+  app.post<OneUser>('/users/:id/reset-password', async (request) => {
+    const administrator = auth.requireAdmin(request)
+    auth.requireSudo(request, administrator)
+    const { id } = requireUser(request.params.id)
+    const passwordHash = await hashPassword(checkedPassword(typedText(inputOf(request.body), 'newPassword')))
+    transaction(() => {
+      const { changes } = db.prepare('UPDATE users SET passwordHash = ? WHERE id = ?').run(passwordHash, id)
+      if (changes === 0) throw notFound()
+      endSessions(id, administrator.sessionId)
+    })
+    realtime.dropEndedSessions()
+    return { success: true }
+  })
+
+  /** What goes, or changes hands, with the account. What it wrote in other people's workspaces stays there. */
+  app.get<OneUser>('/users/:id/data-summary', (request): UserDataSummary => {
+    auth.requireAdmin(request)
+    const { id } = requireUser(request.params.id)
+    const count = (sql: string) => db.prepare(`SELECT COUNT(*) FROM ${sql}`).pluck().get({ id }) as number
+    const owned = "SELECT workspaceId FROM workspace_members WHERE userId = @id AND role = 'owner'"
+    const content = (table: string) =>
+      count(`${table} WHERE (userId = @id AND workspaceId IS NULL) OR workspaceId IN (${owned})`)
+    return {
+      notebooks: content('notebooks'),
+      notes: content('notes'),
+      tags: content('tags'),
+      tasks: content('tasks'),
+      diaries: content('moments'),
+      // Nobody can make such links yet.
+      shares: 0,
+      ownedWorkspaces: count(`(${owned})`),
+      workspaceMemberships: count("workspace_members WHERE userId = @id AND role <> 'owner'"),
+    }
+  })
+
+  app.delete<OneUser & { Querystring: { transferTo?: string } }>('/users/:id', async (request) => {
+    const administrator = auth.requireAdmin(request)
+    auth.requireSudo(request, administrator)
+    const { id } = requireUser(request.params.id)
+    const receiver = request.query.transferTo || undefined
+    if (id === administrator.id) throw notOneself()
+    const { told, workspaces } = transaction(() => {
+      if (receiver) refuseReceiver(id, receiver)
+      else refuseSharedWorkspaces(id)
+      const told = db.prepare(withGrantsOnTheirs).pluck().all({ id }) as string[]
+      const workspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck().all(id)
+      deleteAccount(db, id, receiver)
+      return { told, workspaces: workspaces as string[] }
+    })
+    realtime.dropEndedSessions()
+    for (const user of new Set([...told, ...(receiver ? [receiver] : [])])) realtime.publishRightsChanged(user)
+    for (const workspace of workspaces) realtime.publishWorkspaceUpdated(workspace)
+    await removeGoneFiles(services)
+    return { success: true, transferred: receiver !== undefined }
+  })
+
+  function refuseReceiver(id: string, receiver: string) {
+    const user = receiver === id ? undefined : auth.userRow(receiver)
+    if (!user || user.isDisabled) {
+      throw invalid('Please choose another active user.', '请选择另一位可用的用户', 'RECEIVER_INVALID')
+    }
+  }
+
+  /** Other people work there, and would lose it. */
+  function refuseSharedWorkspaces(id: string) {
+    const shared = db
+      .prepare(
+        `SELECT name FROM workspaces JOIN workspace_members AS own ON own.workspaceId = workspaces.id
+         WHERE own.userId = @id AND own.role = 'owner' AND EXISTS (
+           SELECT 1 FROM workspace_members WHERE workspaceId = workspaces.id AND userId <> @id)`,
+      )
+      .pluck()
+      .all({ id }) as string[]
+    if (shared.length === 0) return
+    throw new Refusal(409, 'WORKSPACE_IN_USE', {
+      en: `Others still work in workspaces of this user (${shared.join(', ')}). Please hand the data over instead.`,
+      zh: `该用户拥有的工作区仍有其他成员（${shared.join('、')}），请改为转移数据`,
+    })
+  }
+}
+
+const withGrantsOnTheirs = `
+  SELECT DISTINCT userId FROM node_grants WHERE userId <> @id AND node IN (
+    SELECT 'notebook:' || id FROM notebooks WHERE userId = @id AND workspaceId IS NULL
+    UNION ALL SELECT 'note:' || id FROM notes WHERE userId = @id AND workspaceId IS NULL)`
+
+function roleOf(input: Input): UserRow['role'] | undefined {
+  const role = textOf(input, 'role')
+  if (role === undefined || role === 'admin' || role === 'user') return role
+  throw invalid('There is no such role.', '角色无效')
+}
+
+function notOneself(): Refusal {
+  return new Refusal(409, 'OWN_ACCOUNT', {
+    en: 'You cannot disable or delete your own account.',
+    zh: '不能禁用或删除自己的账号',
+  })
+}
