@@ -7,8 +7,9 @@ export default defineConfig({
   test: {
     environment: 'node',
     include: ['e2e/**/*.test.ts'],
-    testTimeout: 60_000,
+    testTimeout: 120_000,
     hookTimeout: 60_000,
-    maxWorkers: 4,
+    // More at once slow one another down until time itself becomes the fault.
+    maxWorkers: 2,
   },
 })

@@ -166,4 +166,4 @@ it('is there again after the whole browser was killed, but for the last second',
   await expect.poll(title).toBe('Long journal, part two')
   await next.kill()
   await rm(profile, { recursive: true, force: true })
-}, 90_000)
+}, 150_000)
