@@ -119,6 +119,13 @@ export function createAccess(db: Database, secrets: Secrets) {
        ) SELECT id FROM closed`,
     )
     .pluck()
+  const findGrantedSpaces = db.prepare(
+    `SELECT DISTINCT CASE WHEN workspaceId IS NULL THEN userId ELSE '' END AS userId, workspaceId FROM (
+       SELECT userId, workspaceId FROM notebooks
+         WHERE id IN (SELECT substr(node, 10) FROM node_grants WHERE userId = @userId AND node LIKE 'notebook:%')
+       UNION SELECT userId, workspaceId FROM notes
+         WHERE id IN (SELECT substr(node, 6) FROM node_grants WHERE userId = @userId AND node LIKE 'note:%'))`,
+  )
   const findTransfer = db.prepare('SELECT role, personalExportEnabled, personalImportEnabled FROM users WHERE id = ?')
 
   /** The node and all above it, nearest first. */
@@ -332,6 +339,24 @@ export function createAccess(db: Database, secrets: Secrets) {
     return path.slice(0, end === -1 ? undefined : end).at(-1) ?? null
   }
 
+  /** Where something was shared with somebody who has no right on the space itself. */
+  function sharedSpaces(user: Asker): Space[] {
+    if (!hasGrants.get(user.id)) return []
+    const spaces = findGrantedSpaces.all({ userId: user.id }) as Space[]
+    return spaces.filter(
+      (space) => !isDisabled.get(space.workspaceId, 'notes') && !judge({ id: user.id }, { ...space, node: null }),
+    )
+  }
+
+  /** Those among `notes` that others shared, as a condition and its values; for search, which looks beyond a space. */
+  function sharedNotes(user: Asker): { where: string; values: string[] } {
+    const conditions = sharedSpaces(user).map((space) => listed(user, space, 'read'))
+    return {
+      where: conditions.map(({ where }) => `(${where})`).join(' OR ') || '0',
+      values: conditions.flatMap(({ values }) => values),
+    }
+  }
+
   function noteThing(noteId: string): Thing | undefined {
     return findNote.get(noteId) as Thing | undefined
   }
@@ -366,10 +391,13 @@ export function createAccess(db: Database, secrets: Secrets) {
     ...rightsFor(),
     /** The same, for a module that a workspace may do without. */
     of: rightsFor,
+    isOwner,
     readersOf,
     listed,
     heldInTree,
     sharedRoot,
+    sharedSpaces,
+    sharedNotes,
     lockedFor,
     requireTransfer,
     noteThing,

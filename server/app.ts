@@ -51,6 +51,7 @@ import { habitRoutes } from './routes/habits'
 import { journalRoutes } from './routes/journals'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
+import { permissionRoutes } from './routes/permissions'
 import { preferenceRoutes } from './routes/preferences'
 import { searchRoutes } from './routes/search'
 import { secondFactorRoutes } from './routes/secondFactor'
@@ -78,6 +79,7 @@ const families: readonly RouteFamily[] = [
   notebookRoutes,
   noteRoutes,
   treeRoutes,
+  permissionRoutes,
   tagRoutes,
   searchRoutes,
   blockRoutes,

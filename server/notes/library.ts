@@ -5,7 +5,16 @@ import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
 import { findNotebook, insertNotebook, type StoredNotebook } from './folders'
 import { completeNote, findNote, type StoredNote } from './notes'
-import { isInSubtree, looseFolder, type NodeKey, notebookKey, spaceFilter, spaceValue, subtree } from './tree'
+import {
+  isInSubtree,
+  looseFolder,
+  type NodeKey,
+  notebookKey,
+  spaceFilter,
+  spaceValue,
+  splitNodeKey,
+  subtree,
+} from './tree'
 
 export type Library = ReturnType<typeof createLibrary>
 
@@ -20,6 +29,16 @@ export function createLibrary({ db, access: everywhere, realtime, transaction }:
   function notebook(user: SignedInUser, id: string, right: Right): StoredNotebook {
     const found = access.require(user, right, findNotebook(db, id))
     if (found.isDeleted) throw notFound()
+    return found
+  }
+
+  /** The notebook or the note behind a node, as long as it is not in the recycle bin. */
+  function node(user: SignedInUser, key: string, right: Right): StoredNotebook | StoredNote {
+    const { table, id } = splitNodeKey(key) ?? {}
+    if (!table || !id) throw notFound()
+    if (table === 'notebooks') return notebook(user, id, right)
+    const found = note(user, id, right)
+    if (found.isTrashed) throw notFound()
     return found
   }
 
@@ -91,6 +110,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction }:
     transaction,
     note,
     notebook,
+    node,
     placeFor,
     checkMove,
     wholeBranch,

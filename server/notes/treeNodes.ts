@@ -53,6 +53,23 @@ export function readTree(
     .map(({ row, held }) => nodeOf(row, children.get(row.id) ?? 0, held))
 }
 
+/** The branches that others shared with somebody, each node with the root that it reached them by. */
+export function readSharedTree(services: { db: Database; access: Access }, user: Asker): KnowledgeTreeNode[] {
+  return services.access.sharedSpaces(user).flatMap((space) => {
+    const nodes = readTree(services, user, space)
+    const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
+    const rootOf = (id: string): string => {
+      const parent = parents.get(id)
+      return parent ? rootOf(parent) : id
+    }
+    return nodes.map((node) => {
+      const sharedRootId = rootOf(node.id)
+      const source = sharedRootId === node.id ? 'direct' : 'inherited'
+      return { ...node, sharedRootId, access: { ...node.access, source } }
+    })
+  })
+}
+
 /** A living node by itself; nothing hangs on it yet. */
 export function readNewNode(
   { db, access }: { db: Database; access: Access },

@@ -1,4 +1,4 @@
-import type { Thing } from '../access'
+import type { Space, Thing } from '../access'
 import type { SignedInUser } from '../auth'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
@@ -49,11 +49,11 @@ export const noteRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  /** A folder that somebody shared is listed from wherever its reader stands. */
-  function spaceOfList(user: SignedInUser, workspaceId?: string, notebookId?: string): Thing {
+  /** A shared folder is listed from wherever its reader stands, as far as it was shared. */
+  function spaceOfList(user: SignedInUser, workspaceId?: string, notebookId?: string): Space {
+    const space = access.openSpace(user, workspaceId)
     const folder = notebookId ? findNotebook(db, notebookId) : undefined
-    const isShared = folder && folder.workspaceId === null && folder.userId !== user.id
-    return isShared ? access.require(user, 'read', folder) : access.openSpace(user, workspaceId)
+    return (folder && access.sharedSpaces(user).find((shared) => sameSpace(shared, folder))) ?? space
   }
 
   app.post('/notes', forWriting, (request) => {

@@ -1,10 +1,17 @@
 import type { SearchHit } from '@/api/records'
+import type { Space } from '../access'
+import type { SignedInUser } from '../auth'
+import { findNotebook } from '../notes/folders'
+import { sameSpace } from '../notes/library'
+import { findNote } from '../notes/notes'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { looseFolder } from '../notes/tree'
 import type { RouteFamily } from '../services'
 
-interface FoundNote extends SearchHit {
+interface FoundNote extends SearchHit, Space {
+  workspaceId: string | null
+  userId: string
   contentText: string
 }
 
@@ -12,10 +19,23 @@ const mostHits = 200
 const forReading = { config: { scope: 'notes:read' } } as const
 
 export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
+  /** A document may be shared without its folder, whose name is then nobody's business. */
+  function folderOfShared(user: SignedInUser, noteId: string): Pick<SearchHit, 'notebookId' | 'notebookName'> {
+    const note = findNote(db, noteId)
+    const folder = note?.notebookId ? findNotebook(db, note.notebookId) : undefined
+    const mayRead = folder && access.may(user, 'read', folder)
+    return {
+      notebookId: note ? (note.notebookId ?? looseFolder(db, note)) : '',
+      notebookName: mayRead ? folder.name : undefined,
+    }
+  }
+
   app.get<{ Querystring: { q?: string; workspaceId?: string } }>('/search', forReading, (request): SearchHit[] => {
     const user = auth.requireUser(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
-    const { where, values } = access.listed(user, space, 'read')
+    const own = access.listed(user, space, 'read')
+    // What others shared stands beside the personal space, in the tree as here.
+    const shared = space.workspaceId === null ? access.sharedNotes(user) : { where: '0', values: [] }
     const terms = queryTerms(request.query.q ?? '')
     const expression = matchExpression(terms)
     if (!expression) return []
@@ -30,15 +50,17 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
            FROM note_search
            JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid
            JOIN notes ON notes.id = note_search_ids.noteId
-           WHERE note_search MATCH ? AND notes.isTrashed = 0 AND ${where}
+           WHERE note_search MATCH ? AND notes.isTrashed = 0 AND (${own.where} OR ${shared.where})
            ORDER BY rank, notes.updatedAt DESC LIMIT ${mostHits}
          ) AS best
          JOIN notes ON notes.id = best.id
          LEFT JOIN notebooks ON notebooks.id = COALESCE(notes.notebookId, ?)
          ORDER BY best.rank, notes.updatedAt DESC`,
       )
-      .all(loose, expression, ...values, loose) as FoundNote[]
+      .all(loose, expression, ...own.values, ...shared.values, loose) as FoundNote[]
     const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
+    const theirs = found.filter((note) => space.workspaceId === null && !sameSpace(space, note))
+    for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
     return found.map((note) => {
       const hit = hitOf(note, terms)
       // Nothing in the text that previews show: it was found in code.

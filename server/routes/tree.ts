@@ -1,4 +1,3 @@
-import type { Right } from '../access'
 import type { SignedInUser } from '../auth'
 import { inputOf, requiredText, textOf } from '../input'
 import {
@@ -12,9 +11,9 @@ import {
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { type NodeKey, notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
-import { readNewNode, readTree } from '../notes/treeNodes'
+import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { hashPassword, isPassword } from '../passwords'
-import { invalid, notFound, Refusal } from '../refusal'
+import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
 
@@ -26,18 +25,8 @@ const unlockSeconds = 12 * 60 * 60
 export const treeRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime, secrets } = services
   const library = createLibrary(services)
-  const { access } = library
+  const { access, node: nodeOf } = library
   const unlocking = createThrottle(10, 10 * 60)
-
-  /** The notebook or the note behind a node, as long as it is not in the recycle bin. */
-  function nodeOf(user: SignedInUser, id: string, right: Right): StoredNotebook | StoredNote {
-    const node = splitNodeKey(id)
-    if (!node) throw notFound()
-    if (node.table === 'notebooks') return library.notebook(user, node.id, right)
-    const note = library.note(user, node.id, right)
-    if (note.isTrashed) throw notFound()
-    return note
-  }
 
   function folderOf(user: SignedInUser, id: string): StoredNotebook {
     const node = nodeOf(user, id, 'manage')
@@ -61,10 +50,11 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { nodes: readTree(services, user, space, request.query.includeDeleted === '1') }
   })
 
-  /** Nothing can be shared with other users yet. */
-  app.get('/knowledge-tree/shared-with-me', (request) => {
-    auth.requireUser(request)
-    return { nodes: [] }
+  /** In the personal space only: there they stand beside what is one's own. */
+  app.get<InSpace>('/knowledge-tree/shared-with-me', (request) => {
+    const user = auth.requireUser(request)
+    const { workspaceId = 'personal' } = request.query
+    return { nodes: workspaceId === 'personal' ? readSharedTree(services, user) : [] }
   })
 
   app.post<InSpace>('/knowledge-tree/nodes', (request) => {

@@ -1,0 +1,111 @@
+import type { User } from '@/api/records'
+import type { NodeMember, NodeRole } from '@/tree/knowledgeTreeApi'
+import type { Right, Space } from '../access'
+import type { SignedInUser } from '../auth'
+import { inputOf, textOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { serverTimestamp } from '../notes/time'
+import { invalid, notFound, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type OneNode = { Params: { id: string } }
+type OneMember = { Params: { id: string; subject: string } }
+
+const rightOfPreset: Record<NodeRole, Right> = {
+  readonly: 'read',
+  editor: 'write',
+  maintainer: 'maintain',
+  admin: 'manage',
+}
+
+const mostFound = 50
+
+/** Finding people, and giving them a right of their own on one node and all below it. */
+export const permissionRoutes: RouteFamily = (app, services) => {
+  const { auth, db, transaction, realtime } = services
+  const library = createLibrary(services)
+  const { access } = library
+
+  /** An e-mail address finds its owner only as a whole: nobody can collect them here. */
+  app.get<{ Querystring: { q?: string } }>('/users/search', (request) => {
+    auth.requireSession(request)
+    const sought = (request.query.q ?? '').trim().toLowerCase()
+    return db
+      .prepare(
+        `SELECT id, username, displayName, avatarUrl FROM users
+         WHERE isDisabled = 0 AND (
+           instr(lower(username), @sought) OR instr(lower(displayName), @sought) OR lower(email) = @sought)
+         ORDER BY instr(lower(username), @sought) <> 1, username LIMIT ${mostFound}`,
+      )
+      .all({ sought }) as Pick<User, 'id' | 'username' | 'displayName' | 'avatarUrl'>[]
+  })
+
+  app.get<OneNode>('/knowledge-tree/nodes/:id/permissions', (request) => {
+    const user = auth.requireSession(request)
+    const node = library.node(user, request.params.id, 'manage')
+    const rows = db
+      .prepare(
+        `SELECT userId, right, displayName, username, email, avatarUrl
+         FROM node_grants JOIN users ON users.id = userId
+         WHERE node = ? AND kind = 'member' ORDER BY node_grants.createdAt, username`,
+      )
+      .all(node.node) as (Omit<NodeMember, 'rolePreset'> & { right: Right })[]
+    const direct = rows.map(({ right, ...member }): NodeMember => {
+      const isKnown = user.role === 'admin' || member.userId === user.id
+      return { ...member, email: isKnown ? member.email : null, rolePreset: presetOf(right) }
+    })
+    return { direct, inheritsFromParent: node.treeParent !== null || node.workspaceId !== null }
+  })
+
+  app.put<OneNode>('/knowledge-tree/nodes/:id/permissions', (request) => {
+    const user = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const subject = textOf(input, 'subject') ?? ''
+    const preset = textOf(input, 'rolePreset') ?? ''
+    const node = library.node(user, request.params.id, 'manage')
+    if (!Object.hasOwn(rightOfPreset, preset)) throw invalid('There is no such role.', '角色无效')
+    const right = rightOfPreset[preset as NodeRole]
+    transaction(() => {
+      refuseSubject(user, subject, node)
+      const receiver = auth.userRow(subject)
+      if (!receiver || receiver.isDisabled) throw notFound()
+      db.prepare(
+        `INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', ?, ?)
+         ON CONFLICT DO UPDATE SET right = excluded.right`,
+      ).run(node.node, subject, right, serverTimestamp())
+    })
+    realtime.publishRightsChanged(subject)
+    return { success: true }
+  })
+
+  app.delete<OneMember>('/knowledge-tree/nodes/:id/permissions/:subject', (request) => {
+    const user = auth.requireSession(request)
+    const { id, subject } = request.params
+    const node = library.node(user, id, 'manage')
+    if (subject === user.id) throw notOneself()
+    const { changes } = db
+      .prepare("DELETE FROM node_grants WHERE node = ? AND userId = ? AND kind = 'member'")
+      .run(node.node, subject)
+    if (changes === 0) throw notFound()
+    realtime.publishRightsChanged(subject)
+    return { success: true }
+  })
+
+  function refuseSubject(user: SignedInUser, subject: string, space: Space) {
+    if (subject === user.id) throw notOneself()
+    if (!access.isOwner({ id: subject }, space)) return
+    throw invalid('The owner holds every right already.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
+  }
+}
+
+function presetOf(right: Right): NodeRole {
+  const presets = Object.entries(rightOfPreset) as [NodeRole, Right][]
+  return presets.find(([, given]) => given === right)?.[0] ?? 'readonly'
+}
+
+function notOneself(): Refusal {
+  return new Refusal(403, 'OWN_PERMISSION', {
+    en: 'You cannot change your own permissions.',
+    zh: '不能修改自己的权限',
+  })
+}
