@@ -37,14 +37,14 @@ export function registerAccount(
   })
 }
 
-/** A server that refuses to tell takes registrations, or refuses them itself. Fails when it can't be reached. */
 export function getRegisterConfig(serverAddress?: string): Promise<RegisterConfig> {
-  return callServer(`${apiBaseOf(serverAddress)}/auth/register/config`, { token: null }, (response) =>
-    response.ok ? response.json() : { allowRegistration: true },
-  )
+  return callServer(`${apiBaseOf(serverAddress)}/auth/register/config`, { token: null }, async (response) => {
+    if (!response.ok) throw await failedAnswer(response, (status) => `Request failed: ${status}`)
+    return response.json()
+  })
 }
 
-/** The same, but never fails. */
+/** Never fails: a server that doesn't tell takes registrations, or refuses them itself. */
 export function fetchRegisterConfig(serverAddress?: string): Promise<RegisterConfig> {
   return getRegisterConfig(serverAddress).catch(() => ({ allowRegistration: true }))
 }

@@ -1,5 +1,5 @@
 import '@/settings/texts'
-import { Database, Palette, Settings, Shield, ToggleRight, X } from 'lucide-react'
+import { Database, Palette, Settings, Shield, ToggleRight, Users, X } from 'lucide-react'
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { version } from '@/../package.json'
@@ -10,6 +10,7 @@ import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
 import { IconButton } from '@/ui/IconButton'
 import { TabPanel, Tabs } from '@/ui/Tabs'
 import { AppearancePanel } from './AppearancePanel'
+import { UserManagementTab } from './admin/UserManagementTab'
 import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
 import { SwitchesPanel } from './SwitchesPanel'
 import { SecuritySettingsPage } from './security/SecuritySettingsPage'
@@ -19,7 +20,8 @@ interface SettingsTab {
   id: string
   labelKey: TextKey
   icon: ReactNode
-  Panel: ComponentType<{ isAdmin: boolean }>
+  Panel: ComponentType<{ isAdmin: boolean; currentUserId: string }>
+  adminOnly?: true
 }
 
 /** In the order of the list. A panel stands here when it works, not before. */
@@ -27,6 +29,7 @@ const settingsTabs: readonly SettingsTab[] = [
   { id: 'appearance', labelKey: 'settings.appearance', icon: <Palette />, Panel: AppearancePanel },
   { id: 'switches', labelKey: 'settings.switches', icon: <ToggleRight />, Panel: SwitchesPanel },
   { id: 'security', labelKey: 'settings.security', icon: <Shield />, Panel: SecuritySettingsPage },
+  { id: 'users', labelKey: 'settings.users', icon: <Users />, Panel: UserManagementTab, adminOnly: true },
   { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: TaskDataCard },
 ]
 
@@ -34,7 +37,9 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
   const { t } = useTranslation()
   const { siteConfig } = useSiteConfig()
   const [tab, setTab] = useState(defaultTab)
-  const isAdmin = useCurrentUser()?.role === 'admin'
+  const user = useCurrentUser()
+  const isAdmin = user?.role === 'admin'
+  const offered = settingsTabs.filter(({ adminOnly }) => isAdmin || !adminOnly)
 
   useEffect(() => on('sorna:close-settings', onClose), [onClose])
 
@@ -51,17 +56,17 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
         </IconButton>
       </header>
       <Tabs
-        value={tab}
+        value={offered.some(({ id }) => id === tab) ? tab : 'appearance'}
         onValueChange={setTab}
         orientation="vertical"
         label={t('settings.title')}
-        tabs={settingsTabs.map(({ id, labelKey, icon }) => ({ value: id, label: t(labelKey), icon }))}
+        tabs={offered.map(({ id, labelKey, icon }) => ({ value: id, label: t(labelKey), icon }))}
         className="flex-1"
       >
-        {settingsTabs.map(({ id, Panel }) => (
+        {offered.map(({ id, Panel }) => (
           <TabPanel key={id} value={id} className="overflow-y-auto overscroll-contain px-5 py-5 md:px-7">
             <SettingsPanelErrorBoundary>
-              <Panel isAdmin={isAdmin} />
+              <Panel isAdmin={isAdmin} currentUserId={user?.id ?? ''} />
             </SettingsPanelErrorBoundary>
           </TabPanel>
         ))}

@@ -1,0 +1,82 @@
+import { Search, TriangleAlert } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { Input } from '@/ui/Input'
+import { Spinner } from '@/ui/Spinner'
+
+interface AdminHeaderProps {
+  icon: ReactNode
+  title: string
+  description: string
+  children: ReactNode
+}
+
+export function AdminHeader({ icon, title, description, children }: AdminHeaderProps) {
+  return (
+    <header className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2.5">
+      <div className="min-w-0">
+        <h3 className="flex items-center gap-2 font-semibold text-md [&>svg]:size-[15px] [&>svg]:text-tertiary">
+          {icon}
+          {title}
+        </h3>
+        <p className="mt-0.5 text-sm text-tertiary">{description}</p>
+      </div>
+      {children}
+    </header>
+  )
+}
+
+interface SearchFieldProps {
+  value: string
+  onChange(value: string): void
+  label: string
+}
+
+export function SearchField({ value, onChange, label }: SearchFieldProps) {
+  return (
+    <div className="relative w-full sm:w-auto sm:flex-1">
+      <Search aria-hidden className="absolute top-2.5 left-2.5 size-4 text-faint" />
+      <Input
+        type="search"
+        aria-label={label}
+        placeholder={label}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        className="pl-8"
+      />
+    </div>
+  )
+}
+
+interface AdminListProps<Item> {
+  /** undefined: none were ever loaded. */
+  items: readonly Item[] | undefined
+  loading: boolean
+  onRetry(): void
+  failed: string
+  empty: string
+  children(item: Item): ReactNode
+}
+
+export function AdminList<Item>({ items, loading, onRetry, failed, empty, children }: AdminListProps<Item>) {
+  const { t } = useTranslation()
+  if (loading) {
+    return (
+      <div className="grid h-32 place-items-center">
+        <Spinner className="size-5 text-tertiary" />
+      </div>
+    )
+  }
+  if (!items) {
+    const retry = (
+      <Button variant="outline" onClick={onRetry}>
+        {t('noteList.retryLoad')}
+      </Button>
+    )
+    return <EmptyState failed icon={<TriangleAlert />} title={failed} action={retry} />
+  }
+  if (items.length === 0) return <EmptyState icon={<Search />} title={empty} />
+  return <ul className="max-h-[52vh] divide-y divide-line overflow-y-auto overscroll-contain">{items.map(children)}</ul>
+}

@@ -1,0 +1,104 @@
+import { type SubmitEvent, useId, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, TextField } from './FormParts'
+import { RoleField } from './RoleField'
+import { type CreateUserForm, passwordFault } from './userForms'
+import { useSending } from './useSending'
+import type { WithTabSudo } from './useTabSudo'
+
+interface CreateUserDialogProps {
+  form: CreateUserForm
+  onChange(form: CreateUserForm): void
+  withTabSudo: WithTabSudo
+  onClose(): void
+  onCreated(): void
+}
+
+export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreated }: CreateUserDialogProps) {
+  const { t } = useTranslation()
+  const formId = useId()
+  const firstField = useRef<HTMLInputElement>(null)
+  const { busy, error, setError, send } = useSending(t('userManagement.createFailed'))
+  const field = (name: Exclude<keyof CreateUserForm, 'role'>) => ({
+    value: form[name],
+    onChange: (value: string) => onChange({ ...form, [name]: value }),
+  })
+
+  const create = (event: SubmitEvent) => {
+    event.preventDefault()
+    if (busy) return
+    const fault = passwordFault(form)
+    if (fault) return setError(t(fault))
+    const { password, role } = form
+    const user = {
+      username: form.username.trim(),
+      password,
+      email: form.email.trim() || undefined,
+      displayName: form.displayName.trim() || undefined,
+      role,
+    }
+    void send(async () => {
+      const created =
+        role === 'admin'
+          ? await withTabSudo((token) => api.adminCreateUser(user, token))
+          : await api.adminCreateUser(user)
+      if (created === 'cancelled') return
+      toast.success(t('userManagement.createSuccess'))
+      onCreated()
+    })
+  }
+
+  return (
+    <Dialog
+      open
+      initialFocus={firstField}
+      onOpenChange={(open) => !open && onClose()}
+      title={t('userManagement.createUser')}
+      footer={
+        <>
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form={formId} busy={busy}>
+            {t('userManagement.create')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={create} className="grid gap-3 sm:grid-cols-2">
+        <TextField
+          {...field('username')}
+          label={t('userManagement.fieldUsername')}
+          placeholder="e.g. alice"
+          autoComplete="off"
+          required
+          ref={firstField}
+        />
+        <TextField {...field('displayName')} label={t('userManagement.fieldDisplayName')} autoComplete="off" />
+        <TextField {...field('email')} label={t('userManagement.fieldEmail')} type="email" autoComplete="off" />
+        <RoleField value={form.role} onChange={(role) => onChange({ ...form, role })} />
+        <TextField
+          {...field('password')}
+          label={t('userManagement.fieldPassword')}
+          type="password"
+          autoComplete="new-password"
+          required
+        />
+        <TextField
+          {...field('confirm')}
+          label={t('userManagement.fieldConfirmPassword')}
+          type="password"
+          autoComplete="new-password"
+          required
+        />
+        <div className="sm:col-span-2">
+          <ErrorLine text={error} />
+        </div>
+      </form>
+    </Dialog>
+  )
+}

@@ -1,0 +1,190 @@
+import clsx from 'clsx'
+import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { ErrorLine } from './FormParts'
+import { failureText, useSending } from './useSending'
+import type { WithTabSudo } from './useTabSudo'
+
+interface DeleteUserDialogProps {
+  user: ManagedUser
+  /** Those who could receive the data. */
+  others: readonly ManagedUser[]
+  withTabSudo: WithTabSudo
+  onClose(): void
+  onDeleted(): void
+}
+
+const summaryLines = [
+  ['notebooks', 'userManagement.summaryNotebooks'],
+  ['notes', 'userManagement.summaryNotes'],
+  ['tags', 'userManagement.summaryTags'],
+  ['tasks', 'userManagement.summaryTasks'],
+  ['diaries', 'userManagement.summaryDiaries'],
+  ['shares', 'userManagement.summaryShares'],
+  ['ownedWorkspaces', 'userManagement.summaryOwnedWorkspaces'],
+  ['workspaceMemberships', 'userManagement.summaryMemberships'],
+] as const
+
+export function DeleteUserDialog({ user, others, withTabSudo, onClose, onDeleted }: DeleteUserDialogProps) {
+  const { t } = useTranslation()
+  const [mode, setMode] = useState<'cascade' | 'transfer'>('cascade')
+  const [transferToId, setTransferToId] = useState('')
+  const [summary, setSummary] = useState<UserDataSummary | 'loading' | 'failed'>('loading')
+  const { busy, error, setError, send } = useSending(t('userManagement.deleteFailed'))
+  const isTransfer = mode === 'transfer'
+
+  useEffect(() => {
+    let isOpen = true
+    api.adminGetUserDataSummary(user.id).then(
+      (answer) => isOpen && setSummary(answer),
+      (failure) => {
+        if (!isOpen) return
+        setSummary('failed')
+        setError(failureText(failure, t('userManagement.deleteFailed')))
+      },
+    )
+    return () => {
+      isOpen = false
+    }
+  }, [user.id, t, setError])
+
+  const confirm = () => {
+    if (isTransfer && !transferToId) return setError(t('userManagement.deleteNeedReceiver'))
+    void send(async () => {
+      const done = await withTabSudo((token) =>
+        api.adminDeleteUser(user.id, token, isTransfer ? transferToId : undefined),
+      )
+      if (done === 'cancelled') return
+      toast.success(
+        done.transferred
+          ? t('userManagement.deleteTransferSuccess', { name: user.username })
+          : t('userManagement.deleteSuccess'),
+      )
+      onDeleted()
+    })
+  }
+
+  const choose = (next: typeof mode) => {
+    setMode(next)
+    setError('')
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      dismissible={!busy}
+      title={t('userManagement.deleteTitle', { name: user.username })}
+      footer={
+        <>
+          <Button variant="ghost" disabled={busy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            variant={isTransfer ? 'default' : 'destructive'}
+            busy={busy}
+            disabled={isTransfer && !transferToId}
+            onClick={confirm}
+          >
+            {t(isTransfer ? 'userManagement.deleteConfirmTransfer' : 'userManagement.deleteConfirmCascade')}
+          </Button>
+        </>
+      }
+    >
+      <div className="min-h-36 rounded-card border border-line bg-surface px-4 py-3 text-sm">
+        {summary === 'loading' && (
+          <p className="flex items-center gap-2 text-tertiary">
+            <Spinner /> {t('userManagement.deleteLoadingSummary')}
+          </p>
+        )}
+        {typeof summary === 'object' && (
+          <>
+            <p className="text-tertiary">{t('userManagement.deleteSummaryHint')}</p>
+            <dl className="mt-2 grid grid-cols-2 gap-x-8 gap-y-1.5">
+              {summaryLines.map(([name, label]) => (
+                <div key={name} className="flex justify-between gap-2">
+                  <dt className="text-secondary">{t(label)}</dt>
+                  <dd className={clsx('tabular-nums', summary[name] > 0 ? 'font-semibold' : 'text-quaternary')}>
+                    {summary[name]}
+                  </dd>
+                </div>
+              ))}
+            </dl>
+          </>
+        )}
+      </div>
+      <div className="my-3 flex flex-col gap-2">
+        <ModeCard
+          checked={!isTransfer}
+          onChoose={() => choose('cascade')}
+          label={t('userManagement.deleteModeCascade')}
+          description={t('userManagement.deleteModeCascadeDesc')}
+        />
+        <ModeCard
+          checked={isTransfer}
+          onChoose={() => choose('transfer')}
+          label={t('userManagement.deleteModeTransfer')}
+          description={t('userManagement.deleteModeTransferDesc')}
+        >
+          {isTransfer && (
+            <Select
+              aria-label={t('userManagement.deleteNeedReceiver')}
+              value={transferToId}
+              onValueChange={(id) => {
+                setTransferToId(id)
+                setError('')
+              }}
+              options={[
+                { value: '', label: t('userManagement.deleteSelectReceiver') },
+                ...others.map((other) => ({
+                  value: other.id,
+                  label:
+                    (other.displayName ? `${other.displayName} (@${other.username})` : other.username) +
+                    (other.role === 'admin' ? ` · ${t('userManagement.roleAdmin')}` : ''),
+                })),
+              ]}
+              className="mt-2.5"
+            />
+          )}
+        </ModeCard>
+      </div>
+      <ErrorLine text={error} />
+    </Dialog>
+  )
+}
+
+interface ModeCardProps {
+  checked: boolean
+  onChoose(): void
+  label: string
+  description: string
+  children?: ReactNode
+}
+
+function ModeCard({ checked, onChoose, label, description, children }: ModeCardProps) {
+  return (
+    <div className={clsx('rounded-card border px-3.5 py-3', checked ? 'border-accent' : 'border-line')}>
+      <label className="flex cursor-pointer gap-2.5">
+        <input
+          type="radio"
+          name="delete-mode"
+          checked={checked}
+          onChange={onChoose}
+          className="mt-0.5 size-4 shrink-0 accent-accent"
+        />
+        <span>
+          <span className="font-medium">{label}</span>
+          <span className="mt-0.5 block text-sm text-tertiary">{description}</span>
+        </span>
+      </label>
+      {children && <div className="pl-6.5">{children}</div>}
+    </div>
+  )
+}

@@ -1,0 +1,107 @@
+import { type SubmitEvent, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { ManagedUser, UserChange } from '@/api/routes/accounts'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Switch } from '@/ui/Switch'
+import { SettingsRow } from '../SettingsRow'
+import { ErrorLine, TextField } from './FormParts'
+import { RoleField } from './RoleField'
+import { type EditUserForm, editUserForm, userChange } from './userForms'
+import { useSending } from './useSending'
+import type { WithTabSudo } from './useTabSudo'
+
+interface EditUserDialogProps {
+  user: ManagedUser
+  withTabSudo: WithTabSudo
+  onClose(): void
+  onSaved(change: UserChange): void
+}
+
+const switches = [
+  [
+    'personalExportEnabled',
+    'userManagement.fieldPersonalExportEnabled',
+    'userManagement.fieldPersonalExportEnabledDesc',
+  ],
+  [
+    'personalImportEnabled',
+    'userManagement.fieldPersonalImportEnabled',
+    'userManagement.fieldPersonalImportEnabledDesc',
+  ],
+] as const
+
+export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUserDialogProps) {
+  const { t } = useTranslation()
+  const id = useId()
+  const firstField = useRef<HTMLInputElement>(null)
+  const [form, setForm] = useState(() => editUserForm(user))
+  const { busy, error, send } = useSending(t('userManagement.updateFailed'))
+  const edit = (changes: Partial<EditUserForm>) => setForm({ ...form, ...changes })
+
+  const save = (event: SubmitEvent) => {
+    event.preventDefault()
+    if (busy) return
+    const change = userChange(user, form)
+    void send(async () => {
+      const saved = change.role
+        ? await withTabSudo((token) => api.adminUpdateUser(user.id, change, token))
+        : await api.adminUpdateUser(user.id, change)
+      if (saved === 'cancelled') return
+      toast.success(t('userManagement.updateSuccess'))
+      onSaved(change)
+    })
+  }
+
+  return (
+    <Dialog
+      open
+      initialFocus={firstField}
+      onOpenChange={(open) => !open && onClose()}
+      title={t('userManagement.editUser', { name: user.username })}
+      footer={
+        <>
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form={`${id}-form`} busy={busy}>
+            {t('common.save')}
+          </Button>
+        </>
+      }
+    >
+      <form id={`${id}-form`} noValidate onSubmit={save}>
+        <div className="grid gap-3 sm:grid-cols-2">
+          <TextField
+            label={t('userManagement.fieldUsername')}
+            value={form.username}
+            ref={firstField}
+            onChange={(username) => edit({ username })}
+          />
+          <TextField
+            label={t('userManagement.fieldDisplayName')}
+            value={form.displayName}
+            onChange={(displayName) => edit({ displayName })}
+          />
+          <TextField label={t('userManagement.fieldEmail')} value={form.email} onChange={(email) => edit({ email })} />
+          <RoleField value={form.role} onChange={(role) => edit({ role })} />
+        </div>
+        <h3 className="ui-caption mt-5">{t('userManagement.fieldPersonalFeatures')}</h3>
+        <div className="mb-2 flex flex-col divide-y divide-line">
+          {switches.map(([name, label, hint]) => (
+            <SettingsRow key={name} label={t(label)} hint={t(hint)} controlId={`${id}-${name}`}>
+              <Switch
+                id={`${id}-${name}`}
+                checked={form[name]}
+                onCheckedChange={(checked) => edit({ [name]: checked })}
+              />
+            </SettingsRow>
+          ))}
+        </div>
+        <ErrorLine text={error} />
+      </form>
+    </Dialog>
+  )
+}

@@ -1,0 +1,77 @@
+import { type SubmitEvent, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { ManagedUser } from '@/api/routes/accounts'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, TextField } from './FormParts'
+import { passwordFault } from './userForms'
+import { useSending } from './useSending'
+import type { WithTabSudo } from './useTabSudo'
+
+interface ResetPasswordDialogProps {
+  user: ManagedUser
+  withTabSudo: WithTabSudo
+  onClose(): void
+}
+
+export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswordDialogProps) {
+  const { t } = useTranslation()
+  const formId = useId()
+  const firstField = useRef<HTMLInputElement>(null)
+  const [form, setForm] = useState({ password: '', confirm: '' })
+  const { busy, error, setError, send } = useSending(t('userManagement.updateFailed'))
+
+  const reset = (event: SubmitEvent) => {
+    event.preventDefault()
+    if (busy) return
+    const fault = passwordFault(form)
+    if (fault) return setError(t(fault))
+    void send(async () => {
+      const done = await withTabSudo((token) => api.adminResetUserPassword(user.id, form.password, token))
+      if (done === 'cancelled') return
+      toast.success(t('userManagement.passwordResetSuccess'))
+      onClose()
+    })
+  }
+
+  return (
+    <Dialog
+      open
+      initialFocus={firstField}
+      onOpenChange={(open) => !open && onClose()}
+      size="sm"
+      title={t('userManagement.resetPasswordFor', { name: user.username })}
+      footer={
+        <>
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form={formId} busy={busy}>
+            {t('userManagement.confirmReset')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} noValidate onSubmit={reset} className="flex flex-col gap-3">
+        <TextField
+          label={t('userManagement.fieldPassword')}
+          type="password"
+          autoComplete="new-password"
+          value={form.password}
+          ref={firstField}
+          onChange={(password) => setForm({ ...form, password })}
+        />
+        <TextField
+          label={t('userManagement.fieldConfirmPassword')}
+          type="password"
+          autoComplete="new-password"
+          value={form.confirm}
+          onChange={(confirm) => setForm({ ...form, confirm })}
+        />
+        <ErrorLine text={error} />
+      </form>
+    </Dialog>
+  )
+}

@@ -1,0 +1,23 @@
+import { useTranslation } from 'react-i18next'
+import type { User } from '@/api/records'
+import { Select } from '@/ui/Select'
+import { Field } from './FormParts'
+
+export function RoleField({ value, onChange }: { value: User['role']; onChange(role: User['role']): void }) {
+  const { t } = useTranslation()
+  return (
+    <Field label={t('userManagement.fieldRole')}>
+      {(id) => (
+        <Select
+          id={id}
+          value={value}
+          onValueChange={onChange}
+          options={[
+            { value: 'user', label: t('userManagement.roleUser') },
+            { value: 'admin', label: t('userManagement.roleAdmin') },
+          ]}
+        />
+      )}
+    </Field>
+  )
+}

@@ -1,0 +1,80 @@
+import { KeyRound, Pencil, Trash2, UserCheck, UserX } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import type { ManagedUser } from '@/api/routes/accounts'
+import { Badge } from '@/ui/Badge'
+import { IconButton } from '@/ui/IconButton'
+import { serverTimeText } from '../security/serverTimeText'
+
+interface UserEntryProps {
+  user: ManagedUser
+  /** The administrator's own account, which stays. */
+  isOwn: boolean
+  onEdit(): void
+  onReset(): void
+  onSwitchState(): void
+  onDelete(): void
+}
+
+export function UserEntry({ user, isOwn, onEdit, onReset, onSwitchState, onDelete }: UserEntryProps) {
+  const { t } = useTranslation()
+  const { username, email, avatarUrl, role, isDisabled } = user
+  const name = user.displayName || username
+  const StateIcon = isDisabled ? UserCheck : UserX
+  return (
+    <li className="flex items-center gap-x-3 py-2.5 max-sm:flex-wrap">
+      {avatarUrl ? (
+        <img src={avatarUrl} alt="" className="size-8 shrink-0 rounded-full object-cover" />
+      ) : (
+        <span
+          aria-hidden
+          className="grid size-8 shrink-0 place-items-center rounded-full bg-surface font-semibold text-sm text-tertiary"
+        >
+          {[...name][0]?.toUpperCase()}
+        </span>
+      )}
+      <div className="min-w-0 flex-1 max-sm:basis-[calc(100%-44px)]">
+        <p className="flex flex-wrap items-center gap-x-1.5 gap-y-1">
+          <span className="truncate font-medium">{name}</span>
+          {isOwn && <span className="text-sm text-tertiary">{t('userManagement.you')}</span>}
+          <Badge tone={role === 'admin' ? 'accent' : 'plain'}>
+            {t(role === 'admin' ? 'userManagement.roleAdmin' : 'userManagement.roleUser')}
+          </Badge>
+          <Badge tone={isDisabled ? 'danger' : 'success'}>
+            {t(isDisabled ? 'userManagement.statusDisabled' : 'userManagement.statusActive')}
+          </Badge>
+        </p>
+        <p className="truncate text-sm text-tertiary">
+          @{username}
+          {email && ` · ${email}`}
+        </p>
+        <p className="flex flex-wrap gap-x-4 text-sm text-tertiary tabular-nums">
+          <span>
+            {t('userManagement.colNotes')}: {user.noteCount ?? 0}
+          </span>
+          <span>
+            {t('userManagement.colLastLogin')}: {user.lastLoginAt ? serverTimeText(user.lastLoginAt) : '—'}
+          </span>
+        </p>
+      </div>
+      <div className="flex shrink-0 gap-0.5 max-sm:ml-auto [&_svg]:size-4">
+        <IconButton size="md" label={t('userManagement.edit')} onClick={onEdit}>
+          <Pencil />
+        </IconButton>
+        <IconButton size="md" label={t('userManagement.resetPassword')} onClick={onReset}>
+          <KeyRound />
+        </IconButton>
+        <IconButton
+          size="md"
+          label={t(isDisabled ? 'userManagement.enable' : 'userManagement.disable')}
+          disabled={isOwn}
+          onClick={onSwitchState}
+        >
+          <StateIcon />
+        </IconButton>
+        <IconButton size="md" danger label={t('userManagement.delete')} disabled={isOwn} onClick={onDelete}>
+          <Trash2 />
+        </IconButton>
+      </div>
+    </li>
+  )
+}

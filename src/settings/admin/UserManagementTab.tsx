@@ -1,0 +1,148 @@
+import './texts'
+import { Users } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { ManagedUser } from '@/api/routes/accounts'
+import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { announce } from '@/lib/events'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Select } from '@/ui/Select'
+import { AdminHeader, AdminList, SearchField } from './AdminList'
+import { CreateUserDialog } from './CreateUserDialog'
+import { DeleteUserDialog } from './DeleteUserDialog'
+import { EditUserDialog } from './EditUserDialog'
+import { RegistrationSwitch } from './RegistrationSwitch'
+import { ResetPasswordDialog } from './ResetPasswordDialog'
+import { UserEntry } from './UserEntry'
+import { emptyUser } from './userForms'
+import { failureText } from './useSending'
+import { useTabSudo } from './useTabSudo'
+import { type UserFilters, useUsers } from './useUsers'
+
+type OpenDialog = { kind: 'create' } | { kind: 'edit' | 'reset' | 'delete'; user: ManagedUser }
+
+export function UserManagementTab({ currentUserId }: { currentUserId: string }) {
+  const { t } = useTranslation()
+  const [filters, setFilters] = useState<UserFilters>({ q: '', role: 'all', status: 'all' })
+  const { users, loading, load } = useUsers(filters)
+  const [withTabSudo, sudoPrompt] = useTabSudo()
+  const [dialog, setDialog] = useState<OpenDialog | null>(null)
+  /** Outlives the dialog: only what was created is forgotten. */
+  const [newUser, setNewUser] = useState(emptyUser)
+
+  const close = () => setDialog(null)
+  const closeAndLoad = () => {
+    close()
+    void load()
+  }
+
+  const switchState = async (user: ManagedUser) => {
+    const isDisabled = !user.isDisabled
+    try {
+      const saved = await withTabSudo((token) => api.adminUpdateUser(user.id, { isDisabled }, token))
+      if (saved === 'cancelled') return
+      toast.success(t(isDisabled ? 'userManagement.disabled' : 'userManagement.enabled'))
+      void load()
+    } catch (failure) {
+      toast.error(failureText(failure, t('userManagement.updateFailed')))
+    }
+  }
+
+  return (
+    <>
+      <AdminHeader
+        icon={<Users />}
+        title={t('userManagement.title')}
+        description={`${t('userManagement.description')} · ${t('userManagement.total', { count: users?.length ?? 0 })}`}
+      >
+        <Button onClick={() => setDialog({ kind: 'create' })}>{t('userManagement.createUser')}</Button>
+      </AdminHeader>
+      <RegistrationSwitch />
+      <div className="my-4 flex flex-wrap gap-2">
+        <SearchField
+          value={filters.q}
+          onChange={(q) => setFilters({ ...filters, q })}
+          label={t('userManagement.searchPlaceholder')}
+        />
+        <Select
+          aria-label={t('userManagement.fieldRole')}
+          value={filters.role}
+          onValueChange={(role) => setFilters({ ...filters, role })}
+          options={[
+            { value: 'all', label: t('userManagement.filterRoleAll') },
+            { value: 'admin', label: t('userManagement.roleAdmin') },
+            { value: 'user', label: t('userManagement.roleUser') },
+          ]}
+          className="flex-1 sm:max-w-32"
+        />
+        <Select
+          aria-label={t('userManagement.colStatus')}
+          value={filters.status}
+          onValueChange={(status) => setFilters({ ...filters, status })}
+          options={[
+            { value: 'all', label: t('userManagement.filterStatusAll') },
+            { value: 'active', label: t('userManagement.statusActive') },
+            { value: 'disabled', label: t('userManagement.statusDisabled') },
+          ]}
+          className="flex-1 sm:max-w-32"
+        />
+      </div>
+      <AdminList
+        items={users}
+        loading={loading}
+        onRetry={load}
+        failed={t('userManagement.loadFailed')}
+        empty={t('userManagement.noResult')}
+      >
+        {(user) => (
+          <UserEntry
+            key={user.id}
+            user={user}
+            isOwn={user.id === currentUserId}
+            onEdit={() => setDialog({ kind: 'edit', user })}
+            onReset={() => setDialog({ kind: 'reset', user })}
+            onSwitchState={() => switchState(user)}
+            onDelete={() => setDialog({ kind: 'delete', user })}
+          />
+        )}
+      </AdminList>
+      {dialog?.kind === 'create' && (
+        <CreateUserDialog
+          form={newUser}
+          onChange={setNewUser}
+          withTabSudo={withTabSudo}
+          onClose={close}
+          onCreated={() => {
+            setNewUser(emptyUser)
+            closeAndLoad()
+          }}
+        />
+      )}
+      {dialog?.kind === 'edit' && (
+        <EditUserDialog
+          user={dialog.user}
+          withTabSudo={withTabSudo}
+          onClose={close}
+          onSaved={(change) => {
+            closeAndLoad()
+            // Whoever gives up the role sees at once what is left.
+            if (change.role && dialog.user.id === currentUserId) announce(TOKEN_CHANGED_EVENT)
+          }}
+        />
+      )}
+      {dialog?.kind === 'reset' && <ResetPasswordDialog user={dialog.user} withTabSudo={withTabSudo} onClose={close} />}
+      {dialog?.kind === 'delete' && (
+        <DeleteUserDialog
+          user={dialog.user}
+          others={(users ?? []).filter(({ id, isDisabled }) => id !== dialog.user.id && !isDisabled)}
+          withTabSudo={withTabSudo}
+          onClose={close}
+          onDeleted={closeAndLoad}
+        />
+      )}
+      {sudoPrompt}
+    </>
+  )
+}

@@ -1,0 +1,102 @@
+import { type ReactNode, type SubmitEvent, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import { ApiError } from '@/api/request'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, TextField } from './FormParts'
+import { failureText, useSending } from './useSending'
+
+export type WithTabSudo = <T>(action: (sudoToken: string) => Promise<T>) => Promise<T | 'cancelled'>
+
+type Settle = (sudoToken: string | null) => void
+
+/**
+ * For what only the password's owner may do. One password serves the tab for as long as it is open, or until the server
+ * asks anew. The prompt has to stand behind the tab's other dialogs, to open above them.
+ */
+export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
+  const kept = useRef<string>(undefined)
+  const [settle, setSettle] = useState<Settle | null>(null)
+
+  const withTabSudo: WithTabSudo = async (action) => {
+    if (kept.current) {
+      try {
+        return await action(kept.current)
+      } catch (failure) {
+        const code = failure instanceof ApiError ? failure.code : ''
+        if (code !== 'SUDO_INVALID' && code !== 'SUDO_REQUIRED') throw failure
+        kept.current = undefined
+      }
+    }
+    const token = await new Promise<string | null>((resolve) => setSettle(() => resolve))
+    setSettle(null)
+    if (!token) return 'cancelled'
+    kept.current = token
+    return action(token)
+  }
+
+  return [withTabSudo, settle && <SudoPrompt onSettle={settle} />]
+}
+
+function SudoPrompt({ onSettle }: { onSettle: Settle }) {
+  const { t } = useTranslation()
+  const formId = useId()
+  const firstField = useRef<HTMLInputElement>(null)
+  const [password, setPassword] = useState('')
+  const { busy, error, setError, send } = useSending('')
+
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    if (!password || busy) return
+    void send(async () => {
+      try {
+        onSettle((await api.requestSudoToken(password)).sudoToken)
+      } catch (failure) {
+        const isTooOften = failure instanceof ApiError && failure.status === 429
+        throw new Error(
+          isTooOften
+            ? t('userManagement.sudoRateLimited')
+            : failureText(failure, t('userManagement.sudoWrongPassword')),
+        )
+      }
+    })
+  }
+
+  return (
+    <Dialog
+      open
+      initialFocus={firstField}
+      onOpenChange={(open) => !open && onSettle(null)}
+      size="sm"
+      title={t('userManagement.sudoTitle')}
+      description={t('userManagement.sudoDesc')}
+      footer={
+        <>
+          <Button variant="ghost" onClick={() => onSettle(null)}>
+            {t('userManagement.sudoCancel')}
+          </Button>
+          <Button type="submit" form={formId} busy={busy} disabled={!password}>
+            {t('userManagement.sudoConfirm')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={submit} className="flex flex-col gap-3">
+        <TextField
+          label={t('userManagement.sudoPasswordLabel')}
+          type="password"
+          autoComplete="current-password"
+          required
+          ref={firstField}
+          value={password}
+          onChange={(value) => {
+            setPassword(value)
+            setError('')
+          }}
+        />
+        <ErrorLine text={error} />
+      </form>
+    </Dialog>
+  )
+}

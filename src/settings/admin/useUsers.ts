@@ -1,0 +1,51 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { User } from '@/api/records'
+import type { ManagedUser } from '@/api/routes/accounts'
+import { latest } from '@/lib/latest'
+import { toast } from '@/shell/feedback'
+import { failureText } from './useSending'
+
+export interface UserFilters {
+  q: string
+  role: User['role'] | 'all'
+  status: 'active' | 'disabled' | 'all'
+}
+
+const typingPause = 200
+
+/** The accounts that pass the filters, undefined until the server has told any. A failure leaves the last ones. */
+export function useUsers({ q, role, status }: UserFilters) {
+  const { t } = useTranslation()
+  const [users, setUsers] = useState<ManagedUser[]>()
+  const [loading, setLoading] = useState(true)
+  const [ask] = useState(latest)
+
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    setLoading(true)
+    try {
+      const answer = await api.adminListUsers({
+        q: q || undefined,
+        role: role === 'all' ? undefined : role,
+        status: status === 'all' ? undefined : status,
+      })
+      if (isLatest()) setUsers(answer)
+    } catch (failure) {
+      if (isLatest()) toast.error(failureText(failure, t('userManagement.loadFailed')))
+    }
+    if (isLatest()) setLoading(false)
+  }, [ask, q, role, status, t])
+
+  useEffect(() => {
+    const timer = window.setTimeout(load, typingPause)
+    return () => window.clearTimeout(timer)
+  }, [load])
+  useEffect(() => () => void ask(), [ask])
+
+  // A dialog that was opened under other filters loads by those of now.
+  const newest = useRef(load)
+  newest.current = load
+  return { users, loading, load: useCallback(() => newest.current(), []) }
+}
