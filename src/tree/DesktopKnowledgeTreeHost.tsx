@@ -8,11 +8,15 @@ import { groupTreeChildren } from './model'
 import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
 import { TreeNodeMenuHost } from './TreeNodeMenuHost'
 import type { TreeRowHandlers } from './TreeRow'
+import { announceTreeChange } from './treeEvents'
 import { useTreeActions } from './useTreeActions'
 import { type TreeVariant, useTreeNodes, useTreeSurfaceActive, useUnlockedFolderIds } from './useTreeNodes'
 
 const Waiting = () => null
 const FolderPasswordDialog = onFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog, {
+  Waiting,
+})
+const NodePermissionsDialog = onFirstUse(async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog, {
   Waiting,
 })
 const TreeMovePanel = onFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel, { Waiting })
@@ -27,7 +31,7 @@ export function DesktopKnowledgeTreeHost({ variant = 'desktop', className }: Des
   const isActive = useTreeSurfaceActive(variant)
   const tree = useTreeNodes(isActive)
   const unlocked = useUnlockedFolderIds()
-  const { actions, filter, newNode, moving, password } = useTreeActions(variant)
+  const { actions, filter, newNode, moving, membersOf, password } = useTreeActions(variant)
   // As high as the kit's rows are for this pointer.
   const rowHeight = useMediaQuery('(pointer: coarse)') ? 38 : 28
 
@@ -98,6 +102,13 @@ export function DesktopKnowledgeTreeHost({ variant = 'desktop', className }: Des
           if (parent !== undefined) actions.startCreate(parent, kind)
         }}
       />
+      {membersOf && (
+        <NodePermissionsDialog
+          node={membersOf}
+          onClose={() => actions.setMembersOf(null)}
+          onChanged={(reason) => announceTreeChange(reason)}
+        />
+      )}
       {password && (
         <FolderPasswordDialog
           node={password.node}

@@ -9,6 +9,7 @@ import {
   Pencil,
   Plus,
   Trash2,
+  Users,
 } from 'lucide-react'
 import { type RefObject, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -39,6 +40,7 @@ const icons: Record<string, LucideIcon> = {
   folder_password: KeyRound,
   rename: Pencil,
   move: FolderInput,
+  permissions: Users,
   delete: Trash2,
 }
 
@@ -66,6 +68,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     else if (id === 'open') actions.open(node)
     else if (id === 'rename') void actions.rename(node)
     else if (id === 'move') actions.setMoving(node)
+    else if (id === 'permissions') actions.setMembersOf(node)
     else if (id === 'folder_password') actions.setPassword({ node, mode: 'manage' })
     else if (id === 'delete') void actions.remove(node)
   }

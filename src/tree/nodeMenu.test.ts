@@ -17,12 +17,17 @@ const shown = (target: KnowledgeTreeNode, loaded: Note | null) =>
 const flags = 'toggle_pin toggle_favorite toggle_lock'
 
 it.each([
-  ['own document', node('note', all), note({}), `open - create - ${flags} convert_format - rename move - delete`],
+  [
+    'own document',
+    node('note', all),
+    note({}),
+    `open - create - ${flags} convert_format - rename move permissions - delete`,
+  ],
   [
     'locked document',
     node('note', all),
     note({ isLocked: 1 }),
-    `open - create - ${flags} (convert_format) - (rename) (move) - (delete)`,
+    `open - create - ${flags} (convert_format) - (rename) (move) permissions - (delete)`,
   ],
   [
     'document still loading',
@@ -30,9 +35,9 @@ it.each([
     null,
     'open - (toggle_pin) (toggle_favorite) (toggle_lock) (convert_format) - rename - (delete)',
   ],
-  ['shared document', node('note', all, 'root'), note({}), 'open - create - rename - delete'],
+  ['shared document', node('note', all, 'root'), note({}), 'open - create - rename permissions - delete'],
   ['document to read', node('note', {}), note({}), 'open'],
-  ['own folder', node('notebook', all), null, 'create - folder_password rename move - delete'],
+  ['own folder', node('notebook', all), null, 'create - folder_password rename move permissions - delete'],
   ['folder to read', node('notebook', {}), null, ''],
 ])('offers for a(n) %s', (_, target, loaded, expected) => {
   expect(shown(target, loaded)).toBe(expected)

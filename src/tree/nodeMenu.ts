@@ -42,6 +42,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
         change('folder_password', node.isPasswordProtected === 1 ? 'changePassword' : 'setPassword', false),
       canEdit && item('rename', { disabled: note?.isLocked === 1 }),
       canMove && isOwn && item('move', { disabled: note?.isLocked === 1 }),
+      canManageMembers && item('permissions'),
     ],
     'sep-delete': [canDelete && item('delete', { danger: true, disabled: isNote && (!note || note.isLocked === 1) })],
   }

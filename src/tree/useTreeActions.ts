@@ -46,6 +46,7 @@ export function useTreeActions(variant: TreeVariant) {
   const [filter, setFilter] = useState('')
   const [newNode, setNewNode] = useState<NewNodeEntry | null>(null)
   const [moving, setMoving] = useState<KnowledgeTreeNode | null>(null)
+  const [membersOf, setMembersOf] = useState<KnowledgeTreeNode | null>(null)
   const [password, setPassword] = useState<PasswordRequest | null>(null)
 
   const actions = useMemo(() => {
@@ -92,6 +93,7 @@ export function useTreeActions(variant: TreeVariant) {
     return {
       setFilter,
       setMoving,
+      setMembersOf,
       setPassword,
       isUnlocked,
       setOpen,
@@ -221,7 +223,7 @@ export function useTreeActions(variant: TreeVariant) {
     }
   }, [app, getState, openNote])
 
-  return { actions, filter, newNode, moving, password }
+  return { actions, filter, newNode, moving, membersOf, password }
 }
 
 async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'promote' | null> {

@@ -1,0 +1,115 @@
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { User } from '@/api/records'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { knowledgeTreeApi, type NodeMember, type NodeRole } from './knowledgeTreeApi'
+import { memberName, memberTexts } from './nodeRoles'
+
+export type PermissionChange =
+  'permission-updated' | 'permission-role-updated' | 'permission-inheritance-restored' | 'permission-member-removed'
+
+interface Loaded {
+  members: readonly NodeMember[]
+  /** Whoever has no role here keeps the one from above. */
+  inherits: boolean
+  me: User | null
+}
+
+/** Who holds a role directly on a node, and what can be done about it. One change at a time. */
+export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionChange) => void) {
+  const { text } = useInlineTexts(memberTexts)
+  const [{ members, inherits, me }, setLoaded] = useState<Loaded>({ members: [], inherits: false, me: null })
+  const [isLoading, setLoading] = useState(true)
+  /** "add", or the user id of the member who is being changed. */
+  const [busy, setBusy] = useState<string | null>(null)
+  const [ask] = useState(latest)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    setLoading(true)
+    try {
+      const [{ direct, inheritsFromParent }, me] = await Promise.all([
+        knowledgeTreeApi.getPermissions(nodeId),
+        api.getMe(),
+      ])
+      if (isLatest()) setLoaded({ members: direct, inherits: inheritsFromParent, me })
+    } catch (failure) {
+      if (isLatest()) toast.error(messageOf(failure) || text('loadFailed'))
+    }
+    if (isLatest()) setLoading(false)
+  }, [ask, nodeId])
+
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
+
+  const setMembers = (change: (members: readonly NodeMember[]) => readonly NodeMember[]) =>
+    setLoaded((loaded) => ({ ...loaded, members: change(loaded.members) }))
+
+  /** False, and said, when nothing may be sent. */
+  function mayChange(userId: string): boolean {
+    if (me && me.id !== userId) return true
+    toast.warning(text(me ? 'notOneself' : 'accountUnknown'))
+    return false
+  }
+
+  async function run(who: string, work: () => Promise<unknown>, failure: 'updateFailed' | 'removeFailed') {
+    setBusy(who)
+    try {
+      await work()
+      return true
+    } catch (error) {
+      toast.error(messageOf(error) || text(failure))
+      return false
+    } finally {
+      setBusy(null)
+    }
+  }
+
+  async function add(userId: string, role: NodeRole): Promise<boolean> {
+    if (busy || !mayChange(userId)) return false
+    if (members.some((member) => member.userId === userId)) {
+      toast.warning(text('alreadyMember'))
+      return false
+    }
+    if (!(await run('add', () => knowledgeTreeApi.setPermission(nodeId, userId, role), 'updateFailed'))) return false
+    void load()
+    onChanged('permission-updated')
+    toast.success(text('added'))
+    return true
+  }
+
+  async function changeRole({ userId, rolePreset }: NodeMember, role: NodeRole): Promise<void> {
+    if (role === rolePreset || busy || !mayChange(userId)) return
+    if (!(await run(userId, () => knowledgeTreeApi.setPermission(nodeId, userId, role), 'updateFailed'))) return
+    setMembers((known) => known.map((one) => (one.userId === userId ? { ...one, rolePreset: role } : one)))
+    onChanged('permission-role-updated')
+    toast.success(text('roleChanged'))
+  }
+
+  async function remove(member: NodeMember): Promise<void> {
+    const { userId } = member
+    if (busy || !mayChange(userId)) return
+    const agreed = await showConfirmDialog({
+      title: text(inherits ? 'restoreTitle' : 'removeTitle'),
+      description: text(inherits ? 'restoreText' : 'removeText').replace('{name}', () => memberName(member, text)),
+      confirmText: text(inherits ? 'restore' : 'remove'),
+      danger: !inherits,
+    })
+    if (!agreed) return
+    if (!(await run(userId, () => knowledgeTreeApi.clearPermission(nodeId, userId), 'removeFailed'))) return
+    setMembers((known) => known.filter((one) => one.userId !== userId))
+    onChanged(inherits ? 'permission-inheritance-restored' : 'permission-member-removed')
+    toast.success(text(inherits ? 'restored' : 'removed'))
+  }
+
+  return { members, inherits, me, isLoading, busy, add, changeRole, remove }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : ''
+}

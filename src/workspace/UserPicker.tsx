@@ -1,0 +1,229 @@
+import clsx from 'clsx'
+import { Search, X } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { isComposing } from '@/lib/isComposing'
+import { useLayer } from '@/ui/layers'
+import { Spinner } from '@/ui/Spinner'
+import { UserAvatar } from './UserAvatar'
+import { type Person, userDisplayName } from './userDisplayName'
+import { useUserSearch } from './useUserSearch'
+
+const texts = {
+  placeholder: ['搜索用户名、显示名或邮箱', 'Search by user name, display name or e-mail'],
+  loading: ['正在加载人员', 'Loading people'],
+  failed: ['加载人员失败，请重试', 'People could not be loaded. Please try again.'],
+  none: ['没有找到匹配人员', 'Nobody found'],
+  choose: ['选择', 'Choose'],
+  clearSearch: ['清空人员搜索', 'Clear the search'],
+  clearChoice: ['取消选择 ', 'Take back the choice of '],
+} as const
+
+/** A click on an entry takes the focus from the field first. */
+const closingDelay = 120
+const nobody: ReadonlyMap<string, string> = new Map()
+
+interface UserPickerProps {
+  value: Person | null
+  onChange(user: Person | null): void
+  /** Who can't be picked, each with the reason in a word. Another map begins another search, so keep it while it holds. */
+  disabledUserLabels?: ReadonlyMap<string, string>
+  placeholder?: string
+  autoFocus?: boolean
+  idPrefix?: string
+}
+
+/** Finds other users of the server and picks one. */
+export function UserPicker({
+  value,
+  onChange,
+  disabledUserLabels = nobody,
+  placeholder,
+  autoFocus = false,
+  idPrefix = 'user-picker',
+}: UserPickerProps) {
+  const { text } = useInlineTexts(texts)
+  const [query, setQuery] = useState('')
+  const [isOpen, setOpen] = useState(false)
+  const wantsFocus = useRef(autoFocus)
+  const input = useRef<HTMLInputElement>(null)
+  const closing = useRef(0)
+  const isSearching = isOpen && !value
+  const search = useUserSearch(query, isSearching, disabledUserLabels)
+  const { results, isLoading, error, active } = search
+  const optionId = (user: Person) => `${idPrefix}-option-${user.id}`
+  const activeUser = active === undefined ? undefined : results[active]
+
+  useLayer(isSearching, () => setOpen(false))
+  useEffect(() => () => window.clearTimeout(closing.current), [])
+  useEffect(() => {
+    if (value || !wantsFocus.current) return
+    wantsFocus.current = false
+    input.current?.focus()
+  }, [value])
+
+  const pick = (user: Person | undefined) => {
+    if (!user || disabledUserLabels.get(user.id)) return
+    setOpen(false)
+    onChange(user)
+  }
+
+  const clearChoice = () => {
+    wantsFocus.current = true
+    setQuery('')
+    setOpen(true)
+    onChange(null)
+  }
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key] as 1 | -1 | undefined
+    if ((!step && event.key !== 'Enter') || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (step) {
+      setOpen(true)
+      search.move(step)
+    } else if (isOpen) pick(activeUser)
+  }
+
+  if (value) {
+    const name = userDisplayName(value)
+    return (
+      <div className="ui-field flex items-center gap-2 pr-1">
+        <UserAvatar name={name} avatarUrl={value.avatarUrl} className="size-5" />
+        <span className="min-w-0 flex-1 truncate">
+          <span className="font-medium">{name}</span>
+          {value.displayName && <span className="ml-1.5 text-tertiary">@{value.username}</span>}
+        </span>
+        <button type="button" aria-label={text('clearChoice') + name} onClick={clearChoice} className="ui-icon-button">
+          <X />
+        </button>
+      </div>
+    )
+  }
+
+  return (
+    <div className="relative">
+      <Search
+        aria-hidden
+        className="pointer-events-none absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint"
+      />
+      <input
+        ref={input}
+        type="text"
+        role="combobox"
+        autoComplete="off"
+        aria-label={placeholder ?? text('placeholder')}
+        aria-expanded={isOpen}
+        aria-controls={`${idPrefix}-options`}
+        aria-autocomplete="list"
+        aria-activedescendant={isOpen && activeUser ? optionId(activeUser) : undefined}
+        placeholder={placeholder ?? text('placeholder')}
+        value={query}
+        onChange={(event) => {
+          setQuery(event.target.value)
+          setOpen(true)
+        }}
+        onFocus={() => {
+          window.clearTimeout(closing.current)
+          setOpen(true)
+        }}
+        onBlur={() => {
+          closing.current = window.setTimeout(() => setOpen(false), closingDelay)
+        }}
+        onKeyDown={onKeyDown}
+        className="ui-field pr-9 pl-8"
+      />
+      {isLoading ? (
+        <Spinner className="absolute top-1/2 right-2.5 size-3.5 -translate-y-1/2 text-tertiary" />
+      ) : (
+        query && (
+          <button
+            type="button"
+            aria-label={text('clearSearch')}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => setQuery('')}
+            className="ui-icon-button absolute top-1/2 right-1 -translate-y-1/2"
+          >
+            <X />
+          </button>
+        )
+      )}
+      {isOpen && (
+        <div
+          id={`${idPrefix}-options`}
+          role="listbox"
+          aria-label={text('placeholder')}
+          aria-busy={isLoading}
+          onMouseDown={(event) => event.preventDefault()}
+          className="ui-panel absolute inset-x-0 top-full z-10 mt-1 max-h-60 overflow-y-auto p-1"
+        >
+          {results.length === 0 && (
+            <p role={error === null ? 'status' : 'alert'} className="flex items-center gap-2 px-2 py-2 text-tertiary">
+              {isLoading && <Spinner className="size-3.5" />}
+              {isLoading ? text('loading') : error === null ? text('none') : error || text('failed')}
+            </p>
+          )}
+          {results.map((user, index) => (
+            <Option
+              key={user.id}
+              id={optionId(user)}
+              user={user}
+              isActive={index === active}
+              reason={disabledUserLabels.get(user.id)}
+              chooseLabel={text('choose')}
+              onPoint={() => search.highlight(index)}
+              onPick={() => pick(user)}
+            />
+          ))}
+        </div>
+      )}
+    </div>
+  )
+}
+
+interface OptionProps {
+  id: string
+  user: Person
+  isActive: boolean
+  /** Why this person can't be picked. */
+  reason: string | undefined
+  chooseLabel: string
+  onPoint(): void
+  onPick(): void
+}
+
+function Option({ id, user, isActive, reason, chooseLabel, onPoint, onPick }: OptionProps) {
+  const name = userDisplayName(user)
+  const element = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isActive) element.current?.scrollIntoView({ block: 'nearest' })
+  }, [isActive])
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the field takes the keys
+    // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus
+    <div
+      ref={element}
+      id={id}
+      role="option"
+      aria-selected={isActive}
+      aria-disabled={Boolean(reason)}
+      onPointerMove={reason || isActive ? undefined : onPoint}
+      onClick={onPick}
+      className={clsx(
+        'flex items-center gap-2.5 rounded-button px-2 py-1.5',
+        reason ? 'cursor-not-allowed opacity-60' : 'cursor-pointer',
+        isActive && 'bg-active',
+      )}
+    >
+      <UserAvatar name={name} avatarUrl={user.avatarUrl} />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{name}</span>
+        <span className="block truncate text-sm text-tertiary">@{user.username}</span>
+      </span>
+      <span className={clsx('shrink-0 text-sm', reason ? 'text-tertiary' : 'text-accent-strong')}>
+        {reason || chooseLabel}
+      </span>
+    </div>
+  )
+}

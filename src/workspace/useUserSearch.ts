@@ -1,0 +1,55 @@
+import { useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { Person } from './userDisplayName'
+
+const typingPause = 250
+
+interface Search {
+  results: readonly Person[]
+  isLoading: boolean
+  /** null: it did not fail. An empty text: it failed without saying why. */
+  error: string | null
+  /** The highlighted result. */
+  active: number | undefined
+}
+
+const idle: Search = { results: [], isLoading: false, error: null, active: undefined }
+
+/** Looks for people while `isOn`, and again whenever what it is given changes. An answer that was overtaken is dropped. */
+export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMap<string, string>) {
+  const [search, setSearch] = useState(idle)
+  const sought = query.trim()
+
+  useEffect(() => {
+    if (!isOn) return
+    let isCurrent = true
+    setSearch({ ...idle, isLoading: true })
+    const ask = async () => {
+      try {
+        const results = await api.searchUsers(sought || undefined)
+        const first = results.findIndex(({ id }) => !disabled.get(id))
+        if (isCurrent) setSearch({ ...idle, results, active: first === -1 ? undefined : first })
+      } catch (failure) {
+        if (isCurrent) setSearch({ ...idle, error: failure instanceof Error ? failure.message : '' })
+      }
+    }
+    const timer = window.setTimeout(ask, sought ? typingPause : 0)
+    return () => {
+      isCurrent = false
+      window.clearTimeout(timer)
+    }
+  }, [sought, isOn, disabled])
+
+  /** To the next person who can be picked, around both ends. */
+  function move(step: 1 | -1) {
+    setSearch((current) => {
+      const enabled = current.results.flatMap(({ id }, index) => (disabled.get(id) ? [] : index))
+      if (enabled.length === 0) return current
+      const at = current.active === undefined ? -1 : enabled.indexOf(current.active)
+      const next = at === -1 ? (step === 1 ? 0 : -1) : (at + step) % enabled.length
+      return { ...current, active: enabled.at(next) }
+    })
+  }
+
+  return { ...search, move, highlight: (active: number) => setSearch((current) => ({ ...current, active })) }
+}
