@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { codeAt, currentStep } from '../server/secondFactor'
-import { admin, createWorld, editor, signIn, type World } from './world'
+import { admin, createWorld, editor, enterPassword, signIn, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -35,17 +35,17 @@ it('is paired, asked for at the next sign-in, replaced by a recovery code once, 
     .allInnerTexts()
 
   const next = await world.open({ signedIn: false })
-  await signIn(next)
+  await enterPassword(next)
   await answer(next, codeAt(secret, currentStep() + 1))
   await next.getByRole('button', { name: 'Settings' }).waitFor()
 
   const withoutPhone = await world.open({ signedIn: false })
-  await signIn(withoutPhone)
+  await enterPassword(withoutPhone)
   await answer(withoutPhone, codes[0]!)
   await openSecurity(withoutPhone)
   await withoutPhone.getByText('Recovery codes left: 9').waitFor()
   const again = await world.open({ signedIn: false })
-  await signIn(again)
+  await enterPassword(again)
   await answer(again, codes[0]!)
   await again.getByRole('alert').waitFor()
 

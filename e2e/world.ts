@@ -126,10 +126,15 @@ export async function openNewNote(
 }
 
 export async function signIn(page: Page, account = admin) {
+  await enterPassword(page, account)
+  await page.locator('input[autocomplete="current-password"]').waitFor({ state: 'detached' })
+}
+
+/** Enough where a second factor is asked for next. */
+export async function enterPassword(page: Page, account = admin) {
   await page.locator('input[autocomplete="username"]').fill(account.username)
   await page.locator('input[autocomplete="current-password"]').fill(account.password)
   await page.keyboard.press('Enter')
-  await page.locator('input[autocomplete="current-password"]').waitFor({ state: 'detached' })
 }
 
 function freePort(): Promise<number> {

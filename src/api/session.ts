@@ -11,6 +11,11 @@ export function getAuthToken(): string | null {
   return localStorage.getItem(TOKEN_KEY) || null
 }
 
+export function storeAuthToken(token: string): void {
+  localStorage.setItem(TOKEN_KEY, token)
+  announce(TOKEN_CHANGED_EVENT)
+}
+
 const SESSION_OVER_CODES = [
   'ACCOUNT_DISABLED',
   'TOKEN_REVOKED',

@@ -1,5 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { getServerUrl } from '@/api'
+import { getAuthToken } from '@/api/session'
+import { isAccountHistoryAvailable, saveAccountHistoryRecord } from '@/auth/accountHistory'
 import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen } from '@/platform/nativeApp'
 import { AppProvider } from '@/shell/store'
@@ -31,6 +34,15 @@ export function AuthGate() {
     bootstrap({ id: userId }).catch((error) => console.error('[App] syncBootstrap failed:', error))
     return teardown
   }, [userId])
+
+  useEffect(() => {
+    const token = getAuthToken()
+    const serverUrl = getServerUrl() || (location.origin.startsWith('http') ? location.origin : '')
+    if (!user || !token || !serverUrl || !isAccountHistoryAvailable()) return
+    void saveAccountHistoryRecord({ serverUrl, token, user }).then((saved) => {
+      if (!saved.ok) console.warn('[App] save account login history failed:', saved.error)
+    })
+  }, [user])
 
   useEffect(() => {
     if (signedIn !== null) void hideNativeSplashScreen()

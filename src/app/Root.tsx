@@ -1,12 +1,13 @@
 import { type ComponentType, StrictMode, useEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import { useTranslation } from 'react-i18next'
+import { TwoFactorChallengeOverlay } from '@/auth/TwoFactorChallengeOverlay'
 import { FormatShortcutInterceptor } from '@/shell/shortcuts'
 import { SiteConfigProvider } from '@/shell/site'
 import { App } from './App'
 
 /** Components beside the application, in this order. They live as long as the page, also before anybody signs in. */
-const besides: readonly ComponentType[] = [PageLanguage, FormatShortcutInterceptor]
+const besides: readonly ComponentType[] = [PageLanguage, FormatShortcutInterceptor, TwoFactorChallengeOverlay]
 
 export function renderRoot(): void {
   createRoot(document.getElementById('root') as HTMLElement).render(

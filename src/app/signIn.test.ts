@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { User } from '@/api/records'
+import { readRedirect } from '@/shell/paths'
 import { authCacheServerKey, cacheAuthUser, readCachedAuthUser } from './authCache'
-import { followSignIn, readRedirect, type SignIn, type SignInState } from './signIn'
+import { followSignIn, type SignIn, type SignInState } from './signIn'
 
 const tokenOf = (userId: string, mark = '') => `h.${btoa(JSON.stringify({ userId, username: userId }))}.${mark}`
 const user = (id: string) => ({ id, username: id }) as User

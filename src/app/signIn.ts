@@ -5,7 +5,7 @@ import { getAuthToken, isSessionOver, TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/a
 import { announce } from '@/lib/events'
 import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
-import { buildAppPathUrl } from '@/shell/paths'
+import { buildAppPathUrl, readRedirect } from '@/shell/paths'
 import { authCacheServerKey, cacheAuthUser, readCachedAuthUser } from './authCache'
 
 /** Not yet known: null. */
@@ -146,12 +146,6 @@ export function isClientMode(): boolean {
 export function isClientShell(): boolean {
   const platform = getNativePlatform()
   return getDesktopBridge()?.isDesktop === true || isNativeApp() || (platform !== undefined && platform !== 'web')
-}
-
-/** Where to go after signing in: a path of this site, and nothing that could lead elsewhere. */
-export function readRedirect(search: string): string | null {
-  const target = new URLSearchParams(search).get('redirect') ?? ''
-  return /^\/(?!\/)[\w\-./?&=%#]*$/.test(target) ? target : null
 }
 
 function offersDesktopSignIn(): boolean {

@@ -2,30 +2,38 @@ import './texts'
 import { Check, Eye, EyeOff, NotebookPen, ShieldCheck, X } from 'lucide-react'
 import { type ComponentProps, type ReactNode, type SubmitEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { clearServerUrl, getServerUrl } from '@/api'
+import { clearServerUrl, getServerUrl, setServerUrl } from '@/api'
 import type { User } from '@/api/records'
 import { fetchRegisterConfig, registerAccount } from '@/api/registration'
-import { TOKEN_KEY } from '@/api/session'
+import { parseServerUrl } from '@/api/serverAddress'
+import { storeAuthToken, TOKEN_KEY } from '@/api/session'
 import { isNativeApp } from '@/platform/nativeApp'
 import { useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
+import { AccountHistoryList } from './AccountHistoryList'
+import { type AccountToSwitchTo, holdsPasswordOf } from './accountSwitch'
 import {
   findRegistrationFault,
   type SecondFactorRequest,
   type SignedIn,
   SignInRefused,
   signInWithPassword,
-  storeAuthToken,
   verifySecondFactor,
 } from './loginFlow'
+import { loadRememberedCredentials } from './rememberLogin'
 import { ServerAddressField } from './ServerAddressField'
 import { type ConnectionStatus, checkServer, emptyServer, initialServer } from './serverCheck'
+import { hasPendingTwoFactorChallenge } from './twoFactorChallenge'
+import { useRememberedLogin } from './useRememberedLogin'
 
 export interface LoginPageProps {
   /** The token is stored by then. */
   onLogin(token: string, user: User): void
+  /** The same, after a switch to an account that this device knows. */
+  onAccountLogin?(token: string, user: User): void
   /** The page belongs to a client that people bring along, so it also asks for the server. */
   isClientMode?: boolean
   /** After the server's address was cleared. */
@@ -36,7 +44,7 @@ type Mode = 'login' | 'register'
 
 const emptyForm = { username: '', password: '', confirmation: '', email: '', displayName: '' }
 
-export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: LoginPageProps) {
+export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = false, onDisconnect }: LoginPageProps) {
   const { t } = useTranslation()
   const id = useId()
   const { siteConfig } = useSiteConfig()
@@ -50,6 +58,28 @@ export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: Login
     isClientMode ? initialServer() : { parts: emptyServer, status: 'idle' as ConnectionStatus },
   )
   const { allowRegistration, hasUsers } = useRegisterConfig(isClientMode, status)
+  const fillIn = ({
+    serverUrl,
+    username,
+    password = '',
+  }: {
+    serverUrl: string
+    username: string
+    password?: string
+  }) => {
+    if (serverUrl) {
+      setServerUrl(serverUrl)
+      setServer({ parts: parseServerUrl(serverUrl), status: 'ok' })
+    }
+    setForm((now) => ({ ...now, username: username || now.username, password: password || now.password }))
+  }
+  const askForPassword = (account: Omit<AccountToSwitchTo, 'id'>, message = t('auth.loginHistory.sessionExpired')) => {
+    setMode('login')
+    setForm({ ...emptyForm, username: account.username })
+    fillIn(account)
+    setError(message)
+  }
+  const remembered = useRememberedLogin(isClientMode, { account: askForPassword, login: fillIn })
   const page = useRef<HTMLElement>(null)
   useFocusedFieldInView(page)
 
@@ -79,8 +109,13 @@ export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: Login
     const server = isClientMode ? await check() : { url: '' }
     if ('error' in server) return setError(server.error)
     if (!isRegistering) {
-      const answer = await signInWithPassword(server.url, form.username, form.password)
+      const { password } = form
+      const username = form.username.trim()
+      const answer = await signInWithPassword(server.url, username, password)
+      await remembered.keep({ serverUrl: server.url, username, password })
       if ('signedIn' in answer) return enter(answer.signedIn)
+      // The page's overlay asks for the code; the step below is for answers that it doesn't know.
+      if (hasPendingTwoFactorChallenge()) return
       setCode('')
       return setSecondFactor(answer.secondFactor)
     }
@@ -140,6 +175,14 @@ export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: Login
     setError('')
   }
 
+  const signInAgain = async (account: AccountToSwitchTo, message?: string) => {
+    askForPassword(account, message)
+    const login = await loadRememberedCredentials()
+    if (!holdsPasswordOf(login, account)) return
+    fillIn({ ...account, password: login.password })
+    remembered.setRemember(true)
+  }
+
   const subtitle = () => {
     if (secondFactor) return t('auth.twoFactor.prompt', { username: secondFactor.username })
     if (isRegistering) return t('auth.registerSubtitle')
@@ -164,6 +207,16 @@ export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: Login
               <p className="mt-0.5 text-tertiary">{subtitle()}</p>
             </div>
           </header>
+
+          {isClientMode && !isRegistering && !secondFactor && (
+            <div className="mb-5 empty:hidden">
+              <AccountHistoryList
+                title={t('auth.loginHistory.recentAccounts')}
+                onSwitched={onAccountLogin}
+                onRequiresReauth={signInAgain}
+              />
+            </div>
+          )}
 
           {!secondFactor && (
             <div role="tablist" className="mb-5 grid grid-cols-2 gap-1 rounded-button bg-surface p-1">
@@ -244,6 +297,14 @@ export function LoginPage({ onLogin, isClientMode = false, onDisconnect }: Login
                   </Labelled>
                 )}
               </>
+            )}
+
+            {!secondFactor && !isRegistering && remembered.canKeep && (
+              <Checkbox
+                checked={remembered.remember}
+                onCheckedChange={remembered.setRemember}
+                label={t('auth.rememberMe')}
+              />
             )}
             {error && (
               <p role="alert" className="break-words text-danger text-sm">

@@ -1,8 +1,6 @@
 import { callServer } from '@/api/callServer'
 import type { User } from '@/api/records'
-import { TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
 import { t } from '@/i18n'
-import { announce } from '@/lib/events'
 import { getDeviceId } from './deviceId'
 
 export interface SignedIn {
@@ -18,11 +16,6 @@ export interface SecondFactorRequest {
 }
 
 export type SignInAnswer = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
-
-export function storeAuthToken(token: string): void {
-  localStorage.setItem(TOKEN_KEY, token)
-  announce(TOKEN_CHANGED_EVENT)
-}
 
 /** A refusal in the server's own words. Anything else that goes wrong is a plain error: no answer came. */
 export class SignInRefused extends Error {

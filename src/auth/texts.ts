@@ -63,10 +63,8 @@ const zhCN = {
     emailInvalid: '邮箱格式不正确',
     usernameRegisterPlaceholder: '3-32 位字母/数字',
     loginHistory: {
-      title: '登录过的账号',
-      shortTitle: '账号',
       recentAccounts: '最近登录',
-      showAll: '显示全部',
+      showAll: '查看全部',
       collapse: '收起',
       addAccount: '登录其他账号',
       reauth: '需重登',
@@ -90,6 +88,7 @@ const zhCN = {
   },
   fixed: {
     login: {
+      accounts: { incomplete: '服务器返回的账号信息不完整' },
       autoLock: {
         never: '不按闲置时间锁定',
         minutes5: '闲置 5 分钟',
@@ -167,17 +166,15 @@ const en = {
     emailInvalid: 'Invalid email format',
     usernameRegisterPlaceholder: '3-32 chars letters/digits',
     loginHistory: {
-      title: 'Signed-in accounts',
-      shortTitle: 'Accounts',
       recentAccounts: 'Recent accounts',
-      showAll: 'Show all',
-      collapse: 'Show less',
+      showAll: 'View all',
+      collapse: 'Collapse',
       addAccount: 'Sign in to another account',
       reauth: 'Sign in again',
       sessionExpired: 'This session has expired. Please enter the password again.',
       connectFailed: 'Could not reach the target server. Your current account was not changed.',
       storageFailed: 'Could not read secure storage. Your current account was not changed.',
-      remove: 'Remove from history',
+      remove: 'Remove login history',
       removeConfirm: 'Remove login history for {{username}}?',
       removeFailed: 'Failed to remove login history',
     },
@@ -194,6 +191,7 @@ const en = {
   },
   fixed: {
     login: {
+      accounts: { incomplete: 'The server did not say who this account belongs to.' },
       autoLock: {
         never: 'Do not lock when idle',
         minutes5: 'After 5 idle minutes',

@@ -6,6 +6,10 @@ export interface SornaEvents {
   // Who is signed in, where, in which workspace
   'sorna:token-changed': undefined
   'sorna:server-url-changed': { serverUrl: string }
+  /** An account was added to this device's list, taken off it, or has to sign in again. */
+  'sorna:account-history-changed': undefined
+  /** A sign-in waits for its second factor, or no longer does. */
+  'sorna:two-factor-login-challenge': undefined
   'sorna:cloud-degraded': { reason: string; serverUrl: string }
   'sorna:workspace-changed': { workspaceId: string; reason?: string }
   'sorna:workspace-features-changed': undefined

@@ -28,6 +28,12 @@ export function navigateToAppPath(path: string): void {
   location.assign(buildAppPathUrl(path))
 }
 
+/** Where to go after signing in: a path of this site, and nothing that could lead elsewhere. */
+export function readRedirect(search: string): string | null {
+  const target = new URLSearchParams(search).get('redirect') ?? ''
+  return /^\/(?!\/)[\w\-./?&=%#]*$/.test(target) ? target : null
+}
+
 export function hasStoredToken(): boolean {
   try {
     return getAuthToken() !== null

@@ -1,7 +1,9 @@
 import clsx from 'clsx'
-import { LogOut, type LucideIcon, PanelLeftClose, PanelLeftOpen, Settings, Tag, Tags, X } from 'lucide-react'
+import { LogOut, type LucideIcon, PanelLeftClose, PanelLeftOpen, Settings, Tag, Tags, Users, X } from 'lucide-react'
 import { Fragment, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { AccountSwitcherSheet } from '@/auth/AccountSwitcherSheet'
+import { isAccountHistoryAvailable } from '@/auth/accountHistory'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
@@ -71,6 +73,7 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
           <SettingsDialog open={isSettingsOpen} onClose={() => setIsSettingsOpen(false)} />
         </>
       )}
+      {isAccountHistoryAvailable() && <Accounts showLabel={showLabel} />}
       <RailButton
         icon={LogOut}
         name={t('sidebar.logout')}
@@ -79,6 +82,23 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
         onClick={signOut}
       />
     </nav>
+  )
+}
+
+function Accounts({ showLabel }: { showLabel: boolean }) {
+  const { t } = useTranslation()
+  const [isOpen, setIsOpen] = useState(false)
+  return (
+    <>
+      <RailButton
+        icon={Users}
+        name={t('auth.loginHistory.title')}
+        label={t('auth.loginHistory.shortTitle')}
+        showLabel={showLabel}
+        onClick={() => setIsOpen(true)}
+      />
+      <AccountSwitcherSheet open={isOpen} onClose={() => setIsOpen(false)} />
+    </>
   )
 }
 
@@ -115,6 +135,8 @@ function MobileHead() {
 interface RailButtonProps {
   icon: LucideIcon
   name: string
+  /** Where the name is too long to stand below the icon. */
+  label?: string
   showLabel?: boolean
   isCurrent?: boolean
   className?: string
@@ -122,7 +144,15 @@ interface RailButtonProps {
 }
 
 /** Also for whoever fills a place on the rail. */
-export function RailButton({ icon: Icon, name, showLabel, isCurrent, className, onClick }: RailButtonProps) {
+export function RailButton({
+  icon: Icon,
+  name,
+  label = name,
+  showLabel,
+  isCurrent,
+  className,
+  onClick,
+}: RailButtonProps) {
   return (
     <Tooltip content={showLabel ? '' : name} side="right">
       <button
@@ -141,7 +171,7 @@ export function RailButton({ icon: Icon, name, showLabel, isCurrent, className, 
         onClick={onClick}
       >
         <Icon className="size-[18px]" />
-        {showLabel && <span className="max-w-full truncate px-0.5 text-2xs">{name}</span>}
+        {showLabel && <span className="max-w-full truncate px-0.5 text-2xs">{label}</span>}
       </button>
     </Tooltip>
   )

@@ -1,11 +1,16 @@
 import { installAttachmentAccessBridge } from '@/api/attachmentFetchLayer'
 import { installInterfaceLanguage } from '@/api/interfaceLanguage'
+import { installTwoFactorChallengeObserver } from '@/auth/twoFactorChallenge'
 import { installSaveChain } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { installTaskUpdateSafety } from '@/tasks/saveGuard'
 
 /** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
-const fetchLayers: readonly (() => void)[] = [installInterfaceLanguage, installAttachmentAccessBridge]
+const fetchLayers: readonly (() => void)[] = [
+  installInterfaceLanguage,
+  installAttachmentAccessBridge,
+  installTwoFactorChallengeObserver,
+]
 
 /** What reaches across the whole client, in this order, each once and before the first render. */
 export const installers: readonly (() => void)[] = [

@@ -46,7 +46,10 @@ export const en = {
     untitled: 'Untitled',
     noteLockedCannotEdit: 'This note is locked. Click the lock icon to unlock for editing.',
   },
-  auth: { verifying: 'Verifying identity...' },
+  auth: {
+    verifying: 'Verifying identity...',
+    loginHistory: { title: 'Signed-in accounts', shortTitle: 'Accounts' },
+  },
   sidebar: {
     newNote: 'New Note',
     newMarkdownNote: 'New Markdown Note',

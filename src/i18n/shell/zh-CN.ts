@@ -43,7 +43,10 @@ export const zhCN = {
     untitled: '无标题笔记',
     noteLockedCannotEdit: '此笔记已锁定，点击工具栏的锁图标解锁后编辑',
   },
-  auth: { verifying: '正在验证身份...' },
+  auth: {
+    verifying: '正在验证身份...',
+    loginHistory: { title: '登录过的账号', shortTitle: '账号' },
+  },
   sidebar: {
     newNote: '新建笔记',
     newMarkdownNote: '新建 Markdown 笔记',

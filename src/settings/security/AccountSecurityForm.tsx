@@ -4,6 +4,7 @@ import { type ReactNode, type SubmitEvent, useCallback, useEffect, useId, useSta
 import { useTranslation } from 'react-i18next'
 import { api, broadcastAuthChanged } from '@/api'
 import { apiServices } from '@/api/services'
+import { clearRememberedCredentials } from '@/auth/rememberLogin'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
@@ -171,6 +172,7 @@ export function AccountSecurityForm() {
 
 /** What was kept to sign in without typing no longer fits. The new password stands either way. */
 function forgetOldPassword() {
+  void clearRememberedCredentials()
   apiServices()
     .disableQuickLogin?.()
     .catch(() => {})

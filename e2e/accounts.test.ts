@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { openDesktopShell, openPhoneShell } from './shells'
+import { admin, createWorld, editor, signIn, type World } from './world'
+
+const vera = { username: 'vera', password: 'first-password' }
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+  await world.request('/auth/register', { method: 'POST', body: vera })
+})
+afterAll(() => world.close())
+
+it('switches accounts in the desktop shell right after typing, and loses nothing', async () => {
+  const { page, shell } = await openDesktopShell(world)
+  const accounts = page.getByRole('button', { name: 'Signed-in accounts' })
+  const saved = (name: string) => page.getByRole('button', { name: `@${name}` })
+  await signIn(page, vera)
+  await page.getByRole('button', { name: 'New note' }).first().click()
+  await page.getByRole('menuitem').first().click()
+  await editor(page).click()
+  await page.keyboard.type('Before another account')
+  await accounts.click()
+  await page.getByRole('button', { name: 'Sign in to another account' }).click()
+
+  await page.getByText('Recent accounts').waitFor()
+  await signIn(page)
+  await page.getByRole('button', { name: 'New note' }).first().click()
+  await page.getByRole('menuitem').first().click()
+  await editor(page).click()
+  await page.keyboard.type('The last words of the administrator')
+  await accounts.click()
+  await saved('vera').click()
+  await page.getByText('Before another account').first().waitFor()
+  const notes = await world.request<{ contentText: string }[]>('/notes')
+  expect(notes.map(({ contentText }) => contentText)).toContain('The last words of the administrator')
+
+  // Its session has ended, and the password remembered last is the administrator's: it signs in again by itself.
+  const administrator = () => shell.accounts.find(({ username }) => username === admin.username)!
+  administrator().token = 'ended'
+  await accounts.click()
+  await saved('admin').click()
+  await page.getByText('The last words of the administrator').first().waitFor()
+
+  // Nobody has remembered this one's.
+  shell.accounts.find(({ username }) => username === 'vera')!.token = 'ended'
+  await page.keyboard.press('Escape')
+  await accounts.click()
+  await saved('vera').click()
+  await page.getByRole('alert').filter({ hasText: 'This session has expired' }).waitFor()
+  const username = page.locator('input[autocomplete="username"]')
+  expect(await username.inputValue()).toBe('vera')
+  await page.locator('input[autocomplete="current-password"]').fill(vera.password)
+  await page.keyboard.press('Enter')
+  await page.getByText('Before another account').first().waitFor()
+  expect(shell.accounts.map(({ requiresReauth }) => requiresReauth)).toEqual([false, false])
+})
+
+it('keeps sessions and the last password in the phone’s secure storage only', async () => {
+  const { page, secrets } = await openPhoneShell(world)
+  await page.getByLabel('Server Address').fill(world.url)
+  await signIn(page, vera)
+  await expect
+    .poll(() => [...secrets.keys()].sort())
+    .toEqual(['sorna_rememberLogin.v1', 'sorna_sorna.accountHistory.secureRecords'])
+  const stored = await page.evaluate(() => JSON.stringify(localStorage))
+  expect(stored).not.toContain(vera.password)
+})

@@ -1,0 +1,188 @@
+import './texts'
+import clsx from 'clsx'
+import { ArrowRight, X } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { User } from '@/api/records'
+import { on } from '@/lib/events'
+import { latest } from '@/lib/latest'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { Badge } from '@/ui/Badge'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import {
+  isAccountHistoryAvailable,
+  listAccountHistory,
+  removeAccountHistoryRecord,
+  type SavedAccount,
+} from './accountHistory'
+import { findCurrentAccount, switchToAccount } from './accountSwitch'
+
+export interface AccountHistoryListProps {
+  /** With a title the list is folded: the two newest accounts show. */
+  title?: string
+  onBeforeSwitch?(): void
+  /** Without it, the page starts over as the other account. */
+  onSwitched?(token: string, user: User): void
+  /** The account's password is needed. Without it, the page starts over and asks. */
+  onRequiresReauth?(account: SavedAccount, message?: string): void
+}
+
+const folded = 2
+
+/** Accounts that have signed in on this device. One press goes over to another. */
+export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequiresReauth }: AccountHistoryListProps) {
+  const { t } = useTranslation()
+  const { accounts, reload } = useSavedAccounts()
+  const [isOpen, setOpen] = useState(false)
+  const [switchingTo, setSwitchingTo] = useState<string | null>(null)
+  const canFold = title !== undefined && accounts.length > folded
+  if (!canFold && isOpen) setOpen(false)
+  if (accounts.length === 0) return null
+
+  const current = findCurrentAccount(accounts)
+  const shown = canFold && !isOpen ? accounts.slice(0, folded) : accounts
+
+  const choose = async (account: SavedAccount) => {
+    setSwitchingTo(account.id)
+    onBeforeSwitch?.()
+    const result = await switchToAccount(account)
+    setSwitchingTo(null)
+    if (result.status === 'switched') {
+      if (onSwitched) onSwitched(result.token, result.user)
+      else location.reload()
+    } else if (result.status === 'requires_reauth') {
+      if (!onRequiresReauth) return location.reload()
+      onRequiresReauth(account, result.message)
+      void reload()
+    } else if (result.status === 'storage_error') toast.error(t('auth.loginHistory.storageFailed'))
+    else if (result.status !== 'stayed') toast.error(result.message || t('auth.loginHistory.connectFailed'))
+  }
+
+  const remove = async ({ id, username }: SavedAccount) => {
+    const question = { title: t('auth.loginHistory.removeConfirm', { username }), danger: true }
+    if (!(await showConfirmDialog(question))) return
+    if (!(await removeAccountHistoryRecord(id)).ok) toast.error(t('auth.loginHistory.removeFailed'))
+  }
+
+  return (
+    <section data-account-login-history="" aria-label={title ?? t('auth.loginHistory.title')}>
+      {title && (
+        <header className="mb-1.5 flex h-6 items-center gap-1.5 text-sm">
+          <h2 className="font-medium text-secondary">{title}</h2>
+          <span className="text-tertiary">{accounts.length}</span>
+          {canFold && (
+            <button
+              type="button"
+              aria-expanded={isOpen}
+              onClick={() => setOpen(!isOpen)}
+              className="ml-auto text-accent-strong hover:underline"
+            >
+              {t(isOpen ? 'auth.loginHistory.collapse' : 'auth.loginHistory.showAll')}
+            </button>
+          )}
+        </header>
+      )}
+      <ul className={clsx('flex flex-col gap-0.5', title && 'max-h-60 overflow-y-auto')}>
+        {shown.map((account) => (
+          <li key={account.id} className="group relative flex items-center">
+            <Entry
+              account={account}
+              isCurrent={account.id === current}
+              isSwitching={account.id === switchingTo}
+              disabled={switchingTo !== null}
+              onClick={() => void choose(account)}
+            />
+            {account.id !== current && (
+              <IconButton
+                label={t('auth.loginHistory.remove')}
+                disabled={switchingTo !== null}
+                onClick={() => void remove(account)}
+                className="shrink-0"
+              >
+                <X />
+              </IconButton>
+            )}
+          </li>
+        ))}
+      </ul>
+    </section>
+  )
+}
+
+interface EntryProps {
+  account: SavedAccount
+  isCurrent: boolean
+  isSwitching: boolean
+  disabled: boolean
+  onClick(): void
+}
+
+function Entry({ account, isCurrent, isSwitching, disabled, onClick }: EntryProps) {
+  const { t } = useTranslation()
+  return (
+    <button
+      type="button"
+      disabled={isCurrent || disabled}
+      aria-busy={isSwitching || undefined}
+      onClick={onClick}
+      className="flex min-h-11 min-w-0 flex-1 items-center gap-2.5 rounded-button px-2 py-1.5 text-left enabled:hover:bg-hover"
+    >
+      <Picture account={account} />
+      <span className="min-w-0 flex-1">
+        <span className="flex items-center gap-1.5">
+          <span className="truncate font-medium text-primary">{account.displayName || account.username}</span>
+          {isCurrent && <Badge tone="accent">{t('common.current')}</Badge>}
+          {account.requiresReauth && <Badge tone="warning">{t('auth.loginHistory.reauth')}</Badge>}
+        </span>
+        <span className="block truncate text-sm text-tertiary">
+          @{account.username} · {accountServerLabel(account.serverUrl)}
+        </span>
+      </span>
+      {isSwitching ? <Spinner className="size-4" /> : !isCurrent && <ArrowRight className="size-4 text-tertiary" />}
+    </button>
+  )
+}
+
+/** Another server's picture may be out of reach. */
+function Picture({ account }: { account: SavedAccount }) {
+  const [isBroken, setBroken] = useState(false)
+  const shape = 'size-8 shrink-0 rounded-full'
+  if (account.avatarUrl && !isBroken) {
+    return (
+      <img src={account.avatarUrl} alt="" className={clsx(shape, 'object-cover')} onError={() => setBroken(true)} />
+    )
+  }
+  return (
+    <span aria-hidden className={clsx(shape, 'grid place-items-center bg-active font-medium text-accent-strong')}>
+      {accountInitial(account)}
+    </span>
+  )
+}
+
+export function accountInitial({ displayName, username }: Pick<SavedAccount, 'displayName' | 'username'>): string {
+  const [first = '?'] = (displayName.trim() || username.trim()).toUpperCase()
+  return first
+}
+
+export function accountServerLabel(serverUrl: string): string {
+  if (!URL.canParse(serverUrl)) return serverUrl
+  const { host, pathname } = new URL(serverUrl)
+  return pathname === '/' ? host : host + pathname
+}
+
+function useSavedAccounts() {
+  const [accounts, setAccounts] = useState<SavedAccount[]>([])
+  const [ask] = useState(latest)
+  const reload = useCallback(async () => {
+    if (!isAccountHistoryAvailable()) return
+    const isLatest = ask()
+    const loaded = await listAccountHistory()
+    if (isLatest()) setAccounts(loaded)
+  }, [ask])
+  useEffect(() => {
+    void reload()
+    return on('sorna:account-history-changed', () => void reload())
+  }, [reload])
+  return { accounts, reload }
+}

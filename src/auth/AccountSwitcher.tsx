@@ -1,0 +1,22 @@
+import './texts'
+import { UserPlus } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { AccountHistoryList } from './AccountHistoryList'
+import { leaveForAnotherAccount } from './accountSwitch'
+
+export function AccountSwitcher({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation()
+  const addAccount = async () => {
+    onClose()
+    if (await leaveForAnotherAccount()) location.reload()
+  }
+  return (
+    <>
+      <AccountHistoryList onBeforeSwitch={onClose} />
+      <Button variant="outline" icon={<UserPlus />} className="mt-3 w-full" onClick={addAccount}>
+        {t('auth.loginHistory.addAccount')}
+      </Button>
+    </>
+  )
+}

@@ -1,0 +1,200 @@
+import { normalizeServerUrl } from '@/api/serverAddress'
+import { announce } from '@/lib/events'
+import { randomUuid } from '@/lib/randomUuid'
+import { type DesktopAccount, getDesktopAccountHistory } from '@/platform/desktopBridge'
+import { isNativeApp } from '@/platform/nativeApp'
+import { openSecureStorage } from '@/platform/secureStorage'
+
+/*
+ * The accounts that have signed in on this device, each with its session, so that people can switch between them. The
+ * desktop shell keeps them itself, the phone in its secure storage; a browser keeps none.
+ */
+
+/** As screens get to see it. */
+export type SavedAccount = DesktopAccount
+
+export interface AccountHistoryRecord extends SavedAccount {
+  /** Empty: the account has to sign in again. */
+  token: string
+}
+
+export interface AccountToSave {
+  serverUrl: string
+  token: string
+  user: { id: string; username: string; displayName?: string | null; avatarUrl?: string | null }
+  lastUsedAt?: number
+}
+
+type Failure = { ok: false; error?: string }
+
+const secureKey = 'sorna.accountHistory.secureRecords'
+const currentKey = 'sorna-account-history-current-id'
+
+export function isAccountHistoryAvailable(): boolean {
+  return getDesktopAccountHistory() !== null || isNativeApp()
+}
+
+export async function saveAccountHistoryRecord(account: AccountToSave): Promise<{ ok: true; id: string } | Failure> {
+  const { token, user, lastUsedAt = Date.now() } = account
+  const serverUrl = normalizeServerUrl(account.serverUrl)
+  if (!serverUrl || !token || !user?.id || !user.username) return { ok: false, error: 'INVALID_PAYLOAD' }
+  const record = {
+    serverUrl,
+    userId: user.id,
+    username: user.username,
+    displayName: user.displayName ?? '',
+    avatarUrl: user.avatarUrl ?? '',
+    token,
+    lastUsedAt,
+    requiresReauth: false,
+  }
+  const desktop = getDesktopAccountHistory()
+  const answer = desktop ? await desktop.save(record) : await saveOnPhone(record)
+  if (!answer.ok || !('id' in answer) || !answer.id) return { ok: false, error: 'error' in answer ? answer.error : '' }
+  setCurrentAccountId(answer.id)
+  announce('sorna:account-history-changed')
+  return { ok: true, id: answer.id }
+}
+
+/** Newest first, and none on any failure. */
+export async function listAccountHistory(): Promise<SavedAccount[]> {
+  try {
+    const stored = (await getDesktopAccountHistory()?.list()) ?? (isNativeApp() ? await readPhone() : [])
+    const records = Array.isArray(stored) ? stored.flatMap((entry) => normalizeAccountHistoryRecord(entry) ?? []) : []
+    return records
+      .map(({ token: _token, ...account }) => account)
+      .sort((one, other) => other.lastUsedAt - one.lastUsedAt)
+  } catch {
+    return []
+  }
+}
+
+export async function loadAccountHistoryToken(id: string): Promise<{ ok: true; token: string } | Failure> {
+  const desktop = getDesktopAccountHistory()
+  if (desktop) {
+    const { ok, error, ...answer } = await desktop.loadToken(id)
+    return ok && 'token' in answer && answer.token ? { ok: true, token: answer.token } : { ok: false, error }
+  }
+  try {
+    const record = (await readPhone()).find((account) => account.id === id)
+    if (record?.token && !record.requiresReauth) return { ok: true, token: record.token }
+    return { ok: false, error: 'TOKEN_UNAVAILABLE' }
+  } catch {
+    return { ok: false, error: 'STORAGE_ERROR' }
+  }
+}
+
+export async function markAccountHistoryReauth(id: string): Promise<{ ok: true } | Failure> {
+  const mark = (account: AccountHistoryRecord) =>
+    account.id === id ? { ...account, token: '', requiresReauth: true } : account
+  const desktop = getDesktopAccountHistory()
+  const answer = desktop
+    ? await desktop.markRequiresReauth(id)
+    : await changeOnPhone((accounts) => (accounts.some((account) => account.id === id) ? accounts.map(mark) : null))
+  return settle(id, answer)
+}
+
+export async function removeAccountHistoryRecord(id: string): Promise<{ ok: true } | Failure> {
+  const desktop = getDesktopAccountHistory()
+  const answer = desktop
+    ? await desktop.remove(id)
+    : await changeOnPhone((accounts) => accounts.filter((account) => account.id !== id))
+  return settle(id, answer)
+}
+
+function settle(id: string, answer: { ok: boolean; error?: string }): { ok: true } | Failure {
+  if (!answer.ok) return { ok: false, error: answer.error }
+  if (getCurrentAccountId() === id) setCurrentAccountId(null)
+  announce('sorna:account-history-changed')
+  return { ok: true }
+}
+
+/** Anything a shell or an earlier version has stored; null: no account can be made of it. */
+export function normalizeAccountHistoryRecord(value: unknown): AccountHistoryRecord | null {
+  if (!value || typeof value !== 'object') return null
+  const stored = value as Partial<Record<keyof AccountHistoryRecord, unknown>>
+  const serverUrl = normalizeServerUrl(String(stored.serverUrl ?? ''))
+  if (!stored.id || !stored.userId || !stored.username || !serverUrl) return null
+  const text = (field: unknown) => (typeof field === 'string' ? field : '')
+  const token = text(stored.token)
+  return {
+    id: String(stored.id),
+    serverUrl,
+    userId: String(stored.userId),
+    username: String(stored.username),
+    displayName: text(stored.displayName),
+    avatarUrl: text(stored.avatarUrl),
+    token,
+    lastUsedAt: Number.isFinite(stored.lastUsedAt) ? (stored.lastUsedAt as number) : 0,
+    // The desktop shell lists its accounts without tokens.
+    requiresReauth: stored.requiresReauth === true || (!token && 'token' in stored),
+  }
+}
+
+// ---- which of them is in use ----
+
+export function getCurrentAccountId(): string | null {
+  try {
+    return localStorage.getItem(currentKey)
+  } catch {
+    return null // the account is then known by its server
+  }
+}
+
+function setCurrentAccountId(id: string | null): void {
+  try {
+    if (id) localStorage.setItem(currentKey, id)
+    else localStorage.removeItem(currentKey)
+  } catch {
+    // as above
+  }
+}
+
+// ---- the phone's list: one text, written as a whole ----
+
+async function readPhone(): Promise<AccountHistoryRecord[]> {
+  try {
+    const stored = await (await openSecureStorage()).get(secureKey)
+    const accounts: unknown = typeof stored === 'string' && stored ? JSON.parse(stored) : stored
+    return Array.isArray(accounts) ? accounts.flatMap((entry) => normalizeAccountHistoryRecord(entry) ?? []) : []
+  } catch (error) {
+    console.warn('[accountHistory] secure storage read failed:', error)
+    throw error
+  }
+}
+
+let lastChange: Promise<unknown> = Promise.resolve()
+
+/** One change after the other, or two sign-ins close together would leave only one account. Null: not found. */
+function changeOnPhone(
+  change: (accounts: AccountHistoryRecord[]) => AccountHistoryRecord[] | null,
+): Promise<{ ok: true } | Failure> {
+  const run = async (): Promise<{ ok: true } | Failure> => {
+    const accounts = await readPhone().catch(() => null)
+    if (!accounts) return { ok: false, error: 'STORAGE_ERROR' }
+    const changed = change(accounts)
+    if (!changed) return { ok: false, error: 'NOT_FOUND' }
+    try {
+      await (await openSecureStorage()).set(secureKey, JSON.stringify(changed))
+      return { ok: true }
+    } catch (error) {
+      console.warn('[accountHistory] secure storage write failed:', error)
+      return { ok: false, error: 'WRITE_FAILED' }
+    }
+  }
+  const result = lastChange.then(run)
+  lastChange = result
+  return result
+}
+
+async function saveOnPhone(record: Omit<AccountHistoryRecord, 'id'>): Promise<{ ok: true; id: string } | Failure> {
+  if (!isNativeApp()) return { ok: false, error: 'UNSUPPORTED' }
+  let id = randomUuid()
+  const answer = await changeOnPhone((accounts) => {
+    const isSame = ({ serverUrl, userId }: AccountHistoryRecord) =>
+      serverUrl === record.serverUrl && userId === record.userId
+    id = accounts.find(isSame)?.id ?? id
+    return [{ ...record, id }, ...accounts.filter((account) => !isSame(account))]
+  })
+  return answer.ok ? { ok: true, id } : answer
+}

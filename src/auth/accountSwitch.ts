@@ -1,0 +1,172 @@
+import { callServer } from '@/api/callServer'
+import type { User } from '@/api/records'
+import { getServerUrl, normalizeServerUrl, setServerUrl } from '@/api/serverAddress'
+import {
+  clearCurrentWorkspace,
+  getAuthToken,
+  isSessionOver,
+  storeAuthToken,
+  TOKEN_CHANGED_EVENT,
+  TOKEN_KEY,
+} from '@/api/session'
+import { t } from '@/i18n'
+import { announce } from '@/lib/events'
+import { isDesktopApp } from '@/platform/desktopBridge'
+import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
+import {
+  getCurrentAccountId,
+  loadAccountHistoryToken,
+  markAccountHistoryReauth,
+  type SavedAccount,
+  saveAccountHistoryRecord,
+} from './accountHistory'
+import { getDeviceId } from './deviceId'
+import { loadRememberedCredentials, type RememberedCredentials } from './rememberLogin'
+
+export type AccountToSwitchTo = Pick<SavedAccount, 'id' | 'serverUrl' | 'username'>
+
+export type AccountSwitchResult =
+  | { status: 'switched'; token: string; user: User }
+  /** Nobody is signed in any more: the login page takes it from here. */
+  | { status: 'requires_reauth'; message?: string }
+  // Nothing has changed:
+  | { status: 'network_error' | 'failed'; message?: string }
+  | { status: 'storage_error' }
+  /** Something typed could not be saved, and the user preferred to stay with it. */
+  | { status: 'stayed' }
+
+const pendingKey = 'sorna-account-history-pending-reauth'
+const patience = 8000
+
+/** The session in use ends only once the other account is known to be there, and all that was typed is saved. */
+export async function switchToAccount(account: AccountToSwitchTo): Promise<AccountSwitchResult> {
+  const stored = await loadAccountHistoryToken(account.id)
+  if (!stored.ok) {
+    return stored.error === 'TOKEN_UNAVAILABLE' ? signInAgain(account) : { status: 'storage_error' }
+  }
+  const { token } = stored
+  const answer = await ask(`${account.serverUrl}/api/me`, { token, timeLimit: patience, cache: 'no-store' })
+  if (answer instanceof Error) return unreachable(answer)
+  const { status, body } = answer
+  if (isSessionOver({ status, code: body.code })) return signInAgain(account, body.error)
+  if (!answer.ok) return { status: 'network_error', message: body.error || `HTTP ${status}` }
+  if (!body.id || !body.username) return { status: 'failed', message: t('fixed.login.accounts.incomplete') }
+  if (!(await saveBeforeLeaving())) return { status: 'stayed' }
+  return finish(account, token, body as User)
+}
+
+/** With the password remembered on this device, if it is this account's; else on the login page. */
+async function signInAgain(account: AccountToSwitchTo, message?: string): Promise<AccountSwitchResult> {
+  // First: a second factor, should the server want one, is asked for above everything else.
+  if (!(await saveBeforeLeaving())) return { status: 'stayed' }
+  const remembered = await loadRememberedCredentials()
+  if (!holdsPasswordOf(remembered, account)) return requireSignIn(account, message)
+  const answer = await ask(`${account.serverUrl}/api/auth/login`, {
+    method: 'POST',
+    token: null,
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ username: account.username, password: remembered.password, deviceId: getDeviceId() }),
+  })
+  if (answer instanceof Error) return unreachable(answer)
+  const { status, body } = answer
+  if (status === 429 || status >= 500) return { status: 'network_error', message: body.error || `HTTP ${status}` }
+  const { token, user } = body
+  if (!answer.ok || !token || !user?.id || !user.username) return requireSignIn(account, body.error || message)
+  return finish(account, token, user)
+}
+
+async function finish({ serverUrl }: AccountToSwitchTo, token: string, user: User): Promise<AccountSwitchResult> {
+  const saved = await saveAccountHistoryRecord({ serverUrl, token, user })
+  if (!saved.ok) console.warn('[accountHistory] save failed:', saved.error)
+  setServerUrl(serverUrl)
+  clearCurrentWorkspace()
+  storeAuthToken(token)
+  return { status: 'switched', token, user }
+}
+
+async function requireSignIn(account: AccountToSwitchTo, message?: string): Promise<AccountSwitchResult> {
+  await markAccountHistoryReauth(account.id)
+  const { id, serverUrl, username } = account
+  try {
+    sessionStorage.setItem(pendingKey, JSON.stringify({ id, serverUrl, username }))
+  } catch {
+    // The login page then comes without the account filled in.
+  }
+  setServerUrl(serverUrl)
+  showLoginPage()
+  return { status: 'requires_reauth', message }
+}
+
+/** The session goes on at the server: the account in use can be switched back to. False: the user stays. */
+export async function leaveForAnotherAccount(): Promise<boolean> {
+  if (!(await saveBeforeLeaving())) return false
+  showLoginPage()
+  return true
+}
+
+function showLoginPage(): void {
+  clearCurrentWorkspace()
+  localStorage.removeItem(TOKEN_KEY)
+  // Or the shell would sign in its own account again.
+  if (isDesktopApp()) localStorage.setItem('sorna-prefer-cloud', '1')
+  announce(TOKEN_CHANGED_EVENT)
+}
+
+/** The account that was sent to the login page, told once. */
+export function takePendingAccountReauth(): AccountToSwitchTo | null {
+  try {
+    const stored = JSON.parse(sessionStorage.getItem(pendingKey) ?? 'null')
+    sessionStorage.removeItem(pendingKey)
+    const serverUrl = normalizeServerUrl(stored?.serverUrl)
+    if (!stored?.id || !serverUrl || !stored.username) return null
+    return { id: String(stored.id), serverUrl, username: String(stored.username) }
+  } catch {
+    return null
+  }
+}
+
+/** Of those shown, while somebody is signed in. */
+export function findCurrentAccount(accounts: readonly SavedAccount[]): string | undefined {
+  if (!getAuthToken()) return undefined
+  const current = getCurrentAccountId()
+  if (current) return current
+  const server = getServerUrl() || location.origin
+  return accounts.find(({ serverUrl }) => isSameServer(serverUrl, server))?.id
+}
+
+export function isSameServer(one: string, other: string): boolean {
+  const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
+  return tidy(one) === tidy(other)
+}
+
+export function holdsPasswordOf(
+  remembered: RememberedCredentials | null,
+  { serverUrl, username }: Omit<AccountToSwitchTo, 'id'>,
+): remembered is RememberedCredentials {
+  return (
+    !!remembered?.hasPassword &&
+    remembered.password !== '' &&
+    isSameServer(remembered.serverUrl, serverUrl) &&
+    remembered.username === username
+  )
+}
+
+type Body = Partial<User> & { token?: string; user?: User; code?: string; error?: string }
+
+/** An error instead of an answer: the server was not reached. */
+async function ask(address: string, call: Parameters<typeof callServer>[1]) {
+  try {
+    return await callServer(address, call, async (response) => {
+      const body: Body = (await response.json().catch(() => null)) ?? {}
+      return { ok: response.ok, status: response.status, body }
+    })
+  } catch (error) {
+    return error instanceof Error ? error : new Error()
+  }
+}
+
+function unreachable(error: Error): AccountSwitchResult {
+  // A browser's own words for it help nobody.
+  const isOwnWords = error instanceof TypeError || error.name === 'AbortError'
+  return { status: 'network_error', message: isOwnWords ? undefined : error.message }
+}

@@ -1,0 +1,110 @@
+import { getDesktopCredentials } from '@/platform/desktopBridge'
+import { isNativeApp } from '@/platform/nativeApp'
+import { openSecureStorage } from '@/platform/secureStorage'
+
+/*
+ * The last sign-in, so that the next one needs no typing. Only the shells keep its password, each in its encrypted store;
+ * a browser keeps none.
+ */
+
+export interface RememberedCredentials {
+  serverUrl: string
+  username: string
+  password: string
+  autoLogin: boolean
+  hasPassword: boolean
+}
+
+interface SaveInput extends Partial<Omit<RememberedCredentials, 'hasPassword'>> {
+  remember: boolean
+}
+
+interface SaveResult {
+  ok: boolean
+  /** The password is held, and encrypted. */
+  encrypted: boolean
+  error?: string
+}
+
+const secureKey = 'rememberLogin.v1'
+const browserKey = 'sorna-remember-login-v1'
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+
+export async function loadRememberedCredentials(): Promise<RememberedCredentials | null> {
+  try {
+    return await load()
+  } catch (error) {
+    console.warn('[rememberLogin] load failed:', error)
+    return null
+  }
+}
+
+async function load(): Promise<RememberedCredentials | null> {
+  const desktop = getDesktopCredentials()
+  if (desktop) {
+    const login = await desktop.load()
+    return login && { ...readLogin(login), hasPassword: Boolean(login.hasPassword) }
+  }
+  const stored = isNativeApp() ? await (await openSecureStorage()).get(secureKey) : localStorage.getItem(browserKey)
+  if (typeof stored !== 'string' || !stored) return null
+  const login = readLogin(JSON.parse(stored))
+  if (!isNativeApp()) return { ...login, password: '', autoLogin: false, hasPassword: false }
+  return { ...login, hasPassword: login.password !== '' }
+}
+
+function readLogin(stored: Partial<Record<keyof RememberedCredentials, unknown>>) {
+  return {
+    serverUrl: textOf(stored.serverUrl),
+    username: textOf(stored.username),
+    password: textOf(stored.password),
+    autoLogin: Boolean(stored.autoLogin),
+  }
+}
+
+/** One login for each device: it takes the place of the one before. Without `remember`, that one is forgotten. */
+export async function saveRememberedCredentials({ remember, ...input }: SaveInput): Promise<SaveResult> {
+  if (!remember) {
+    await clearRememberedCredentials()
+    return { ok: true, encrypted: false }
+  }
+  const login = readLogin(input)
+  const { serverUrl, username } = login
+  try {
+    const desktop = getDesktopCredentials()
+    if (desktop) {
+      const { ok, encrypted, error } = await desktop.save({ remember: true, ...login })
+      return { ok: Boolean(ok), encrypted: Boolean(encrypted), error }
+    }
+    if (isNativeApp()) {
+      await (await openSecureStorage()).set(secureKey, JSON.stringify({ ...login, savedAt: Date.now() }))
+      return { ok: true, encrypted: true }
+    }
+    localStorage.setItem(browserKey, JSON.stringify({ serverUrl, username, autoLogin: false }))
+    return { ok: true, encrypted: false }
+  } catch (error) {
+    console.warn('[rememberLogin] save failed:', error)
+    return { ok: false, encrypted: false, error: error instanceof Error ? error.message : String(error) }
+  }
+}
+
+export async function clearRememberedCredentials(): Promise<void> {
+  const clearSecure = async () => (await openSecureStorage()).remove(secureKey)
+  const clearings = [
+    async () => getDesktopCredentials()?.clear(),
+    async () => isNativeApp() && clearSecure(),
+    async () => localStorage.removeItem(browserKey),
+  ]
+  const results = await Promise.allSettled(clearings.map((clear) => clear()))
+  const failed = results.find((result) => result.status === 'rejected')
+  if (failed) console.warn('[rememberLogin] clear failed:', failed.reason)
+}
+
+export async function canPersistPassword(): Promise<boolean> {
+  if (isNativeApp()) return true
+  try {
+    return (await getDesktopCredentials()?.isEncryptionAvailable()) === true
+  } catch {
+    return false // a store that can't say so is not trusted with a password
+  }
+}

@@ -1,0 +1,188 @@
+import { type FetchLayer, installFetchLayer } from '@/api/layers'
+import { announce } from '@/lib/events'
+
+/*
+ * A sign-in whose password was accepted and that waits for its second factor. Whoever sent it, the page's own overlay asks
+ * for the code. The wait outlives a reload of the tab, and nothing else.
+ */
+
+export interface TwoFactorLoginChallenge {
+  ticket: string
+  username: string
+  /** Where the code goes: a path of this site, or another server's address. */
+  verifyUrl: string
+  createdAt: number
+  expiresAt: number
+}
+
+interface ChallengeInput {
+  ticket: unknown
+  username?: unknown
+  verifyUrl: string
+  expiresInSeconds?: unknown
+}
+
+const storageKey = 'sorna.twoFactorLoginChallenge'
+const longestLife = 300
+const shortestLife = 30
+
+let pending: TwoFactorLoginChallenge | null = null
+
+export function saveTwoFactorChallenge(input: ChallengeInput, now = Date.now()): TwoFactorLoginChallenge | null {
+  const ticket = String(input.ticket ?? '').trim()
+  const verifyUrl = input.verifyUrl.trim()
+  if (!ticket || !isValidVerifyUrl(verifyUrl)) return null
+  pending = {
+    ticket,
+    username: String(input.username ?? '').trim(),
+    verifyUrl,
+    createdAt: now,
+    expiresAt: now + clampChallengeLifetime(input.expiresInSeconds) * 1000,
+  }
+  try {
+    sessionStorage.setItem(storageKey, JSON.stringify(pending))
+  } catch {
+    // It then lives as long as the page.
+  }
+  announce('sorna:two-factor-login-challenge')
+  return pending
+}
+
+export function loadTwoFactorChallenge(now = Date.now()): TwoFactorLoginChallenge | null {
+  const stored = readStored()
+  const candidate = pending ?? parse(stored)
+  if (isValid(candidate, now)) {
+    pending = candidate
+    return candidate
+  }
+  if (candidate || stored) clearTwoFactorChallenge()
+  return null
+}
+
+export function clearTwoFactorChallenge(): void {
+  pending = null
+  try {
+    sessionStorage.removeItem(storageKey)
+  } catch {
+    // Nothing was stored then.
+  }
+  announce('sorna:two-factor-login-challenge')
+}
+
+export function hasPendingTwoFactorChallenge(now = Date.now()): boolean {
+  return loadTwoFactorChallenge(now) !== null
+}
+
+function readStored(): string | null {
+  try {
+    return sessionStorage.getItem(storageKey)
+  } catch {
+    return null
+  }
+}
+
+function parse(stored: string | null): unknown {
+  try {
+    return JSON.parse(stored ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+function isValid(value: unknown, now: number): value is TwoFactorLoginChallenge {
+  const { ticket, username, verifyUrl, createdAt, expiresAt } = (value ?? {}) as Partial<TwoFactorLoginChallenge>
+  return (
+    typeof ticket === 'string' &&
+    ticket !== '' &&
+    typeof username === 'string' &&
+    typeof verifyUrl === 'string' &&
+    isValidVerifyUrl(verifyUrl) &&
+    Number.isFinite(createdAt) &&
+    Number.isFinite(expiresAt) &&
+    Number(expiresAt) > now &&
+    Number(expiresAt) - Number(createdAt) <= longestLife * 1000
+  )
+}
+
+export function clampChallengeLifetime(value: unknown): number {
+  const seconds = Number(value)
+  if (!Number.isFinite(seconds) || seconds <= 0) return longestLife
+  return Math.min(longestLife, Math.max(shortestLife, Math.floor(seconds)))
+}
+
+export function isValidVerifyUrl(text: string): boolean {
+  if (text.startsWith('/')) return !/^\/[/\\]/.test(text) && text.includes('/api/auth/2fa/verify')
+  if (!URL.canParse(text)) return false
+  const { protocol, pathname } = new URL(text)
+  return /^https?:$/.test(protocol) && pathname.endsWith('/api/auth/2fa/verify')
+}
+
+// ---- the observer ----
+
+/** Sees every sign-in of the page. The caller gets the answer untouched, once the challenge stands. */
+export function installTwoFactorChallengeObserver(): void {
+  installFetchLayer('__SORNA_TWO_FACTOR_CHALLENGE_OBSERVER__', observeSignIns)
+}
+
+const observeSignIns: FetchLayer = (next) => async (input, init) => {
+  const response = await next(input, init)
+  const kind = classifyAuthRequest(input)
+  if (kind) {
+    try {
+      observeTwoFactorAuthResponse(kind, input, response.ok, await response.clone().json())
+    } catch {
+      // Whatever the answer was, it is the caller's to read.
+    }
+  }
+  return response
+}
+
+const addressOf = (input: RequestInfo | URL) => (input instanceof Request ? input.url : String(input ?? ''))
+
+export function classifyAuthRequest(input: RequestInfo | URL): 'login' | 'verify' | null {
+  const address = addressOf(input)
+  if (!address || !URL.canParse(address, location.href)) return null
+  const path = new URL(address, location.href).pathname.replace(/\/+$/, '')
+  if (path.endsWith('/api/auth/login')) return 'login'
+  return path.endsWith('/api/auth/2fa/verify') ? 'verify' : null
+}
+
+interface AuthAnswer {
+  ticket?: unknown
+  username?: unknown
+  token?: unknown
+  code?: unknown
+  expiresIn?: unknown
+  expiresInSeconds?: unknown
+  requires2FA?: unknown
+  requiresTwoFactor?: unknown
+  twoFactorRequired?: unknown
+}
+
+export function observeTwoFactorAuthResponse(
+  kind: 'login' | 'verify',
+  input: RequestInfo | URL,
+  ok: boolean,
+  body: AuthAnswer,
+): void {
+  if (kind === 'login' && ok && isTwoFactorRequired(body) && typeof body.ticket === 'string') {
+    const { ticket, username } = body
+    const expiresInSeconds = body.expiresIn ?? body.expiresInSeconds
+    saveTwoFactorChallenge({ ticket, username, verifyUrl: deriveVerifyUrl(input), expiresInSeconds })
+  } else if (ok && body.token) clearTwoFactorChallenge()
+  else if (kind === 'verify' && isTicketOver(body.code)) clearTwoFactorChallenge()
+}
+
+export const isTicketOver = (code: unknown) => code === 'TFA_TICKET_EXPIRED' || code === 'TFA_NOT_ENABLED'
+
+function isTwoFactorRequired({ requires2FA, requiresTwoFactor, twoFactorRequired }: AuthAnswer): boolean {
+  return [requires2FA, requiresTwoFactor, twoFactorRequired].includes(true)
+}
+
+/** The code goes to the server that gave the ticket. */
+export function deriveVerifyUrl(input: RequestInfo | URL): string {
+  const address = addressOf(input)
+  const url = new URL(address, location.href)
+  const path = url.pathname.replace(/\/auth\/login\/?$/, '/auth/2fa/verify')
+  return address.startsWith('/') ? path : url.origin + path
+}
