@@ -64,6 +64,7 @@ import { taskLabelRoutes } from './routes/taskLabels'
 import { taskPlanRoutes } from './routes/taskPlans'
 import { taskReminderRoutes } from './routes/taskReminders'
 import { taskRoutes } from './routes/tasks'
+import { tokenRoutes } from './routes/tokens'
 import { treeRoutes } from './routes/tree'
 import { userRoutes } from './routes/users'
 import { createSecrets } from './secrets'
@@ -74,6 +75,7 @@ const families: readonly RouteFamily[] = [
   accountRoutes,
   secondFactorRoutes,
   userRoutes,
+  tokenRoutes,
   preferenceRoutes,
   fileRoutes,
   notebookRoutes,

@@ -1,5 +1,5 @@
 import '@/settings/texts'
-import { Database, Palette, Settings, Shield, ToggleRight, Users, X } from 'lucide-react'
+import { Database, KeyRound, Palette, Settings, Shield, ToggleRight, Users, X } from 'lucide-react'
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { version } from '@/../package.json'
@@ -14,6 +14,7 @@ import { UserManagementTab } from './admin/UserManagementTab'
 import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
 import { SwitchesPanel } from './SwitchesPanel'
 import { SecuritySettingsPage } from './security/SecuritySettingsPage'
+import { AccessTokensPage } from './tokens/AccessTokensPage'
 import { useCurrentUser } from './useCurrentUser'
 
 interface SettingsTab {
@@ -29,6 +30,7 @@ const settingsTabs: readonly SettingsTab[] = [
   { id: 'appearance', labelKey: 'settings.appearance', icon: <Palette />, Panel: AppearancePanel },
   { id: 'switches', labelKey: 'settings.switches', icon: <ToggleRight />, Panel: SwitchesPanel },
   { id: 'security', labelKey: 'settings.security', icon: <Shield />, Panel: SecuritySettingsPage },
+  { id: 'tokens', labelKey: 'settings.tokens', icon: <KeyRound />, Panel: AccessTokensPage },
   { id: 'users', labelKey: 'settings.users', icon: <Users />, Panel: UserManagementTab, adminOnly: true },
   { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: TaskDataCard },
 ]

@@ -108,6 +108,14 @@ export interface TokenNotebookResource {
   includeDescendants: boolean
 }
 
+/** A folder that a token may be good for. */
+export interface TokenNotebookOption {
+  id: string
+  name: string
+  /** The user may grant writing, too. */
+  canWrite: boolean
+}
+
 /** A credential that the user hands to another program. */
 export interface PersonalAccessToken {
   id: string

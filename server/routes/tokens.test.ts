@@ -1,0 +1,91 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook, NoteListItem } from '@/api/records'
+import type { PersonalAccessToken, TokenNotebookOption, TokenUsageReport } from '@/api/routes/accounts'
+import { startTestServer, type Visitor } from '../testServer'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let user: Visitor
+beforeAll(async () => {
+  server = await startTestServer()
+  user = await server.register('keeper')
+})
+afterAll(() => server.close())
+
+const form = {
+  name: ' Reader ',
+  scopes: ['notes:read', 'notebooks:read'],
+  expiresInDays: 30,
+  resourceMode: 'restricted',
+  notebookResources: [] as object[],
+}
+const post = async <T>(path: string, body: object) => (await user.ask<T>(path, { method: 'POST', body })).body
+const create = (more: object = {}) => post<{ name: string; token: string }>('/tokens', { ...form, ...more })
+const list = async () => (await user.ask<{ tokens: PersonalAccessToken[] }>('/tokens')).body.tokens
+
+it('reads the one notebook it was made for, is counted, and ends when it is revoked', async () => {
+  const open = await post<Notebook>('/notebooks', { name: 'Open' })
+  const other = await post<Notebook>('/notebooks', { name: 'Other' })
+  const inside = await post<Note>('/notes', { title: 'Inside', notebookId: open.id })
+  const outside = await post<Note>('/notes', { title: 'Outside', notebookId: other.id })
+  const entry = { notebookId: open.id, permission: 'read', includeDescendants: false }
+  const { name, token } = await create({ notebookResources: [entry] })
+  expect(name).toBe('Reader')
+
+  const program = server.visitor(token)
+  expect((await program.ask(`/notes/${inside.id}`)).status).toBe(200)
+  expect((await program.ask(`/notes/${outside.id}`)).status).toBe(404)
+  expect((await program.ask<NoteListItem[]>('/notes')).body.map(({ id }) => id)).toEqual([inside.id])
+  expect((await program.ask(`/notes/${inside.id}`, { method: 'PUT', body: { title: 'x' } })).status).toBe(403)
+  for (const path of ['/tokens', '/tokens/usage', '/users/search']) expect((await program.ask(path)).status).toBe(403)
+
+  const { body: usage } = await user.ask<TokenUsageReport>('/tokens/usage?days=30')
+  expect(usage).toMatchObject({ days: 30, prevTotal: 0, byToken: [{ name: 'Reader', count: usage.total }] })
+  expect(usage.total).toBeGreaterThan(2)
+  expect(usage.series).toHaveLength(30)
+  expect(usage.series.at(-1)?.count).toBe(usage.total)
+
+  const [stored] = await list()
+  expect(stored).toMatchObject({ notebookResources: [{ ...entry, notebookName: 'Open' }], revokedAt: null })
+  expect(stored?.lastUsedAt).toBeTruthy()
+  expect(JSON.stringify(stored)).not.toContain(token)
+  await user.ask(`/tokens/${stored?.id}`, { method: 'DELETE' })
+  expect((await program.ask(`/notes/${inside.id}`)).status).toBe(401)
+  expect((await list())[0]?.revokedAt).toBeTruthy()
+})
+
+it('offers folders that the user may enter, and none behind a password', async () => {
+  const top = await post<Notebook>('/notebooks', { name: 'Top' })
+  const below = await post<Notebook>('/notebooks', { name: 'Below', parentId: top.id })
+  const options = async () =>
+    (await user.ask<{ notebooks: TokenNotebookOption[] }>('/tokens/notebook-options')).body.notebooks
+  expect(await options()).toContainEqual({ id: below.id, name: 'Top / Below', canWrite: true })
+  await create({ notebookResources: [{ notebookId: below.id, permission: 'write', includeDescendants: true }] })
+
+  const newPassword = 'closed now'
+  await user.ask(`/knowledge-tree/nodes/notebook:${top.id}/password`, { method: 'PUT', body: { newPassword } })
+  expect((await options()).map(({ id }) => id)).not.toContain(below.id)
+
+  // The entry waits for the folder to be open again.
+  const [{ id = '', resourceMode, notebookResources } = {}] = await list()
+  await user.ask(`/tokens/${id}/resources`, { method: 'PATCH', body: { resourceMode, notebookResources } })
+  expect((await list())[0]?.notebookResources).toEqual(notebookResources)
+  expect(notebookResources).toHaveLength(1)
+})
+
+it('leaves other people’s tokens and folders alone, and makes none that could do nothing', async () => {
+  const { body: theirs } = await (await server.register('other')).ask<Notebook[]>('/notebooks')
+  await create({ notebookResources: [{ notebookId: theirs[0]?.id, permission: 'write' }] })
+  const [token] = await list()
+  expect(token?.notebookResources).toEqual([])
+  const stranger = await server.register('stranger')
+  expect((await stranger.ask(`/tokens/${token?.id}`, { method: 'DELETE' })).status).toBe(404)
+  for (const fault of [
+    { name: ' ' },
+    { scopes: [] },
+    { scopes: ['all'] },
+    { expiresInDays: 0 },
+    { resourceMode: '' },
+  ]) {
+    expect((await user.ask('/tokens', { method: 'POST', body: { ...form, ...fault } })).status).toBe(400)
+  }
+})

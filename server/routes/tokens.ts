@@ -1,0 +1,201 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  PersonalAccessToken,
+  TokenNotebookOption,
+  TokenNotebookResource,
+  TokenUsageReport,
+} from '@/api/routes/accounts'
+import type { Asker, Space } from '../access'
+import { createTokenText, hashToken, type TokenScope } from '../accessTokens'
+import { flagOf, type Input, inputOf, listOf, requiredText, textOf } from '../input'
+import { listNotebooks } from '../notes/folders'
+import { serverTimestamp } from '../notes/time'
+import { invalid, notFound } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type OneToken = { Params: { id: string } }
+type TokenRow = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
+
+const dayLength = 86_400_000
+const longestLife = 3650
+const longestReport = 90
+
+/** The keys that people hand to other programs. They open none of these routes themselves. */
+export const tokenRoutes: RouteFamily = (app, services) => {
+  const { auth, db, transaction, access } = services
+  const { accessTokens } = auth
+
+  app.get('/tokens', (request) => {
+    const user = auth.requireSession(request)
+    accessTokens.storeCalls()
+    const rows = db
+      .prepare(
+        `SELECT id, name, scopes, resourceMode, createdAt, expiresAt, lastUsedAt, lastUsedIp, revokedAt
+         FROM access_tokens WHERE userId = ? ORDER BY createdAt DESC, rowid DESC`,
+      )
+      .all(user.id) as TokenRow[]
+    const tokens = rows.map((row): PersonalAccessToken => {
+      return { ...row, scopes: JSON.parse(row.scopes), notebookResources: resourcesOf(row.id) }
+    })
+    return { tokens, availableScopes: accessTokens.availableScopes() }
+  })
+
+  function resourcesOf(tokenId: string): TokenNotebookResource[] {
+    const rows = db
+      .prepare(
+        `SELECT notebookId, notebookName, permission, includeDescendants FROM access_token_notebooks
+         WHERE tokenId = ? ORDER BY notebookName, notebookId`,
+      )
+      .all(tokenId) as (Omit<TokenNotebookResource, 'includeDescendants'> & { includeDescendants: 0 | 1 })[]
+    return rows.map((row) => ({ ...row, includeDescendants: row.includeDescendants === 1 }))
+  }
+
+  app.get('/tokens/notebook-options', (request) => ({ notebooks: listOptions(auth.requireSession(request).id) }))
+
+  /** What a token without a whitelist could enter, which leaves out folders behind passwords. */
+  function listOptions(userId: string): TokenNotebookOption[] {
+    const program: Asker = { id: userId, token: { id: '', scopes: [], notebooks: null } }
+    const workspaces = db
+      .prepare(
+        `SELECT workspaces.id AS workspaceId, name, '' AS userId FROM workspaces
+         JOIN workspace_members ON workspaceId = workspaces.id WHERE workspace_members.userId = ? ORDER BY name`,
+      )
+      .all(userId) as (Space & { name?: string })[]
+    const spaces = [{ userId, workspaceId: null }, ...workspaces, ...access.sharedSpaces(program)]
+    return spaces.flatMap((space: Space & { name?: string }) => {
+      const notebooks = listNotebooks(services, program, space)
+      const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
+      /** Many spaces have a folder of the same name. */
+      const pathOf = (id: string | null | undefined): string[] => {
+        const notebook = id ? byId.get(id) : undefined
+        return notebook ? [...pathOf(notebook.parentId), notebook.name] : space.name ? [space.name] : []
+      }
+      return notebooks
+        .map(({ id }) => ({
+          id,
+          name: pathOf(id).join(' / '),
+          canWrite: access.of('notes').may(program, 'write', { ...space, node: `notebook:${id}` }),
+        }))
+        .sort((a, b) => a.name.localeCompare(b.name))
+    })
+  }
+
+  app.post('/tokens', (request) => {
+    const user = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const name = requiredText(input, 'name', 64)
+    const scopes = scopesOf(input)
+    const days = lifeOf(input)
+    const now = new Date()
+    const id = randomUUID()
+    const token = createTokenText()
+    transaction(() => {
+      db.prepare(
+        `INSERT INTO access_tokens (id, userId, name, hash, scopes, resourceMode, createdAt, expiresAt)
+         VALUES (@id, @userId, @name, @hash, @scopes, @resourceMode, @createdAt, @expiresAt)`,
+      ).run({
+        id,
+        userId: user.id,
+        name,
+        hash: hashToken(token),
+        scopes: JSON.stringify(scopes),
+        resourceMode: modeOf(input),
+        createdAt: serverTimestamp(now),
+        expiresAt: days === null ? null : serverTimestamp(new Date(now.getTime() + days * dayLength)),
+      })
+      storeResources(id, user.id, input)
+    })
+    return { name, token }
+  })
+
+  function scopesOf(input: Input): TokenScope[] {
+    const asked: unknown[] = Array.isArray(input.scopes) ? input.scopes : []
+    const scopes = accessTokens.availableScopes().filter((scope) => asked.includes(scope))
+    if (scopes.length === 0 || scopes.length < new Set(asked).size) {
+      throw invalid('Please choose what the token may do.', '请至少选择一个有效的权限范围')
+    }
+    return scopes
+  }
+
+  app.patch<OneToken>('/tokens/:id/resources', (request) => {
+    const user = auth.requireSession(request)
+    const input = inputOf(request.body)
+    transaction(() => {
+      const { changes } = db
+        .prepare('UPDATE access_tokens SET resourceMode = ? WHERE id = ? AND userId = ? AND revokedAt IS NULL')
+        .run(modeOf(input), request.params.id, user.id)
+      if (changes === 0) throw notFound()
+      storeResources(request.params.id, user.id, input)
+    })
+    return { success: true }
+  })
+
+  /** What isn't on offer, as a folder that got a password since, stays as it was and opens nothing meanwhile. */
+  function storeResources(tokenId: string, userId: string, input: Input) {
+    const known = resourcesOf(tokenId).map(({ notebookId, notebookName, permission }) => {
+      return { id: notebookId, name: notebookName, canWrite: permission === 'write' }
+    })
+    const options = new Map([...known, ...listOptions(userId)].map((option) => [option.id, option]))
+    db.prepare('DELETE FROM access_token_notebooks WHERE tokenId = ?').run(tokenId)
+    const store = db.prepare('INSERT OR REPLACE INTO access_token_notebooks VALUES (?, ?, ?, ?, ?)')
+    for (const entry of input.notebookResources === undefined ? [] : listOf(input, 'notebookResources')) {
+      const option = options.get(textOf(entry, 'notebookId') ?? '')
+      if (!option) continue
+      const permission = entry.permission === 'write' && option.canWrite ? 'write' : 'read'
+      store.run(tokenId, option.id, option.name, permission, flagOf(entry, 'includeDescendants') ?? 0)
+    }
+  }
+
+  app.delete<OneToken>('/tokens/:id', (request) => {
+    const user = auth.requireSession(request)
+    const { changes } = db
+      .prepare('UPDATE access_tokens SET revokedAt = ? WHERE id = ? AND userId = ? AND revokedAt IS NULL')
+      .run(serverTimestamp(), request.params.id, user.id)
+    if (changes === 0) throw notFound()
+    return { success: true }
+  })
+
+  app.get<{ Querystring: { days?: string } }>('/tokens/usage', (request): TokenUsageReport => {
+    const user = auth.requireSession(request)
+    accessTokens.storeCalls()
+    const days = Math.min(Math.max(Math.trunc(Number(request.query.days)) || 7, 1), longestReport)
+    const now = Date.now()
+    const dayKey = (ago: number) => serverTimestamp(new Date(now - ago * dayLength)).slice(0, 10)
+    const calls = db
+      .prepare(
+        `SELECT tokenId, name, day, count FROM access_token_calls JOIN access_tokens ON id = tokenId
+         WHERE userId = ? AND day >= ?`,
+      )
+      .all(user.id, dayKey(2 * days - 1)) as { tokenId: string; name: string; day: string; count: number }[]
+    const sum = (some: readonly { count: number }[]) => some.reduce((total, { count }) => total + count, 0)
+    const first = dayKey(days - 1)
+    const recent = calls.filter(({ day }) => day >= first)
+    const byToken = new Map<string, TokenUsageReport['byToken'][number]>()
+    for (const { tokenId, name, count } of recent) {
+      byToken.set(tokenId, { tokenId, name, count: count + (byToken.get(tokenId)?.count ?? 0) })
+    }
+    return {
+      total: sum(recent),
+      prevTotal: sum(calls) - sum(recent),
+      days,
+      series: Array.from({ length: days }, (_, index) => {
+        const day = dayKey(days - 1 - index)
+        return { day, count: sum(recent.filter((call) => call.day === day)) }
+      }),
+      byToken: [...byToken.values()].sort((a, b) => b.count - a.count),
+    }
+  })
+}
+
+function modeOf(input: Input): PersonalAccessToken['resourceMode'] {
+  const mode = textOf(input, 'resourceMode')
+  if (mode === 'restricted' || mode === 'unrestricted') return mode
+  throw invalid('Please choose what the token may reach.', '请选择令牌的资源范围')
+}
+
+/** In days; null: without an end. */
+function lifeOf({ expiresInDays: days }: Input): number | null {
+  if (days === null) return null
+  if (typeof days === 'number' && Number.isInteger(days) && days > 0 && days <= longestLife) return days
+  throw invalid('Please choose how long the token is good for.', '请选择令牌的有效期')
+}

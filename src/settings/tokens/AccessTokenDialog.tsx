@@ -1,0 +1,222 @@
+import { TriangleAlert } from 'lucide-react'
+import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TokenNotebookOption, TokenNotebookResource } from '@/api/routes/accounts'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Dialog } from '@/ui/Dialog'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { SegmentedChoice } from '../SettingsRow'
+import { type AccessTokenForm, grantOf, type TokenText, tokenLives, tokenScopeLabel, tokenTexts } from './accessTokens'
+
+interface AccessTokenDialogProps {
+  title: string
+  initial: AccessTokenForm
+  availableScopes: readonly string[]
+  notebooks: readonly TokenNotebookOption[]
+  /** Name, abilities and end of a token that exists stay as they are. */
+  resourceOnly?: boolean
+  onClose(): void
+  /** Fails with a message for the user. */
+  onSubmit(form: AccessTokenForm): Promise<void>
+}
+
+export function AccessTokenDialog(props: AccessTokenDialogProps) {
+  const { title, initial, availableScopes, notebooks, resourceOnly = false, onClose, onSubmit } = props
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(tokenTexts)
+  const [form, setForm] = useState(initial)
+  const [error, setError] = useState('')
+  const [isSaving, setSaving] = useState(false)
+  const nameField = useRef<HTMLInputElement>(null)
+  const formId = useId()
+  const change = (changes: Partial<AccessTokenForm>) => setForm((current) => ({ ...current, ...changes }))
+
+  const save = async (event: FormEvent) => {
+    event.preventDefault()
+    const name = form.name.trim()
+    setError('')
+    if (!resourceOnly && !name) return setError(text('nameMissing'))
+    if (!resourceOnly && form.scopes.length === 0) return setError(text('scopeMissing'))
+    setSaving(true)
+    try {
+      await onSubmit({ ...form, name })
+    } catch (failure) {
+      setError((failure instanceof Error && failure.message) || text('saveFailed'))
+    }
+    setSaving(false)
+  }
+
+  return (
+    <Dialog
+      open
+      size="lg"
+      onOpenChange={(open) => !open && onClose()}
+      title={title}
+      initialFocus={resourceOnly ? undefined : nameField}
+      style={{ maxWidth: '42rem' }}
+      footer={
+        <>
+          {error && (
+            <p role="alert" className="mr-auto text-danger text-sm">
+              {error}
+            </p>
+          )}
+          <Button variant="outline" disabled={isSaving} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form={formId} busy={isSaving}>
+            {text('save')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={save} className="space-y-5">
+        {!resourceOnly && (
+          <>
+            <Field label={text('name')}>
+              <Input
+                ref={nameField}
+                aria-label={text('name')}
+                value={form.name}
+                maxLength={64}
+                placeholder={text('namePlaceholder')}
+                onChange={(event) => change({ name: event.target.value })}
+              />
+            </Field>
+            <Field label={text('scopes')}>
+              <div className="grid grid-cols-2 gap-x-4 gap-y-2">
+                {availableScopes.map((scope) => (
+                  <Checkbox
+                    key={scope}
+                    checked={form.scopes.includes(scope)}
+                    label={tokenScopeLabel(scope, text)}
+                    onCheckedChange={(checked) => {
+                      const others = form.scopes.filter((one) => one !== scope)
+                      change({ scopes: checked ? [...others, scope] : others })
+                    }}
+                  />
+                ))}
+              </div>
+            </Field>
+          </>
+        )}
+        <Field label={text('resources')}>
+          <div className="grid gap-2 sm:grid-cols-2">
+            {(['restricted', 'unrestricted'] as const).map((mode) => (
+              <button
+                key={mode}
+                type="button"
+                aria-pressed={form.resourceMode === mode}
+                onClick={() => change({ resourceMode: mode })}
+                className="rounded-card border border-line px-3.5 py-2.5 text-left hover:bg-hover aria-pressed:border-accent aria-pressed:bg-accent-muted"
+              >
+                <span className="block font-medium">{text(mode)}</span>
+                <span className="block text-sm text-tertiary">{text(`${mode}Hint`)}</span>
+              </button>
+            ))}
+          </div>
+        </Field>
+        {form.resourceMode === 'restricted' && (
+          <Field label={text('notebooks')} aside={text('chosen') + form.notebookResources.length}>
+            <NotebookChoices
+              notebooks={notebooks}
+              chosen={form.notebookResources}
+              onChange={(notebookResources) => change({ notebookResources })}
+              text={text}
+            />
+            {form.notebookResources.length === 0 && (
+              <p className="mt-2 flex items-center gap-1.5 text-danger text-sm">
+                <TriangleAlert aria-hidden className="size-3.5" />
+                {text('emptyWarning')}
+              </p>
+            )}
+          </Field>
+        )}
+        {!resourceOnly && (
+          <Field label={text('life')}>
+            <SegmentedChoice
+              label={text('life')}
+              value={String(form.expiresInDays ?? 'never')}
+              options={[
+                ...tokenLives.map((days) => ({ value: String(days), label: days + text('days') })),
+                { value: 'never', label: text('never') },
+              ]}
+              onChange={(value) => change({ expiresInDays: value === 'never' ? null : Number(value) })}
+            />
+          </Field>
+        )}
+      </form>
+    </Dialog>
+  )
+}
+
+function Field({ label, aside, children }: { label: string; aside?: string; children: ReactNode }) {
+  return (
+    <section>
+      <p className="mb-1.5 flex font-medium text-secondary">
+        <span className="flex-1">{label}</span>
+        {aside && <span className="font-normal text-sm text-tertiary">{aside}</span>}
+      </p>
+      {children}
+    </section>
+  )
+}
+
+interface NotebookChoicesProps {
+  notebooks: readonly TokenNotebookOption[]
+  chosen: readonly TokenNotebookResource[]
+  onChange(chosen: TokenNotebookResource[]): void
+  text: TokenText
+}
+
+function NotebookChoices({ notebooks, chosen, onChange, text }: NotebookChoicesProps) {
+  if (notebooks.length === 0) return <p className="text-tertiary">{text('noNotebooks')}</p>
+  const change = (id: string, changes: Partial<TokenNotebookResource>) =>
+    onChange(chosen.map((entry) => (entry.notebookId === id ? { ...entry, ...changes } : entry)))
+  return (
+    <ul className="max-h-64 divide-y divide-line overflow-y-auto rounded-card border border-line px-3.5">
+      {notebooks.map((notebook) => {
+        const { id, name, canWrite } = notebook
+        const entry = chosen.find(({ notebookId }) => notebookId === id)
+        return (
+          <li key={id} className="py-2">
+            <div className="flex min-h-8 items-center gap-3">
+              <Checkbox
+                checked={entry !== undefined}
+                label={name}
+                className="min-w-0 flex-1"
+                onCheckedChange={(checked) => {
+                  const others = chosen.filter(({ notebookId }) => notebookId !== id)
+                  onChange(checked ? [...others, grantOf(notebook)] : others)
+                }}
+              />
+              {entry && (
+                <Select<'read' | 'write'>
+                  aria-label={text('permissionOf') + name}
+                  value={entry.permission}
+                  onValueChange={(permission) => change(id, { permission })}
+                  options={[
+                    { value: 'read', label: text('readOnly') },
+                    ...(canWrite ? [{ value: 'write' as const, label: text('readWrite') }] : []),
+                  ]}
+                  className="w-36"
+                />
+              )}
+            </div>
+            {entry && (
+              <Checkbox
+                checked={entry.includeDescendants}
+                label={text('below')}
+                className="mt-1 ml-6 text-sm"
+                onCheckedChange={(includeDescendants) => change(id, { includeDescendants })}
+              />
+            )}
+          </li>
+        )
+      })}
+    </ul>
+  )
+}

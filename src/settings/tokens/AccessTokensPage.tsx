@@ -1,0 +1,177 @@
+import { KeyRound, Plus, TriangleAlert } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { PersonalAccessToken, TokenNotebookOption } from '@/api/routes/accounts'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { Spinner } from '@/ui/Spinner'
+import { AccessTokenDialog } from './AccessTokenDialog'
+import { AccessTokenRow } from './AccessTokenRow'
+import { accessTokenRequest } from './accessTokenRequest'
+import { type AccessTokenForm, emptyTokenForm, tokenTexts } from './accessTokens'
+import { type CreatedToken, TokenRevealDialog } from './TokenRevealDialog'
+import { TokenUsageOverview } from './TokenUsageOverview'
+
+/** The keys that the user hands to other programs. */
+export function AccessTokensPage() {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(tokenTexts)
+  const { tokens, availableScopes, loading, load } = useAccessTokens()
+  const [notebooks, setNotebooks] = useState<readonly TokenNotebookOption[]>([])
+  const [createOpen, setCreateOpen] = useState(false)
+  const [editing, setEditing] = useState<PersonalAccessToken | null>(null)
+  const [created, setCreated] = useState<CreatedToken | null>(null)
+
+  const loadNotebooks = async () => {
+    try {
+      const answer = await accessTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
+      setNotebooks(answer.notebooks ?? [])
+    } catch (failure) {
+      toast.error(messageOf(failure) || text('notebooksFailed'))
+    }
+  }
+
+  const openCreate = () => {
+    setCreateOpen(true)
+    void loadNotebooks()
+  }
+
+  const openEdit = (token: PersonalAccessToken) => {
+    setEditing(token)
+    void loadNotebooks()
+  }
+
+  const create = async (form: AccessTokenForm) => {
+    const answer = await accessTokenRequest<CreatedToken>('/tokens', 'POST', form)
+    setCreateOpen(false)
+    setCreated(answer)
+    void load()
+  }
+
+  const edit = async ({ id }: PersonalAccessToken, { resourceMode, notebookResources }: AccessTokenForm) => {
+    const path = `/tokens/${encodeURIComponent(id)}/resources`
+    await accessTokenRequest(path, 'PATCH', { resourceMode, notebookResources })
+    toast.success(text('updated'))
+    setEditing(null)
+    void load()
+  }
+
+  const revoke = async ({ id, name }: PersonalAccessToken) => {
+    const agreed = await showConfirmDialog({
+      title: text('revokeTitle'),
+      description: text('revokeText').replace('{name}', () => name),
+      confirmText: text('revoke'),
+      cancelText: t('common.cancel'),
+      danger: true,
+    })
+    if (!agreed) return
+    try {
+      await api.tokens.revoke(id)
+      toast.success(text('revokeDone'))
+      void load()
+    } catch (failure) {
+      toast.error(messageOf(failure) || text('revokeFailed'))
+    }
+  }
+
+  return (
+    <>
+      <header className="flex items-start gap-4 max-sm:flex-col">
+        <div className="flex-1">
+          <h3 className="font-semibold text-md">{text('title')}</h3>
+          <p className="mt-0.5 text-sm text-tertiary">{text('subtitle')}</p>
+        </div>
+        <Button icon={<Plus />} onClick={openCreate}>
+          {text('create')}
+        </Button>
+      </header>
+      <p className="mt-4 flex gap-2.5 rounded-card bg-warning-muted px-3.5 py-2.5 text-sm text-warning">
+        <TriangleAlert aria-hidden className="mt-px size-3.5 shrink-0" />
+        {text('enforced')}
+      </p>
+      {tokens.length > 0 && <TokenUsageOverview />}
+      {loading && tokens.length === 0 ? (
+        <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
+          <Spinner />
+          {text('loading')}
+        </p>
+      ) : tokens.length === 0 ? (
+        <EmptyState
+          icon={<KeyRound />}
+          title={text('empty')}
+          description={text('emptyHint')}
+          className="mt-4 rounded-card border border-line border-dashed"
+        />
+      ) : (
+        <ul className="mt-2 divide-y divide-line" aria-busy={loading}>
+          {tokens.map((token) => (
+            <AccessTokenRow
+              key={token.id}
+              token={token}
+              onEdit={() => openEdit(token)}
+              onRevoke={() => void revoke(token)}
+            />
+          ))}
+        </ul>
+      )}
+
+      {createOpen && (
+        <AccessTokenDialog
+          title={text('createTitle')}
+          initial={emptyTokenForm(availableScopes)}
+          availableScopes={availableScopes}
+          notebooks={notebooks}
+          onClose={() => setCreateOpen(false)}
+          onSubmit={create}
+        />
+      )}
+      {editing && (
+        <AccessTokenDialog
+          resourceOnly
+          title={text('editTitle') + editing.name}
+          initial={{ ...editing, notebookResources: editing.notebookResources ?? [], expiresInDays: null }}
+          availableScopes={availableScopes}
+          notebooks={notebooks}
+          onClose={() => setEditing(null)}
+          onSubmit={(form) => edit(editing, form)}
+        />
+      )}
+      {created && <TokenRevealDialog created={created} onClose={() => setCreated(null)} />}
+    </>
+  )
+}
+
+function useAccessTokens() {
+  const { text } = useInlineTexts(tokenTexts)
+  const [{ tokens, availableScopes }, setLoaded] = useState<Awaited<ReturnType<typeof api.tokens.list>>>({
+    tokens: [],
+    availableScopes: [],
+  })
+  const [loading, setLoading] = useState(true)
+  const [ask] = useState(latest)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    setLoading(true)
+    try {
+      const { tokens = [], availableScopes = [] } = await api.tokens.list()
+      if (isLatest()) setLoaded({ tokens, availableScopes })
+    } catch (failure) {
+      if (isLatest()) toast.error(messageOf(failure) || text('loadFailed'))
+    }
+    if (isLatest()) setLoading(false)
+  }, [ask])
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
+  return { tokens, availableScopes, loading, load }
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : ''
+}

@@ -1,0 +1,91 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TokenUsageReport } from '@/api/routes/accounts'
+import { formatUsageDayLabel, usageBars, usageChart } from './tokenUsage'
+
+const { width, height, sideMargin, top, plotHeight, baseLine, labelLine } = usageChart
+
+export function TokenUsageChart({ series }: Pick<TokenUsageReport, 'series'>) {
+  const { t } = useTranslation()
+  const [active, setActive] = useState<string | null>(null)
+  const bars = usageBars(series)
+  const pointed = bars.find(({ day, count }) => day === active && count > 0)
+  return (
+    <div className="relative mt-2 h-32 sm:h-36">
+      <svg
+        role="img"
+        aria-label={t('tokens.usage.chartAria')}
+        viewBox={`0 0 ${width} ${height}`}
+        preserveAspectRatio="none"
+        className="size-full"
+      >
+        {[0.25, 0.5, 0.75].map((part) => (
+          <line
+            key={part}
+            x1={sideMargin}
+            x2={width - sideMargin}
+            y1={baseLine - part * plotHeight}
+            y2={baseLine - part * plotHeight}
+            stroke="currentColor"
+            strokeDasharray="2 4"
+            opacity={0.06}
+          />
+        ))}
+        {bars.map((bar) => (
+          // biome-ignore lint/a11y/noStaticElementInteractions: it only shows its number
+          <g
+            key={bar.day}
+            tabIndex={0}
+            aria-label={`${formatUsageDayLabel(bar.day)}: ${bar.count}`}
+            onPointerEnter={() => setActive(bar.day)}
+            onPointerLeave={() => setActive(null)}
+            onFocus={() => setActive(bar.day)}
+            onBlur={() => setActive(null)}
+            className="outline-none"
+          >
+            <rect x={bar.slotLeft} y={top} width={bar.slotWidth} height={plotHeight} fill="transparent" />
+            <rect
+              x={bar.left}
+              y={baseLine - bar.height}
+              width={bar.width}
+              height={bar.height}
+              rx={bar.count > 0 ? 1.5 : 0}
+              className={
+                bar.count === 0 ? 'fill-line-strong' : bar.day === active ? 'fill-accent-strong' : 'fill-accent'
+              }
+            />
+          </g>
+        ))}
+      </svg>
+      {bars
+        .filter(({ isLabelled }) => isLabelled)
+        .map((bar) => (
+          <Label key={bar.day} x={bar.slotLeft + bar.slotWidth / 2} y={labelLine} className="text-tertiary">
+            {formatUsageDayLabel(bar.day)}
+          </Label>
+        ))}
+      {pointed && (
+        <Label
+          x={pointed.slotLeft + pointed.slotWidth / 2}
+          y={baseLine - pointed.height - 4}
+          className="font-semibold text-primary"
+        >
+          {pointed.count}
+        </Label>
+      )}
+    </div>
+  )
+}
+
+/** Beside the drawing, since that is stretched to the width of its card. `x` is the middle, `y` the lower edge. */
+function Label({ x, y, className, children }: { x: number; y: number; className: string; children: string | number }) {
+  return (
+    <span
+      aria-hidden
+      style={{ left: `${(x / width) * 100}%`, bottom: `${(1 - y / height) * 100}%` }}
+      className={`pointer-events-none absolute -translate-x-1/2 whitespace-nowrap text-2xs leading-none ${className}`}
+    >
+      {children}
+    </span>
+  )
+}
