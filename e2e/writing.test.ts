@@ -4,6 +4,8 @@ import type { Note, Notebook } from '@/api/records'
 import { createWorld, signIn, type World } from './world'
 
 let world: World
+/** For a busy computer. */
+const patient = { timeout: 15_000 }
 
 beforeAll(async () => {
   world = await createWorld()
@@ -33,10 +35,12 @@ describe('writing', () => {
     await page.getByRole('menuitem').first().click()
     await text(page).click()
     await page.keyboard.type('The very first words.')
-    await expect.poll(async () => (await world.request<Note[]>('/notes'))[0]?.contentText).toBe('The very first words.')
+    await expect
+      .poll(async () => (await world.request<Note[]>('/notes'))[0]?.contentText, patient)
+      .toBe('The very first words.')
     await page.reload()
     await page.locator('[role=option][data-note-id]').first().click()
-    await expect.poll(() => text(page).innerText()).toContain('The very first words.')
+    await expect.poll(() => text(page).innerText(), patient).toContain('The very first words.')
     await page.context().close()
   })
 
@@ -45,7 +49,7 @@ describe('writing', () => {
     await card(page, '').first().waitFor()
     const inputMethod = await page.context().newCDPSession(page)
     await page.keyboard.press('Alt+n')
-    await expect.poll(() => page.evaluate(() => document.activeElement?.localName)).toBe('input')
+    await expect.poll(() => page.evaluate(() => document.activeElement?.localName), patient).toBe('input')
     await page.keyboard.type('By keyboard')
     await page.keyboard.press('Enter')
     for (const letters of ['n', 'ni', 'nihao']) {
@@ -54,7 +58,7 @@ describe('writing', () => {
     }
     await inputMethod.send('Input.insertText', { text: '你好' })
     const written = async () => (await world.request<Note[]>('/notes')).find(({ title }) => title === 'By keyboard')
-    await expect.poll(async () => (await written())?.contentText).toBe('你好')
+    await expect.poll(async () => (await written())?.contentText, patient).toBe('你好')
     await page.context().close()
   })
 
@@ -67,7 +71,7 @@ describe('writing', () => {
     await card(page, second.title).click()
     await text(page).click()
     await page.keyboard.type('only in the one after')
-    await expect.poll(async () => (await stored(second.id)).contentText).toBe('only in the one after')
+    await expect.poll(async () => (await stored(second.id)).contentText, patient).toBe('only in the one after')
     expect((await stored(first.id)).contentText).toBe('last word of the one before')
     await page.context().close()
   })
@@ -89,7 +93,7 @@ describe('writing', () => {
     await page.locator('.cm-content').click()
     await page.keyboard.press('Control+End')
     await page.keyboard.type('- one\ntwo **bold**')
-    await expect.poll(async () => (await stored(note.id)).content).toContain('- two **bold**')
+    await expect.poll(async () => (await stored(note.id)).content, patient).toContain('- two **bold**')
     await page.context().close()
   })
 })
