@@ -42,6 +42,9 @@ const TIMEOUT_CODE = 'BLOCK_PATCH_TIMEOUT'
 
 /** With these answers the patch can't be applied, but the whole note can still be saved. */
 const fallbackCodes = new Set([
+  // The whole save keeps what can't be written there any more.
+  'FORBIDDEN',
+  'NOT_FOUND',
   'BLOCK_FORMAT_UNSUPPORTED',
   'INVALID_BLOCK_PATCH',
   'INVALID_PATCH',

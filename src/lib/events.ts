@@ -42,7 +42,7 @@ export interface SornaEvents {
   'sorna:note-transfer-complete': undefined
   'sorna:storage-changed': { reason: string }
   /** The note as the server has it, and what this page had written: records of the room that announces them. */
-  'sorna:note-conflict-auto-resolved': { note: object; resolvedLocal: object; copy?: object }
+  'sorna:note-conflict-auto-resolved': { noteId: string; note: object | null; resolvedLocal: object; copy?: object }
 
   // The knowledge tree
   /** Every view of the tree loads again, whatever the reason; a note's new title comes with it. */

@@ -206,17 +206,29 @@ describe('another device', () => {
     expect(server.texts()).toEqual(['T1', 'X'])
   })
 
-  it('deleted the note: the text stays, listed as a failure', async () => {
+  it('deleted the note: the text becomes one of its own', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
     server.change('n1', { content: 'X' })
     await page.type(note, 'T1')
     server.notes.delete('n1')
     await page.syncNow()
-    expect(page.listFailedQueueItems()).toMatchObject([
-      { errorCode: 'NOTE_NOT_FOUND', blocked: true, body: { content: 'T1' } },
-    ])
-    expect(page.listFailedQueueItems().filter(page.isVersionConflictItem)).toEqual([])
+    expect(server.texts()).toEqual(['T1'])
+    expect(page.loadOfflineQueue()).toEqual([])
+  })
+
+  it('took away the right to write: the note keeps the server’s text, and the sentence becomes a note elsewhere', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    server.change('n1', { permission: 'read', workspaceId: 'w1' })
+    server.before = ({ method, path, body }) =>
+      method === 'PUT' || body.workspaceId === 'w1'
+        ? { status: path === '/notes/n1' ? 403 : 500, body: { code: 'FORBIDDEN' } }
+        : undefined
+    await page.type(note, 'A sentence')
+    await page.syncNow()
+    expect(server.texts()).toEqual(['A sentence', note.content])
+    expect(page.loadOfflineQueue()).toEqual([])
   })
 
   it('changed the text before a conflict was settled: opening the note anew starts anew', async () => {
@@ -374,18 +386,12 @@ describe('a pull', () => {
     expect(await page.syncNow()).toMatchObject({ ok: false })
     expect(await page.getNote('n3')).toMatchObject({ content: 'only here' })
 
-    server.before = () => undefined
+    server.before = ({ method }) => (method === 'PUT' ? { status: 503, body: {} } : undefined)
     await page.type(gone, 'more')
-    page.enqueueOfflineWrite({
-      type: 'updateNote',
-      noteId: 'n3',
-      url: '/notes/n3',
-      method: 'PUT',
-      body: { content: 'more', version: 1 },
-    })
     await page.syncNow()
     expect(await page.getNote('n3')).toBeDefined()
     page.clearOfflineQueue()
+    server.before = () => undefined
     await page.syncNow()
     expect(await page.getNote('n3')).toBeUndefined()
     expect(await page.getNote('n1')).toMatchObject({ content: 'T0', __detailCached: true })

@@ -10,6 +10,12 @@ export async function readNoteFromServer(noteId: string): Promise<Note> {
   return note
 }
 
+/** The note takes no more text of this writer: their right to it is gone, or the note itself. */
+export function isOutOfReach(refusal: unknown): boolean {
+  const { status, code } = (refusal ?? {}) as { status?: number; code?: unknown }
+  return status === 404 || (status === 403 && code === 'FORBIDDEN')
+}
+
 /** The server gave no verdict: it is away, busy or broken. */
 export function isServerAway(error: unknown): boolean {
   const status = (error as { status?: number } | null)?.status

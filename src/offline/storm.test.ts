@@ -93,7 +93,7 @@ class Editor {
     if (this.page.hasUnresolvedLocalEdits({ content: this.text }, title, detail)) {
       const payload = { title, content: this.text, contentText: this.text, version }
       this.page.recordVersionConflict('n1', payload, version, detail.note)
-    } else this.show(detail.note)
+    } else if (detail.note) this.show(detail.note)
   }
 }
 

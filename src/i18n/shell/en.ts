@@ -435,7 +435,10 @@ export const en = {
       },
       conflict: {
         kept: 'Version conflict: your local text is kept until you choose the final version.',
+        outOfReach: 'You can no longer write in this note. Your text becomes a note of your own.',
         copyTitle: '{{title}} (conflict copy {{time}})',
+        movedOut:
+          'You can no longer write in “{{title}}”. What you wrote is kept in your personal space, in a note of your own.',
         untitled: 'Untitled note',
         notAConflict: 'This item is not a version conflict and cannot be resolved as one.',
         changedMeanwhile: 'Your local text changed meanwhile. The next background sync takes care of it.',

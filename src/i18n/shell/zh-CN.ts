@@ -412,7 +412,9 @@ export const zhCN = {
       },
       conflict: {
         kept: '版本冲突：本地内容已保留，等待用户选择最终版本。',
+        outOfReach: '你已无法编辑此笔记，你的文字将另存为你自己的笔记。',
         copyTitle: '{{title}}（冲突副本 {{time}}）',
+        movedOut: '你已无法编辑“{{title}}”，你写的内容已另存到你的个人空间。',
         untitled: '未命名笔记',
         notAConflict: '该项目不是版本冲突，不能使用冲突处理流程。',
         changedMeanwhile: '处理期间本地内容已更新，等待下一次后台同步。',

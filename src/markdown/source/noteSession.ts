@@ -175,6 +175,8 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
 
   discardPending(): void {
     this.cancelSave()
+    // The next text to arrive counts, even one that stood here before.
+    this.emitted.forget()
     this.lastEmittedTitle = this.host.getTitleField().value
   }
 

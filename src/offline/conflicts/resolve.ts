@@ -1,6 +1,7 @@
 import { api } from '@/api/client'
-import type { ContentFormat, Note } from '@/api/records'
+import { type ContentFormat, isWritableNote, type Note } from '@/api/records'
 import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
 import { markOf } from '../ancestry'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
 import { dispatchToPage, pageId } from '../page'
@@ -17,7 +18,7 @@ import {
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
 import { markQueueItemFailed } from '../queue/retry'
-import { readNoteFromServer } from '../serverNote'
+import { isOutOfReach, readNoteFromServer } from '../serverNote'
 import { clearOfflineSnapshot } from '../snapshots'
 import { deriveConflictCopyId } from './copyId'
 import { removeConflictRecord } from './records'
@@ -36,7 +37,9 @@ export interface LocalSide {
 }
 
 export interface ConflictResolvedDetail {
-  note: Note
+  noteId: string
+  /** The server's side; null: this writer may not see the note any more. */
+  note: Note | null
   resolvedLocal: LocalSide
   /** Holds the local side. */
   copy?: ConflictCopy
@@ -57,7 +60,7 @@ export function conflictCopyTitle(title: string, date: Date): string {
 }
 
 /** The item's text; its page's draft only if that holds the same edit, stored a moment later. */
-export function resolveLocalConflictContent(item: OfflineQueueItem, server: Note): LocalSide {
+export function resolveLocalConflictContent(item: OfflineQueueItem, server: Note | null): LocalSide {
   const queued = queuedPayloadOf(item)
   const draft = readDraft(item.noteId, item.page)
   const isSameEdit =
@@ -66,10 +69,10 @@ export function resolveLocalConflictContent(item: OfflineQueueItem, server: Note
     draft.savedAt > (item.writtenAt ?? item.enqueuedAt)
   const local = isSameEdit ? draft : queued
   return {
-    title: local.title ?? server.title,
-    content: local.content ?? server.content,
-    contentText: local.contentText ?? server.contentText,
-    contentFormat: queued.contentFormat ?? server.contentFormat,
+    title: local.title ?? server?.title ?? '',
+    content: local.content ?? server?.content ?? '',
+    contentText: local.contentText ?? server?.contentText ?? '',
+    contentFormat: queued.contentFormat ?? server?.contentFormat,
   }
 }
 
@@ -94,18 +97,26 @@ async function updateConflictCopy({ copy }: OfflineQueueItem, local: LocalSide):
   }
 }
 
-export async function createConflictCopy(item: OfflineQueueItem, server: Note, local: LocalSide): Promise<Note> {
+/** Beside the note, or in the writer's personal space when they may not write there any more. */
+export async function createConflictCopy(item: OfflineQueueItem, server: Note | null, local: LocalSide): Promise<Note> {
   const id = deriveConflictCopyId(item.id)
+  const copy = {
+    id,
+    title: conflictCopyTitle(local.title, new Date()),
+    content: local.content,
+    contentText: local.contentText,
+    contentFormat: local.contentFormat ?? server?.contentFormat,
+  }
   try {
-    return await api.createNoteConfirmed({
-      id,
-      notebookId: server.notebookId,
-      workspaceId: server.workspaceId,
-      title: conflictCopyTitle(local.title, new Date()),
-      content: local.content,
-      contentText: local.contentText,
-      contentFormat: local.contentFormat ?? server.contentFormat,
-    })
+    if (server && isWritableNote(server)) {
+      const { notebookId, workspaceId } = server
+      const beside = await api.createNoteConfirmed({ ...copy, notebookId, workspaceId }).catch((error) => {
+        if (isOutOfReach(error)) return null
+        throw error
+      })
+      if (beside) return beside
+    }
+    return await api.createNoteConfirmed({ ...copy, notebookId: '' })
   } catch (error) {
     if ((error as { code?: string }).code !== 'NOTE_ID_CONFLICT') throw error
     return readNoteFromServer(id) // from an attempt that broke off afterwards
@@ -138,16 +149,17 @@ export async function resolveConflictItem(
 ): Promise<ConflictResolvedDetail & { conflictCopy?: Note }> {
   if (!isVersionConflictItem(item)) throw new Error(t('fixed.offline.conflict.notAConflict'))
   const note = await readNoteFromServer(item.noteId).catch((error: { status?: number }) => {
-    if (error.status === 404) {
-      const message = t('fixed.offline.queue.noteGone')
-      markQueueItemFailed(item, 'NOTE_NOT_FOUND', message, { retryable: false, status: 404 })
-    }
+    if (!isOutOfReach(error)) throw error
+    if (typeof item.body?.content === 'string') return null
+    const message = t('fixed.offline.queue.noteGone')
+    markQueueItemFailed(item, 'NOTE_NOT_FOUND', message, { retryable: false, status: 404 })
     throw error
   })
   const resolvedLocal = resolveLocalConflictContent(item, note)
-  const conflictCopy = isSameNote(resolvedLocal, note)
-    ? undefined
-    : ((await updateConflictCopy(item, resolvedLocal)) ?? (await createConflictCopy(item, note, resolvedLocal)))
+  const conflictCopy =
+    note && isSameNote(resolvedLocal, note)
+      ? undefined
+      : ((await updateConflictCopy(item, resolvedLocal)) ?? (await createConflictCopy(item, note, resolvedLocal)))
 
   const copy = conflictCopy && { id: conflictCopy.id, ...markOf(conflictCopy) }
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
@@ -161,7 +173,11 @@ export async function resolveConflictItem(
   confirmDrafts(item.noteId, resolvedLocal, item.ancestry)
   removeConflictRecord(item.noteId, item.page)
   if (item.page === pageId) clearOfflineSnapshot(item.noteId)
-  return { note, conflictCopy, resolvedLocal, copy }
+  // Nobody looks for it there.
+  if (conflictCopy && !item.copy && conflictCopy.notebookId !== note?.notebookId) {
+    toast.info(t('fixed.offline.conflict.movedOut', { title: resolvedLocal.title }), 8000)
+  }
+  return { noteId: item.noteId, note, conflictCopy, resolvedLocal, copy }
 }
 
 /** Resolves every conflicted text, oldest first, each with a copy of its own. */
@@ -176,10 +192,9 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
         continue
       }
       try {
-        const { note, resolvedLocal, copy } = await resolveConflictItem(item)
+        const { conflictCopy: _, ...detail } = await resolveConflictItem(item)
         result.resolved++
         // Only the page that wrote the text may still show it.
-        const detail: ConflictResolvedDetail = { note, resolvedLocal, copy }
         if (item.page !== DISOWNED) dispatchToPage(item.page, CONFLICT_AUTO_RESOLVED_EVENT, detail)
       } catch (error) {
         const message = (error as Error | null)?.message || String(error ?? '') || t('fixed.offline.conflict.failed')
@@ -198,5 +213,5 @@ export function hasUnresolvedLocalEdits(
   { note, resolvedLocal }: ConflictResolvedDetail,
 ): boolean {
   const shown = state.title ?? title
-  return [resolvedLocal, note].every((side) => side.content !== state.content || side.title !== shown)
+  return [resolvedLocal, note ?? resolvedLocal].every((side) => side.content !== state.content || side.title !== shown)
 }

@@ -177,10 +177,22 @@ describe('a replay', () => {
       },
     ],
     [
-      'keeps text for a note that is gone',
+      'keeps text for a note that is gone, to become another',
       update(),
       [refusal(404)],
-      { sent: 2, result: { remaining: 1 }, first: { errorCode: 'NOTE_NOT_FOUND', body: { content: 'T1' } } },
+      { sent: 2, result: { remaining: 1 }, first: { conflict: true, body: { content: 'T1' } } },
+    ],
+    [
+      'does so when only the right to write is gone',
+      update(),
+      [refusal(403, { code: 'FORBIDDEN' })],
+      { sent: 2, result: { remaining: 1 }, first: { conflict: true, body: { content: 'T1' } } },
+    ],
+    [
+      'lets text wait whose space has notes switched off, and goes on',
+      update(),
+      [refusal(403, { code: 'FEATURE_DISABLED' })],
+      { sent: 2, result: { success: 1, failed: 0, remaining: 1 }, first: { retryCount: 0, body: { content: 'T1' } } },
     ],
     [
       'finds another place for a note whose folder is gone',
@@ -192,7 +204,7 @@ describe('a replay', () => {
       'keeps text for a note that is gone together with its folder',
       itemOf(['update', { content: 'T1', version: 1, notebookId: 'gone' }]),
       [refusal(404), refusal(404)],
-      { sent: 3, result: { remaining: 1 }, first: { errorCode: 'NOTE_NOT_FOUND', body: { content: 'T1' } } },
+      { sent: 3, result: { remaining: 1 }, first: { conflict: true, body: { content: 'T1' } } },
     ],
     [
       'counts a delete of a note that is gone',

@@ -13,6 +13,7 @@ import {
 } from '../ancestry'
 import { confirmDrafts } from '../drafts'
 import { getOfflineScope } from '../scope'
+import { isOutOfReach } from '../serverNote'
 import { fileConflict } from './coalesce'
 import { isLocalNoteId, recordOfflineIdMapping } from './idMap'
 import {
@@ -167,6 +168,8 @@ class Delivery {
     try {
       const answer = await this.transport(url, method, body, { idempotencyKey: item.id, item })
       if (isNotAboutTheItem(answer)) return 'later' as const
+      // Its space has notes switched off: the text waits until they are on again, and holds up nothing else.
+      if (answer.status === 403 && fieldsOf(answer).code === 'FEATURE_DISABLED') return 'passed' as const
       // A network that asks for a sign-in of its own answers everything with a web page.
       if (answer.ok && !isFromServer(answer, method)) throw new TypeError(t('fixed.offline.queue.foreignAnswer'))
       if (answer.ok || (answer.status >= 400 && answer.status < 500)) return answer
@@ -216,6 +219,12 @@ class Delivery {
   }
 
   private refuse(item: OfflineQueueItem, answer: TransportAnswer): Outcome {
+    const { status } = answer
+    const isText = item.type === 'updateNote' && typeof item.body?.content === 'string'
+    if (isText && isOutOfReach({ status, code: fieldsOf(answer).code })) {
+      this.file(item, { message: t('fixed.offline.conflict.outOfReach') })
+      return 'failed'
+    }
     if (answer.status === 404 && item.type !== 'deleteNote') {
       return this.fail(item, 'NOTE_NOT_FOUND', t('fixed.offline.queue.noteGone'), false, 404)
     }
@@ -279,13 +288,17 @@ class Delivery {
       localVersion: item.body?.version,
       serverVersion: server.version,
     })
-    const { noteId, page } = item
-    const message = t('fixed.offline.queue.conflict')
-    changeQueue((items) => {
-      const queue = items.map((other) => (other.id === item.id ? update : other))
-      return fileConflict(queue, update, { noteId, page, serverVersion: server.version, message }, {})
-    }, this.scope)
+    this.file(update, { serverVersion: server.version, message: t('fixed.offline.queue.conflict') })
     return 'failed'
+  }
+
+  /** The next sync makes a copy of it. */
+  private file(update: OfflineQueueItem, conflict: { serverVersion?: number; message: string }): void {
+    const { noteId, page } = update
+    changeQueue((items) => {
+      const queue = items.map((other) => (other.id === update.id ? update : other))
+      return fileConflict(queue, update, { noteId, page, ...conflict }, {})
+    }, this.scope)
   }
 }
 

@@ -17,7 +17,7 @@ import { pageId } from '../page'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
 import { asCurrentWriter } from '../scope'
-import { isServerAway, readNoteFromServer } from '../serverNote'
+import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
 import { clearOfflineSnapshot, contentFingerprint, getOfflineSnapshot, recordOfflineNoteSnapshot } from '../snapshots'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './install'
@@ -90,6 +90,7 @@ class Save {
       try {
         return await this.send()
       } catch (error) {
+        if (isOutOfReach(error) && this.payload.content !== undefined) throw this.keepForCopy()
         if (!isVersionConflict(error) || attempt > SENDS) throw error
         const settled = await this.meetNewerVersion(error as CodedError)
         if (settled) return settled
@@ -129,6 +130,12 @@ class Save {
         baseContentMismatch: otherText,
       })
     })
+  }
+
+  /** What can't be written there any more ends as text in conflict does, in a note of its own. */
+  private keepForCopy(): CodedError {
+    recordNoteConflict(this.noteId, this.payload as NotePayload, this.version, null, 'VERSION_CONFLICT')
+    return makeCodedError('VERSION_CONFLICT', t('fixed.offline.conflict.outOfReach'), { status: 409 })
   }
 
   private async meetNewerVersion(refusal: CodedError): Promise<Note | null> {

@@ -130,8 +130,7 @@ export function useNoteController(): NoteController {
   })
   usePageEvent('sorna:before-note-switch', () => session && handOver(session))
   usePageEvent(CONFLICT_AUTO_RESOLVED_EVENT, (detail) => {
-    const { note, resolvedLocal, copy } = (detail ?? {}) as Partial<ConflictResolvedDetail>
-    if (session && note && resolvedLocal) takeResolvedConflict(session, { note, resolvedLocal, copy })
+    if (session && detail) takeResolvedConflict(session, detail as ConflictResolvedDetail)
   })
 
   const operations = useMemo(

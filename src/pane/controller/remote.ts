@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import type { ListedNote } from '@/api/realtime'
-import type { Note, NoteListItem } from '@/api/records'
+import { isWritableNote, type Note, type NoteListItem } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
@@ -139,7 +139,7 @@ export function showServerNote(session: NoteSession, note: Note): void {
  */
 export function takeResolvedConflict(session: NoteSession, detail: ConflictResolvedDetail): void {
   const { note: server } = detail
-  if (!session.isShown || server.id !== session.noteId) return
+  if (!session.isShown || detail.noteId !== session.noteId) return
   const { note } = session
   const snapshot = takeSnapshot(session)
   if (session.editor && !snapshot) return
@@ -158,9 +158,16 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   session.editor?.discardPending()
   session.turn += 1
   session.unsaved = null
+  if (!server) {
+    const { actions } = session.store
+    actions.removeNoteTab(session.noteId)
+    actions.setActiveNote(null)
+    endStatus(session, 'saved')
+    return
+  }
   showServerNote(session, server)
   // The writer's words have just left the screen.
-  if (detail.resolvedLocal.content !== server.content) toast.info(t('fixed.pane.keptAsCopy'))
+  if (detail.resolvedLocal.content !== server.content && isWritableNote(server)) toast.info(t('fixed.pane.keptAsCopy'))
   endStatus(session, 'saved')
 }
 

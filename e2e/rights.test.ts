@@ -1,0 +1,63 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook, User } from '@/api/records'
+import { createWorld, editor, signIn, type World } from './world'
+
+const vera = { username: 'vera', password: 'first-password' }
+
+let world: World
+let veraId: string
+let notebook: Notebook
+beforeAll(async () => {
+  world = await createWorld()
+  const { user } = await world.request<{ user: User }>('/auth/register', { method: 'POST', body: vera })
+  veraId = user.id
+  notebook = (await world.request<Notebook[]>('/notebooks'))[0]!
+})
+afterAll(() => world.close())
+
+/** Vera in the middle of a sentence, in a note of the administrator's. */
+async function writeTogether(title: string, contentFormat: string) {
+  const body = { notebookId: notebook.id, title, content: '', contentText: '', contentFormat }
+  const note = await world.request<Note>('/notes', { method: 'POST', body })
+  const permissions = `/knowledge-tree/nodes/note:${note.id}/permissions`
+  const give = (rolePreset: string) =>
+    world.request(permissions, { method: 'PUT', body: { subject: veraId, rolePreset } })
+  await give('editor')
+  const page = await world.open({ signedIn: false })
+  await signIn(page, vera)
+  await page.getByRole('treeitem', { name: title }).click()
+  await editor(page).click()
+  await page.keyboard.type('Written together. ')
+  const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).contentText.trim()
+  await expect.poll(stored, { timeout: 15_000 }).toBe('Written together.')
+  return { page, stored, give, take: () => world.request(`${permissions}/${veraId}`, { method: 'DELETE' }) }
+}
+
+const ownNotes = (page: Page) =>
+  page.evaluate(async () => {
+    const headers = { Authorization: `Bearer ${localStorage.getItem('sorna-token')}` }
+    const notes: Note[] = await (await fetch('/api/notes', { headers })).json()
+    return notes.map(({ contentText }) => contentText.trim())
+  })
+
+it.each(['tiptap-json', 'markdown'])('a sentence outlives the right to write it there (%s)', async (format) => {
+  const { page, stored, give } = await writeTogether(`Read only from now on, ${format}`, format)
+  await page.keyboard.type('A sentence that ')
+  await give('readonly')
+  await page.keyboard.type('goes on')
+  await page.getByText('What you wrote is kept in your personal space').waitFor()
+  expect(await stored()).toMatch(/^Written together\.( A sentence that)?$/)
+  await expect.poll(() => ownNotes(page)).toContain('Written together. A sentence that goes on')
+  await expect.poll(() => editor(page).innerText()).not.toContain('goes on')
+  await page.context().close()
+})
+
+it('a sentence outlives the right to see its note', async () => {
+  const { page, take } = await writeTogether('Gone from now on', 'tiptap-json')
+  await take()
+  await page.keyboard.type('The end.')
+  await page.getByText('What you wrote is kept in your personal space').waitFor()
+  await expect.poll(() => ownNotes(page)).toContain('Written together. The end.')
+  await page.context().close()
+})
