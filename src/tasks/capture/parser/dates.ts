@@ -59,6 +59,12 @@ function nextWeekday(weekday: number, context: Context): Date {
   return day.getTime() === today.getTime() ? addDays(today, 7) : day
 }
 
+/** "下周一" is the Monday of the next week, on a Sunday as on a Monday. */
+function weekdayInWeeks(weekday: number, weeks: number, { now }: Context): Date {
+  const fromMonday = (day: number) => (day + 6) % 7
+  return addDays(startOfDay(now), weeks * 7 + fromMonday(weekday) - fromMonday(now.getDay()))
+}
+
 export const chineseWeekday = (sign: string) => ('日天'.includes(sign) ? 0 : '一二三四五六'.indexOf(sign) + 1)
 
 const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
@@ -115,9 +121,13 @@ export const dates: readonly Parameters<typeof import('./matchers').collect<Day>
     read: ([word], context) => inDays(/^today/i.test(word) ? 0 : /^tomorrow/i.test(word) ? 1 : 2, context),
   },
   {
-    pattern: /(?:周|星期)([一二三四五六日天])/g,
+    // "问一下周三 …" says this week's.
+    pattern: /((?<!一)下{1,2})?(?:周|星期)([一二三四五六日天])/g,
     after: boundaryOrTime,
-    read: ([, sign = ''], context) => ({ date: thisWeekday(chineseWeekday(sign), context) }),
+    read: ([, next = '', sign = ''], context) => {
+      const weekday = chineseWeekday(sign)
+      return { date: next ? weekdayInWeeks(weekday, next.length, context) : thisWeekday(weekday, context) }
+    },
   },
   {
     pattern: new RegExp(`\\b(?:(next|this)\\s+)?(${weekdayNames})\\b\\.?`, 'gi'),

@@ -134,7 +134,7 @@ export const times: readonly Matcher<TimeOfDay>[] = [
 /** Minutes before the task is due. */
 export const reminderOffsets: readonly Matcher<{ offset: number }>[] = [
   {
-    pattern: /提前\s*(\d+)\s*(分钟|小时|天|周)/g,
+    pattern: /提前\s*(\d+)\s*(分钟|小时|天|周)(?:提醒(?=$|[\s,，。]))?/g,
     priority: 1,
     read: ([, amount, unit = '']) => offsetOf(amount, { 分钟: 1, 小时: 60, 天: 1440, 周: 10_080 }[unit]),
   },
