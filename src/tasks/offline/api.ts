@@ -367,14 +367,33 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     return { success: true }
   }
 
+  const isCreationOf = (taskId: string) => (op: TaskOfflineOp) => op.kind === 'task.create' && op.entityId === taskId
+
   /** Reminders and pictures of a task that the server doesn't know yet wait with it. */
   function keepWithNewTask(taskId: string, add: (op: TaskOfflineOp) => TaskOfflineOp): boolean {
     const scope = scopeNow()
-    const isItsCreation = (op: TaskOfflineOp) => op.kind === 'task.create' && op.entityId === taskId
+    const isItsCreation = isCreationOf(taskId)
     if (!loadTaskOfflineState(scope).queue.some(isItsCreation)) return false
-    change(scope, (state) => ({ ...state, queue: state.queue.map((op) => (isItsCreation(op) ? add(op) : op)) }), true)
+    change(
+      scope,
+      (state) => {
+        const queue = state.queue.map((op) => (isItsCreation(op) ? add(op) : op))
+        const activeReminderCount = queue.find(isItsCreation)?.reminders?.length ?? 0
+        const tasks = state.tasks.map((task) => (task.id === taskId ? { ...task, activeReminderCount } : task))
+        return { ...state, tasks, queue }
+      },
+      true,
+    )
     return true
   }
+
+  const localReminder = (taskId: string, offsetMinutes: number): TaskReminder => ({
+    id: `local-reminder:${taskId}:${offsetMinutes}`,
+    taskId,
+    offsetMinutes,
+    enabled: 1,
+    snoozedUntil: null,
+  })
 
   const extras = {
     async createTaskReminder(taskId: string, offsetMinutes: number): Promise<TaskReminder> {
@@ -383,7 +402,12 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
         reminders: [...new Set([...(op.reminders ?? []), offsetMinutes])],
       }))
       if (!isKept) return server.createTaskReminder(resolveTaskId(taskId), offsetMinutes)
-      return { id: `local-reminder:${randomUuid()}`, taskId, offsetMinutes, enabled: 1, snoozedUntil: null }
+      return localReminder(taskId, offsetMinutes)
+    },
+    async getTaskReminders(taskId: string): Promise<TaskReminder[]> {
+      const creation = loadTaskOfflineState(scopeNow()).queue.find(isCreationOf(taskId))
+      if (!creation) return server.getTaskReminders(resolveTaskId(taskId))
+      return (creation.reminders ?? []).map((offset) => localReminder(taskId, offset))
     },
     async bindPicture(pictureId: string, taskId: string): Promise<unknown> {
       const isKept = keepWithNewTask(taskId, (op) => ({ ...op, pictures: [...(op.pictures ?? []), pictureId] }))

@@ -51,6 +51,7 @@ export function installTaskOfflineApi(client: object, options: TaskOfflineOption
   }
   api.getTask = async (id) => getTask((await layer()).resolveTaskId(id))
   api.createTaskReminder = async (id, offset) => (await layer()).extras.createTaskReminder(id, offset)
+  api.getTaskReminders = async (id) => (await layer()).extras.getTaskReminders(id)
   api.taskAttachments.bind = async (id, taskId) =>
     (await layer()).extras.bindPicture(id, taskId) as ReturnType<typeof bind>
 

@@ -71,6 +71,8 @@ describe('without the server', () => {
     const parent = await page.members.createTask({ title: 'Trip', repeatRule: 'weekly' })
     expect(isLocalEntityId(parent.id)).toBe(true)
     await page.extras.createTaskReminder(parent.id, 30)
+    expect(await page.extras.getTaskReminders(parent.id)).toMatchObject([{ offsetMinutes: 30 }])
+    expect((await page.members.getTasks())[0]?.activeReminderCount).toBe(1)
     await page.members.createTask({ title: 'Pack', parentId: parent.id })
     await page.members.updateTask(parent.id, { title: 'Long trip' })
     await page.members.toggleTask(parent.id)

@@ -36,6 +36,7 @@ export type ServerMembers = Pick<
   | 'deleteHabit'
   | 'checkInHabit'
   | 'createTaskReminder'
+  | 'getTaskReminders'
 > & { bindPicture(id: string, taskId: string): Promise<unknown> }
 
 const mostSteps = 200
@@ -126,18 +127,20 @@ async function send(
   server: ServerMembers,
   op: TaskOfflineOp,
   { idMap }: TaskOfflineState,
-  { workspace }: TaskScope,
+  scope: TaskScope,
 ): Promise<Follow> {
   const id = resolveMappedId(idMap, op.entityId)
   const parentId = op.data?.parentId
   const data = { ...op.data, ...(typeof parentId === 'string' && { parentId: resolveMappedId(idMap, parentId) }) }
   // Whatever space is open by now.
-  const asNew = { ...data, clientKey: op.id, workspaceId: workspace }
+  const asNew = { ...data, clientKey: op.id, workspaceId: scope.workspace }
   switch (op.kind) {
     case 'task.create': {
       const task = await server.createTask(asNew as unknown as NewTask)
-      for (const offset of op.reminders ?? []) await server.createTaskReminder(task.id, offset)
-      for (const picture of op.pictures ?? []) await server.bindPicture(picture, task.id)
+      // Some may have come while the task was on its way.
+      const { reminders, pictures } = loadTaskOfflineState(scope).queue.find(({ id }) => id === op.id) ?? op
+      for (const offset of reminders ?? []) await server.createTaskReminder(task.id, offset)
+      for (const picture of pictures ?? []) await server.bindPicture(picture, task.id)
       return (state) => {
         const next = remap(state, op.entityId, task.id)
         return { ...next, tasks: upsertById(next.tasks, task) }

@@ -20,6 +20,7 @@ interface ReminderBoxProps {
 export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   const { t } = useTranslation()
   const [reminders, setReminders] = useState<TaskReminder[] | null>(null)
+  const [hasFailed, setFailed] = useState(false)
   const [isAdding, setAdding] = useState(false)
   const taskId = task.id
 
@@ -33,19 +34,21 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the count's receiver is no reason to ask again
   const load = useCallback(async () => {
     const loaded = await api.getTaskReminders(taskId).catch(() => null)
+    setFailed(!loaded)
     if (loaded) show(loaded)
-    else setReminders((known) => known ?? [])
   }, [taskId])
   useEffect(() => {
     void load()
   }, [load])
 
   async function attempt(next: TaskReminder[], send: () => Promise<unknown>) {
+    const before = list
     show(next)
     try {
       await send()
     } catch {
       toast.error(t('tasks.toast.updateFailed'))
+      show(before)
       await load()
     }
   }
@@ -80,7 +83,11 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
         <p className="text-quaternary text-sm">{t('tasks.reminder.needDueDate')}</p>
       ) : (
         <>
-          {reminders === null && <p className="text-quaternary text-sm">{t('common.loading')}</p>}
+          {reminders === null && (
+            <p className="text-quaternary text-sm">
+              {t(hasFailed ? 'tasks.reminderCenter.loadFailed' : 'common.loading')}
+            </p>
+          )}
           {reminders?.length === 0 && !isAdding && (
             <p className="text-quaternary text-sm">{t('tasks.reminder.noReminders')}</p>
           )}
