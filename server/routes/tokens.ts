@@ -119,13 +119,13 @@ export const tokenRoutes: RouteFamily = (app, services) => {
 
   app.patch<OneToken>('/tokens/:id/resources', (request) => {
     const user = auth.requireSession(request)
-    const input = inputOf(request.body)
+    const { id } = request.params
     transaction(() => {
-      const { changes } = db
-        .prepare('UPDATE access_tokens SET resourceMode = ? WHERE id = ? AND userId = ? AND revokedAt IS NULL')
-        .run(modeOf(input), request.params.id, user.id)
-      if (changes === 0) throw notFound()
-      storeResources(request.params.id, user.id, input)
+      const isTheirs = db.prepare('SELECT 1 FROM access_tokens WHERE id = ? AND userId = ? AND revokedAt IS NULL')
+      if (!isTheirs.get(id, user.id)) throw notFound()
+      const input = inputOf(request.body)
+      db.prepare('UPDATE access_tokens SET resourceMode = ? WHERE id = ?').run(modeOf(input), id)
+      storeResources(id, user.id, input)
     })
     return { success: true }
   })
