@@ -13,7 +13,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-it('opens either kind of note once the server is gone, though none was open since the page came', async () => {
+it('opens either kind of note and adds a task once the server is gone, though none was open since the page came', async () => {
   const page = await world.open()
   const open = async (title: string) => {
     await page.locator('[role=option][data-note-id]', { hasText: title }).click()
@@ -32,6 +32,10 @@ it('opens either kind of note once the server is gone, though none was open sinc
   await open('Marked')
   await page.getByTitle('Preview').click()
   await page.locator('.sorna-md-preview', { hasText: 'let a = 1' }).waitFor()
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await page.getByLabel('Add a new task').fill('Thought of on the train')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-task-id]', { hasText: 'Thought of on the train' }).waitFor()
   expect((await scripts()).filter((name) => /katex|mermaid/i.test(name))).toEqual([])
   await world.startServer()
   await page.context().close()

@@ -36,9 +36,11 @@ const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter'
 
 export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: NoteEditorHost, SearchCenter }
 
-/** The views that fill the main area: `tasks: onFirstUse(async () => (await import('…')).TaskCenterPage)`. */
+const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost)
+
+/** The views that fill the main area. */
 export const pages: Partial<Record<PageViewMode, ComponentType>> = {
-  tasks: onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost),
+  tasks: Tasks,
   diary: onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
     WayOut: MobileViewHeader,
   }),
@@ -62,8 +64,9 @@ interface RailPlaces {
 export const railPlaces: Partial<RailPlaces> = { SettingsDialog: SettingsModal }
 
 /**
- * Fetched in this order once the workspace stands and the browser is idle, so that any note opens while the server is
- * away. Formulas and diagrams bring their libraries themselves, and show their source without them.
+ * Fetched in this order once the workspace stands and the browser is idle, so that any note opens and tasks can be
+ * written while the server is away. Formulas and diagrams bring their libraries themselves, and show their source
+ * without them.
  */
 export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   NoteScreen.load,
@@ -71,6 +74,8 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   MarkdownEditor.load,
   loadCodeHighlighter,
   PreviewOnFirstUse.load,
+  Tasks.load,
+  () => import('@/tasks/offline/api'),
   () => import('@/notes/convertNote'),
   SearchCenter.load,
   SettingsContent.load,

@@ -238,7 +238,7 @@ export function TaskCenterPage() {
         </TaskStrip>
         {isListShown && (
           <>
-            <header className="flex h-13 shrink-0 items-center gap-1 px-6 max-md:hidden">
+            <header className="@container flex h-13 shrink-0 items-center gap-1 px-6 max-md:hidden">
               <h1 className="min-w-0 truncate font-semibold text-xl tracking-tight">{title}</h1>
               <span className="ml-2 shrink-0 text-tertiary">
                 {t('tasks.visibleTaskCount', { count: listed.length })}
@@ -259,7 +259,7 @@ export function TaskCenterPage() {
                     icon={<Inbox />}
                     onClick={() => openTaskCapture({ sourceType: 'manual' })}
                   >
-                    <span className="max-xl:sr-only">{t('tasks.quickCaptureToInbox')}</span>
+                    <span className="@max-2xl:sr-only">{t('tasks.quickCaptureToInbox')}</span>
                   </Button>
                   {kinds.length > 1 && (
                     <div
@@ -429,14 +429,16 @@ export function TaskCenterPage() {
   }
 
   function body() {
-    if (list.state === 'loading') {
+    // What was added meanwhile is shown all the same.
+    const isWaiting = tasks.length === 0
+    if (isWaiting && list.state === 'loading') {
       return (
         <div className="grid flex-1 place-items-center text-tertiary">
           <Spinner label={t('common.loading')} className="size-5" />
         </div>
       )
     }
-    if (list.state === 'failed') {
+    if (isWaiting && list.state === 'failed') {
       return (
         <EmptyState
           failed

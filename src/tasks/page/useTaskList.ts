@@ -51,8 +51,12 @@ export function useTaskList(onChanged: () => void) {
 
   const reloadAll = useCallback(() => Promise.all([reload(), reloadDependencies()]), [reload, reloadDependencies])
 
+  // Other windows and devices change tasks, too: whoever comes back sees them as they stand now.
   useEffect(() => {
-    void reloadAll()
+    const refresh = () => void reloadAll()
+    refresh()
+    window.addEventListener('focus', refresh)
+    return () => window.removeEventListener('focus', refresh)
   }, [reloadAll])
 
   // What was written without the server has arrived: local tasks have got their real ids.
