@@ -15,8 +15,8 @@ interface AdminHeaderProps {
 
 export function AdminHeader({ icon, title, description, children }: AdminHeaderProps) {
   return (
-    <header className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2.5">
-      <div className="min-w-0">
+    <header className="flex items-center gap-4">
+      <div className="min-w-0 flex-1">
         <h3 className="flex items-center gap-2 font-semibold text-md [&>svg]:size-[15px] [&>svg]:text-tertiary">
           {icon}
           {title}

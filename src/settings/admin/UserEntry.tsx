@@ -3,6 +3,8 @@ import { useTranslation } from 'react-i18next'
 import type { ManagedUser } from '@/api/routes/accounts'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
+import { UserAvatar } from '@/workspace/UserAvatar'
+import { userDisplayName } from '@/workspace/userDisplayName'
 import { serverTimeText } from '../security/serverTimeText'
 
 interface UserEntryProps {
@@ -18,20 +20,11 @@ interface UserEntryProps {
 export function UserEntry({ user, isOwn, onEdit, onReset, onSwitchState, onDelete }: UserEntryProps) {
   const { t } = useTranslation()
   const { username, email, avatarUrl, role, isDisabled } = user
-  const name = user.displayName || username
+  const name = userDisplayName(user)
   const StateIcon = isDisabled ? UserCheck : UserX
   return (
     <li className="flex items-center gap-x-3 py-2.5 max-sm:flex-wrap">
-      {avatarUrl ? (
-        <img src={avatarUrl} alt="" className="size-8 shrink-0 rounded-full object-cover" />
-      ) : (
-        <span
-          aria-hidden
-          className="grid size-8 shrink-0 place-items-center rounded-full bg-surface font-semibold text-sm text-tertiary"
-        >
-          {[...name][0]?.toUpperCase()}
-        </span>
-      )}
+      <UserAvatar name={name} avatarUrl={avatarUrl} className="size-8" />
       <div className="min-w-0 flex-1 max-sm:basis-[calc(100%-44px)]">
         <p className="flex flex-wrap items-center gap-x-1.5 gap-y-1">
           <span className="truncate font-medium">{name}</span>
