@@ -1,0 +1,66 @@
+import clsx from 'clsx'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Workspace } from '@/api/routes/accounts'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { ErrorLine } from './FormParts'
+import { useSending } from './useSending'
+import { ownerOf } from './workspaceList'
+
+interface DeleteWorkspaceDialogProps {
+  workspace: Workspace
+  onClose(): void
+  onDeleted(): void
+}
+
+export function DeleteWorkspaceDialog({ workspace, onClose, onDeleted }: DeleteWorkspaceDialogProps) {
+  const { t } = useTranslation()
+  const { busy, error, send } = useSending(t('workspaceManagement.deleteFailed'))
+  const owner = ownerOf(workspace)
+
+  const confirm = () =>
+    send(async () => {
+      await api.deleteWorkspace(workspace.id)
+      toast.success(t('workspaceManagement.deleteSuccess'))
+      onDeleted()
+    })
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      dismissible={!busy}
+      title={t('workspaceManagement.deleteTitle', { name: workspace.name })}
+      description={
+        owner
+          ? t('workspaceManagement.deleteConfirmHint', { owner })
+          : t('workspaceManagement.deleteConfirmHintNoOwner')
+      }
+      footer={
+        <>
+          <Button variant="ghost" disabled={busy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button variant="destructive" busy={busy} onClick={confirm}>
+            {t('workspaceManagement.confirmDelete')}
+          </Button>
+        </>
+      }
+    >
+      <dl className="mb-3 flex flex-col gap-1.5 rounded-card border border-line bg-surface px-4 py-3 text-sm">
+        {[
+          [t('workspaceManagement.deleteSummaryMembers'), workspace.memberCount ?? 0] as const,
+          [t('workspaceManagement.deleteSummaryNotebooks'), workspace.notebookCount ?? 0] as const,
+        ].map(([label, count]) => (
+          <div key={label} className="flex justify-between">
+            <dt className="text-secondary">{label}</dt>
+            <dd className={clsx('tabular-nums', count > 0 ? 'font-semibold' : 'text-quaternary')}>{count}</dd>
+          </div>
+        ))}
+      </dl>
+      <ErrorLine text={error} />
+    </Dialog>
+  )
+}

@@ -1,0 +1,77 @@
+import { type SubmitEvent, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Workspace } from '@/api/routes/accounts'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Textarea } from '@/ui/Textarea'
+import { ErrorLine, Field, TextField } from './FormParts'
+import { useSending } from './useSending'
+import { workspaceChange } from './workspaceList'
+
+interface EditWorkspaceDialogProps {
+  workspace: Workspace
+  onClose(): void
+  onSaved(): void
+}
+
+export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspaceDialogProps) {
+  const { t } = useTranslation()
+  const formId = useId()
+  const firstField = useRef<HTMLInputElement>(null)
+  const [form, setForm] = useState({ name: workspace.name, description: workspace.description ?? '' })
+  const { busy, error, send } = useSending(t('workspaceManagement.saveFailed'))
+
+  const save = (event: SubmitEvent) => {
+    event.preventDefault()
+    if (busy || !form.name.trim()) return
+    const change = workspaceChange(workspace, form)
+    if (Object.keys(change).length === 0) return onClose()
+    void send(async () => {
+      await api.updateWorkspace(workspace.id, change)
+      toast.success(t('workspaceManagement.saveSuccess'))
+      onSaved()
+    })
+  }
+
+  return (
+    <Dialog
+      open
+      initialFocus={firstField}
+      onOpenChange={(open) => !open && onClose()}
+      dismissible={!busy}
+      title={t('workspaceManagement.editTitle', { name: workspace.name })}
+      footer={
+        <>
+          <Button variant="ghost" disabled={busy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button type="submit" form={formId} busy={busy} disabled={!form.name.trim()}>
+            {t('workspaceManagement.save')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={save} className="flex flex-col gap-3">
+        <TextField
+          label={t('workspaceManagement.fieldName')}
+          value={form.name}
+          ref={firstField}
+          onChange={(name) => setForm({ ...form, name })}
+        />
+        <Field label={t('workspaceManagement.fieldDescription')}>
+          {(id) => (
+            <Textarea
+              id={id}
+              rows={3}
+              value={form.description}
+              onChange={(event) => setForm({ ...form, description: event.target.value })}
+            />
+          )}
+        </Field>
+        <ErrorLine text={error} />
+      </form>
+    </Dialog>
+  )
+}

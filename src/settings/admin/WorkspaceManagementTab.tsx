@@ -1,0 +1,147 @@
+import '@/workspace/texts'
+import { Building2, Pencil, RefreshCw, Trash2 } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import { realtimeClient } from '@/api/realtime'
+import type { Workspace } from '@/api/routes/accounts'
+import { latest } from '@/lib/latest'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { serverTimeText } from '../security/serverTimeText'
+import { AdminHeader, AdminList, SearchField } from './AdminList'
+import { DeleteWorkspaceDialog } from './DeleteWorkspaceDialog'
+import { EditWorkspaceDialog } from './EditWorkspaceDialog'
+import { failureText } from './useSending'
+import { filterWorkspaces, ownerOf } from './workspaceList'
+
+type OpenDialog = { kind: 'edit' | 'delete'; workspace: Workspace }
+
+export function WorkspaceManagementTab() {
+  const { t } = useTranslation()
+  const { workspaces, loading, load } = useAllWorkspaces()
+  const [search, setSearch] = useState('')
+  const [dialog, setDialog] = useState<OpenDialog | null>(null)
+  const shown = workspaces && filterWorkspaces(workspaces, search)
+
+  const close = () => setDialog(null)
+  const closeAndLoad = () => {
+    close()
+    void load()
+  }
+
+  return (
+    <>
+      <AdminHeader
+        icon={<Building2 />}
+        title={t('workspaceManagement.title')}
+        description={`${t('workspaceManagement.description')} · ${t('workspaceManagement.total', { count: shown?.length ?? 0 })}`}
+      >
+        <Button variant="outline" icon={<RefreshCw />} busy={loading} onClick={load}>
+          {t('workspaceManagement.refresh')}
+        </Button>
+      </AdminHeader>
+      <div className="my-4 flex">
+        <SearchField value={search} onChange={setSearch} label={t('workspaceManagement.searchPlaceholder')} />
+      </div>
+      <AdminList
+        items={shown}
+        loading={loading}
+        onRetry={load}
+        failed={t('workspaceManagement.loadFailed')}
+        empty={t('workspaceManagement.noResult')}
+      >
+        {(workspace) => (
+          <WorkspaceEntry
+            key={workspace.id}
+            workspace={workspace}
+            onEdit={() => setDialog({ kind: 'edit', workspace })}
+            onDelete={() => setDialog({ kind: 'delete', workspace })}
+          />
+        )}
+      </AdminList>
+      {dialog?.kind === 'edit' && (
+        <EditWorkspaceDialog workspace={dialog.workspace} onClose={close} onSaved={closeAndLoad} />
+      )}
+      {dialog?.kind === 'delete' && (
+        <DeleteWorkspaceDialog workspace={dialog.workspace} onClose={close} onDeleted={closeAndLoad} />
+      )}
+    </>
+  )
+}
+
+/** Follows whatever anybody changes. A failure leaves the last list. */
+function useAllWorkspaces() {
+  const { t } = useTranslation()
+  const [workspaces, setWorkspaces] = useState<Workspace[]>()
+  const [loading, setLoading] = useState(true)
+  const [ask] = useState(latest)
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    setLoading(true)
+    try {
+      const answer = await api.listAllWorkspaces()
+      if (isLatest()) setWorkspaces(answer)
+    } catch (failure) {
+      if (isLatest()) toast.error(failureText(failure, t('workspaceManagement.loadFailed')))
+    }
+    if (isLatest()) setLoading(false)
+  }, [ask, t])
+  useEffect(() => {
+    void load()
+    const stop = realtimeClient.on('workspace:updated', load)
+    return () => {
+      ask()
+      stop()
+    }
+  }, [ask, load])
+  return { workspaces, loading, load }
+}
+
+interface WorkspaceEntryProps {
+  workspace: Workspace
+  onEdit(): void
+  onDelete(): void
+}
+
+function WorkspaceEntry({ workspace, onEdit, onDelete }: WorkspaceEntryProps) {
+  const { t } = useTranslation()
+  const { name, description, icon, ownerName, ownerUsername, memberCount, notebookCount, createdAt } = workspace
+  const hasBothNames = ownerName && ownerUsername && ownerName !== ownerUsername
+  const facts = [
+    [
+      t('workspaceManagement.colOwner'),
+      (ownerOf(workspace) || t('workspaceManagement.ownerUnknown')) + (hasBothNames ? ` (@${ownerUsername})` : ''),
+    ],
+    [t('workspaceManagement.colMembers'), t('workspaceManagement.members', { count: memberCount ?? 0 })],
+    [t('workspaceManagement.colNotebooks'), t('workspaceManagement.notebooks', { count: notebookCount ?? 0 })],
+    [t('workspaceManagement.colCreatedAt'), createdAt ? serverTimeText(createdAt) : '—'],
+  ]
+  return (
+    <li className="flex items-center gap-3 py-2.5">
+      <span aria-hidden className="grid size-9 shrink-0 place-items-center rounded-card bg-surface text-lg">
+        {icon || t('workspaceManagement.iconPlaceholder')}
+      </span>
+      <div className="min-w-0 flex-1">
+        <p className="truncate font-medium">{name}</p>
+        {description && <p className="truncate text-secondary text-sm">{description}</p>}
+        <p className="flex flex-wrap gap-x-4 text-sm text-tertiary tabular-nums">
+          {facts.map(([label, value]) => (
+            <span key={label}>
+              {label}: {value}
+            </span>
+          ))}
+        </p>
+      </div>
+      <div className="flex shrink-0 gap-0.5 [&_svg]:size-4">
+        <IconButton size="md" label={t('workspaceManagement.edit')} onClick={onEdit}>
+          <Pencil />
+        </IconButton>
+        <IconButton size="md" danger label={t('workspaceManagement.delete')} onClick={onDelete}>
+          <Trash2 />
+        </IconButton>
+      </div>
+    </li>
+  )
+}
