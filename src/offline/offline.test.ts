@@ -396,4 +396,23 @@ describe('a pull', () => {
     expect(await page.getNote('n3')).toBeUndefined()
     expect(await page.getNote('n1')).toMatchObject({ content: 'T0', __detailCached: true })
   })
+
+  it('keeps the notes of others for as long as they are shared', async () => {
+    const page = await openPage()
+    server.add({ id: 'n4', userId: 'somebody else', content: 'theirs' })
+    await page.api.getNote('n4')
+    await vi.waitFor(async () => expect(await page.getNote('n4')).toBeDefined())
+    let shared = { status: 200, body: { nodes: [{ resourceId: 'n4' }] } as object }
+    server.before = ({ path, method }) => {
+      if (path === '/knowledge-tree/shared-with-me') return shared
+      return path === '/notes' && method === 'GET' ? { status: 200, body: [] } : undefined
+    }
+    await page.syncNow()
+    shared = { status: 503, body: {} }
+    await page.syncNow()
+    expect(await page.getNote('n4')).toMatchObject({ content: 'theirs' })
+    shared = { status: 200, body: { nodes: [] } }
+    await page.syncNow()
+    expect(await page.getNote('n4')).toBeUndefined()
+  })
 })

@@ -1,6 +1,7 @@
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import { apiRequest } from '@/api/request'
 import { withQuery, workspaceQuery } from '@/api/routeHelpers'
+import type { LocalNote } from '@/api/services'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
@@ -162,6 +163,17 @@ interface Listed {
   workspaceId?: string | null
 }
 
+/** What others shared is in no list of one's own: it stays here for as long as it is shared. */
+async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
+  if (notes.length === 0) return []
+  const path = withQuery('/knowledge-tree/shared-with-me', { workspaceId: PERSONAL_WORKSPACE })
+  // Without an answer, all of it may still be shared.
+  const answer = await apiRequest<{ nodes: { resourceId: string }[] }>(path).catch(() => null)
+  if (!Array.isArray(answer?.nodes)) return []
+  const named = new Set(answer.nodes.map(({ resourceId }) => resourceId))
+  return notes.filter(({ id }) => !named.has(id)).map(({ id }) => id)
+}
+
 /**
  * Brings the lists of the current workspace here. Only what the server itself has listed counts: a list from this device
  * would delete what it lacks.
@@ -171,6 +183,7 @@ async function pullServerLists(): Promise<void> {
   const workspace = getCurrentWorkspace()
   const isHere = (record: Listed) => (record.workspaceId || PERSONAL_WORKSPACE) === workspace
   const list = <T>(path: string) => apiRequest<T[]>(withQuery(path, workspaceQuery(workspace)))
+  const isShared = (note: LocalNote) => !note.workspaceId && Boolean(note.userId) && note.userId !== userId
   const idsWithWrites = () => new Set(loadOfflineQueue().map((item) => item.noteId))
 
   // Notes made after this moment may be missing from the server's answer.
@@ -189,7 +202,10 @@ async function pullServerLists(): Promise<void> {
   }
   if (notes.status === 'fulfilled') {
     const waiting = idsWithWrites()
-    const gone = missing(localNotes, notes.value).filter((id) => !waiting.has(id) && !waitingBefore.has(id))
+    const [shared, own] = [localNotes.filter(isShared), localNotes.filter((note) => !isShared(note))]
+    const gone = [...missing(own, notes.value), ...(await findUnshared(shared))].filter(
+      (id) => !waiting.has(id) && !waitingBefore.has(id),
+    )
     await deleteNotes(gone)
     await putNoteListItems(notes.value)
   }
