@@ -1,4 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { TwoFactorSetup } from '@/api/routes/accounts'
+import type { SignedIn } from '@/auth/loginFlow'
+import { codeAt, currentStep } from '../server/secondFactor'
 import { openDesktopShell, openPhoneShell } from './shells'
 import { admin, createWorld, editor, signIn, type World } from './world'
 
@@ -54,6 +57,33 @@ it('switches accounts in the desktop shell right after typing, and loses nothing
   await page.keyboard.press('Enter')
   await page.getByText('Before another account').first().waitFor()
   expect(shell.accounts.map(({ requiresReauth }) => requiresReauth)).toEqual([false, false])
+})
+
+it('asks for the second factor when a saved account signs in again by itself', async () => {
+  const linus = { username: 'linus', password: 'first-password' }
+  const { token, user } = await world.request<SignedIn>('/auth/register', { method: 'POST', body: linus })
+  const ask = async (path: string, body: object) => {
+    const headers = { Authorization: `Bearer ${token}`, 'Content-Type': 'application/json' }
+    return (await fetch(`${world.url}/api${path}`, { method: 'POST', headers, body: JSON.stringify(body) })).json()
+  }
+  const { secret, pending } = (await ask('/auth/2fa/setup', {})) as TwoFactorSetup
+  await ask('/auth/2fa/activate', { pending, code: codeAt(secret, currentStep()) })
+
+  const { page, shell } = await openDesktopShell(world)
+  await signIn(page, vera)
+  await expect.poll(() => shell.accounts.length).toBe(1)
+  const saved = { serverUrl: world.url, userId: user.id, displayName: '', avatarUrl: '', lastUsedAt: 1 }
+  shell.accounts.push({ ...saved, id: 'linus', username: 'linus', token: 'ended', requiresReauth: false })
+  shell.login = { ...linus, serverUrl: world.url, autoLogin: false }
+  await page.getByRole('button', { name: 'Signed-in accounts' }).click()
+  await page.getByRole('button', { name: '@linus' }).click()
+  await page.getByText('Signing in as linus').waitFor()
+  // The page starts over below it.
+  await page.locator('input[autocomplete="current-password"]').waitFor()
+  await page.locator('#two-factor-login-code').fill(codeAt(secret, currentStep() + 1))
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Signed-in accounts' }).click()
+  await page.getByRole('button', { name: 'linus Current' }).waitFor()
 })
 
 it('keeps sessions and the last password in the phone’s secure storage only', async () => {
