@@ -349,8 +349,8 @@ export function createAccess(db: Database, secrets: Secrets) {
   }
 
   /** Those among `notes` that others shared, as a condition and its values; for search, which looks beyond a space. */
-  function sharedNotes(user: Asker): { where: string; values: string[] } {
-    const conditions = sharedSpaces(user).map((space) => listed(user, space, 'read'))
+  function sharedNotes(user: Asker, locked: ReadonlySet<string>): { where: string; values: string[] } {
+    const conditions = sharedSpaces(user).map((space) => listed(user, space, 'read', { locked }))
     return {
       where: conditions.map(({ where }) => `(${where})`).join(' OR ') || '0',
       values: conditions.flatMap(({ values }) => values),

@@ -35,7 +35,10 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
     const own = access.listed(user, space, 'read')
     // What others shared stands beside the personal space, in the tree as here.
-    const shared = space.workspaceId === null ? access.sharedNotes(user) : { where: '0', values: [] }
+    const shared =
+      space.workspaceId === null
+        ? access.sharedNotes(user, access.lockedFor(request, user))
+        : { where: '0', values: [] }
     const terms = queryTerms(request.query.q ?? '')
     const expression = matchExpression(terms)
     if (!expression) return []

@@ -14,7 +14,7 @@ import { useOpenNote } from './commands/openNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { MoveNotesDialog, NotebookPickerDialog } from './dialogs/NotebookDialog'
 import type { NoteListView } from './listQuery'
-import { listOpenNotebooks } from './lockedNotebooks'
+import { listNotebooksForNew } from './lockedNotebooks'
 import { NoteCalendar } from './NoteCalendar'
 import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
@@ -272,7 +272,7 @@ function useNoteCreation() {
 
   const requestCreate = (kind: NoteCreateKind) => {
     const state = getState()
-    const notebooks = listOpenNotebooks(state.notebooks)
+    const notebooks = listNotebooksForNew(state)
     const selected = notebooks.find(({ id }) => id === state.selectedNotebookId)
     const notebook = selected ?? (notebooks.length === 1 ? notebooks[0] : undefined)
     if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))

@@ -80,23 +80,26 @@ export function NoteListHeader(props: NoteListHeaderProps) {
 
 function ViewTitle() {
   const { t } = useTranslation()
-  const view = useAppValue(({ viewMode, notebooks, selectedNotebookId, tags, selectedTagIds, searchQuery }) => ({
-    ...{ viewMode, notebooks, selectedNotebookId, tags, selectedTagIds, searchQuery },
-  }))
+  const view = useAppValue(
+    ({ viewMode, notebooks, sharedNotebooks, selectedNotebookId, tags, selectedTagIds, searchQuery }) => ({
+      ...{ viewMode, notebooks, sharedNotebooks, selectedNotebookId, tags, selectedTagIds, searchQuery },
+    }),
+  )
   return <>{titleOf(view, t)}</>
 }
 
 type TitledView = Pick<
   AppState,
-  'viewMode' | 'notebooks' | 'selectedNotebookId' | 'tags' | 'selectedTagIds' | 'searchQuery'
+  'viewMode' | 'notebooks' | 'sharedNotebooks' | 'selectedNotebookId' | 'tags' | 'selectedTagIds' | 'searchQuery'
 >
 
 function titleOf(view: TitledView, t: TFunction): string {
-  const { viewMode, notebooks, selectedNotebookId, tags, selectedTagIds, searchQuery } = view
+  const { viewMode, notebooks, sharedNotebooks, selectedNotebookId, tags, selectedTagIds, searchQuery } = view
   const tagName = (id: string) => tags.find((tag) => tag.id === id)?.name
   const [firstTag] = selectedTagIds
   if (viewMode === 'notebook') {
-    return notebooks.find(({ id }) => id === selectedNotebookId)?.name ?? t('noteList.notebook')
+    const notebook = [...notebooks, ...sharedNotebooks].find(({ id }) => id === selectedNotebookId)
+    return notebook?.name ?? t('noteList.notebook')
   }
   if (viewMode === 'favorites') return t('noteList.favorite')
   if (viewMode === 'trash') return t('sidebar.trash')

@@ -2,7 +2,7 @@ import { useMemo, useSyncExternalStore } from 'react'
 import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folderUnlock'
 import type { Notebook } from '@/api/records'
 import { on } from '@/lib/events'
-import { useAppValue } from '@/shell/store'
+import { type AppState, useAppValue } from '@/shell/store'
 
 /** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
@@ -26,9 +26,18 @@ export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {
   return notebooks.filter(({ id }) => !locked.has(id))
 }
 
+/** Where a new note can go: into the user's own notebooks, and into the shared one that the list shows. */
+export function listNotebooksForNew(state: Pick<AppState, 'notebooks' | 'sharedNotebooks' | 'selectedNotebookId'>) {
+  const { notebooks, sharedNotebooks, selectedNotebookId } = state
+  const atHand = sharedNotebooks.filter(({ id, canCreate }) => canCreate && id === selectedNotebookId)
+  return listOpenNotebooks([...notebooks, ...atHand])
+}
+
 /** Notes of these notebooks stay out of lists and search results. The same set until something is locked or unlocked. */
 export function useLockedNotebookIds(): ReadonlySet<string> {
-  const notebooks = useAppValue((state) => state.notebooks)
+  const own = useAppValue((state) => state.notebooks)
+  const shared = useAppValue((state) => state.sharedNotebooks)
+  const notebooks = useMemo(() => [...own, ...shared], [own, shared])
   const hasPasswords = notebooks.some((notebook) => notebook.isPasswordProtected === 1)
   const unlocked = useSyncExternalStore(subscribe, () => (hasPasswords ? readUnlocked() : ''))
   return useMemo(() => findLockedNotebookIds(notebooks, new Set(unlocked.split('\n'))), [notebooks, unlocked])

@@ -21,13 +21,19 @@ interface NotebookChoicesProps {
 
 /** The notebooks that a note can move to, as a tree. */
 export function NotebookChoices({ note, onSelect }: NotebookChoicesProps) {
-  const notebooks = useAppValue((state) => state.notebooks)
+  const own = useAppValue((state) => state.notebooks)
+  const shared = useAppValue((state) => state.sharedNotebooks)
   const locked = useLockedNotebookIds()
   const { workspaceId, notebookId } = note
-  const roots = useMemo(
-    () => buildSortedNotebookTree(notebooksOfWorkspace(notebooks, workspaceId).filter(({ id }) => !locked.has(id))),
-    [notebooks, workspaceId, locked],
-  )
+  const roots = useMemo(() => {
+    const rootOf = (id: string) => getNotebookAncestors(shared, id)[0]
+    // What others shared stays in the folder that they shared.
+    const sharedRoot = rootOf(notebookId)
+    const notebooks = sharedRoot
+      ? shared.filter(({ id }) => rootOf(id) === sharedRoot)
+      : notebooksOfWorkspace(own, workspaceId)
+    return buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id)))
+  }, [own, shared, workspaceId, notebookId, locked])
   return roots.map((root) => (
     <NotebookPickerRow key={root.id} notebook={root} depth={0} currentId={notebookId} onSelect={onSelect} />
   ))
@@ -91,8 +97,9 @@ interface NotebookPathProps {
 
 /** Where a note lies: its notebook and those above it. */
 export function NotebookPath({ notebookId, className }: NotebookPathProps) {
-  const notebooks = useAppValue((state) => state.notebooks)
-  const path = getNotebookAncestors(notebooks, notebookId)
+  const own = useAppValue((state) => state.notebooks)
+  const shared = useAppValue((state) => state.sharedNotebooks)
+  const path = getNotebookAncestors([...own, ...shared], notebookId)
   return (
     <span className={clsx('flex min-w-0 items-center gap-1', className)}>
       {path.length === 0 && <span aria-hidden>{notebookIconOrDefault('')}</span>}

@@ -9,6 +9,7 @@ import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
 import { TreeNodeMenuHost } from './TreeNodeMenuHost'
 import type { TreeRowHandlers } from './TreeRow'
 import { announceTreeChange } from './treeEvents'
+import { useSharedNotebooks } from './useSharedNotebooks'
 import { useTreeActions } from './useTreeActions'
 import { type TreeVariant, useTreeNodes, useTreeSurfaceActive, useUnlockedFolderIds } from './useTreeNodes'
 
@@ -54,6 +55,7 @@ export function DesktopKnowledgeTreeHost({ variant = 'desktop', className }: Des
     }
   }, [actions, openMenuAt, openCreateMenuAt])
 
+  useSharedNotebooks(tree.nodes)
   const visible = useMemo(() => filterUnlockedBranches(tree.nodes, unlocked), [tree.nodes, unlocked])
   const find = (id: string | null) => visible.find((node) => node.id === id)
 

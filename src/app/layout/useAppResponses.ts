@@ -43,13 +43,14 @@ export function useAppResponses(): void {
   useLostNotebook(actions, getState)
 }
 
-/** The folder that the list shows may be deleted or locked, here or elsewhere: its notes are out of reach then. */
+/** The folder that the list shows may be deleted, locked or no longer shared, here or elsewhere: its notes are out of reach then. */
 function useLostNotebook(actions: AppActions, getState: () => AppState): void {
-  const notebooks = useAppValue((state) => state.notebooks)
+  const own = useAppValue((state) => state.notebooks)
+  const shared = useAppValue((state) => state.sharedNotebooks)
   const locked = useLockedNotebookIds()
   const open = useMemo(
-    () => new Set(notebooks.map(({ id }) => id).filter((id) => !locked.has(id))),
-    [notebooks, locked],
+    () => new Set([...own, ...shared].map(({ id }) => id).filter((id) => !locked.has(id))),
+    [own, shared, locked],
   )
   const before = useRef(open)
   useEffect(() => {

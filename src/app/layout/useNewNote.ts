@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { on, type SornaEvents } from '@/lib/events'
 import { type NoteContext, useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
-import { listOpenNotebooks } from '@/notes/lockedNotebooks'
+import { listNotebooksForNew } from '@/notes/lockedNotebooks'
 import { toast } from '@/shell/feedback'
 import {
   detectShortcutPlatform,
@@ -42,8 +42,8 @@ export function useNewNote(): void {
 }
 
 async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
-  const { notebooks: all, selectedNotebookId } = context.getState()
-  const notebooks = listOpenNotebooks(all)
+  const { selectedNotebookId } = context.getState()
+  const notebooks = listNotebooksForNew(context.getState())
   const notebookId = (notebooks.find(({ id }) => id === selectedNotebookId) ?? notebooks[0])?.id
   if (!notebookId) {
     toast.warning(t('common.needNotebookFirst'))

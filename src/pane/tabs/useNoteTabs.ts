@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
 import { closeNote } from '@/notes/commands/openNote'
-import { listOpenNotebooks } from '@/notes/lockedNotebooks'
+import { listNotebooksForNew } from '@/notes/lockedNotebooks'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
@@ -75,8 +75,8 @@ export function useNoteTabs() {
       create,
       /** Answers "ask" when only the user can say where the note goes. */
       createHere(contentFormat: ContentFormat): 'ask' | 'done' {
-        const { activeNote, selectedNotebookId, notebooks } = getState()
-        const open = listOpenNotebooks(notebooks)
+        const { activeNote, selectedNotebookId } = getState()
+        const open = listNotebooksForNew(getState())
         const target = [activeNote?.notebookId, selectedNotebookId].find((id) =>
           open.some((notebook) => notebook.id === id),
         )

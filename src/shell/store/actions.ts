@@ -4,7 +4,7 @@ import type { AppStore } from './appStore'
 import { dispatchPrepareEditorSplitClose } from './editorSplit'
 import type { NoteTab } from './noteTabs'
 import type { NoteLoadStart, Patch } from './reducer'
-import type { AppState, EditorSplitState, NoteLoadingState, SyncStatus, ViewMode } from './state'
+import type { AppState, EditorSplitState, NoteLoadingState, SharedNotebook, SyncStatus, ViewMode } from './state'
 
 export type AppActions = ReturnType<typeof createAppActions>
 
@@ -40,6 +40,8 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     updateNotebook: (notebook: Patch<Notebook>) => dispatch({ type: 'UPDATE_NOTEBOOK', payload: notebook }),
     removeNotebook: (id: string) => dispatch({ type: 'REMOVE_NOTEBOOK', payload: id }),
     refreshNotebooks,
+    setSharedNotebooks: (notebooks: readonly SharedNotebook[]) =>
+      dispatch({ type: 'SET_SHARED_NOTEBOOKS', payload: notebooks }),
 
     setNotes: (notes: NoteListItem[]) => dispatch({ type: 'SET_NOTES', payload: notes }),
     updateNoteInList: (note: Patch<NoteListItem>) => dispatch({ type: 'UPDATE_NOTE_IN_LIST', payload: note }),

@@ -18,6 +18,7 @@ export {
   type NoteLoadingState,
   type PageViewMode,
   type PendingNoteSummary,
+  type SharedNotebook,
   SIDEBAR_DEFAULT_WIDTH,
   type SyncStatus,
   type ViewMode,

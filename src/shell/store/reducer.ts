@@ -9,6 +9,7 @@ import {
   NOTE_LIST_MIN_WIDTH,
   type NoteLoadingState,
   type PendingNoteSummary,
+  type SharedNotebook,
   SIDEBAR_MAX_WIDTH,
   SIDEBAR_MIN_WIDTH,
   type SyncStatus,
@@ -31,6 +32,7 @@ interface Payloads {
   REPLACE_NOTEBOOK: { id: string; notebook: Notebook }
   UPDATE_NOTEBOOK: Patch<Notebook>
   REMOVE_NOTEBOOK: string
+  SET_SHARED_NOTEBOOKS: readonly SharedNotebook[]
   SET_NOTES: NoteListItem[]
   SET_ACTIVE_NOTE: Note | null
   SET_TAGS: Tag[]
@@ -94,6 +96,9 @@ export function appReducer(state: AppState, action: AppAction): AppState {
       return { ...state, notebooks: patched(state.notebooks, action.payload) }
     case 'REMOVE_NOTEBOOK':
       return { ...state, notebooks: without(state.notebooks, action.payload) }
+
+    case 'SET_SHARED_NOTEBOOKS':
+      return { ...state, sharedNotebooks: action.payload }
 
     case 'SET_NOTES':
       return { ...state, notes: action.payload }

@@ -33,9 +33,14 @@ export interface NoteLoadingState {
   error: string | Error | null
 }
 
+/** A folder of somebody else's. */
+export type SharedNotebook = Notebook & { canCreate: boolean }
+
 export interface AppState {
   /** Of the current space, with those not yet confirmed by the server. */
   notebooks: Notebook[]
+  /** What others shared, as the content tree has it: beside the user's own, never among them. */
+  sharedNotebooks: readonly SharedNotebook[]
   /** The rows of the current list view. */
   notes: NoteListItem[]
   activeNote: Note | null
@@ -91,6 +96,7 @@ export function createInitialNoteLoadingState(): NoteLoadingState {
 export function createInitialAppState(): AppState {
   return {
     notebooks: [],
+    sharedNotebooks: [],
     notes: [],
     activeNote: null,
     tags: [],

@@ -1,0 +1,67 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { createWorld, editor, signIn, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const treeItem = (page: Page, name: string) => page.getByRole('treeitem', { name })
+
+it('shares a folder with one person, who writes in it, and loses it again', async () => {
+  const guestAccount = { username: 'lin', password: 'secret-password' }
+  await world.request('/auth/register', { method: 'POST', body: guestAccount })
+  const create = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
+  const secret = await create<Notebook>('/notebooks', { name: 'Secret' })
+  const shared = await create<Notebook>('/notebooks', { name: 'Travel', parentId: secret.id })
+  const text = { content: 'over the mountains', contentText: 'over the mountains', contentFormat: 'markdown' }
+  await create<Note>('/notes', { title: 'Route', notebookId: shared.id, ...text })
+  await create<Note>('/notes', { title: 'Diary', notebookId: secret.id, ...text })
+
+  const owner = await world.open()
+  const guest = await world.open({ signedIn: false })
+  await signIn(guest, guestAccount)
+  await guest.getByText('My notes').waitFor()
+
+  // By keyboard alone, once the dialog stands.
+  await treeItem(owner, 'Travel').click({ button: 'right' })
+  await owner.getByRole('menuitem', { name: 'Members & permissions' }).click()
+  await owner.getByRole('button', { name: 'Add member' }).press('Enter')
+  await owner.keyboard.type('li')
+  await owner.getByRole('option', { name: 'lin' }).waitFor()
+  await owner.keyboard.press('Escape')
+  await owner.getByRole('option', { name: 'lin' }).waitFor({ state: 'detached' })
+  await owner.keyboard.press('ArrowDown')
+  await owner.getByRole('option', { name: 'lin', selected: true }).waitFor()
+  await owner.keyboard.press('Enter')
+  await owner.getByRole('combobox', { name: 'Role of the new member' }).press('Enter')
+  await owner.getByRole('option', { name: 'Editor' }).press('Enter')
+  await owner.getByRole('button', { name: 'Add', exact: true }).press('Enter')
+  await owner.getByRole('combobox', { name: 'Role of lin' }).waitFor()
+
+  await treeItem(guest, 'Travel').click()
+  await treeItem(guest, 'Route').click()
+  await guest.getByRole('heading', { name: 'Travel' }).waitFor()
+  expect(await guest.getByText(/Secret|Diary/).count()).toBe(0)
+
+  // A new note goes where its writer stands, and its owner reads it there.
+  await guest.getByRole('button', { name: 'New Note' }).first().click()
+  await guest.getByRole('menuitem').first().click()
+  await guest.getByPlaceholder(/title/i).first().fill('Tickets')
+  await editor(guest).click()
+  await guest.keyboard.type('Tickets are booked.')
+  await owner.keyboard.press('Escape')
+  await treeItem(owner, 'Travel').click()
+  await treeItem(owner, 'Tickets').click()
+  await editor(owner).getByText('Tickets are booked.').waitFor()
+
+  await treeItem(owner, 'Travel').click({ button: 'right' })
+  await owner.getByRole('menuitem', { name: 'Members & permissions' }).click()
+  await owner.getByRole('button', { name: 'Inherit again lin' }).click()
+  await owner.getByRole('button', { name: 'Inherit again', exact: true }).click()
+  await treeItem(guest, 'Travel').waitFor({ state: 'detached' })
+  await guest.getByRole('heading', { name: 'All Notes' }).waitFor()
+})
