@@ -39,6 +39,7 @@ function List() {
     <TaskRows
       {...{ rows, dependencies, ...answers }}
       {...{ isTree: true, isSortedByDue: false, isPhone: false, openId: null, chosenIds: null }}
+      idOf={(id) => id}
       expandedIds={new Set()}
       allTasks={tasks}
       onRemove={nothing as never}

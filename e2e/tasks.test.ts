@@ -54,6 +54,27 @@ it('what is written without the server arrives once, after the browser was close
   await page.close()
 })
 
+it('typing goes on in a task made without the server when the server comes back', async () => {
+  const page = await openTasks()
+  await add(page, 'Known to the server')
+  await row(page, 'Known to the server').waitFor()
+  await world.stopServer()
+  await add(page, 'Thought of offline')
+  await openRow(page, 'Thought of offline')
+  await page.getByRole('textbox', { name: 'Description' }).click()
+  await page.keyboard.type('half a ')
+  await world.startServer()
+  await page.evaluate(() => window.dispatchEvent(new Event('online')))
+  await expect.poll(titles).toContain('Thought of offline')
+  await page.waitForTimeout(1000) // until the list has come with the server's ids
+  await page.keyboard.type('sentence')
+  await page.keyboard.press('Escape')
+  await expect
+    .poll(async () => (await allTasks()).find(({ title }) => title === 'Thought of offline')?.description)
+    .toBe('half a sentence')
+  await page.close()
+})
+
 it('a description being typed is there after Escape, another task, and a closed page', async () => {
   const page = await openTasks()
   await add(page, 'First')

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Check, Pencil, Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { type RefObject, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -27,6 +27,7 @@ interface LabelsDialogProps {
 export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const { t } = useTranslation()
   const [edited, setEdited] = useState<string | null>(null)
+  const newName = useRef<HTMLInputElement>(null)
 
   async function remove({ id, name }: TaskLabel) {
     const isSure = await showConfirmDialog({
@@ -44,8 +45,10 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
       onOpenChange={(open) => !open && onClose()}
       title={t('tasks.smart.manageLabels')}
       description={t('tasks.smart.hint')}
+      initialFocus={newName}
     >
       <LabelForm
+        field={newName}
         action={t('tasks.smart.create')}
         onSave={(label) => store.attempt(() => taskMetadata.createLabel(label))}
       />
@@ -85,12 +88,13 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
 
 interface LabelFormProps {
   label?: TaskLabel
+  field?: RefObject<HTMLInputElement | null>
   action: string
   onSave(label: Pick<TaskLabel, 'name' | 'color'>): Promise<boolean>
   onCancel?(): void
 }
 
-function LabelForm({ label, action, onSave, onCancel }: LabelFormProps) {
+function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
   const { t } = useTranslation()
   const [name, setName] = useState(label?.name ?? '')
   const [color, setColor] = useState<string>(label?.color ?? projectColors[0])
@@ -101,6 +105,7 @@ function LabelForm({ label, action, onSave, onCancel }: LabelFormProps) {
     <div className="space-y-3">
       <div className="flex gap-2">
         <Input
+          ref={field}
           value={name}
           placeholder={t('tasks.smart.labelName')}
           aria-label={t('tasks.smart.labelName')}
@@ -134,6 +139,7 @@ export function AssignLabelsDialog({ store, search: opened = '', onManage, onClo
   const { t } = useTranslation()
   const [search, setSearch] = useState(opened)
   const [busyId, setBusyId] = useState<string | null>(null)
+  const searchField = useRef<HTMLInputElement>(null)
   const { metadata, tasks, setLabels } = store
   const query = search.trim().toLocaleLowerCase()
   const found = Array.isArray(tasks)
@@ -145,8 +151,10 @@ export function AssignLabelsDialog({ store, search: opened = '', onManage, onClo
       onOpenChange={(open) => !open && onClose()}
       title={t('tasks.smart.assignLabels')}
       description={t('tasks.smart.hint')}
+      initialFocus={searchField}
     >
       <Input
+        ref={searchField}
         value={search}
         placeholder={t('tasks.smart.taskSearch')}
         aria-label={t('tasks.smart.taskSearch')}

@@ -431,10 +431,12 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     retryLater()
   }
 
-  /** The server's id of a task that this device has made. */
-  function resolveTaskId(id: string): string {
-    return resolveMappedId(loadTaskOfflineState(scopeNow()).idMap, id)
+  /** Gives the server's ids of what this device has made, as they are known now. */
+  function readTaskIds(): (id: string) => string {
+    const { idMap } = loadTaskOfflineState(scopeNow())
+    return (id) => resolveMappedId(idMap, id)
   }
+  const resolveTaskId = (id: string) => readTaskIds()(id)
 
   /** Changes that the server has refused, in all that is open now. */
   function listRefused(): RefusedChange[] {
@@ -478,7 +480,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   }
 
   const pending = () => loadTaskOfflineState(scopeNow()).queue.length
-  return { members, extras, flush, keepUpdate, pending, resolveTaskId, listRefused, retry, discard }
+  return { members, extras, flush, keepUpdate, pending, readTaskIds, resolveTaskId, listRefused, retry, discard }
 }
 
 function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {

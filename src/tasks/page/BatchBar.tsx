@@ -18,7 +18,9 @@ export function BatchBar({ chosenIds, rows, onChoose, onComplete, onDelete }: Ba
   const areAll = chosenIds.size === rows.length && !isNone
   return (
     <>
-      <span className="px-2 text-tertiary">{t('tasks.selectedCount', { count: chosenIds.size })}</span>
+      <span className="whitespace-nowrap px-2 text-tertiary">
+        {t('tasks.selectedCount', { count: chosenIds.size })}
+      </span>
       <Button
         size="sm"
         variant="ghost"
@@ -31,12 +33,20 @@ export function BatchBar({ chosenIds, rows, onChoose, onComplete, onDelete }: Ba
         variant="ghost"
         icon={<CircleCheck />}
         disabled={isNone}
+        title={t('tasks.batchComplete')}
         onClick={() => onComplete([...chosenIds])}
       >
-        {t('tasks.batchComplete')}
+        <span className="@max-2xl:sr-only">{t('tasks.batchComplete')}</span>
       </Button>
-      <Button size="sm" variant="ghost" icon={<Trash2 />} disabled={isNone} onClick={() => onDelete([...chosenIds])}>
-        {t('tasks.batchDelete')}
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={<Trash2 />}
+        disabled={isNone}
+        title={t('tasks.batchDelete')}
+        onClick={() => onDelete([...chosenIds])}
+      >
+        <span className="@max-2xl:sr-only">{t('tasks.batchDelete')}</span>
       </Button>
       <Button size="sm" variant="outline" onClick={() => onChoose(null)}>
         {t('tasks.batchCancel')}

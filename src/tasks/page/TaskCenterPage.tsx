@@ -66,9 +66,18 @@ export function TaskCenterPage() {
   const projects = useTaskProjects()
   const { selectedProjectId, setSelectedProjectId } = projects
   const reminders = useReminderCount()
-  const list = useTaskList(() => {
-    void projects.refreshCounts()
-  })
+  /** The server's ids of what was made without it. The open panel and its text stay as they are meanwhile. */
+  const [idOf, setIdOf] = useState<(id: string) => string>(() => (id: string) => id)
+  const list = useTaskList(
+    () => void projects.refreshCounts(),
+    (next) => {
+      const withNew = (ids: ReadonlySet<string>) => new Set([...ids].map(next))
+      setIdOf(() => next)
+      setExpandedIds(withNew)
+      setTouchedIds(withNew)
+      setChosenIds((ids) => ids && withNew(ids))
+    },
+  )
   const habits = useHabits(planningScreens.HabitRow !== undefined)
   useTaskReminderPoller()
 
@@ -102,7 +111,7 @@ export function TaskCenterPage() {
     }))
   }, [isTree, tree, listed, expandedIds, compareRoots])
 
-  const openTask = tasks.find(({ id }) => id === openId)
+  const openTask = openId ? tasks.find(({ id }) => id === idOf(openId)) : undefined
   const isListShown = tab === 'tasks'
 
   function show(next: { tab?: TaskTab; filter?: TaskFilter; projectId?: string | null }) {
@@ -257,6 +266,7 @@ export function TaskCenterPage() {
                     size="sm"
                     variant="ghost"
                     icon={<Inbox />}
+                    title={t('tasks.quickCaptureToInbox')}
                     onClick={() => openTaskCapture({ sourceType: 'manual' })}
                   >
                     <span className="@max-2xl:sr-only">{t('tasks.quickCaptureToInbox')}</span>
@@ -367,7 +377,7 @@ export function TaskCenterPage() {
       </div>
       {isListShown && openTask && (
         <TaskDetailPanel
-          key={openTask.id}
+          key={openId}
           task={openTask}
           allTasks={tasks}
           dependencies={dependencies}
@@ -488,7 +498,8 @@ export function TaskCenterPage() {
         expandedIds={expandedIds}
         allTasks={tasks}
         dependencies={dependencies}
-        openId={openId}
+        openId={openTask?.id ?? null}
+        idOf={idOf}
         chosenIds={chosenIds}
         isSortedByDue={isSortedByDue}
         isPhone={isPhone}

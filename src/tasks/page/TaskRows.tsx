@@ -17,6 +17,8 @@ interface TaskRowsProps {
   allTasks: readonly Task[]
   dependencies: readonly TaskDependency[]
   openId: string | null
+  /** The id by now of a task that was made without the server. */
+  idOf(id: string): string
   /** null: nothing is being selected */
   chosenIds: ReadonlySet<string> | null
   isSortedByDue: boolean
@@ -34,7 +36,7 @@ type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; parentId: str
 
 /** The rows of the list, with a field below the task that gets subtasks. Only those in sight are drawn. */
 export function TaskRows(props: TaskRowsProps) {
-  const { rows, isTree, expandedIds, allTasks, dependencies, openId, chosenIds, isSortedByDue, isPhone } = props
+  const { rows, isTree, expandedIds, allTasks, dependencies, openId, idOf, chosenIds, isSortedByDue, isPhone } = props
   const scroller = useRef<HTMLDivElement>(null)
   const [parentId, setParentId] = useState<string | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
@@ -47,9 +49,11 @@ export function TaskRows(props: TaskRowsProps) {
     () =>
       rows.flatMap((row): Entry[] => {
         const entry: Entry = { kind: 'task', row }
-        return row.node.id === parentId ? [entry, { kind: 'input', parentId, depth: row.depth }] : [entry]
+        return parentId && row.node.id === idOf(parentId)
+          ? [entry, { kind: 'input', parentId, depth: row.depth }]
+          : [entry]
       }),
-    [rows, parentId],
+    [rows, parentId, idOf],
   )
 
   const ancestorsOf = useCallback(
@@ -116,7 +120,7 @@ export function TaskRows(props: TaskRowsProps) {
                 key={`below ${entry.parentId}`}
                 parentId={entry.parentId}
                 indent={isTree ? 24 + Math.min(entry.depth + 1, 6) * 24 : 40}
-                onSubmit={props.onAddChild}
+                onSubmit={(title, id) => props.onAddChild(title, idOf(id))}
                 onCancel={() => setParentId(null)}
               />
             )

@@ -6,18 +6,23 @@ import { on } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { upsertById } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
+import { taskOffline } from '../offline/install'
+import { isLocalEntityId } from '../offline/state'
+import { useLatest } from './useLatest'
 
 export type TaskList = ReturnType<typeof useTaskList>
 
 /**
  * All tasks of the space. Changes show at once and are sent then; whatever was read before a change is read again, so
- * that no old answer takes it back. `onChanged` follows each change, for counts.
+ * that no old answer takes it back. `onChanged` follows each change, for counts; `onNewIds` comes with the list in which
+ * tasks that were made without the server have the server's ids.
  */
-export function useTaskList(onChanged: () => void) {
+export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string) => string) => void) {
   const [tasks, setTasks] = useState<Task[]>([])
   const [dependencies, setDependencies] = useState<TaskDependency[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const current = useRef(tasks)
+  const latest = useLatest({ onChanged, onNewIds })
   const counts = useRef({ asked: 0, changes: 0, running: 0, isStale: false })
 
   const put = useCallback((next: (tasks: Task[]) => Task[]) => {
@@ -30,19 +35,21 @@ export function useTaskList(onChanged: () => void) {
     const number = ++counts.current.asked
     try {
       const loaded = await api.getTasks('all')
+      const idOf = (await taskOffline())?.readTaskIds()
       if (number !== counts.current.asked) return
       if (running > 0 || counts.current.running > 0 || changes !== counts.current.changes) {
         if (counts.current.running === 0) await reload()
         else counts.current.isStale = true
         return
       }
+      if (idOf && current.current.some(({ id }) => isLocalEntityId(id))) latest.current.onNewIds(idOf)
       put(() => loaded)
       setState('ready')
     } catch (error) {
       console.error('Failed to load tasks:', error)
       if (number === counts.current.asked) setState((known) => (known === 'ready' ? known : 'failed'))
     }
-  }, [put])
+  }, [put, latest])
 
   const reloadDependencies = useCallback(async () => {
     // The lines between tasks are a help; without them the list works as well.
@@ -68,11 +75,6 @@ export function useTaskList(onChanged: () => void) {
       waiting = pending
     })
   }, [reload])
-
-  const latestOnChanged = useRef(onChanged)
-  useEffect(() => {
-    latestOnChanged.current = onChanged
-  })
 
   const actions = useMemo(() => {
     /** What was read while changes were under way is read again after the last one. */
@@ -102,7 +104,7 @@ export function useTaskList(onChanged: () => void) {
         onFailure?.(error)
       }
       endChange(!isDone)
-      if (isDone) latestOnChanged.current()
+      if (isDone) latest.current.onChanged()
       return isDone
     }
 
@@ -128,7 +130,7 @@ export function useTaskList(onChanged: () => void) {
         return null
       } finally {
         endChange()
-        latestOnChanged.current()
+        latest.current.onChanged()
       }
     }
 
@@ -229,7 +231,7 @@ export function useTaskList(onChanged: () => void) {
         }
       },
     }
-  }, [put, reload, reloadDependencies])
+  }, [put, reload, reloadDependencies, latest])
 
   return { tasks, dependencies, state, reload: reloadAll, ...actions }
 }
