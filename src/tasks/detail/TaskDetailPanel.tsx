@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
 import { resolvedLanguage } from '@/i18n'
 import { parseLocalDateKey } from '@/lib/dateKeys'
+import { isComposing } from '@/lib/isComposing'
 import { parseServerDate } from '@/lib/serverTime'
 import { sliceText } from '@/lib/sliceText'
 import { Button } from '@/ui/Button'
@@ -149,6 +150,11 @@ function TitleField({ task, onUpdate }: FieldProps) {
         aria-label={t('tasks.taskTitle')}
         className="field-sizing-content -mx-1.5 block max-h-40 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-0.5 font-semibold text-xl tracking-tight outline-none hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
         onChange={(event) => change(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
+          event.preventDefault()
+          event.currentTarget.blur()
+        }}
         onBlur={commit}
         onPaste={paste}
       />

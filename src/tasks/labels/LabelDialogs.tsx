@@ -98,8 +98,13 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
   const { t } = useTranslation()
   const [name, setName] = useState(label?.name ?? '')
   const [color, setColor] = useState<string>(label?.color ?? projectColors[0])
+  const isSaving = useRef(false)
   const save = async () => {
-    if (name.trim() && (await onSave({ name, color })) && !label) setName('')
+    // A second Enter makes no second label.
+    if (!name.trim() || isSaving.current) return
+    isSaving.current = true
+    if ((await onSave({ name, color })) && !label) setName('')
+    isSaving.current = false
   }
   return (
     <div className="space-y-3">

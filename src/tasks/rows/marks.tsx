@@ -37,7 +37,8 @@ export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
       )}
       onClick={(event) => {
         event.stopPropagation()
-        onToggle()
+        // Done tasks move down: the second click of two would tick whatever has come under the pointer.
+        if (event.detail < 2) onToggle()
       }}
     >
       {isCompleted && <Check aria-hidden className="size-2.5 stroke-[3.5]" />}

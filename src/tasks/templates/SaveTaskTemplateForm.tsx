@@ -42,9 +42,16 @@ export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks:
     )
   }
   return (
-    <div className="space-y-2">
+    <form
+      className="space-y-2"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (name.trim() && !isBusy) void create()
+      }}
+    >
       <h3 className="ui-caption">{t('tasks.templates.saveCurrent')}</h3>
       <Input
+        autoFocus
         value={name}
         placeholder={t('tasks.templates.name')}
         aria-label={t('tasks.templates.name')}
@@ -60,10 +67,10 @@ export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks:
         <Button size="sm" variant="ghost" onClick={() => setOpen(false)}>
           {t('common.cancel')}
         </Button>
-        <Button size="sm" disabled={!name.trim()} busy={isBusy} onClick={create}>
+        <Button size="sm" disabled={!name.trim()} busy={isBusy} type="submit">
           {t('tasks.templates.create')}
         </Button>
       </div>
-    </div>
+    </form>
   )
 }
