@@ -1,7 +1,7 @@
 import '@/tasks/texts'
 import clsx from 'clsx'
 import { Check, Inbox } from 'lucide-react'
-import { useId, useMemo, useRef, useState } from 'react'
+import { useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TaskPriority } from '@/api/routes/tasks'
@@ -34,11 +34,13 @@ const sourceLabels: Partial<Record<string, TextKey>> = {
 
 interface TaskCaptureDialogProps {
   source: CaptureSource
+  /** Its text may be forgotten by now: typing replaces it. */
+  isOld: boolean
   onClose(): void
 }
 
 /** Written down now; project, dates and plans come later. */
-export function TaskCaptureDialog({ source: opened, onClose }: TaskCaptureDialogProps) {
+export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptureDialogProps) {
   const { t } = useTranslation()
   const selected = opened.text.trim()
   const [source, setSource] = useState(opened)
@@ -53,6 +55,9 @@ export function TaskCaptureDialog({ source: opened, onClose }: TaskCaptureDialog
   const attempt = useRef({ content: '', clientKey: '' })
   const field = useRef<HTMLInputElement>(null)
   const id = useId()
+  useEffect(() => {
+    if (isOld) field.current?.select()
+  }, [isOld])
   const parse = useMemo(() => parseQuickCapture(title), [title])
   const understood = parse.recognizedRanges
     .map(({ start, end }) => title.slice(start, end).trim())
@@ -134,8 +139,7 @@ export function TaskCaptureDialog({ source: opened, onClose }: TaskCaptureDialog
             placeholder={t('tasks.capture.taskPlaceholder')}
             onChange={(event) => setTitle(event.target.value)}
             onKeyDown={(event) => {
-              const isSave = event.key === 'Enter' && (event.metaKey || event.ctrlKey)
-              if (isSave && !isComposing(event.nativeEvent)) void save()
+              if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void save()
             }}
           />
         </div>

@@ -15,6 +15,8 @@ const TaskCaptureDialog = onFirstUse(async () => (await import('./TaskCaptureDia
  */
 export function TaskQuickCapture() {
   const [source, setSource] = useState<CaptureSource | null>(null)
+  /** The text was selected earlier, and isn't any more. */
+  const [isOld, setOld] = useState(false)
   const remembered = useRef(emptySource)
 
   useEffect(() => {
@@ -26,6 +28,8 @@ export function TaskQuickCapture() {
     }
     const open = (detail: Partial<CaptureSource> = {}) => {
       const given = Object.fromEntries(Object.entries(detail).filter(([, value]) => value !== undefined))
+      const { text } = remembered.current
+      setOld(!('text' in given) && text !== '' && readSelection(document.activeElement)?.text !== text)
       setSource({ ...remembered.current, ...given })
     }
     const openByKey = (event: KeyboardEvent) => {
@@ -45,5 +49,5 @@ export function TaskQuickCapture() {
     }
   }, [])
 
-  return source && <TaskCaptureDialog source={source} onClose={() => setSource(null)} />
+  return source && <TaskCaptureDialog source={source} isOld={isOld} onClose={() => setSource(null)} />
 }
