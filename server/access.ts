@@ -348,12 +348,16 @@ export function createAccess(db: Database, secrets: Secrets) {
     )
   }
 
-  /** Those among `notes` that others shared, as a condition and its values; for search, which looks beyond a space. */
-  function sharedNotes(user: Asker, locked: ReadonlySet<string>): { where: string; values: string[] } {
-    const conditions = sharedSpaces(user).map((space) => listed(user, space, 'read', { locked }))
+  /** For search: the readable notes of a space, and beside the personal one what others shared, as the tree has it. */
+  function withShared(user: Asker, space: Space, locked: ReadonlySet<string>): { where: string; values: string[] } {
+    const own = listed(user, space, 'read')
+    const shared = space.workspaceId === null ? sharedSpaces(user) : []
+    if (shared.length === 0) return own
+    const all = [own, ...shared.map((theirs) => listed(user, theirs, 'read', { locked }))]
     return {
-      where: conditions.map(({ where }) => `(${where})`).join(' OR ') || '0',
-      values: conditions.flatMap(({ values }) => values),
+      // As a value, or the database would go through whole spaces before it looks for the words.
+      where: `IIF(${all.map(({ where }) => `(${where})`).join(' OR ')}, 1, 0)`,
+      values: all.flatMap(({ values }) => values),
     }
   }
 
@@ -397,7 +401,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     heldInTree,
     sharedRoot,
     sharedSpaces,
-    sharedNotes,
+    withShared,
     lockedFor,
     requireTransfer,
     noteThing,

@@ -33,12 +33,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
   app.get<{ Querystring: { q?: string; workspaceId?: string } }>('/search', forReading, (request): SearchHit[] => {
     const user = auth.requireUser(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
-    const own = access.listed(user, space, 'read')
-    // What others shared stands beside the personal space, in the tree as here.
-    const shared =
-      space.workspaceId === null
-        ? access.sharedNotes(user, access.lockedFor(request, user))
-        : { where: '0', values: [] }
+    const { where, values } = access.withShared(user, space, access.lockedFor(request, user))
     const terms = queryTerms(request.query.q ?? '')
     const expression = matchExpression(terms)
     if (!expression) return []
@@ -53,14 +48,14 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
            FROM note_search
            JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid
            JOIN notes ON notes.id = note_search_ids.noteId
-           WHERE note_search MATCH ? AND notes.isTrashed = 0 AND (${own.where} OR ${shared.where})
+           WHERE note_search MATCH ? AND notes.isTrashed = 0 AND ${where}
            ORDER BY rank, notes.updatedAt DESC LIMIT ${mostHits}
          ) AS best
          JOIN notes ON notes.id = best.id
          LEFT JOIN notebooks ON notebooks.id = COALESCE(notes.notebookId, ?)
          ORDER BY best.rank, notes.updatedAt DESC`,
       )
-      .all(loose, expression, ...own.values, ...shared.values, loose) as FoundNote[]
+      .all(loose, expression, ...values, loose) as FoundNote[]
     const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
     const theirs = found.filter((note) => space.workspaceId === null && !sameSpace(space, note))
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
