@@ -85,6 +85,14 @@ it('trashes a note after its running save, and opens the next tab', async () => 
   expect(pane.current.state).toMatchObject({ activeNote: { id: 'c' }, openNoteTabs: [{ id: 'a' }, { id: 'c' }] })
 })
 
+it('trashes no locked note', async () => {
+  const pane = openPane(note('b', { isLocked: 1 }))
+  const write = vi.spyOn(api, 'updateNote').mockResolvedValue(note('b'))
+  await act(() => pane.current.actions.moveToTrash())
+  expect(write).not.toHaveBeenCalled()
+  expect(pane.current.state.activeNote?.id).toBe('b')
+})
+
 it('says when the server refuses to trash a note, and loads the list again', async () => {
   const pane = openPane()
   const before = pane.current.state.notesRefreshToken

@@ -55,9 +55,11 @@ describe('writing', () => {
   })
 
   it('keeps what is typed while an answer is late', async () => {
-    const { pane } = await openNote()
+    const { pane, page } = await openNote()
     const letGo = holdNextWrite()
     const first = pane.type('one')
+    await pane.settled()
+    expect(page.loadDraft('n1')).toMatchObject({ content: 'one' })
     pane.editor.typeTitle('Other title')
     pane.editor.type('one two')
     letGo()
