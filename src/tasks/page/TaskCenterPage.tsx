@@ -226,6 +226,13 @@ export function TaskCenterPage() {
     planningScreens
   const panel = { initiallyExpanded: true, standalone: true, onTaskMutated: () => void list.reload() }
   const kinds = offeredViewKinds()
+  const moreTools = (
+    <MoreTools
+      badge={reminders.count}
+      onTemplates={() => setDialog('templates')}
+      onReminders={() => setDialog('reminders')}
+    />
+  )
 
   return (
     <div className={clsx('flex min-h-0 min-w-0 flex-1 bg-bg', isFullscreen && 'fixed inset-0 z-drawer')}>
@@ -340,14 +347,11 @@ export function TaskCenterPage() {
                     <ListChecks />
                   </IconButton>
                 )}
+                {isPhone && moreTools}
               </div>
               <div className="flex flex-wrap items-start gap-2">
                 <TaskInput value={typed} onChange={setTyped} onSubmit={quickAdd} inputRef={input} />
-                <MoreTools
-                  badge={reminders.count}
-                  onTemplates={() => setDialog('templates')}
-                  onReminders={() => setDialog('reminders')}
-                />
+                {!isPhone && moreTools}
               </div>
             </div>
             {body()}

@@ -66,13 +66,17 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     return () => window.removeEventListener('focus', refresh)
   }, [reloadAll])
 
-  // What was written without the server has arrived: local tasks have got their real ids.
+  // What was written without the server has arrived: local tasks have got their real ids. Refused ones go on waiting.
   useEffect(() => {
     let waiting = 0
+    let hasArrived = false
     return on('sorna:task-offline-state-changed', (state) => {
-      const pending = state?.pending ?? 0
-      if (waiting > 0 && pending === 0) void reload()
+      const { pending, blocked } = state ?? { pending: 0, blocked: 0 }
+      hasArrived ||= pending < waiting
       waiting = pending
+      if (!hasArrived || pending > blocked) return
+      hasArrived = false
+      void reload()
     })
   }, [reload])
 

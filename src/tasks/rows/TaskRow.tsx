@@ -153,12 +153,18 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       <div className="relative z-10 flex shrink-0 items-center gap-2 text-faint">
         <IconButton
           label={t('tasks.addChild')}
-          className="md:opacity-0 md:focus-visible:opacity-100 md:group-hover/row:opacity-100"
+          className="max-md:order-last md:opacity-0 md:focus-visible:opacity-100 md:group-hover/row:opacity-100"
           onClick={() => actions.addChild(task.id)}
         >
           <Plus />
         </IconButton>
         {hasChildren && progress && !isPhone && <Progress progress={progress} />}
+        {hasChildren && progress && isPhone && (
+          <span className="text-sm text-tertiary tabular-nums">
+            {progress.completedChildren}/{progress.totalChildren}
+          </span>
+        )}
+        {isPhone && <Marks task={task} isBlocked={isBlocked && !isCompleted} />}
         {!isPhone && (
           <>
             <span className="flex w-26">
