@@ -133,15 +133,21 @@ const emptyState: TaskOfflineState = {
   updatedAt: 0,
 }
 
+/** Each change reads the state several times, and with thousands of tasks that takes long. Nobody changes it in place. */
+let lastRead: { text: string; state: TaskOfflineState } | undefined
+
 export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
   try {
     const key = scopeKey(scope)
-    const stored = JSON.parse(localStorage.getItem(prefix + key) ?? localStorage.getItem(formerPrefix + key) ?? '{}')
+    const text = localStorage.getItem(prefix + key) ?? localStorage.getItem(formerPrefix + key) ?? '{}'
+    if (text === lastRead?.text) return lastRead.state
+    const stored = JSON.parse(text)
     const state: TaskOfflineState = { ...emptyState, ...stored }
     for (const name of ['tasks', 'habits', 'checkins', 'queue'] as const) {
       if (!Array.isArray(state[name])) Object.assign(state, { [name]: [] })
     }
     if (!state.idMap || typeof state.idMap !== 'object') state.idMap = {}
+    lastRead = { text, state }
     return state
   } catch {
     return { ...emptyState }
@@ -154,8 +160,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
   const key = scopeKey(scope)
   try {
     const text = JSON.stringify(state)
-    if (text.length <= roomForCopy) store(prefix + key, text, [state])
-    else store(prefix + key, JSON.stringify(slimmer(state)), [state])
+    store(prefix + key, text.length <= roomForCopy ? text : slimmer(state, text), [state])
     localStorage.removeItem(formerPrefix + key)
   } catch (error) {
     if (strict) {
@@ -180,11 +185,12 @@ function store(key: string, text: string, [state]: [TaskOfflineState]): void {
   }
 }
 
-function slimmer(state: TaskOfflineState): TaskOfflineState {
+function slimmer(state: TaskOfflineState, text: string): string {
+  const open = state.tasks.filter((task) => !isDone(task))
+  if (open.length === state.tasks.length) return text
   const tasks = state.tasks.map((task) => (isDone(task) ? { ...task, description: '' } : task))
-  const slim = { ...state, tasks }
-  if (JSON.stringify(slim).length <= roomForCopy) return slim
-  return { ...slim, tasks: tasks.filter((task) => !isDone(task)) }
+  const slim = JSON.stringify({ ...state, tasks })
+  return slim.length <= roomForCopy ? slim : JSON.stringify({ ...state, tasks: open })
 }
 
 export function resolveMappedId(idMap: Record<string, string>, id: string): string {
