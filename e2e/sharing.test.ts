@@ -39,6 +39,7 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   await owner.keyboard.press('Enter')
   await owner.getByRole('combobox', { name: 'Role of the new member' }).press('Enter')
   await owner.getByRole('option', { name: 'Editor' }).press('Enter')
+  await owner.getByRole('option', { name: 'Editor' }).waitFor({ state: 'detached' })
   await owner.getByRole('button', { name: 'Add', exact: true }).press('Enter')
   await owner.getByRole('combobox', { name: 'Role of lin' }).waitFor()
 
