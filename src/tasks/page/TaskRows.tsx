@@ -150,15 +150,13 @@ export function TaskRows(props: TaskRowsProps) {
   )
 }
 
-/** The siblings in their new order, the dragged one before its target; null where it can't go. */
+/** The siblings in their new order, the dragged one before its target; null where it can't go. `tasks`: as they are shown. */
 export function siblingsAfterDrop(tasks: readonly Task[], draggedId: string | null, targetId: string): Task[] | null {
   const dragged = tasks.find(({ id }) => id === draggedId)
   const target = tasks.find(({ id }) => id === targetId)
   if (!dragged || !target || dragged === target) return null
   if ((dragged.parentId || null) !== (target.parentId || null) || isDone(dragged) !== isDone(target)) return null
-  const siblings = tasks
-    .filter((task) => (task.parentId || null) === (dragged.parentId || null) && task !== dragged)
-    .sort((a, b) => (a.sortOrder || 0) - (b.sortOrder || 0) || ((a.createdAt || '') < (b.createdAt || '') ? 1 : -1))
+  const siblings = tasks.filter((task) => (task.parentId || null) === (dragged.parentId || null) && task !== dragged)
   siblings.splice(siblings.indexOf(target), 0, dragged)
   return siblings
 }
