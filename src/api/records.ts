@@ -157,6 +157,25 @@ export interface ServerVersionInfo {
   minClientVersion?: string
 }
 
+/** A file of a release. */
+export interface ReleaseAsset {
+  name: string
+  size: number
+  browserDownloadUrl: string
+}
+
+export interface LatestReleaseInfo {
+  available: boolean
+  /** Why there is none: "not_configured", "timeout", "unreachable", "unreadable", or "HTTP" with the status. */
+  reason?: string
+  /** Without the leading "v". */
+  version?: string
+  tag?: string
+  name?: string
+  htmlUrl?: string
+  assets?: ReleaseAsset[]
+}
+
 /** The answer of a write that has nothing to tell. */
 export interface Done {
   success: boolean

@@ -1,23 +1,55 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import { api, getServerUrl } from '@/api'
-import type { LatestReleaseInfo } from '@/api/routes/site'
+import type { LatestReleaseInfo } from '@/api/records'
 
 /** So long, everybody who asks gets the same answer. */
 const fresh = 60_000
 
 interface Known {
+  /** The last answer; null: not known yet. */
   release: LatestReleaseInfo | null
+  /** The last one that named a release. */
+  lastFound: LatestReleaseInfo | null
+  /** Whether the server was told where releases are. */
+  hasReleases: boolean
   isLoading: boolean
   serverUrl: string
   askedAt: number
 }
 
-let known: Known = { release: null, isLoading: false, serverUrl: '', askedAt: 0 }
+const nothing: Known = {
+  release: null,
+  lastFound: null,
+  hasReleases: false,
+  isLoading: false,
+  serverUrl: '',
+  askedAt: 0,
+}
+let known = nothing
 const listeners = new Set<() => void>()
 
-function show(next: Partial<Known>): void {
-  known = { ...known, ...next }
-  for (const listener of listeners) listener()
+/** The newest release that the server knows of: one answer for all who show it. */
+export function useLatestRelease() {
+  const { release, lastFound, hasReleases, isLoading } = useSyncExternalStore(subscribe, () => known)
+  useEffect(() => {
+    void ask()
+  }, [])
+  return { release, lastFound, hasReleases, isLoading, reload: useCallback(() => ask(true), []) }
+}
+
+async function ask(isForced = false): Promise<void> {
+  const serverUrl = getServerUrl()
+  if (serverUrl !== known.serverUrl) known = { ...nothing, serverUrl }
+  else if (known.isLoading || (!isForced && Date.now() - known.askedAt < fresh)) return
+  show({ isLoading: true, askedAt: Date.now() })
+  const release = withSafeLinks(await api.getLatestRelease())
+  if (known.serverUrl !== serverUrl) return
+  show({
+    isLoading: false,
+    release,
+    lastFound: release.available ? release : known.lastFound,
+    hasReleases: saysWhetherThereAreReleases(release) ?? known.hasReleases,
+  })
 }
 
 function subscribe(listener: () => void): () => void {
@@ -25,13 +57,15 @@ function subscribe(listener: () => void): () => void {
   return () => listeners.delete(listener)
 }
 
-async function ask(isForced = false): Promise<void> {
-  const serverUrl = getServerUrl()
-  const isSame = serverUrl === known.serverUrl
-  if (isSame && (known.isLoading || (!isForced && Date.now() - known.askedAt < fresh))) return
-  show({ isLoading: true, serverUrl, askedAt: Date.now(), release: isSame ? known.release : null })
-  const answer = await api.getLatestRelease()
-  if (known.serverUrl === serverUrl) show({ isLoading: false, release: withSafeLinks(answer) })
+function show(next: Partial<Known>): void {
+  known = { ...known, ...next }
+  for (const listener of listeners) listener()
+}
+
+/** A server that can't be asked says nothing about it; one that doesn't know the question has none. */
+export function saysWhetherThereAreReleases({ available, reason = '' }: LatestReleaseInfo): boolean | undefined {
+  if (available || /^(?:timeout|unreachable|unreadable|HTTP 5\d\d)$/.test(reason)) return true
+  return reason === 'not_configured' || reason.startsWith('HTTP ') ? false : undefined
 }
 
 /** The answer comes from outside: only what leads to a page or a file on the web becomes a link. */
@@ -43,19 +77,6 @@ export function withSafeLinks(release: LatestReleaseInfo): LatestReleaseInfo {
   }
 }
 
-export function isWebAddress(address: unknown): address is string {
-  return typeof address === 'string' && /^https?:\/\/[^\s/]/i.test(address) && URL.canParse(address)
+function isWebAddress(address: unknown): address is string {
+  return typeof address === 'string' && /^https?:\/\//i.test(address) && URL.canParse(address)
 }
-
-/** The newest release that the server knows of: one answer for all who show it. null: not known yet. */
-export function useLatestRelease() {
-  const { release, isLoading } = useSyncExternalStore(subscribe, () => known)
-  useEffect(() => {
-    void ask()
-  }, [])
-  return { release, isLoading, reload: useCallback(() => void ask(true), []) }
-}
-
-/** Whether the server was told where releases are. A server that can't be asked says nothing about it. */
-export const hasReleases = (release: LatestReleaseInfo | null): boolean =>
-  release !== null && release.reason !== 'not_configured' && release.reason !== 'HTTP 404'

@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import type { Done, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
+import type { Done, LatestReleaseInfo, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
 import { fetchPublic, getJson, route, sendForm, sendJson } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
@@ -29,24 +29,6 @@ export type SiteSettingsChange = Partial<
     web_ui_enabled: boolean
   }
 >
-
-export interface ReleaseAsset {
-  name: string
-  size: number
-  browserDownloadUrl: string
-}
-
-export interface LatestReleaseInfo {
-  available: boolean
-  /** Why there is none. */
-  reason?: string
-  /** Without the leading "v". */
-  version?: string
-  tag?: string
-  name?: string
-  htmlUrl?: string
-  assets?: ReleaseAsset[]
-}
 
 export interface EditorFont {
   id: string
