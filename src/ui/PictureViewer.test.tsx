@@ -1,0 +1,66 @@
+import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import userEvent from '@testing-library/user-event'
+import { afterEach, expect, it, vi } from 'vitest'
+import { changeLanguage } from '@/i18n'
+import { noteZoom, PictureViewer } from './PictureViewer'
+import { detectHorizontalSwipe } from './pictureGestures'
+
+afterEach(cleanup)
+
+const shown = () => document.querySelector<HTMLImageElement>('img[draggable="false"]') as HTMLImageElement
+const press = (name: string) => userEvent.click(screen.getByRole('button', { name }))
+
+it('zooms within its bounds, turns pages, and keeps a turn for each place of the same picture', async () => {
+  await changeLanguage('en')
+  const pictures = [{ src: '/a.png' }, { src: '/b.png', rotation: 90, flipX: true }, { src: '/a.png' }]
+  render(<PictureViewer pictures={pictures} zoom={noteZoom} onClose={() => {}} />)
+
+  for (let times = 0; times < 20; times++) await press('Zoom in')
+  expect(screen.getByText('500%')).toBeTruthy()
+  for (let times = 0; times < 22; times++) await press('Zoom out')
+  expect(screen.getByText('10%')).toBeTruthy()
+
+  await press('Rotate left')
+  expect(screen.getByText('270°')).toBeTruthy()
+  await userEvent.keyboard('{ArrowRight}')
+  expect(screen.getByText('2 / 3')).toBeTruthy()
+  expect(screen.getByText('100%')).toBeTruthy()
+  expect(shown().style.transform).toContain('rotate(90deg) scaleX(-1)')
+  await press('Next image')
+  expect(screen.getByText('0°')).toBeTruthy()
+  expect(screen.getByRole('button', { name: 'Next image' })).toHaveProperty('disabled', true)
+})
+
+it('a click on the picture leaves it open, a press beside it and a tap close it', async () => {
+  const onClose = vi.fn()
+  const { unmount } = render(<PictureViewer pictures={[{ src: '/a.png' }]} zoom={noteZoom} onClose={onClose} />)
+  await userEvent.click(shown())
+  await new Promise((done) => setTimeout(done, 20))
+  expect(onClose).not.toHaveBeenCalled()
+  await userEvent.click(shown().parentElement as HTMLElement)
+  await waitFor(() => expect(onClose).toHaveBeenCalledOnce())
+  unmount()
+
+  render(<PictureViewer pictures={[{ src: '/a.png' }]} zoom={noteZoom} onClose={onClose} />)
+  const finger = { pointerId: 3, pointerType: 'touch' }
+  for (const [way, closes] of [
+    [20, false],
+    [10, true],
+  ] as const) {
+    fireEvent.pointerDown(shown(), { ...finger, clientX: 100, clientY: 100 })
+    fireEvent.pointerMove(shown(), { ...finger, clientX: 100 + way, clientY: 100 })
+    fireEvent.pointerUp(shown(), { ...finger, clientX: 100 + way, clientY: 100 })
+    fireEvent.click(shown())
+    if (closes) await waitFor(() => expect(onClose).toHaveBeenCalledTimes(2))
+    else expect(onClose).toHaveBeenCalledOnce()
+  }
+})
+
+it.each([
+  [-47, 0, 0],
+  [-60, 60, 0],
+  [-60, 50, 1],
+  [60, 10, -1],
+])('a finger that went %d across and %d down steps by %d', (x, y, step) => {
+  expect(detectHorizontalSwipe({ x: 0, y: 0 }, { x, y })).toBe(step)
+})

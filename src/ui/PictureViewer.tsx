@@ -1,0 +1,242 @@
+import clsx from 'clsx'
+import { ChevronLeft, ChevronRight, RotateCcw, RotateCcwSquare, RotateCwSquare, X, ZoomIn, ZoomOut } from 'lucide-react'
+import { Dialog as Radix } from 'radix-ui'
+import { type ComponentProps, type KeyboardEvent, useRef, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { IconButton } from './IconButton'
+import { useLayer } from './layers'
+import { stepGalleryIndex, wholePicture, type ZoomRules, zoomTo } from './pictureGestures'
+import { useReturnFocus } from './returnFocus'
+import { useMediaQuery } from './useMediaQuery'
+import { usePictureGestures } from './usePictureGestures'
+
+export { noteZoom, type ZoomRules } from './pictureGestures'
+
+export interface Picture {
+  /** An address the browser can load by itself. */
+  src: string
+  alt?: string | undefined
+  /** As the note shows it: clockwise degrees in quarter turns, and mirrored left to right. */
+  rotation?: number | undefined
+  flipX?: boolean | undefined
+}
+
+export interface PictureViewerProps {
+  pictures: readonly Picture[]
+  /** The one shown first. */
+  index?: number
+  /** Without rules the picture is only shown: it neither zooms nor turns. */
+  zoom?: ZoomRules | undefined
+  /** Called when the viewer has faded away; take it off the page then. */
+  onClose(): void
+}
+
+const words = {
+  title: ['图片预览', 'Picture'],
+  failed: ['图片加载失败', 'The picture could not be loaded'],
+  close: ['关闭', 'Close'],
+  zoomIn: ['放大', 'Zoom in'],
+  zoomOut: ['缩小', 'Zoom out'],
+  reset: ['重置', 'Reset'],
+  previous: ['上一张', 'Previous image'],
+  next: ['下一张', 'Next image'],
+  rotateLeft: ['向左旋转', 'Rotate left'],
+  rotateRight: ['向右旋转', 'Rotate right'],
+  upright: ['还原', 'Reset'],
+} as const
+
+/**
+ * Pictures over the whole window, one at a time. A finger's tap closes it, a click on the picture hides and shows the
+ * controls, and a press beside it closes it, too.
+ */
+export function PictureViewer({ pictures, index: first = 0, zoom, onClose }: PictureViewerProps) {
+  const { text } = useInlineTexts(words)
+  const isPhone = useMediaQuery('(max-width: 767px)')
+  const [isOpen, setOpen] = useState(true)
+  const [index, setIndex] = useState(first)
+  const [areControlsShown, setControlsShown] = useState(true)
+  // By place, since a note may show one picture several times.
+  const [turns, setTurns] = useState<Readonly<Record<number, number>>>({})
+  const [failed, setFailed] = useState<string | null>(null)
+  const stage = useRef<HTMLDivElement>(null)
+  const returnFocus = useReturnFocus(isOpen)
+  const close = () => setOpen(false)
+  useLayer(isOpen, close)
+
+  const step = (direction: 1 | -1) => {
+    const next = stepGalleryIndex(index, direction, pictures.length)
+    if (next < 0 || next === index) return
+    setIndex(next)
+    setView(wholePicture)
+    setControlsShown(true)
+  }
+  const { view, setView, isMoving, handlers } = usePictureGestures(stage, {
+    zoom,
+    step,
+    tap({ isTouch, isOnPicture }) {
+      if (isTouch || !isOnPicture) close()
+      else setControlsShown(!areControlsShown)
+    },
+  })
+
+  const turnByKey = (event: KeyboardEvent) => {
+    const direction = { ArrowLeft: -1, ArrowRight: 1 }[event.key] as 1 | -1 | undefined
+    if (!direction) return
+    event.preventDefault()
+    step(direction)
+  }
+
+  const picture = pictures[index]
+  const turn = turns[index] ?? 0
+  const setTurn = (degrees: number) => setTurns({ ...turns, [index]: (degrees + 360) % 360 })
+  const rotation = ((picture?.rotation ?? 0) + turn) % 360
+  const isSideways = rotation % 180 !== 0
+
+  const zoomButtons = zoom && (
+    <>
+      <Control label={text('zoomIn')} onClick={() => setView(zoomTo(view, view.scale + 0.25, zoom))}>
+        <ZoomIn />
+      </Control>
+      <Control label={text('zoomOut')} onClick={() => setView(zoomTo(view, view.scale - 0.25, zoom))}>
+        <ZoomOut />
+      </Control>
+      <Control label={text('reset')} onClick={() => setView(wholePicture)}>
+        <RotateCcw />
+      </Control>
+      <span className="min-w-12 text-center tabular-nums">{Math.round(view.scale * 100)}%</span>
+    </>
+  )
+
+  return (
+    <Radix.Root open={isOpen} onOpenChange={(open) => open || close()}>
+      <Radix.Portal>
+        <Radix.Overlay className="fixed inset-0 z-dialog animate-fade-in bg-black/80 backdrop-blur-sm data-[state=closed]:animate-fade-out" />
+        <Radix.Content
+          aria-describedby={undefined}
+          aria-modal="true"
+          onKeyDown={turnByKey}
+          onOpenAutoFocus={(event) => {
+            event.preventDefault()
+            stage.current?.focus()
+          }}
+          onCloseAutoFocus={(event) => {
+            returnFocus(event)
+            if (!isOpen) onClose()
+          }}
+          className="fixed inset-0 z-dialog animate-fade-in select-none overflow-hidden text-base text-white outline-none data-[state=closed]:animate-fade-out"
+        >
+          <Radix.Title className="sr-only">{picture?.alt || text('title')}</Radix.Title>
+          <div
+            ref={stage}
+            tabIndex={-1}
+            {...handlers}
+            className="grid size-full touch-none place-items-center outline-none"
+          >
+            {picture && failed === picture.src && <p>{text('failed')}</p>}
+            {picture && failed !== picture.src && (
+              <img
+                key={`${index}:${picture.src}`}
+                src={picture.src}
+                alt={picture.alt || 'preview'}
+                draggable={false}
+                onError={() => setFailed(picture.src)}
+                style={{
+                  maxWidth: isSideways ? '88dvh' : '90vw',
+                  maxHeight: isSideways ? '90vw' : '88dvh',
+                  transform: [
+                    `scale(${view.scale}) translate(${view.x / view.scale}px, ${view.y / view.scale}px)`,
+                    rotation ? `rotate(${rotation}deg)` : '',
+                    picture.flipX ? 'scaleX(-1)' : '',
+                  ]
+                    .filter(Boolean)
+                    .join(' '),
+                }}
+                className={clsx('bg-white', isMoving ? 'cursor-grabbing' : 'cursor-grab transition-transform')}
+              />
+            )}
+          </div>
+
+          <div
+            inert={!areControlsShown}
+            className={clsx('transition-opacity duration-160', !areControlsShown && 'opacity-0')}
+          >
+            {pictures.length > 1 && (
+              <>
+                <p
+                  aria-live="polite"
+                  className="absolute top-[calc(12px+var(--safe-area-top,0px))] left-3 rounded-full bg-black/60 px-3 py-1.5 tabular-nums"
+                >
+                  {index + 1} / {pictures.length}
+                </p>
+                <Control
+                  label={text('previous')}
+                  disabled={index === 0}
+                  onClick={() => step(-1)}
+                  className="absolute! top-1/2 left-3 -translate-y-1/2 rounded-full! bg-black/60!"
+                >
+                  <ChevronLeft />
+                </Control>
+                <Control
+                  label={text('next')}
+                  disabled={index === pictures.length - 1}
+                  onClick={() => step(1)}
+                  className="absolute! top-1/2 right-3 -translate-y-1/2 rounded-full! bg-black/60!"
+                >
+                  <ChevronRight />
+                </Control>
+              </>
+            )}
+            <Bar className="top-[calc(12px+var(--safe-area-top,0px))] right-3">
+              {!isPhone && zoomButtons}
+              <Control label={text('close')} onClick={close}>
+                <X />
+              </Control>
+            </Bar>
+            {zoom && (
+              <div className="pointer-events-none absolute inset-x-0 bottom-[calc(16px+var(--safe-area-bottom,0px))] flex flex-col items-center gap-2">
+                <Bar className="static!">
+                  <Control label={text('rotateLeft')} onClick={() => setTurn(turn - 90)}>
+                    <RotateCcwSquare />
+                  </Control>
+                  <span className="min-w-10 text-center tabular-nums">{turn}°</span>
+                  <Control label={text('rotateRight')} onClick={() => setTurn(turn + 90)}>
+                    <RotateCwSquare />
+                  </Control>
+                  {turn !== 0 && (
+                    <button
+                      type="button"
+                      onClick={() => setTurn(0)}
+                      className="h-8 rounded-full px-3 hover:bg-white/15 max-md:h-11"
+                    >
+                      {text('upright')}
+                    </button>
+                  )}
+                </Bar>
+                {isPhone && <Bar className="static!">{zoomButtons}</Bar>}
+              </div>
+            )}
+          </div>
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}
+
+function Bar({ className, ...rest }: ComponentProps<'div'>) {
+  return (
+    <div
+      {...rest}
+      className={clsx('pointer-events-auto absolute flex items-center rounded-full bg-black/60 p-1', className)}
+    />
+  )
+}
+
+function Control({ className, ...rest }: ComponentProps<typeof IconButton>) {
+  return (
+    <IconButton
+      size="md"
+      {...rest}
+      className={clsx('rounded-full! text-white! hover:bg-white/15 max-md:size-11!', className)}
+    />
+  )
+}

@@ -1,0 +1,50 @@
+/** What fingers, mouse and wheel make of a picture that fills the window. Points and lengths are CSS pixels. */
+
+export interface Point {
+  x: number
+  y: number
+}
+
+/** How a picture is shown: its scale, and how far its middle lies from the window's. */
+export interface PictureView extends Point {
+  scale: number
+}
+
+export const wholePicture: PictureView = { scale: 1, x: 0, y: 0 }
+
+export interface ZoomRules {
+  smallest: number
+  largest: number
+  /** What one notch of the wheel makes of the scale. */
+  wheel(scale: number, direction: 1 | -1): number
+  /** The wheel zooms only with Ctrl held, and moves the picture otherwise. */
+  wheelNeedsCtrl?: boolean
+}
+
+/** For the pictures of a note in the editor. */
+export const noteZoom: ZoomRules = {
+  smallest: 0.1,
+  largest: 5,
+  wheel: (scale, direction) => scale + direction * 0.1,
+}
+
+/** What lies at `around`, measured from the window's middle, stays where it is. */
+export function zoomTo(view: PictureView, wanted: number, rules: ZoomRules, around: Point = { x: 0, y: 0 }) {
+  const scale = Math.min(rules.largest, Math.max(rules.smallest, Math.round(wanted * 100) / 100))
+  const ratio = scale / view.scale
+  return { scale, x: around.x - (around.x - view.x) * ratio, y: around.y - (around.y - view.y) * ratio }
+}
+
+/** -1 without pictures; the first and the last are the ends. */
+export function stepGalleryIndex(index: number, step: number, count: number): number {
+  return count <= 0 ? -1 : Math.min(count - 1, Math.max(0, index + step))
+}
+
+/** A swipe to the left asks for the next picture (1), one to the right for the one before (-1). */
+export function detectHorizontalSwipe(start: Point, end: Point, minDistance = 48): 1 | 0 | -1 {
+  const dx = end.x - start.x
+  if (Math.abs(dx) < minDistance || Math.abs(dx) <= Math.abs(end.y - start.y) * 1.15) return 0
+  return dx < 0 ? 1 : -1
+}
+
+export const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)

@@ -1,0 +1,121 @@
+import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react'
+import {
+  detectHorizontalSwipe,
+  distance,
+  type PictureView,
+  type Point,
+  wholePicture,
+  type ZoomRules,
+  zoomTo,
+} from './pictureGestures'
+
+interface Press {
+  start: Point
+  isTouch: boolean
+  isOnPicture: boolean
+  /** How far it got from its start at most. */
+  way: number
+  /** A second finger came along. */
+  isPinch: boolean
+}
+
+interface Answers {
+  zoom: ZoomRules | undefined
+  step(direction: 1 | -1): void
+  /** A press that neither moved the picture nor turned the page. */
+  tap(press: Press): void
+}
+
+/** One finger moves an enlarged picture and turns the page of a whole one, two fingers zoom, the mouse always moves it. */
+export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom, step, tap }: Answers) {
+  const [view, setView] = useState(wholePicture)
+  const [isMoving, setMoving] = useState(false)
+  const pointers = useRef(new Map<number, Point>())
+  const press = useRef<Press | null>(null)
+
+  useEffect(() => {
+    const element = stage.current
+    if (!element || !zoom) return
+    // Without `passive: false` the browser would zoom the whole page.
+    const turned = (event: WheelEvent) => {
+      event.preventDefault()
+      const { deltaX, deltaY } = event
+      if (zoom.wheelNeedsCtrl && !event.ctrlKey && !event.metaKey) {
+        setView((now) => ({ ...now, x: now.x - deltaX, y: now.y - deltaY }))
+      } else if (deltaY) {
+        const around = fromMiddle(event)
+        setView((now) => zoomTo(now, zoom.wheel(now.scale, deltaY > 0 ? -1 : 1), zoom, around))
+      }
+    }
+    element.addEventListener('wheel', turned, { passive: false })
+    return () => element.removeEventListener('wheel', turned)
+  }, [stage, zoom])
+
+  const onPointerDown = (event: PointerEvent) => {
+    if (event.pointerType === 'mouse' && event.button !== 0) return
+    const at = pointOf(event)
+    pointers.current.set(event.pointerId, at)
+    if (press.current && pointers.current.size > 1) press.current.isPinch = true
+    else {
+      const isOnPicture = event.target instanceof HTMLImageElement
+      press.current = { start: at, isTouch: event.pointerType === 'touch', isOnPicture, way: 0, isPinch: false }
+    }
+    event.currentTarget.setPointerCapture?.(event.pointerId)
+    setMoving(true)
+  }
+
+  const onPointerMove = (event: PointerEvent) => {
+    const before = pointers.current.get(event.pointerId)
+    if (!before || !press.current) return
+    const at = pointOf(event)
+    pointers.current.set(event.pointerId, at)
+    press.current.way = Math.max(press.current.way, distance(press.current.start, at))
+    const { isTouch } = press.current
+    const other = [...pointers.current].find(([id]) => id !== event.pointerId)?.[1]
+    setView((now) => {
+      if (other) return zoom ? pinch(now, zoom, other, before, at) : now
+      if (!zoom || (isTouch && now.scale <= 1)) return now
+      return { ...now, x: now.x + at.x - before.x, y: now.y + at.y - before.y }
+    })
+  }
+
+  const onPointerUp = (event: PointerEvent) => {
+    const wasDown = pointers.current.delete(event.pointerId)
+    if (!wasDown || pointers.current.size) return
+    setMoving(false)
+    const { start, isTouch, isPinch } = press.current ?? {}
+    if (!start || !isTouch || isPinch || view.scale > 1) return
+    const swipe = detectHorizontalSwipe(start, pointOf(event))
+    if (swipe) step(swipe)
+  }
+
+  const onPointerCancel = (event: PointerEvent) => {
+    pointers.current.delete(event.pointerId)
+    press.current = null
+    setMoving(false)
+  }
+
+  /** Only the click ends a tap: what lies below would get it otherwise. */
+  const onClick = () => {
+    const done = press.current
+    press.current = null
+    if (done && !done.isPinch && done.way <= (done.isTouch ? 14 : 3)) tap(done)
+  }
+
+  return { view, setView, isMoving, handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel, onClick } }
+}
+
+const pointOf = ({ clientX, clientY }: { clientX: number; clientY: number }): Point => ({ x: clientX, y: clientY })
+
+const fromMiddle = ({ clientX, clientY }: { clientX: number; clientY: number }): Point => ({
+  x: clientX - window.innerWidth / 2,
+  y: clientY - window.innerHeight / 2,
+})
+
+/** What lay between the fingers stays between them. */
+function pinch(view: PictureView, zoom: ZoomRules, other: Point, before: Point, at: Point): PictureView {
+  const ratio = distance(other, at) / (distance(other, before) || 1)
+  const around = fromMiddle({ clientX: (other.x + before.x) / 2, clientY: (other.y + before.y) / 2 })
+  const next = zoomTo(view, view.scale * ratio, zoom, around)
+  return { ...next, x: next.x + (at.x - before.x) / 2, y: next.y + (at.y - before.y) / 2 }
+}
