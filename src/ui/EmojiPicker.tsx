@@ -1,0 +1,303 @@
+import clsx from 'clsx'
+import { Clock, Search, X } from 'lucide-react'
+import { Dialog as Radix } from 'radix-ui'
+import {
+  type KeyboardEvent as ReactKeyboardEvent,
+  useContext,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { useTranslation } from 'react-i18next'
+import {
+  type EmojiCategory,
+  emojiCategories,
+  loadRecentEmojis,
+  pushRecentEmoji,
+  saveRecentEmojis,
+  searchEmojis,
+} from './emojis'
+import { IconButton } from './IconButton'
+import { InsideDialog } from './insideDialog'
+import { useLayer } from './layers'
+import { useReturnFocus } from './returnFocus'
+import { Tooltip } from './Tooltip'
+import { swallowTapOutside } from './tapOutside'
+import './texts'
+
+export interface EmojiPickerProps {
+  currentIcon: string
+  /** Where the panel's top left corner is wanted, in pixels of the window. */
+  position: { top: number; left: number }
+  onSelect(emoji: string): void
+  onClose(): void
+}
+
+type Tab = 'recent' | EmojiCategory['id']
+
+const width = 352
+const fullHeight = 460
+const margin = 8
+const columns = 8
+
+/** Chooses one emoji as an icon. Whoever opens it keeps the choice, and takes the picker away on `onClose`. */
+export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiPickerProps) {
+  const { t } = useTranslation()
+  const [query, setQuery] = useState('')
+  const [recents] = useState(loadRecentEmojis)
+  const [tab, setTab] = useState<Tab>(recents.length ? 'recent' : 'smileys')
+  const panel = useRef<HTMLDivElement>(null)
+  const field = useRef<HTMLInputElement>(null)
+  const returnFocus = useReturnFocus(true)
+  useLayer(true, onClose)
+
+  const wanted = useDeferredValue(query.trim())
+  const found = useMemo(() => (wanted ? searchEmojis(wanted).map(({ emoji }) => emoji) : undefined), [wanted])
+  const category = emojiCategories.find(({ id }) => id === tab)
+  const shown = found ?? category?.emojis ?? recents
+  const place = usePlace(panel, position, shown)
+
+  useEffect(() => {
+    const find = (event: KeyboardEvent) => {
+      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'f') return
+      event.preventDefault()
+      event.stopPropagation()
+      field.current?.select()
+    }
+    window.addEventListener('keydown', find, true)
+    return () => window.removeEventListener('keydown', find, true)
+  }, [])
+
+  const choose = (emoji: string) => {
+    saveRecentEmojis(pushRecentEmoji(recents, emoji))
+    onSelect(emoji)
+    onClose()
+  }
+
+  return (
+    // Within a dialog it has to be one itself: the outer one would keep focus and wheel.
+    <Radix.Root open modal={useContext(InsideDialog)} onOpenChange={(open) => open || onClose()}>
+      <Radix.Portal>
+        <Radix.Content
+          ref={panel}
+          aria-describedby={undefined}
+          data-swipe-blocker="emoji-picker"
+          style={{ ...place, width }}
+          className="ui-panel fixed z-picker flex max-w-[calc(100vw-16px)] origin-top-left animate-menu-in flex-col overflow-hidden"
+          onOpenAutoFocus={(event) => {
+            event.preventDefault()
+            field.current?.focus({ preventScroll: true })
+          }}
+          onCloseAutoFocus={returnFocus}
+          onEscapeKeyDown={(event) => event.preventDefault()}
+          onPointerDownOutside={swallowTapOutside}
+          onFocusOutside={(event) => event.preventDefault()}
+          // Menus and panels that close on a press outside stay open.
+          onMouseDown={(event) => event.stopPropagation()}
+          onTouchStart={(event) => event.stopPropagation()}
+          onClick={(event) => event.stopPropagation()}
+          onKeyDown={(event) => event.stopPropagation()}
+        >
+          <Radix.Title className="sr-only">{t('emojiPicker.title')}</Radix.Title>
+          <div className="flex shrink-0 items-center gap-1 p-2 pb-1.5">
+            <div className="relative min-w-0 flex-1">
+              <Search className="pointer-events-none absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-tertiary" />
+              <input
+                ref={field}
+                type="text"
+                autoComplete="off"
+                spellCheck={false}
+                value={query}
+                onChange={(event) => setQuery(event.target.value)}
+                onKeyDown={(event) => {
+                  if (event.key !== 'ArrowDown' || event.nativeEvent.isComposing) return
+                  event.preventDefault()
+                  panel.current?.querySelector<HTMLElement>('[data-emoji][tabindex="0"]')?.focus()
+                }}
+                aria-label={t('emojiPicker.search')}
+                placeholder={t('emojiPicker.searchPlaceholder')}
+                className="ui-field w-full px-8"
+              />
+              {query && (
+                <IconButton
+                  label={t('common.clear')}
+                  title=""
+                  className="absolute top-1/2 right-1 -translate-y-1/2"
+                  onClick={() => {
+                    setQuery('')
+                    field.current?.focus()
+                  }}
+                >
+                  <X />
+                </IconButton>
+              )}
+            </div>
+            <IconButton label={t('common.close')} title="" size="md" onClick={onClose}>
+              <X />
+            </IconButton>
+          </div>
+
+          {!query.trim() && (
+            <div className="flex shrink-0 gap-0.5 overflow-x-auto border-line border-b px-2 pb-1.5 [scrollbar-width:none]">
+              <TabButton
+                label={t('emojiPicker.recent')}
+                isActive={tab === 'recent'}
+                disabled={!recents.length}
+                onClick={() => setTab('recent')}
+              >
+                <Clock className="size-4" />
+              </TabButton>
+              {emojiCategories.map(({ id, icon, labelKey, fallbackLabel }) => (
+                <TabButton key={id} label={t(labelKey, fallbackLabel)} isActive={tab === id} onClick={() => setTab(id)}>
+                  {icon}
+                </TabButton>
+              ))}
+            </div>
+          )}
+
+          <div className="ui-caption flex shrink-0 justify-between px-3 pt-2 pb-1">
+            <span>
+              {found
+                ? t('emojiPicker.searchResults')
+                : category
+                  ? t(category.labelKey, category.fallbackLabel)
+                  : t('emojiPicker.recent')}
+            </span>
+            <span>{shown.length}</span>
+          </div>
+          <EmojiGrid key={found ? `?${wanted}` : tab} emojis={shown} currentIcon={currentIcon} onChoose={choose} />
+          <p className="shrink-0 border-line border-t px-3 py-2 text-tertiary text-xs">{t('emojiPicker.hint')}</p>
+        </Radix.Content>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}
+
+interface TabButtonProps {
+  label: string
+  isActive: boolean
+  disabled?: boolean
+  onClick(): void
+  children: React.ReactNode
+}
+
+function TabButton({ label, isActive, disabled, onClick, children }: TabButtonProps) {
+  return (
+    <Tooltip content={label}>
+      <button
+        type="button"
+        aria-label={label}
+        aria-pressed={isActive}
+        disabled={disabled}
+        onClick={onClick}
+        className={clsx(
+          'grid h-8 min-w-8 flex-1 place-items-center rounded-button text-lg disabled:opacity-40',
+          isActive ? 'bg-active text-accent-strong' : 'text-tertiary hover:bg-hover',
+        )}
+      >
+        {children}
+      </button>
+    </Tooltip>
+  )
+}
+
+interface EmojiGridProps {
+  emojis: readonly string[]
+  currentIcon: string
+  onChoose(emoji: string): void
+}
+
+/** One stop for the Tab key; arrows walk inside. */
+function EmojiGrid({ emojis, currentIcon, onChoose }: EmojiGridProps) {
+  const { t } = useTranslation()
+  const [stop, setStop] = useState(() => Math.max(0, emojis.indexOf(currentIcon)))
+
+  const walk = (event: ReactKeyboardEvent<HTMLElement>) => {
+    const buttons = event.currentTarget.querySelectorAll<HTMLElement>('[data-emoji]')
+    const target = {
+      ArrowRight: stop + 1,
+      ArrowLeft: stop - 1,
+      ArrowDown: stop + columns,
+      ArrowUp: stop - columns,
+      Home: 0,
+      End: emojis.length - 1,
+    }[event.key]
+    if (target === undefined) return
+    event.preventDefault()
+    buttons[target]?.focus()
+  }
+
+  if (emojis.length === 0) {
+    return (
+      <div className="grid min-h-32 flex-1 place-content-center justify-items-center gap-2 p-6 text-tertiary">
+        <span aria-hidden className="text-3xl">
+          🔎
+        </span>
+        {t('emojiPicker.noResults')}
+      </div>
+    )
+  }
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside have the focus
+    <div
+      className="grid min-h-0 flex-1 auto-rows-[40px] grid-cols-8 overflow-y-auto overscroll-contain px-2 pb-2"
+      onKeyDown={walk}
+    >
+      {emojis.map((emoji, index) => (
+        <button
+          key={emoji}
+          type="button"
+          data-emoji
+          title={emoji}
+          aria-label={emoji}
+          aria-pressed={emoji === currentIcon}
+          tabIndex={index === Math.min(stop, emojis.length - 1) ? 0 : -1}
+          onFocus={() => setStop(index)}
+          onClick={() => onChoose(emoji)}
+          className={clsx(
+            'grid place-items-center rounded-button text-2xl -outline-offset-2 [content-visibility:auto] hover:bg-hover',
+            emoji === currentIcon && 'bg-active ring-1 ring-accent ring-inset',
+          )}
+        >
+          {emoji}
+        </button>
+      ))}
+    </div>
+  )
+}
+
+/** Follows what is shown, since that changes the panel's height, and the window. */
+function usePlace(
+  panel: React.RefObject<HTMLElement | null>,
+  { top, left }: EmojiPickerProps['position'],
+  shown: readonly string[],
+) {
+  const [place, setPlace] = useState({ top, left, maxHeight: fullHeight })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other emojis make another height
+  useLayoutEffect(() => {
+    const update = () => {
+      const view = { width: window.innerWidth, height: window.innerHeight }
+      setPlace(placePicker({ top, left }, panel.current?.offsetHeight, view))
+    }
+    update()
+    window.addEventListener('resize', update)
+    return () => window.removeEventListener('resize', update)
+  }, [panel, top, left, shown])
+  return place
+}
+
+export function placePicker(
+  wanted: { top: number; left: number },
+  drawnHeight: number | undefined,
+  view: { width: number; height: number },
+) {
+  const height = drawnHeight || Math.min(fullHeight, view.height - 2 * margin)
+  return {
+    top: Math.max(margin, Math.min(wanted.top, view.height - height - margin)),
+    left: Math.max(margin, Math.min(wanted.left, view.width - width - margin)),
+    maxHeight: Math.min(fullHeight, Math.max(220, view.height - 2 * margin)),
+  }
+}
