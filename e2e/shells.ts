@@ -1,6 +1,6 @@
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import type { DesktopAccount, DesktopBridge, DesktopLogin } from '@/platform/desktopBridge'
-import type { World } from './world'
+import { usedBefore, type World } from './world'
 
 /*
  * The shells around the page, as far as the client uses them. What they keep lives here, outside the page, and so
@@ -113,6 +113,7 @@ async function openShell(
   const context = await world.browser.newContext({
     viewport: { width: 1440, height: 900 },
     locale: 'en-US',
+    storageState: { cookies: [], origins: [{ origin: world.url, localStorage: usedBefore }] },
     ...options,
   })
   await context.exposeFunction('callShell', answer)

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import type { Note, Notebook } from '@/api/records'
+import packageInfo from '../package.json' with { type: 'json' }
 import { findChromium } from '../scripts/chromium.mjs'
 
 export const admin = { username: 'admin', password: 'journey-password' }
@@ -89,7 +90,12 @@ export async function createWorld(): Promise<World> {
     stopServer,
     request,
     async open({ signedIn = true, path = '/', ...options } = {}) {
-      const context = await browser.newContext({ viewport: { width: 1440, height: 900 }, locale: 'en-US', ...options })
+      const context = await browser.newContext({
+        viewport: { width: 1440, height: 900 },
+        locale: 'en-US',
+        storageState: { cookies: [], origins: [{ origin: url, localStorage: usedBefore }] },
+        ...options,
+      })
       const page = await context.newPage()
       await page.goto(url + path)
       if (signedIn) await signIn(page)
@@ -107,6 +113,15 @@ export async function createWorld(): Promise<World> {
     },
   }
 }
+
+/**
+ * What a browser remembers that has been here before: the note list was opened, the news were read. A journey about
+ * either begins with `storageState: undefined`.
+ */
+export const usedBefore = [
+  { name: 'sorna-note-workspace-layout', value: 'three-column' },
+  { name: 'sorna-seen-version', value: packageInfo.version },
+]
 
 export const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
 

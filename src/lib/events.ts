@@ -111,6 +111,7 @@ export interface SornaEvents {
   'sorna:codeblock-theme-change': string
   'sorna:note-list-title-only-change': boolean
   'sorna:rail-mode-changed': undefined
+  'sorna-note-workspace-layout-changed': 'standard' | 'three-column'
   'sorna:shortcut-overrides-changed': undefined
   'sorna:close-settings': undefined
 

@@ -1,8 +1,8 @@
 import type { TFunction } from 'i18next'
-import { CalendarDays, FileText, PanelLeftClose, Plus, Trash2 } from 'lucide-react'
+import { CalendarDays, FileText, Plus, Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { type AppState, isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
+import { type AppState, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import type { NoteCreateKind } from './commands/createNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
@@ -24,7 +24,6 @@ interface NoteListHeaderProps {
 /** The view's title and tools. On phones the title stands in the middle, and a button leads to the drawer. */
 export function NoteListHeader(props: NoteListHeaderProps) {
   const { t } = useTranslation()
-  const { toggleNoteListCollapsed } = useAppActions()
   const { prefs, setPref } = useUserPreferences()
   const viewMode = useAppValue((state) => state.viewMode)
   const isInTrash = viewMode === 'trash'
@@ -36,11 +35,6 @@ export function NoteListHeader(props: NoteListHeaderProps) {
       <h1 className="min-w-0 flex-1 truncate font-semibold text-md text-primary tracking-tight max-md:text-center max-md:text-lg">
         <ViewTitle />
       </h1>
-      {!isListOnlyViewMode(viewMode) && (
-        <IconButton label={t('common.collapseList')} className="max-md:hidden" onClick={toggleNoteListCollapsed}>
-          <PanelLeftClose />
-        </IconButton>
-      )}
       {!isInTrash && viewMode !== 'search' && (
         <>
           <NoteSortMenu

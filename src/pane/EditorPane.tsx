@@ -5,7 +5,6 @@ import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { useNoteController } from './controller'
-import { ExpandListButton } from './ExpandListButton'
 import { NoteLoad } from './NoteLoad'
 
 export const NoteScreen = onFirstUse(async () => (await import('./NoteScreen')).NoteScreen, {
@@ -25,7 +24,6 @@ function EmptyScreen() {
   const { t } = useTranslation()
   return (
     <div className="relative flex flex-1 flex-col bg-bg">
-      <ExpandListButton className="absolute top-[9px] left-3 max-md:hidden" />
       <BackHeader />
       <div className="flex flex-1 flex-col items-center justify-center gap-1 p-6 text-center max-md:pb-28">
         <FileText aria-hidden className="mb-3 size-9 stroke-[1.1] text-faint max-md:hidden" />

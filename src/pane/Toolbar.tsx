@@ -8,7 +8,6 @@ import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
-import { ExpandListButton } from './ExpandListButton'
 import { NotebookChoices, NotebookPath } from './NotebookPicker'
 import { PaneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
@@ -26,7 +25,6 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
 
   return (
     <header className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden">
-      <ExpandListButton className="-ml-2" />
       <Popover
         label={t('editor.moveToNotebook')}
         open={isPickerOpen}

@@ -1,13 +1,15 @@
 import { Files } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
+import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import type { TreeVariant } from './useTreeNodes'
 
-/** The way back from any folder, tag or bin to the list of everything. */
+/** The way back from any folder, tag or bin to the list of everything, wherever there is room for that list. */
 export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; compact: boolean }) {
   const { t } = useTranslation()
   const actions = useAppActions()
-  const getState = useAppSnapshot()
+  const fallback = useLayoutFallback()
+  const hasList = useAppValue((state) => isListOnlyViewMode(state.viewMode) || (!state.noteListCollapsed && !fallback))
   const { isActive, count } = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, notebooks, notes }) => {
     const isActive = viewMode === 'all' && !selectedNotebookId && selectedTagIds.length === 0
     const areCounted = notebooks.every(({ noteCount }) => typeof noteCount === 'number')
@@ -22,8 +24,8 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
     actions.setViewMode('all')
     actions.setMobileView('list')
     if (variant === 'mobile') actions.setMobileSidebar(false)
-    else if (getState().noteListCollapsed) actions.toggleNoteListCollapsed()
   }
+  if (variant === 'desktop' && !hasList) return null
 
   return (
     <button

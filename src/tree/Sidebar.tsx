@@ -1,5 +1,5 @@
 import { PanelLeftDashed } from 'lucide-react'
-import { type RefObject, useEffect, useRef } from 'react'
+import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
@@ -16,10 +16,12 @@ import { FOCUS_TREE_EVENT, TREE_CHANGED_EVENT } from './treeEvents'
 export interface SidebarProps {
   /** "mobile" stands in the phone's drawer. */
   variant?: 'desktop' | 'mobile'
+  /** The last of the header's buttons. */
+  headerEnd?: ReactNode
 }
 
 /** The column between rail and note list: the site's title, the content tree, the tags. */
-export function Sidebar({ variant = 'mobile' }: SidebarProps) {
+export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
   const { t } = useTranslation()
   const { siteConfig } = useSiteConfig()
   const root = useRef<HTMLElement>(null)
@@ -37,6 +39,7 @@ export function Sidebar({ variant = 'mobile' }: SidebarProps) {
           {siteConfig.title || 'sorna-note'}
         </span>
         {variant === 'desktop' && <RailModeButton />}
+        {headerEnd}
       </header>
       {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('fixed.tree.heading')}</h2>}
       <DesktopKnowledgeTreeHost variant={variant} />

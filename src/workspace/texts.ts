@@ -46,17 +46,6 @@ const zhCN = {
     deleteFailed: '删除失败',
     iconPlaceholder: '🏢',
   },
-  workspaceLayout: {
-    title: '布局模式',
-    standard: '标准模式',
-    standardDescription: '知识结构与编辑器，保留更宽的写作区域',
-    threeColumn: '三栏模式',
-    threeColumnDescription: '知识结构、笔记列表和编辑器；窄窗口自动降级',
-    focus: '专注模式',
-    focusDescription: '只显示编辑器，隐藏外侧导航',
-    narrowFallback: '当前窗口较窄，笔记列表已暂时收起；扩大窗口后会自动恢复。',
-    splitFallback: '左右分屏期间笔记列表会暂时收起，关闭分屏后自动恢复。',
-  },
 }
 
 const en = {
@@ -104,17 +93,6 @@ const en = {
     deleteSuccess: 'Workspace deleted',
     deleteFailed: 'Failed to delete',
     iconPlaceholder: '🏢',
-  },
-  workspaceLayout: {
-    title: 'Layout',
-    standard: 'Standard',
-    standardDescription: 'Knowledge tree and editor, with more room to write',
-    threeColumn: 'Three columns',
-    threeColumnDescription: 'Knowledge tree, note list and editor; narrow windows fold the list',
-    focus: 'Focus',
-    focusDescription: 'The editor alone, without navigation',
-    narrowFallback: 'The window is narrow, so the note list is folded for now; it returns when the window is wider.',
-    splitFallback: 'The note list is folded during a side-by-side split and returns when the split closes.',
   },
 }
 

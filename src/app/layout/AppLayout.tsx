@@ -2,13 +2,14 @@ import clsx from 'clsx'
 import { type ReactNode, useEffect } from 'react'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue } from '@/shell/store'
+import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import { useLayer } from '@/ui/layers'
 import { NamedSection } from '@/ui/NamedSection'
 import { NavRail } from '../rail/NavRail'
 import { NoteListResizer, SidebarResizer } from './ColumnResizer'
 import { MobileViewHeader } from './MobileViewHeader'
 import { PhoneDrawer } from './PhoneDrawer'
-import { needsNoteList, resolvePanelVisibility } from './panels'
+import { isNoteListFolded, resolvePanelVisibility } from './panels'
 import { columns, companions, getPage, loadedAhead } from './screens'
 import { useAppResponses } from './useAppResponses'
 import { useEdgeSwipe } from './useEdgeSwipe'
@@ -17,16 +18,18 @@ import { useRefusedFileDrops } from './useRefusedFileDrops'
 import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
 import { useSearchKeys } from './useSearchKeys'
 import { useWindowTitle } from './useWindowTitle'
+import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
 
 /** The screen of a signed-in user: rail, sidebar, and the main area that the view mode chooses. */
 export function AppLayout() {
   const isPhone = useIsPhone()
   const [railMode] = useRailMode()
+  const fallback = useLayoutFallback()
   const view = useAppValue(({ viewMode, editorFullscreen, sidebarCollapsed, noteListCollapsed }) => ({
     viewMode,
     editorFullscreen,
     sidebarCollapsed,
-    noteListCollapsed: noteListCollapsed && !needsNoteList(viewMode),
+    noteListCollapsed: isNoteListFolded({ viewMode, noteListCollapsed, fallback }),
   }))
   const panels = resolvePanelVisibility({ ...view, railVisible: railMode !== 'hidden' || view.sidebarCollapsed })
 
@@ -53,7 +56,7 @@ export function AppLayout() {
         <>
           <SidebarColumn>
             <NamedSection id="Sidebar">
-              <Sidebar variant="desktop" />
+              <Sidebar variant="desktop" headerEnd={<WorkspaceLayoutMenu />} />
             </NamedSection>
           </SidebarColumn>
           <SidebarResizer />

@@ -4,10 +4,11 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
-import { AppProvider, useApp, useAppActions } from '@/shell/store'
+import { AppProvider, useApp, useAppActions, type ViewMode } from '@/shell/store'
+import { getLayoutFallbackReason, startWorkspaceLayout } from '@/shell/workspaceLayout'
 import { groupRailItems } from '../rail/railItems'
 import { useBackdropPress } from './PhoneDrawer'
-import { resolvePanelVisibility } from './panels'
+import { isNoteListFolded, resolvePanelVisibility } from './panels'
 import { useAppResponses } from './useAppResponses'
 import { useEdgeSwipe } from './useEdgeSwipe'
 import { useNewNote } from './useNewNote'
@@ -31,6 +32,31 @@ it('shows nothing beside the editor in full screen', () => {
   const columns = { railVisible: true, sidebarCollapsed: false, noteListCollapsed: false }
   expect(Object.values(resolvePanelVisibility({ ...columns, editorFullscreen: true }))).toEqual([false, false, false])
   expect(Object.values(resolvePanelVisibility({ ...columns, editorFullscreen: false }))).toEqual([true, true, true])
+})
+
+it('folds the note list while there is no room for it, and never where the view is its list', () => {
+  const wide = { editorFullscreen: false, isNarrow: false, splitDirection: undefined }
+  const cases: [Partial<Parameters<typeof getLayoutFallbackReason>[0]>, ViewMode, boolean][] = [
+    [{}, 'all', false],
+    [{ isNarrow: true }, 'all', true],
+    [{ splitDirection: 'right' }, 'notebook', true],
+    [{ splitDirection: 'down' }, 'notebook', false],
+    [{ isNarrow: true, splitDirection: 'right' }, 'trash', false],
+  ]
+  for (const [now, viewMode, isFolded] of cases) {
+    const fallback = getLayoutFallbackReason({ ...wide, ...now })
+    expect(isNoteListFolded({ viewMode, noteListCollapsed: false, fallback })).toBe(isFolded)
+  }
+  expect(isNoteListFolded({ viewMode: 'all', noteListCollapsed: true, fallback: null })).toBe(true)
+})
+
+it('starts with the columns that were chosen, and without a choice with the list folded', () => {
+  const start = (layout: string) => {
+    localStorage.setItem('sorna-note-workspace-layout', layout)
+    startWorkspaceLayout()
+    return localStorage.getItem('sorna-notelist-collapsed')
+  }
+  expect([start('three-column'), start('standard'), start('')]).toEqual(['0', '1', '1'])
 })
 
 it('opens the drawer on a swipe from the edge, and on no other', () => {

@@ -1,4 +1,5 @@
 import type { ViewMode } from '@/shell/store'
+import type { LayoutFallbackReason } from '@/shell/workspaceLayout'
 
 export interface PanelInput {
   editorFullscreen: boolean
@@ -17,7 +18,15 @@ export function resolvePanelVisibility(input: PanelInput) {
   }
 }
 
-/** These views are their list: folded away, nothing would be left of them. */
-export function needsNoteList(viewMode: ViewMode): boolean {
-  return viewMode === 'favorites' || viewMode === 'trash' || viewMode === 'tag'
+/**
+ * The user's choice counts, but a narrow window or a split takes the room; and some views are their list: folded away,
+ * nothing would be left of them. Nothing of this is written back to the choice.
+ */
+export function isNoteListFolded(view: {
+  viewMode: ViewMode
+  noteListCollapsed: boolean
+  fallback: LayoutFallbackReason | null
+}): boolean {
+  if (['favorites', 'trash', 'tag'].includes(view.viewMode)) return false
+  return view.noteListCollapsed || view.fallback !== null
 }

@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react'
+import type { ComponentType, ReactNode } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { NoteList } from '@/notes/NoteList'
@@ -22,7 +22,7 @@ import { useNewNote } from './useNewNote'
 
 interface Columns {
   /** Beside the rail on wide screens ("desktop"), in the drawer on phones (no variant). */
-  Sidebar: ComponentType<{ variant?: 'desktop' }>
+  Sidebar: ComponentType<{ variant?: 'desktop'; headerEnd?: ReactNode }>
   NoteList: ComponentType
   /** The open note, or whatever stands in its place. */
   EditorPane: ComponentType

@@ -8,6 +8,7 @@ import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
 import { isOnOffer, railPlaces } from '../layout/screens'
+import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
 import { groupRailItems } from './railItems'
 import { signOut } from './signOut'
 import { useWorkspaceFeatures } from './useWorkspaceFeatures'
@@ -107,11 +108,14 @@ function DesktopHead() {
   const isCollapsed = useAppValue((state) => state.sidebarCollapsed)
   const { toggleSidebar } = useAppActions()
   return (
-    <RailButton
-      icon={isCollapsed ? PanelLeftOpen : PanelLeftClose}
-      name={t(isCollapsed ? 'common.expand' : 'common.collapse')}
-      onClick={toggleSidebar}
-    />
+    <>
+      <RailButton
+        icon={isCollapsed ? PanelLeftOpen : PanelLeftClose}
+        name={t(isCollapsed ? 'common.expand' : 'common.collapse')}
+        onClick={toggleSidebar}
+      />
+      {isCollapsed && <WorkspaceLayoutMenu isOnRail />}
+    </>
   )
 }
 

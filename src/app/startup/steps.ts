@@ -5,11 +5,13 @@ import { startI18n } from '@/i18n'
 import { offlineServices, startOffline } from '@/offline'
 import { getNativePlatform, isHarmonyOS } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
+import { startWorkspaceLayout } from '@/shell/workspaceLayout'
 import { installTaskOfflineApi } from '@/tasks/offline/install'
 import { fillPlatform } from './platformFills'
 
 /** What happens once, in this order, before the installers. Later steps may rely on earlier ones. */
 export const startupSteps: readonly (() => void)[] = [
+  startWorkspaceLayout,
   fillPlatform,
   lendServicesToApi,
   startOffline,

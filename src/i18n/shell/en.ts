@@ -277,6 +277,17 @@ export const en = {
   },
   fonts: { interDefault: 'Inter (Default)', systemDefault: 'System Default', serif: 'Serif', monospace: 'Monospace' },
   note: { format: { markdown: 'Markdown note', richText: 'Rich text note' } },
+  workspaceLayout: {
+    title: 'Layout',
+    standard: 'Standard',
+    standardDescription: 'Knowledge tree and editor, with more room to write',
+    threeColumn: 'Three columns',
+    threeColumnDescription: 'Knowledge tree, note list and editor; narrow windows fold the list',
+    focus: 'Focus',
+    focusDescription: 'The editor alone, without navigation',
+    narrowFallback: 'The window is narrow, so the note list is folded for now; it returns when the window is wider.',
+    splitFallback: 'The note list is folded during a side-by-side split and returns when the split closes.',
+  },
   fixed: {
     api: {
       attachmentExpired: 'Access to this attachment has expired. Refresh the note and try again.',

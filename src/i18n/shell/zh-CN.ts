@@ -261,6 +261,17 @@ export const zhCN = {
   },
   fonts: { interDefault: 'Inter (默认)', systemDefault: '系统默认', serif: '衬线体', monospace: '等宽体' },
   note: { format: { markdown: 'Markdown 笔记', richText: '富文本笔记' } },
+  workspaceLayout: {
+    title: '布局模式',
+    standard: '标准模式',
+    standardDescription: '知识结构与编辑器，保留更宽的写作区域',
+    threeColumn: '三栏模式',
+    threeColumnDescription: '知识结构、笔记列表和编辑器；窄窗口自动降级',
+    focus: '专注模式',
+    focusDescription: '只显示编辑器，隐藏外侧导航',
+    narrowFallback: '当前窗口较窄，笔记列表已暂时收起；扩大窗口后会自动恢复。',
+    splitFallback: '左右分屏期间笔记列表会暂时收起，关闭分屏后自动恢复。',
+  },
   fixed: {
     api: {
       attachmentExpired: '附件访问权限已失效，请刷新笔记后重试',

@@ -1,0 +1,13 @@
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useAppValue } from './store'
+import { getLayoutFallbackReason, hasWorkspaceLayouts, type LayoutFallbackReason } from './workspaceLayout'
+
+/** Why the note list is folded for now. What was chosen stays as it is, and holds again as soon as there is room. */
+export function useLayoutFallback(): LayoutFallbackReason | null {
+  const isNarrow = useMediaQuery('(max-width: 1119.98px)')
+  return useAppValue(({ editorFullscreen, editorSplit }) =>
+    hasWorkspaceLayouts()
+      ? getLayoutFallbackReason({ editorFullscreen, isNarrow, splitDirection: editorSplit?.direction })
+      : null,
+  )
+}

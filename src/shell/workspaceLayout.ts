@@ -1,0 +1,49 @@
+import { readChoice, writeChoice } from '@/lib/choices'
+import { announce } from '@/lib/events'
+import { detectPlatformSurface } from '@/platform/surface'
+import type { EditorSplitState } from './store/state'
+
+/** Tree and editor; with the note list between them; the editor alone. The last is its full screen, and never stored. */
+export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
+export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]
+export type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
+
+export const WORKSPACE_LAYOUT_CHANGED_EVENT = 'sorna-note-workspace-layout-changed'
+
+const storageKey = 'sorna-note-workspace-layout'
+
+/** What was chosen on this device; before any choice, what the note list shows. */
+export function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
+  const stored = readChoice(storageKey)
+  if (stored === 'standard' || stored === 'three-column') return stored
+  return noteListCollapsed ? 'standard' : 'three-column'
+}
+
+export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
+  writeChoice(storageKey, mode)
+  announce(WORKSPACE_LAYOUT_CHANGED_EVENT, mode)
+}
+
+/** The phone app has columns of its own, also on a tablet, and nothing there folds them. */
+export function hasWorkspaceLayouts(): boolean {
+  return detectPlatformSurface() !== 'native-mobile'
+}
+
+/** At every start the note list is folded, unless three columns were chosen. Before the store reads it. */
+export function startWorkspaceLayout(): void {
+  const isFolded = hasWorkspaceLayouts() && getWorkspaceLayout(true) === 'standard'
+  writeChoice('sorna-notelist-collapsed', isFolded ? '1' : '0')
+}
+
+export type LayoutFallbackReason = 'focus' | 'right-split' | 'viewport'
+
+/** Why there is no room for the note list now, whatever was chosen. */
+export function getLayoutFallbackReason(now: {
+  editorFullscreen: boolean
+  isNarrow: boolean
+  splitDirection: EditorSplitState['direction'] | undefined
+}): LayoutFallbackReason | null {
+  if (now.editorFullscreen) return 'focus'
+  if (now.splitDirection === 'right') return 'right-split'
+  return now.isNarrow ? 'viewport' : null
+}
