@@ -98,8 +98,10 @@ async function createThings(workspaceId: string): Promise<Things> {
   const file = (await (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
   const session = db.prepare('SELECT id FROM sessions WHERE userId = ?').pluck().get(idOf(owner)) as string
   const ofTasks = [task.id, habit.id, project.id]
+  await owner.ask(`/notes/${note.id}`, { method: 'PUT', body: { contentText: `${secret}!`, version: note.version } })
+  const version = db.prepare('SELECT id FROM note_versions WHERE noteId = ?').pluck().get(note.id) as string
   const ids = [note.id, notebook.id, tag.id, file.id, session, `note:${note.id}`, `notebook:${notebook.id}`, ...ofTasks]
-  return { ids, note, notebook, tag, workspaceId }
+  return { ids: [...ids, version], note: { ...note, version: note.version + 1 }, notebook, tag, workspaceId }
 }
 
 /** Asks for the things in every way that any route knows. */
@@ -200,6 +202,7 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
     'GET /fonts',
     'GET /fonts/file/:id',
     'GET /health',
+    'GET /releases/latest',
     'GET /settings',
     'GET /version',
     'POST /auth/2fa/verify',
@@ -315,6 +318,7 @@ function guarded(things: Things, right: Right | undefined) {
       rows('SELECT parentId, treeParent, sortOrder, isDeleted FROM notebooks WHERE id = ?', notebook.id),
       rows('SELECT id FROM tags WHERE id = ?', things.tag.id),
       rows('SELECT id FROM tasks WHERE userId = ?', note.userId),
+      rows('SELECT id FROM note_versions WHERE noteId = ? AND version = 1', note.id),
       rows('SELECT id FROM habits WHERE userId = ?', note.userId),
     ],
     people: !holds(right, 'manage') && [

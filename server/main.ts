@@ -10,12 +10,22 @@ const isEveryAddress = host === '0.0.0.0' || host === '::'
 /** Tests bring a client of their own. */
 const clientFolder = process.env.SORNA_CLIENT
 const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
+const releases = process.env.SORNA_RELEASES || undefined
+const opensWebPages = process.env.SORNA_WEB_UI === 'on'
 
 if (!Number.isInteger(port) || port < 1 || port > 65_535)
   stop(`SORNA_PORT is no port number: ${process.env.SORNA_PORT}`)
+if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases)))
+  stop(`SORNA_RELEASES is no web address: ${releases}`)
 
 try {
-  const app = await buildApp({ dataFolder, adminPassword, ...(clientFolder && { clientFolder }) })
+  const app = await buildApp({
+    dataFolder,
+    adminPassword,
+    releases,
+    opensWebPages,
+    ...(clientFolder && { clientFolder }),
+  })
   await app.listen({ port, host })
   greet((await app.inject('/api/auth/register/config')).json<Registration>())
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {

@@ -16,6 +16,10 @@ export interface Settings {
   adminPassword: string
   /** The built client. */
   clientFolder: string
+  /** Where the document of the latest release is; without it, nobody is offered any. */
+  releases?: string
+  /** Opens the web pages that an administrator has closed. */
+  opensWebPages?: boolean
 }
 
 /** What every family of routes is handed. */

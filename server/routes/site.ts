@@ -5,6 +5,7 @@ import packageInfo from '../../package.json' with { type: 'json' }
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, speaksChinese } from '../refusal'
+import { createReleases } from '../releases'
 import type { RouteFamily } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
@@ -40,9 +41,14 @@ interface FontRow {
   format: string
 }
 
-export const siteRoutes: RouteFamily = (app, { db, auth, transaction, files }) => {
+export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, files }) => {
+  // The way back for an administrator who has locked out every browser, their own too.
+  if (settings.opensWebPages) writeSetting(db, 'web_ui_enabled', 'true')
+
   app.get('/health', forVisitors, () => ({ status: 'ok' }))
   app.get('/version', forVisitors, (): ServerVersionInfo => ({ appVersion: packageInfo.version }))
+
+  app.get('/releases/latest', forVisitors, createReleases(settings.releases))
 
   function siteSettings(): SiteSettings {
     const origin = readSetting(db, 'site_public_web_origin')
