@@ -27,6 +27,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import { Dialog } from '@/ui/Dialog'
+import { EmojiPicker } from '@/ui/EmojiPicker'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
@@ -263,6 +264,7 @@ function Menus() {
           <p className="mb-2 text-secondary">标签颜色</p>
           <Input aria-label="colour" placeholder="#58a6ff" />
         </Popover>
+        <EmojiSample />
       </Line>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to press with the other mouse button */}
       <div
@@ -289,6 +291,27 @@ function Menus() {
         }}
       />
     </Section>
+  )
+}
+
+function EmojiSample() {
+  const [icon, setIcon] = useState('📁')
+  const [place, setPlace] = useState<{ top: number; left: number }>()
+  return (
+    <>
+      <Button
+        variant="outline"
+        onClick={(event) => {
+          const { bottom, left } = event.currentTarget.getBoundingClientRect()
+          setPlace({ top: bottom + 4, left })
+        }}
+      >
+        {icon} EmojiPicker
+      </Button>
+      {place && (
+        <EmojiPicker currentIcon={icon} position={place} onSelect={setIcon} onClose={() => setPlace(undefined)} />
+      )}
+    </>
   )
 }
 
