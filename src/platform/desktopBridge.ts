@@ -38,6 +38,30 @@ export interface DesktopCredentials {
   isEncryptionAvailable(): Promise<boolean>
 }
 
+export interface DesktopAppInfo {
+  version?: string
+  /** As Node names it: "darwin", "win32", "linux". */
+  platform?: string
+  hideMenuBar?: boolean
+  mode?: 'full' | 'lite'
+  userData?: string
+  logDir?: string
+  backendPort?: number
+}
+
+export interface DesktopUpdateStatus {
+  status: 'checking' | 'not-available' | 'available' | 'downloading' | 'downloaded' | 'error'
+  version?: string
+  percent?: number
+  message?: string
+}
+
+export interface DesktopUpdateAnswer {
+  ok: boolean
+  reason?: string
+  state?: DesktopUpdateStatus
+}
+
 /** What the desktop shell lends to the page. Every member may be missing in an older shell. */
 export interface DesktopBridge {
   isDesktop?: boolean
@@ -48,6 +72,15 @@ export interface DesktopBridge {
   accountHistory?: DesktopAccountHistory
   credentials?: DesktopCredentials
   sendFormatState?: (state: Record<string, boolean> | null) => void
+  isPortable?: boolean
+  releaseChannel?: string
+  isLiteOnly?: boolean
+  getAppInfo?: () => Promise<DesktopAppInfo>
+  setHideMenuBar?: (hidden: boolean) => Promise<{ ok: boolean; reason?: string; hideMenuBar?: boolean }>
+  checkForUpdates?: () => Promise<DesktopUpdateAnswer>
+  /** Gives the way to stop. */
+  on?: (channel: string, listener: (detail: unknown) => void) => (() => void) | undefined
+  getEditorPerformanceMetrics?: () => Promise<unknown> | unknown
 }
 
 declare global {
@@ -107,4 +140,38 @@ export function getDesktopAccountHistory(): DesktopAccountHistory | null {
 export function getDesktopCredentials(): DesktopCredentials | null {
   const store = getDesktopBridge()?.credentials
   return typeof store?.load === 'function' ? store : null
+}
+
+export async function getDesktopAppInfo(): Promise<DesktopAppInfo | null> {
+  return (await getDesktopBridge()?.getAppInfo?.()) ?? null
+}
+
+/** The answer may say what holds now. */
+export async function setDesktopHideMenuBar(
+  hidden: boolean,
+): Promise<{ ok: boolean; reason?: string; hideMenuBar?: boolean }> {
+  const bridge = getDesktopBridge()
+  return bridge?.setHideMenuBar ? bridge.setHideMenuBar(hidden) : notSupported
+}
+
+export function getDesktopReleaseChannel(): 'lite' | 'latest' | null {
+  const { releaseChannel, isLiteOnly } = getDesktopBridge() ?? {}
+  if (releaseChannel === 'lite' || releaseChannel === 'latest') return releaseChannel
+  if (typeof isLiteOnly !== 'boolean') return null
+  return isLiteOnly ? 'lite' : 'latest'
+}
+
+/** A portable build is replaced by hand. */
+export const isDesktopPortable = (): boolean => getDesktopBridge()?.isPortable === true
+
+/** Gives the way to stop. */
+export function onDesktopUpdaterStatus(listener: (status: DesktopUpdateStatus) => void): () => void {
+  const stop = getDesktopBridge()?.on?.('updater:status', (status) => listener(status as DesktopUpdateStatus))
+  return () => stop?.()
+}
+
+export async function checkDesktopUpdates(): Promise<DesktopUpdateAnswer> {
+  const bridge = getDesktopBridge()
+  if (!bridge) return { ok: false, reason: 'not-desktop' }
+  return bridge.checkForUpdates ? bridge.checkForUpdates() : notSupported
 }
