@@ -67,6 +67,8 @@ import { taskRoutes } from './routes/tasks'
 import { tokenRoutes } from './routes/tokens'
 import { treeRoutes } from './routes/tree'
 import { userRoutes } from './routes/users'
+import { versionRoutes } from './routes/versions'
+import { workspaceRoutes } from './routes/workspaces'
 import { createSecrets } from './secrets'
 import { defaultAdminPassword, type RouteFamily, type Services, type Settings } from './services'
 
@@ -75,11 +77,13 @@ const families: readonly RouteFamily[] = [
   accountRoutes,
   secondFactorRoutes,
   userRoutes,
+  workspaceRoutes,
   tokenRoutes,
   preferenceRoutes,
   fileRoutes,
   notebookRoutes,
   noteRoutes,
+  versionRoutes,
   treeRoutes,
   permissionRoutes,
   tagRoutes,

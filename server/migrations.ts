@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3'
+import { recordAllLinks } from './notes/links'
 import { indexMarkdownAgain } from './notes/searchIndex'
 
 export interface Migration {
@@ -545,6 +546,71 @@ const goneFiles = `
   END;
 `
 
+const workspaces = `
+  ALTER TABLE workspaces ADD COLUMN description TEXT NOT NULL DEFAULT '';
+  ALTER TABLE workspaces ADD COLUMN icon TEXT NOT NULL DEFAULT '';
+  CREATE TABLE workspace_invites (
+    id TEXT PRIMARY KEY,
+    workspaceId TEXT NOT NULL REFERENCES workspaces(id) ON DELETE CASCADE,
+    code TEXT NOT NULL UNIQUE,
+    role TEXT NOT NULL CHECK (role IN ('admin', 'editor', 'commenter', 'viewer')),
+    maxUses INTEGER NOT NULL,
+    useCount INTEGER NOT NULL DEFAULT 0,
+    expiresAt TEXT,
+    createdAt TEXT NOT NULL
+  );
+  CREATE INDEX workspace_invites_by_workspace ON workspace_invites(workspaceId, createdAt);
+`
+
+/**
+ * What notes said before. Files that a version shows stay in use. `isNamed`: some text has shown this file once, and from
+ * then on only texts say who may see it. For files from before that was kept, an old upload counts as named.
+ */
+const noteVersions = `
+  CREATE TABLE note_versions (
+    id TEXT PRIMARY KEY,
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    version INTEGER NOT NULL,
+    title TEXT NOT NULL,
+    contentFormat TEXT NOT NULL,
+    changeType TEXT NOT NULL,
+    changeSummary TEXT,
+    createdAt TEXT NOT NULL,
+    noteVersion INTEGER NOT NULL,
+    textHash TEXT,
+    UNIQUE (noteId, version)
+  );
+  CREATE TABLE note_version_texts (
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    hash TEXT NOT NULL,
+    text BLOB NOT NULL,
+    PRIMARY KEY (noteId, hash)
+  );
+  CREATE TABLE note_version_files (
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    attachmentId TEXT NOT NULL REFERENCES attachments(id) ON DELETE CASCADE,
+    PRIMARY KEY (noteId, attachmentId)
+  ) WITHOUT ROWID;
+  CREATE INDEX note_version_files_by_attachment ON note_version_files(attachmentId);
+  ALTER TABLE attachments ADD COLUMN isNamed INTEGER NOT NULL DEFAULT 0;
+  UPDATE attachments SET isNamed = 1
+    WHERE id IN (SELECT attachmentId FROM file_uses) OR createdAt < datetime('now', '-30 days');
+  CREATE TRIGGER file_uses_name AFTER INSERT ON file_uses BEGIN
+    UPDATE attachments SET isNamed = 1 WHERE id = new.attachmentId AND isNamed = 0;
+  END;
+`
+
+/** `targetBlockId` is empty when the whole note is meant. A target may not be there yet: imports bring notes one by one. */
+const noteLinks = `
+  CREATE TABLE note_links (
+    sourceNoteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    targetNoteId TEXT NOT NULL,
+    targetBlockId TEXT NOT NULL,
+    PRIMARY KEY (sourceNoteId, targetNoteId, targetBlockId)
+  ) WITHOUT ROWID;
+  CREATE INDEX note_links_by_target ON note_links(targetNoteId, targetBlockId);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -565,4 +631,13 @@ export const migrations: readonly Migration[] = [
   { name: 'journals', up: journals },
   { name: 'moments', up: moments },
   { name: 'gone files', up: goneFiles },
+  { name: 'workspaces', up: workspaces },
+  { name: 'note versions', up: noteVersions },
+  {
+    name: 'note links',
+    up: (db) => {
+      db.exec(noteLinks)
+      recordAllLinks(db)
+    },
+  },
 ]

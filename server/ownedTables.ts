@@ -63,6 +63,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
       UNION ALL SELECT 'note:' || id FROM notes WHERE userId = @user AND workspaceId IS NULL)`,
   },
   disabled_features: personal,
+  workspace_invites: personal,
   sign_in_places: personal,
   notes: content('notes'),
   notebooks: content('notebooks'),

@@ -93,9 +93,9 @@ export function createRealtime(auth: Auth, access: Access) {
       const pages = [...connections.values()].filter(({ user }) => user.id === userId)
       sendTo(pages, 'notes:imported', { reason: 'rights-changed' })
     },
-    /** To members, to administrators, and to `removed`, who no longer is one. */
-    publishWorkspaceUpdated(workspaceId: string, removed?: string) {
-      const told = new Set([...access.membersOf(workspaceId), removed])
+    /** To members, to administrators, and to `removed`, who no longer are any. */
+    publishWorkspaceUpdated(workspaceId: string, removed: readonly string[] = []) {
+      const told = new Set([...access.membersOf(workspaceId), ...removed])
       const pages = [...connections.values()].filter(
         ({ user }) => told.has(user.id) || auth.userRow(user.id)?.role === 'admin',
       )

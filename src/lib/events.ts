@@ -12,7 +12,7 @@ export interface SornaEvents {
   'sorna:two-factor-login-challenge': undefined
   'sorna:cloud-degraded': { reason: string; serverUrl: string }
   'sorna:workspace-changed': { workspaceId: string; reason?: string }
-  'sorna:workspace-features-changed': undefined
+  'sorna:workspace-features-changed': { workspaceId: string; features: Record<string, boolean> }
 
   // Notes and folders
   /** The open note is about to go: its editor hands over what it still holds, before this returns. */
@@ -92,6 +92,8 @@ export interface SornaEvents {
     node?: 'paragraph' | 'heading'
     level?: 1 | 2 | 3 | 4 | 5 | 6
   }
+  /** Opens the search of the editor focused last. */
+  'sorna:open-search': undefined
   'sorna:editor-runtime-change': { noteId: string | null; decision: object }
   /** One "start" for every upload, then one "success" or one "error". */
   'sorna:media-upload-lifecycle': {
@@ -105,6 +107,12 @@ export interface SornaEvents {
   }
   /** Sent before the split closes: the pane that shows the note hands over its latest text. */
   'sorna:prepare-editor-split-close': { noteId: string | undefined }
+  /** A second view of the open note asks for its current text; the main editor answers with the next event. */
+  'sorna:request-editor-split-mirror': { noteId: string }
+  'sorna:update-editor-split-mirror': {
+    noteId: string
+    update: { title: string; content?: string; contentText?: string; _noteId: string }
+  }
 
   // Settings, each with its new value
   'sorna:editor-mode-change': 'tiptap' | 'md'

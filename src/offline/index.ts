@@ -111,6 +111,7 @@ export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote } from '.
 export {
   bootstrap,
   cacheNoteContent,
+  forgetOtherWorkspaces,
   getSyncSummary,
   SYNC_SNAPSHOT_APPLIED_EVENT,
   type SyncEngineState,

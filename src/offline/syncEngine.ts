@@ -174,6 +174,17 @@ async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
   return notes.filter(({ id }) => !named.has(id)).map(({ id }) => id)
 }
 
+/** Nothing of a workspace stays here once its user has left it, but for text that still waits to be sent. */
+export async function forgetOtherWorkspaces(memberOf: readonly string[]): Promise<void> {
+  const isLeft = ({ workspaceId }: Listed) => Boolean(workspaceId) && !memberOf.includes(workspaceId!)
+  const left = (await getAllNotes()).filter(isLeft)
+  const waiting = new Set(loadOfflineQueue().map((item) => item.noteId))
+  await deleteNotes((await findUnshared(left)).filter((id) => !waiting.has(id)))
+  const idsOfLeft = (records: readonly Listed[]) => records.filter(isLeft).map(({ id }) => id)
+  await deleteAllOf('notebooks', idsOfLeft(await getAllNotebooks()))
+  await deleteAllOf('tags', idsOfLeft(await getAllTags()))
+}
+
 /**
  * Brings the lists of the current workspace here. Only what the server itself has listed counts: a list from this device
  * would delete what it lacks.

@@ -1,5 +1,5 @@
 import '@/settings/texts'
-import { Database, KeyRound, Palette, Settings, Shield, ToggleRight, Users, X } from 'lucide-react'
+import { Building2, Database, KeyRound, Palette, Settings, Shield, ToggleRight, Users, X } from 'lucide-react'
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { version } from '@/../package.json'
@@ -11,6 +11,7 @@ import { IconButton } from '@/ui/IconButton'
 import { TabPanel, Tabs } from '@/ui/Tabs'
 import { AppearancePanel } from './AppearancePanel'
 import { UserManagementTab } from './admin/UserManagementTab'
+import { WorkspaceManagementTab } from './admin/WorkspaceManagementTab'
 import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
 import { SwitchesPanel } from './SwitchesPanel'
 import { SecuritySettingsPage } from './security/SecuritySettingsPage'
@@ -32,6 +33,13 @@ const settingsTabs: readonly SettingsTab[] = [
   { id: 'security', labelKey: 'settings.security', icon: <Shield />, Panel: SecuritySettingsPage },
   { id: 'tokens', labelKey: 'settings.tokens', icon: <KeyRound />, Panel: AccessTokensPage },
   { id: 'users', labelKey: 'settings.users', icon: <Users />, Panel: UserManagementTab, adminOnly: true },
+  {
+    id: 'workspaces',
+    labelKey: 'settings.workspaces',
+    icon: <Building2 />,
+    Panel: WorkspaceManagementTab,
+    adminOnly: true,
+  },
   { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: TaskDataCard },
 ]
 

@@ -8,6 +8,7 @@ import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
 import { useAppActions } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
+import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
 import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
 import { joinLoads } from './joinLoads'
 import { TagList } from './TagList'
@@ -41,6 +42,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
         {variant === 'desktop' && <RailModeButton />}
         {headerEnd}
       </header>
+      <WorkspaceSwitcher />
       {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('fixed.tree.heading')}</h2>}
       <DesktopKnowledgeTreeHost variant={variant} />
       <TagList variant={variant} />

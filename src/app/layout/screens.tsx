@@ -11,6 +11,7 @@ import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { WorkspaceWatch } from '@/workspace/workspaces'
 import { MobileViewHeader } from './MobileViewHeader'
 import { OfflineIndicator } from './offline/OfflineIndicator'
 import { useNewNote } from './useNewNote'
@@ -47,7 +48,13 @@ export const pages: Partial<Record<PageViewMode, ComponentType>> = {
 }
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
-export const companions: readonly ComponentType[] = [OfflineIndicator, NewNotes, TaskQuickCapture, TaskDataTransfer]
+export const companions: readonly ComponentType[] = [
+  WorkspaceWatch,
+  OfflineIndicator,
+  NewNotes,
+  TaskQuickCapture,
+  TaskDataTransfer,
+]
 
 function NewNotes() {
   useNewNote()

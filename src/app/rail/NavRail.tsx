@@ -7,11 +7,11 @@ import { isAccountHistoryAvailable } from '@/auth/accountHistory'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
+import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { isOnOffer, railPlaces } from '../layout/screens'
 import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
 import { groupRailItems } from './railItems'
 import { signOut } from './signOut'
-import { useWorkspaceFeatures } from './useWorkspaceFeatures'
 
 /** The narrow column at the far left, and beside the sidebar in the phone's drawer. */
 export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile' }) {

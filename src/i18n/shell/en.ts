@@ -50,6 +50,13 @@ export const en = {
     verifying: 'Verifying identity...',
     loginHistory: { title: 'Signed-in accounts', shortTitle: 'Accounts' },
   },
+  workspaceSwitcher: {
+    title: 'Workspace',
+    personal: 'My notes',
+    members: '{{count}} members',
+    members_one: '{{count}} member',
+    removed: 'You no longer belong to this workspace, so your personal space is open.',
+  },
   sidebar: {
     newNote: 'New Note',
     newMarkdownNote: 'New Markdown Note',

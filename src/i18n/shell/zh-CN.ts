@@ -47,6 +47,12 @@ export const zhCN = {
     verifying: '正在验证身份...',
     loginHistory: { title: '登录过的账号', shortTitle: '账号' },
   },
+  workspaceSwitcher: {
+    title: '工作区',
+    personal: '我的笔记',
+    members: '{{count}} 位成员',
+    removed: '您已不在该工作区中，已返回个人空间。',
+  },
   sidebar: {
     newNote: '新建笔记',
     newMarkdownNote: '新建 Markdown 笔记',

@@ -2,11 +2,11 @@ import { useCallback, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { SettingsRow } from '../SettingsRow'
-import { failureText } from './useSending'
 
 /** Nothing can be switched while nobody knows whether it is on. */
 export function RegistrationSwitch() {

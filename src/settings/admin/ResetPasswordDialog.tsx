@@ -3,11 +3,11 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { ManagedUser } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
-import { ErrorLine, TextField } from './FormParts'
+import { ErrorLine, TextField } from '@/ui/Field'
 import { passwordFault } from './userForms'
-import { useSending } from './useSending'
 import type { WithTabSudo } from './useTabSudo'
 
 interface ResetPasswordDialogProps {

@@ -7,14 +7,15 @@ import { realtimeClient } from '@/api/realtime'
 import type { Workspace } from '@/api/routes/accounts'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { DeleteWorkspaceDialog } from '@/workspace/DeleteWorkspaceDialog'
+import { EditWorkspaceDialog } from '@/workspace/EditWorkspaceDialog'
+import { DEFAULT_WORKSPACE_ICON, ownerOf } from '@/workspace/workspaceChange'
 import { serverTimeText } from '../security/serverTimeText'
 import { AdminHeader, AdminList, SearchField } from './AdminList'
-import { DeleteWorkspaceDialog } from './DeleteWorkspaceDialog'
-import { EditWorkspaceDialog } from './EditWorkspaceDialog'
-import { failureText } from './useSending'
-import { filterWorkspaces, ownerOf } from './workspaceList'
+import { filterWorkspaces } from './workspaceList'
 
 type OpenDialog = { kind: 'edit' | 'delete'; workspace: Workspace }
 
@@ -121,7 +122,7 @@ function WorkspaceEntry({ workspace, onEdit, onDelete }: WorkspaceEntryProps) {
   return (
     <li className="flex items-center gap-3 py-2.5">
       <span aria-hidden className="grid size-9 shrink-0 place-items-center rounded-card bg-surface text-lg">
-        {icon || t('workspaceManagement.iconPlaceholder')}
+        {icon || DEFAULT_WORKSPACE_ICON}
       </span>
       <div className="min-w-0 flex-1">
         <p className="truncate font-medium">{name}</p>

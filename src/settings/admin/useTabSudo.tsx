@@ -2,10 +2,10 @@ import { type ReactNode, type SubmitEvent, useId, useRef, useState } from 'react
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
+import { failureText, useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
-import { ErrorLine, TextField } from './FormParts'
-import { failureText, useSending } from './useSending'
+import { ErrorLine, TextField } from '@/ui/Field'
 
 export type WithTabSudo = <T>(action: (sudoToken: string) => Promise<T>) => Promise<T | 'cancelled'>
 

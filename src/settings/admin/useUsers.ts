@@ -5,7 +5,7 @@ import type { User } from '@/api/records'
 import type { ManagedUser } from '@/api/routes/accounts'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
-import { failureText } from './useSending'
+import { failureText } from '@/shell/feedback/useSending'
 
 export interface UserFilters {
   q: string

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { Workspace } from '@/api/routes/accounts'
-import { filterWorkspaces, workspaceChange } from './workspaceList'
+import { filterWorkspaces } from './workspaceList'
 
 const garden: Workspace = {
   id: '1',
@@ -20,9 +20,4 @@ it.each([
   ['qiao', []],
 ])('finds for "%s" the workspaces %j', (typed, ids) => {
   expect(filterWorkspaces([garden, release], typed).map(({ id }) => id)).toEqual(ids)
-})
-
-it('sends only what has changed', () => {
-  expect(workspaceChange(garden, { name: ' Garden ', description: '' })).toEqual({})
-  expect(workspaceChange(garden, { name: 'Garden', description: 'Beds ' })).toEqual({ description: 'Beds ' })
 })

@@ -1,8 +1,5 @@
-import type { Workspace, WorkspaceChange } from '@/api/routes/accounts'
-
-export function ownerOf({ ownerName, ownerUsername }: Workspace): string {
-  return ownerName || ownerUsername || ''
-}
+import type { Workspace } from '@/api/routes/accounts'
+import { ownerOf } from '@/workspace/workspaceChange'
 
 /** By name, description and owner; an owner's username only counts where no other name is shown. */
 export function filterWorkspaces(workspaces: readonly Workspace[], typed: string): Workspace[] {
@@ -12,14 +9,4 @@ export function filterWorkspaces(workspaces: readonly Workspace[], typed: string
       text.toLowerCase().includes(sought),
     ),
   )
-}
-
-export type WorkspaceForm = Record<'name' | 'description', string>
-
-/** Only what differs from the workspace as it was listed. */
-export function workspaceChange(workspace: Workspace, { name, description }: WorkspaceForm): WorkspaceChange {
-  return {
-    ...(name.trim() !== workspace.name && { name: name.trim() }),
-    ...(description !== (workspace.description ?? '') && { description }),
-  }
 }

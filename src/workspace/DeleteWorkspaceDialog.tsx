@@ -3,11 +3,11 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
-import { ErrorLine } from './FormParts'
-import { useSending } from './useSending'
-import { ownerOf } from './workspaceList'
+import { ErrorLine } from '@/ui/Field'
+import { ownerOf } from './workspaceChange'
 
 interface DeleteWorkspaceDialogProps {
   workspace: Workspace

@@ -3,12 +3,13 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, Field, TextField } from '@/ui/Field'
 import { Textarea } from '@/ui/Textarea'
-import { ErrorLine, Field, TextField } from './FormParts'
-import { useSending } from './useSending'
-import { workspaceChange } from './workspaceList'
+import { WorkspaceIconField } from './WorkspaceIconField'
+import { formOf, workspaceChange } from './workspaceChange'
 
 interface EditWorkspaceDialogProps {
   workspace: Workspace
@@ -20,7 +21,7 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
   const { t } = useTranslation()
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
-  const [form, setForm] = useState({ name: workspace.name, description: workspace.description ?? '' })
+  const [form, setForm] = useState(() => formOf(workspace))
   const { busy, error, send } = useSending(t('workspaceManagement.saveFailed'))
 
   const save = (event: SubmitEvent) => {
@@ -54,6 +55,7 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
       }
     >
       <form id={formId} onSubmit={save} className="flex flex-col gap-3">
+        <WorkspaceIconField icon={form.icon} disabled={busy} onChange={(icon) => setForm({ ...form, icon })} />
         <TextField
           label={t('workspaceManagement.fieldName')}
           value={form.name}

@@ -1,0 +1,326 @@
+import { randomInt, randomUUID } from 'node:crypto'
+import type {
+  Workspace,
+  WorkspaceFeatures,
+  WorkspaceInvite,
+  WorkspaceMember,
+  WorkspaceRole,
+} from '@/api/routes/accounts'
+import { isGivenRole, managesWorkspace } from '@/workspace/roles'
+import type { SignedInUser } from '../auth'
+import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { deleteWorkspace } from '../ownedTables'
+import { forbidden, invalid, notFound, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+import { createThrottle } from '../throttle'
+
+type OneWorkspace = { Params: { id: string } }
+type OneMember = { Params: { id: string; userId: string } }
+type OneInvite = { Params: { id: string; inviteId: string } }
+
+const features: readonly (keyof WorkspaceFeatures)[] = ['notes', 'diaries', 'tasks', 'mindmaps', 'files', 'favorites']
+const codeCharacters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789'
+
+/** Teams: who belongs to them, how others join, and the modules that they do without. */
+export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transaction, realtime }) => {
+  const joining = createThrottle(20, 15 * 60)
+  const findWorkspace = db.prepare(`${listing} WHERE workspaces.id = @id`)
+
+  /** Through the one place that knows rights, as for all that hangs in a workspace. */
+  function requireMember(user: SignedInUser, id: string, right: 'read' | 'manage'): Workspace {
+    access.require(user, right, { userId: '', workspaceId: id, node: null })
+    return findWorkspace.get({ id, user: user.id }) as Workspace
+  }
+
+  /** Administrators look after every workspace, though they read none of its content. */
+  function requireKeeper(user: SignedInUser, id: string, isKeeper: (role: WorkspaceRole) => boolean): Workspace {
+    const workspace = findWorkspace.get({ id, user: user.id }) as Workspace | undefined
+    if (!workspace || (!workspace.role && user.role !== 'admin')) throw notFound()
+    if (user.role !== 'admin' && !isKeeper(workspace.role)) throw forbidden()
+    return workspace
+  }
+
+  app.get('/workspaces', (request) => {
+    const user = auth.requireSession(request)
+    return db.prepare(`${listing} WHERE own.userId IS NOT NULL ORDER BY own.joinedAt, workspaces.name`).all({
+      user: user.id,
+    })
+  })
+
+  app.get('/workspaces/all', (request) => {
+    const user = auth.requireAdmin(request)
+    return db
+      .prepare(
+        `SELECT listed.*, owners.displayName AS ownerName, owners.username AS ownerUsername,
+           (SELECT COUNT(*) FROM notebooks WHERE workspaceId = listed.id AND isDeleted = 0) AS notebookCount
+         FROM (${listing}) AS listed
+         LEFT JOIN workspace_members AS owner ON owner.workspaceId = listed.id AND owner.role = 'owner'
+         LEFT JOIN users AS owners ON owners.id = owner.userId
+         ORDER BY listed.createdAt, listed.name`,
+      )
+      .all({ user: user.id })
+  })
+
+  app.post('/workspaces', (request) => {
+    const user = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const [id, now] = [randomUUID(), serverTimestamp()]
+    const workspace = { id, name: nameOf(input), description: '', icon: '', ...describedBy(input), createdAt: now }
+    transaction(() => {
+      db.prepare(
+        `INSERT INTO workspaces (id, name, description, icon, createdAt)
+         VALUES (@id, @name, @description, @icon, @createdAt)`,
+      ).run(workspace)
+      addMember(id, user.id, 'owner')
+    })
+    realtime.publishWorkspaceUpdated(id)
+    return findWorkspace.get({ id, user: user.id })
+  })
+
+  app.get<OneWorkspace>('/workspaces/:id', (request) => {
+    const user = auth.requireSession(request)
+    return requireMember(user, request.params.id, 'read')
+  })
+
+  app.put<OneWorkspace>('/workspaces/:id', (request) => {
+    const user = auth.requireSession(request)
+    const { id } = request.params
+    const input = inputOf(request.body)
+    const workspace = requireKeeper(user, id, managesWorkspace)
+    const changed = { ...workspace, ...('name' in input && { name: nameOf(input) }), ...describedBy(input) }
+    db.prepare('UPDATE workspaces SET name = @name, description = @description, icon = @icon WHERE id = @id').run(
+      changed,
+    )
+    realtime.publishWorkspaceUpdated(id)
+    return findWorkspace.get({ id, user: user.id })
+  })
+
+  app.delete<OneWorkspace>('/workspaces/:id', (request) => {
+    const user = auth.requireSession(request)
+    const { id } = request.params
+    requireKeeper(user, id, (role) => role === 'owner')
+    const members = access.membersOf(id)
+    transaction(() => deleteWorkspace(db, id))
+    realtime.publishWorkspaceUpdated(id, members)
+    for (const member of members) realtime.publishRightsChanged(member)
+    return { success: true }
+  })
+
+  app.get<OneWorkspace>('/workspaces/:id/members', (request): WorkspaceMember[] => {
+    const user = auth.requireSession(request)
+    const { id } = request.params
+    const { role } = requireMember(user, id, 'read')
+    const members = db
+      .prepare(
+        `SELECT userId, username, email, workspace_members.role, joinedAt FROM workspace_members
+         JOIN users ON users.id = userId WHERE workspaceId = ?
+         ORDER BY workspace_members.role <> 'owner', joinedAt, username`,
+      )
+      .all(id) as WorkspaceMember[]
+    // Addresses are for those who invite and remove.
+    return members.map((one) => (managesWorkspace(role) || one.userId === user.id ? one : { ...one, email: null }))
+  })
+
+  app.put<OneMember>('/workspaces/:id/members/:userId', (request) => {
+    const user = auth.requireSession(request)
+    const { id, userId } = request.params
+    requireMember(user, id, 'manage')
+    const role = roleOf(inputOf(request.body))
+    transaction(() => {
+      refuseOwner(id, userId)
+      db.prepare('UPDATE workspace_members SET role = ? WHERE workspaceId = ? AND userId = ?').run(role, id, userId)
+    })
+    realtime.publishWorkspaceUpdated(id)
+    realtime.publishRightsChanged(userId)
+    return { success: true }
+  })
+
+  app.delete<OneMember>('/workspaces/:id/members/:userId', (request) => {
+    const user = auth.requireSession(request)
+    const { id, userId } = request.params
+    requireMember(user, id, 'manage')
+    removeMember(id, userId)
+    return { success: true }
+  })
+
+  app.post<OneWorkspace>('/workspaces/:id/leave', (request) => {
+    const user = auth.requireSession(request)
+    requireMember(user, request.params.id, 'read')
+    removeMember(request.params.id, user.id)
+    return { success: true }
+  })
+
+  app.get<OneWorkspace>('/workspaces/:id/invites', (request) => {
+    const user = auth.requireSession(request)
+    requireMember(user, request.params.id, 'manage')
+    return db.prepare(`${invites} WHERE workspaceId = ? ORDER BY createdAt DESC, id`).all(request.params.id)
+  })
+
+  app.post<OneWorkspace>('/workspaces/:id/invites', (request) => {
+    const user = auth.requireSession(request)
+    const workspaceId = request.params.id
+    requireMember(user, workspaceId, 'manage')
+    const input = inputOf(request.body)
+    const invite = {
+      id: randomUUID(),
+      workspaceId,
+      code: Array.from({ length: 10 }, () => codeCharacters[randomInt(codeCharacters.length)]).join(''),
+      role: roleOf(input),
+      maxUses: usesOf(input),
+      expiresAt: endOf(input),
+      createdAt: serverTimestamp(),
+    }
+    db.prepare(
+      `INSERT INTO workspace_invites (id, workspaceId, code, role, maxUses, expiresAt, createdAt)
+       VALUES (@id, @workspaceId, @code, @role, @maxUses, @expiresAt, @createdAt)`,
+    ).run(invite)
+    return db.prepare(`${invites} WHERE id = ?`).get(invite.id)
+  })
+
+  app.delete<OneInvite>('/workspaces/:id/invites/:inviteId', (request) => {
+    const user = auth.requireSession(request)
+    const { id, inviteId } = request.params
+    requireMember(user, id, 'manage')
+    const { changes } = db.prepare('DELETE FROM workspace_invites WHERE workspaceId = ? AND id = ?').run(id, inviteId)
+    if (changes === 0) throw notFound()
+    return { success: true }
+  })
+
+  app.post('/workspaces/join', (request) => {
+    const user = auth.requireSession(request)
+    const code = typedText(inputOf(request.body), 'code').trim().toUpperCase()
+    joining.attempt(user.id)
+    const joined = transaction(() => {
+      const invite = db.prepare('SELECT * FROM workspace_invites WHERE code = ?').get(code) as StoredInvite | undefined
+      if (invite && access.membersOf(invite.workspaceId).includes(user.id)) {
+        return { alreadyMember: true, workspaceId: invite.workspaceId }
+      }
+      if (!invite || isOver(invite)) throw unknownInvite()
+      db.prepare('UPDATE workspace_invites SET useCount = useCount + 1 WHERE id = ?').run(invite.id)
+      addMember(invite.workspaceId, user.id, invite.role)
+      return { workspaceId: invite.workspaceId }
+    })
+    joining.succeeded(user.id)
+    if ('alreadyMember' in joined) return joined
+    realtime.publishWorkspaceUpdated(joined.workspaceId)
+    return { ...joined, workspace: findWorkspace.get({ id: joined.workspaceId, user: user.id }) }
+  })
+
+  app.get<OneWorkspace>('/workspaces/:id/features', (request) => {
+    const user = auth.requireSession(request)
+    requireMember(user, request.params.id, 'read')
+    return featuresOf(request.params.id)
+  })
+
+  app.put<OneWorkspace>('/workspaces/:id/features', (request) => {
+    const user = auth.requireSession(request)
+    const { id } = request.params
+    const { role } = requireMember(user, id, 'read')
+    if (role !== 'owner') throw forbidden()
+    const input = inputOf(request.body)
+    transaction(() => {
+      for (const feature of features) {
+        const isOn = flagOf(input, feature)
+        if (isOn === undefined) continue
+        const change = isOn
+          ? 'DELETE FROM disabled_features WHERE workspaceId = ? AND feature = ?'
+          : 'INSERT OR IGNORE INTO disabled_features (workspaceId, feature) VALUES (?, ?)'
+        db.prepare(change).run(id, feature)
+      }
+    })
+    realtime.publishWorkspaceUpdated(id)
+    return featuresOf(id)
+  })
+
+  function featuresOf(workspaceId: string): WorkspaceFeatures {
+    const off = db.prepare('SELECT feature FROM disabled_features WHERE workspaceId = ?').pluck().all(workspaceId)
+    return Object.fromEntries(features.map((feature) => [feature, !off.includes(feature)])) as WorkspaceFeatures
+  }
+
+  function addMember(workspaceId: string, userId: string, role: WorkspaceRole) {
+    db.prepare('INSERT INTO workspace_members (workspaceId, userId, role, joinedAt) VALUES (?, ?, ?, ?)').run(
+      workspaceId,
+      userId,
+      role,
+      serverTimestamp(),
+    )
+  }
+
+  /** Rights on single nodes of the workspace go along. */
+  function removeMember(workspaceId: string, userId: string) {
+    transaction(() => {
+      refuseOwner(workspaceId, userId)
+      db.prepare('DELETE FROM workspace_members WHERE workspaceId = ? AND userId = ?').run(workspaceId, userId)
+      db.prepare(
+        `DELETE FROM node_grants WHERE userId = @userId AND node IN (
+           SELECT 'notebook:' || id FROM notebooks WHERE workspaceId = @workspaceId
+           UNION ALL SELECT 'note:' || id FROM notes WHERE workspaceId = @workspaceId)`,
+      ).run({ workspaceId, userId })
+    })
+    realtime.publishWorkspaceUpdated(workspaceId, [userId])
+    realtime.publishRightsChanged(userId)
+  }
+
+  function refuseOwner(workspaceId: string, userId: string) {
+    const role = db
+      .prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?')
+      .pluck()
+      .get(workspaceId, userId)
+    if (!role) throw notFound()
+    if (role !== 'owner') return
+    throw new Refusal(409, 'OWNER_ROLE_FIXED', {
+      en: "The owner can't leave, and keeps every right. Delete the workspace instead.",
+      zh: '所有者不能离开工作区，权限也不能更改；可以改为删除工作区',
+    })
+  }
+}
+
+const listing = `
+  SELECT workspaces.*, own.role AS role,
+    (SELECT COUNT(*) FROM workspace_members WHERE workspaceId = workspaces.id) AS memberCount
+  FROM workspaces LEFT JOIN workspace_members AS own ON own.workspaceId = workspaces.id AND own.userId = @user`
+
+const invites = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM workspace_invites'
+
+type StoredInvite = WorkspaceInvite & { workspaceId: string; maxUses: number }
+
+function isOver({ maxUses, useCount, expiresAt }: StoredInvite): boolean {
+  return (maxUses > 0 && useCount >= maxUses) || (Boolean(expiresAt) && expiresAt! <= serverTimestamp())
+}
+
+function unknownInvite(): Refusal {
+  return invalid('This invite code is unknown, expired or used up.', '邀请码无效、已过期或已用尽', 'INVITE_INVALID')
+}
+
+function nameOf(input: Input): string {
+  return requiredText(input, 'name', 100)
+}
+
+function describedBy(input: Input): { description?: string; icon?: string } {
+  const [description, icon] = [textOf(input, 'description'), textOf(input, 'icon')?.trim()]
+  if ((description?.length ?? 0) > 1000) throw invalid('This description is too long.', '描述过长')
+  if ([...(icon ?? '')].length > 16) throw invalid('The icon must be one emoji.', '图标必须是一个 emoji')
+  return { ...(description !== undefined && { description }), ...(icon !== undefined && { icon }) }
+}
+
+function roleOf(input: Input): WorkspaceRole {
+  const role = textOf(input, 'role')
+  if (isGivenRole(role)) return role
+  throw invalid('There is no such role.', '角色无效')
+}
+
+/** 0: as often as anybody likes. */
+function usesOf(input: Input): number {
+  const uses = numberOf(input, 'maxUses') ?? 0
+  if (Number.isInteger(uses) && uses >= 0 && uses <= 1_000_000) return uses
+  throw invalid('The number of uses must not be negative.', '使用次数不能为负数')
+}
+
+function endOf(input: Input): string | null {
+  const text = textOf(input, 'expiresAt')
+  if (!text) return null
+  const time = new Date(text)
+  if (Number.isNaN(time.getTime())) throw invalid('The end date is no date.', '有效期不是有效的时间')
+  return serverTimestamp(time)
+}

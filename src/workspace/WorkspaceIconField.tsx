@@ -1,0 +1,58 @@
+import './texts'
+import '@/ui/texts'
+import { ChevronDown } from 'lucide-react'
+import { useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
+
+const EmojiPicker = onFirstUse(async () => (await import('@/ui/EmojiPicker')).EmojiPicker, { Waiting: () => null })
+
+interface WorkspaceIconFieldProps {
+  icon: string
+  onChange(icon: string): void
+  label?: string
+  disabled?: boolean
+}
+
+export function WorkspaceIconField({ icon, onChange, label, disabled = false }: WorkspaceIconFieldProps) {
+  const { t } = useTranslation()
+  const labelId = useId()
+  const button = useRef<HTMLButtonElement>(null)
+  const [position, setPosition] = useState<{ top: number; left: number } | null>(null)
+  const shown = icon || DEFAULT_WORKSPACE_ICON
+  const open = () => {
+    const place = button.current?.getBoundingClientRect()
+    setPosition(place ? { top: place.bottom + 8, left: place.left } : { top: 80, left: 16 })
+  }
+  return (
+    <div className="flex flex-col gap-1">
+      <span id={labelId} className="text-secondary">
+        {label ?? t('workspaceManagement.fieldIcon')}
+      </span>
+      <button
+        ref={button}
+        type="button"
+        disabled={disabled}
+        aria-label={t('emojiPicker.title')}
+        aria-describedby={labelId}
+        aria-haspopup="dialog"
+        aria-expanded={position !== null}
+        className="ui-field items-center gap-2 text-left"
+        onClick={open}
+      >
+        <span aria-hidden className="text-lg">
+          {shown}
+        </span>
+        <span className="min-w-0 flex-1 truncate text-tertiary">{t('emojiPicker.title')}</span>
+        <ChevronDown aria-hidden className="size-3.5 text-faint" />
+      </button>
+      {position && (
+        <>
+          <span hidden data-emoji-picker-open="true" />
+          <EmojiPicker currentIcon={shown} position={position} onSelect={onChange} onClose={() => setPosition(null)} />
+        </>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,113 @@
+import './texts'
+import clsx from 'clsx'
+import { KeyRound, Plus, UserCog } from 'lucide-react'
+import type { MouseEvent } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Workspace } from '@/api/routes/accounts'
+import { PERSONAL_WORKSPACE } from '@/api/session'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { IconButton } from '@/ui/IconButton'
+import type { WorkspaceDialog } from './WorkspaceSwitcher'
+import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
+import { useCurrentWorkspace, useWorkspaces } from './workspaces'
+
+const texts = {
+  personal: ['个人内容', 'Personal content'],
+  manage: ['管理成员', 'Manage members'],
+  create: ['创建团队空间', 'Create team workspace'],
+  join: ['使用邀请码加入', 'Join with an invite code'],
+} as const
+
+interface WorkspaceListProps {
+  mayManage(workspace: Workspace): boolean
+  openMenu(event: MouseEvent, workspace: Workspace): void
+  onChoose(workspaceId: string): void
+  onDialog(dialog: WorkspaceDialog): void
+}
+
+export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: WorkspaceListProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(texts)
+  const workspaces = useWorkspaces()
+  return (
+    <>
+      <ul className="max-h-80 overflow-y-auto overscroll-contain p-1.5">
+        <WorkspaceListItem
+          icon="🏠"
+          name={t('workspaceSwitcher.personal')}
+          subtitle={text('personal')}
+          id={PERSONAL_WORKSPACE}
+          onChoose={onChoose}
+        />
+        {workspaces.length > 0 && <li aria-hidden className="ui-separator" />}
+        {workspaces.map((workspace) => (
+          <WorkspaceListItem
+            key={workspace.id}
+            id={workspace.id}
+            icon={workspace.icon || DEFAULT_WORKSPACE_ICON}
+            name={workspace.name}
+            subtitle={`${workspace.role} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`}
+            onChoose={onChoose}
+            onContextMenu={(event) => openMenu(event, workspace)}
+          >
+            {mayManage(workspace) && (
+              <IconButton
+                label={text('manage')}
+                className="opacity-0 focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
+                onClick={() => onDialog({ kind: 'members', workspace })}
+              >
+                <UserCog />
+              </IconButton>
+            )}
+          </WorkspaceListItem>
+        ))}
+      </ul>
+      <div className="border-line border-t p-1.5">
+        <button type="button" className="ui-menu-item" onClick={() => onDialog({ kind: 'create' })}>
+          <Plus />
+          {text('create')}
+        </button>
+        <button type="button" className="ui-menu-item" onClick={() => onDialog({ kind: 'join' })}>
+          <KeyRound />
+          {text('join')}
+        </button>
+      </div>
+    </>
+  )
+}
+
+interface WorkspaceListItemProps {
+  id: string
+  icon: string
+  name: string
+  subtitle: string
+  onChoose(id: string): void
+  onContextMenu?(event: MouseEvent): void
+  children?: React.ReactNode
+}
+
+function WorkspaceListItem({ id, icon, name, subtitle, onChoose, onContextMenu, children }: WorkspaceListItemProps) {
+  const isCurrent = useCurrentWorkspace() === id
+  return (
+    <li
+      className={clsx('group flex items-center rounded-button pr-1', isCurrent ? 'bg-active' : 'hover:bg-hover')}
+      onContextMenu={onContextMenu}
+    >
+      <button
+        type="button"
+        aria-current={isCurrent || undefined}
+        className="flex min-w-0 flex-1 items-center gap-2 rounded-button px-2 py-1.5 text-left"
+        onClick={() => onChoose(id)}
+      >
+        <span aria-hidden className="w-5 shrink-0 text-center text-md">
+          {icon}
+        </span>
+        <span className="min-w-0">
+          <span className={clsx('block truncate font-medium', isCurrent && 'text-accent-strong')}>{name}</span>
+          <span className="block truncate text-tertiary text-xs">{subtitle}</span>
+        </span>
+      </button>
+      {children}
+    </li>
+  )
+}

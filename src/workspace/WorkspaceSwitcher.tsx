@@ -1,0 +1,109 @@
+import { ChevronDown } from 'lucide-react'
+import { type MouseEvent, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Workspace } from '@/api/routes/accounts'
+import { PERSONAL_WORKSPACE } from '@/api/session'
+import { useContextMenu } from '@/shell/store'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { Popover } from '@/ui/Popover'
+import { Spinner } from '@/ui/Spinner'
+import { managesWorkspace } from './roles'
+import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
+import { switchWorkspace, useCurrentWorkspace, useWorkspaces } from './workspaces'
+
+export type WorkspaceDialog =
+  { kind: 'create' | 'join' } | { kind: 'members' | 'edit' | 'delete'; workspace: Workspace }
+
+const Waiting = () => (
+  <div className="grid h-24 place-items-center">
+    <Spinner className="size-4 text-tertiary" />
+  </div>
+)
+const WorkspaceList = onFirstUse(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
+const WorkspaceDialogs = onFirstUse(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs, {
+  Waiting: () => null,
+})
+
+/** Which space is on the screen, and the way to the others. */
+export function WorkspaceSwitcher() {
+  const { t } = useTranslation()
+  const current = useCurrentWorkspace()
+  const workspace = useWorkspaces().find(({ id }) => id === current)
+  const [isOpen, setIsOpen] = useState(false)
+  const [dialog, setDialog] = useState<WorkspaceDialog | null>(null)
+  const contextMenu = useContextMenu()
+  const isAdmin = useIsAdministrator()
+  const mayManage = (one: Workspace) => isAdmin || managesWorkspace(one.role)
+  const openMenu = (event: MouseEvent, one: Workspace) => {
+    if (mayManage(one)) contextMenu.openMenu(event, one.id, 'workspace')
+  }
+
+  const showDialog = (next: WorkspaceDialog | null) => {
+    setIsOpen(false)
+    setDialog(next)
+  }
+  return (
+    <>
+      <Popover
+        open={isOpen}
+        onOpenChange={setIsOpen}
+        label={t('workspaceSwitcher.title')}
+        className="w-(--radix-popover-trigger-width) min-w-64 p-0!"
+        trigger={
+          <button
+            type="button"
+            aria-label={`${t('workspaceSwitcher.title')}: ${workspace?.name ?? t('workspaceSwitcher.personal')}`}
+            className="group mx-2 mb-2 flex min-h-8 shrink-0 items-center gap-2 rounded-button border border-line bg-bg px-2 py-1 text-left hover:bg-hover pointer-coarse:min-h-10"
+            onContextMenu={(event) => workspace && openMenu(event, workspace)}
+          >
+            <span aria-hidden className="w-4 shrink-0 text-center text-sm">
+              {current === PERSONAL_WORKSPACE ? '🏠' : workspace?.icon || DEFAULT_WORKSPACE_ICON}
+            </span>
+            <span className="min-w-0 flex-1">
+              <span className="block truncate font-medium">{workspace?.name ?? t('workspaceSwitcher.personal')}</span>
+              {workspace && (
+                <span className="block truncate text-2xs text-tertiary">
+                  {workspace.role} · {t('workspaceSwitcher.members', { count: workspace.memberCount })}
+                </span>
+              )}
+            </span>
+            <ChevronDown
+              aria-hidden
+              className="size-3.5 shrink-0 text-faint transition-transform group-data-[state=open]:rotate-180"
+            />
+          </button>
+        }
+      >
+        <WorkspaceList
+          mayManage={mayManage}
+          openMenu={openMenu}
+          onDialog={showDialog}
+          onChoose={(id) => {
+            setIsOpen(false)
+            switchWorkspace(id)
+          }}
+        />
+      </Popover>
+      {(dialog || contextMenu.menu.isOpen) && (
+        <WorkspaceDialogs dialog={dialog} onDialog={showDialog} contextMenu={contextMenu} isAdmin={isAdmin} />
+      )}
+    </>
+  )
+}
+
+/** Whoever looks after the server may look after every workspace that they are in. */
+function useIsAdministrator(): boolean {
+  const [isAdmin, setIsAdmin] = useState(false)
+  useEffect(() => {
+    let isHere = true
+    api.getMe().then(
+      (user) => isHere && setIsAdmin(user.role === 'admin'),
+      () => {}, // as anybody else, then
+    )
+    return () => {
+      isHere = false
+    }
+  }, [])
+  return isAdmin
+}

@@ -1,0 +1,87 @@
+import clsx from 'clsx'
+import { useId } from 'react'
+import { api } from '@/api'
+import type { WorkspaceFeatures } from '@/api/routes/accounts'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { announce } from '@/lib/events'
+import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { Switch } from '@/ui/Switch'
+import { texts, WORKSPACE_FEATURE_TABLE } from './texts'
+
+interface FeatureListProps {
+  workspaceId: string
+  features: WorkspaceFeatures | null
+  isOwner: boolean
+  setFeatures(change: (features: WorkspaceFeatures) => WorkspaceFeatures): void
+  onRetry(): void
+}
+
+export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRetry }: FeatureListProps) {
+  const { text, isChinese } = useInlineTexts(texts)
+
+  /** A refusal puts back this one switch: others may have succeeded meanwhile. */
+  const turn = async (key: keyof WorkspaceFeatures, isOn: boolean) => {
+    setFeatures((now) => ({ ...now, [key]: isOn }))
+    try {
+      const answer = await api.updateWorkspaceFeatures(workspaceId, { [key]: isOn })
+      setFeatures((now) => ({ ...now, [key]: answer[key] }))
+      announce('sorna:workspace-features-changed', { workspaceId, features: answer })
+    } catch (failure) {
+      setFeatures((now) => ({ ...now, [key]: !isOn }))
+      toast.error(failureText(failure, text('saveFailed')))
+    }
+  }
+
+  if (!features) {
+    const retry = <Button onClick={onRetry}>{text('retry')}</Button>
+    return <EmptyState failed title={text('featuresMissing')} action={retry} />
+  }
+  return (
+    <>
+      <p className="text-secondary text-sm">
+        {text('featuresNote')}
+        {!isOwner && (isChinese ? '仅所有者可修改。' : ' Only the owner can change this.')}
+      </p>
+      <ul className="mt-2 divide-y divide-line">
+        {WORKSPACE_FEATURE_TABLE.map(({ key, label, description }) => (
+          <WorkspaceFeatureSwitch
+            key={key}
+            label={label[isChinese ? 0 : 1]}
+            description={description[isChinese ? 0 : 1]}
+            enabled={features[key]}
+            disabled={!isOwner}
+            onToggle={() => turn(key, !features[key])}
+          />
+        ))}
+      </ul>
+    </>
+  )
+}
+
+interface WorkspaceFeatureSwitchProps {
+  label: string
+  description: string
+  enabled: boolean
+  disabled: boolean
+  onToggle(): void
+}
+
+function WorkspaceFeatureSwitch({ label, description, enabled, disabled, onToggle }: WorkspaceFeatureSwitchProps) {
+  const { text } = useInlineTexts(texts)
+  const id = useId()
+  return (
+    <li
+      title={disabled ? text('ownerOnly') : undefined}
+      className={clsx('flex items-center gap-4 py-3', disabled && 'opacity-60')}
+    >
+      <label htmlFor={id} className="min-w-0 flex-1">
+        <span className="block font-medium">{label}</span>
+        <span className="block text-sm text-tertiary">{description}</span>
+      </label>
+      <Switch id={id} checked={enabled} disabled={disabled} onCheckedChange={onToggle} />
+    </li>
+  )
+}

@@ -1,0 +1,51 @@
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { Workspace, WorkspaceFeatures, WorkspaceInvite, WorkspaceMember } from '@/api/routes/accounts'
+import { latest } from '@/lib/latest'
+import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import { managesWorkspace } from '../roles'
+
+export interface WorkspaceDetails {
+  workspace: Workspace
+  members: WorkspaceMember[]
+  /** null: not for this user, or their load failed. */
+  invites: WorkspaceInvite[] | null
+  features: WorkspaceFeatures | null
+}
+
+export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
+  const [details, setDetails] = useState<WorkspaceDetails | null>(null)
+  const [isLoading, setIsLoading] = useState(true)
+  const [ask] = useState(latest)
+
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    setIsLoading(true)
+    try {
+      const [workspace, members] = await Promise.all([
+        api.getWorkspace(workspaceId),
+        api.getWorkspaceMembers(workspaceId),
+      ])
+      const [invites, features] = managesWorkspace(workspace.role)
+        ? await Promise.all([
+            api.getWorkspaceInvites(workspaceId).catch(() => null),
+            api.getWorkspaceFeatures(workspaceId).catch(() => null),
+          ])
+        : [null, null]
+      if (isLatest()) setDetails({ workspace, members, invites, features })
+    } catch (failure) {
+      if (isLatest()) toast.error(failureText(failure, loadFailed))
+    }
+    if (isLatest()) setIsLoading(false)
+  }, [ask, workspaceId, loadFailed])
+
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [ask, load])
+
+  const setFeatures = (change: (features: WorkspaceFeatures) => WorkspaceFeatures) =>
+    setDetails((now) => now && { ...now, features: now.features && change(now.features) })
+  return { details, isLoading, load, setFeatures }
+}

@@ -1,0 +1,91 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { api } from '@/api'
+import { realtimeClient } from '@/api/realtime'
+import type { Workspace } from '@/api/routes/accounts'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE, setCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { t } from '@/i18n'
+import { announce, on } from '@/lib/events'
+import { latest } from '@/lib/latest'
+import { forgetOtherWorkspaces } from '@/offline'
+import { toast } from '@/shell/feedback'
+
+/** The only way to another space: whoever shows something of it hears of the change. */
+export function switchWorkspace(workspaceId: string): void {
+  if (workspaceId === getCurrentWorkspace()) return
+  // What was typed last belongs to the space that is left.
+  announce('sorna:before-note-switch')
+  setCurrentWorkspace(workspaceId)
+  announce(WORKSPACE_CHANGED_EVENT, { workspaceId })
+}
+
+export function useCurrentWorkspace(): string {
+  const [workspace, setWorkspace] = useState(getCurrentWorkspace)
+  useEffect(() => on(WORKSPACE_CHANGED_EVENT, () => setWorkspace(getCurrentWorkspace())), [])
+  return workspace
+}
+
+let list: readonly Workspace[] = []
+const listeners = new Set<() => void>()
+const ask = latest()
+
+function setList(next: readonly Workspace[]) {
+  list = next
+  for (const listener of listeners) listener()
+}
+
+/** The teams that the user belongs to, in the server's order. */
+export function useWorkspaces(): readonly Workspace[] {
+  return useSyncExternalStore(
+    (listener) => {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    () => list,
+  )
+}
+
+/** Whoever was removed from the current workspace goes back to their own space. Only the newest answer says so. */
+export async function reloadWorkspaces(): Promise<void> {
+  const isLatest = ask()
+  try {
+    const answer = await api.getWorkspaces()
+    if (!isLatest()) return
+    setList(answer)
+    const current = getCurrentWorkspace()
+    if (current !== PERSONAL_WORKSPACE && !answer.some(({ id }) => id === current)) {
+      switchWorkspace(PERSONAL_WORKSPACE)
+      toast.info(t('workspaceSwitcher.removed'))
+    }
+    await forgetOtherWorkspaces(answer.map(({ id }) => id))
+  } catch (error) {
+    console.error('[WorkspaceSwitcher] load failed', error)
+  }
+}
+
+/** A workspace just made, or changed, stands in the list at once. Lists asked for before know nothing of it. */
+export function putWorkspace(workspace: Workspace): void {
+  ask()
+  const isKnown = list.some(({ id }) => id === workspace.id)
+  setList(
+    isKnown ? list.map((one) => (one.id === workspace.id ? { ...one, ...workspace } : one)) : [...list, workspace],
+  )
+}
+
+/** Always there while somebody is signed in, whether a sidebar is on the screen or not. */
+export function WorkspaceWatch() {
+  useEffect(() => {
+    void reloadWorkspaces()
+    const stops = [
+      realtimeClient.on('open', reloadWorkspaces),
+      realtimeClient.on('workspace:updated', ({ workspaceId, workspace }) => {
+        if (workspaceId || workspace?.id) void reloadWorkspaces()
+      }),
+    ]
+    return () => {
+      ask()
+      setList([])
+      for (const stop of stops) stop()
+    }
+  }, [])
+  return null
+}
