@@ -1,4 +1,3 @@
-import type { FastifyRequest } from 'fastify'
 import type { NoteBlock, NoteLinkResolution } from '@/api/routes/blocks'
 import { applyMarkdownBlockPatch, MarkdownBlockError, type MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
@@ -8,9 +7,10 @@ import type { SignedInUser } from '../auth'
 import { inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
+import { linkLabel, listBacklinks, mostBacklinks, readerOf, readGraph } from '../notes/links'
 import { type StoredNote, saveText } from '../notes/notes'
 import { looseFolder } from '../notes/tree'
-import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import { invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type OneNote = { Params: { noteId: string } }
@@ -19,7 +19,7 @@ type OneNote = { Params: { noteId: string } }
 const keptAnswers = 5
 
 export const blockRoutes: RouteFamily = (app, services) => {
-  const { auth, db, transaction, realtime } = services
+  const { access, auth, db, transaction, realtime } = services
   const forReading = { config: { scope: 'notes:read' } } as const
   const library = createLibrary(services)
 
@@ -53,6 +53,24 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const block = blocksOf(note, linkLabel(request)).find(({ blockId }) => blockId === request.params.blockId)
     if (!block) throw notFound()
     return block
+  })
+
+  app.get<{ Params: { noteId: string; blockId: string } }>(
+    '/blocks/:noteId/:blockId/backlinks',
+    forReading,
+    (request) => {
+      const reader = readerOf(services, request)
+      const { id: noteId } = library.note(reader.user, request.params.noteId, 'read')
+      const target = { noteId, blockId: request.params.blockId }
+      return { backlinks: listBacklinks(db, access, reader, target, mostBacklinks) }
+    },
+  )
+
+  app.get<{ Querystring: { noteId?: string } }>('/blocks/graph', forReading, (request) => {
+    const reader = readerOf(services, request)
+    const { noteId } = request.query
+    if (noteId) library.note(reader.user, noteId, 'read')
+    return readGraph(db, access, reader, noteId)
   })
 
   app.post<OneNote>('/blocks/:noteId/patch', { config: { scope: 'notes:write' } }, (request) => {
@@ -113,9 +131,6 @@ function patchRefusal(code: string, status = 400, details = {}): Refusal {
   const said = { en: 'This change no longer fits the note.', zh: '笔记已变化，无法按块保存' }
   return new Refusal(status, code, said, details)
 }
-
-/** What plain text calls a link that has no text of its own. */
-const linkLabel = (request: FastifyRequest) => (speaksChinese(request) ? undefined : 'Linked note')
 
 function blocksOf(note: StoredNote, label: string | undefined): NoteBlock[] {
   if (note.contentFormat === 'markdown') return listMarkdownBlocks(note.content, label)

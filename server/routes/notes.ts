@@ -1,9 +1,11 @@
+import { listHeadings } from '@/content/headingSections'
 import type { Space, Thing } from '../access'
 import type { SignedInUser } from '../auth'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { createLibrary, crossWorkspace, type Library, sameSpace } from '../notes/library'
+import { listBacklinks, mostBacklinks, readerOf } from '../notes/links'
 import { noteFieldsOf } from '../notes/noteFields'
 import {
   deleteNote,
@@ -104,6 +106,18 @@ export const noteRoutes: RouteFamily = (app, services) => {
     if (request.query.slim !== '1') return note
     const { content: _, ...slim } = note
     return slim
+  })
+
+  app.get<OneNote & { Querystring: { limit?: string } }>('/notes/:id/backlinks', forReading, (request) => {
+    const reader = readerOf(services, request)
+    const { id: noteId } = library.note(reader.user, request.params.id, 'read')
+    const limit = Math.min(Math.max(Number(request.query.limit) || 50, 1), mostBacklinks)
+    return { backlinks: listBacklinks(db, access, reader, { noteId }, limit) }
+  })
+
+  app.get<OneNote>('/notes/:id/headings', forReading, (request) => {
+    const note = library.note(auth.requireUser(request), request.params.id, 'read')
+    return listHeadings(note.content, note.contentFormat)
   })
 
   app.put<OneNote>('/notes/:id', forWriting, (request) => {

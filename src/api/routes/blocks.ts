@@ -1,3 +1,5 @@
+import { folderUnlockHeaders } from '../folderUnlock'
+import { apiRequest } from '../request'
 import { always, getJson, route, withQuery } from '../routeHelpers'
 import type { NoteBacklink } from './notes'
 
@@ -31,5 +33,6 @@ export const blockRoutes = {
   resolveNoteLink: (link: string) => getJson<NoteLinkResolution>(withQuery('/blocks/resolve', { link: always(link) })),
   getBlockBacklinks: (noteId: string, blockId: string) =>
     getJson<{ backlinks: NoteBacklink[] }>(route`/blocks/${noteId}/${blockId}/backlinks`),
-  getKnowledgeGraph: (noteId?: string) => getJson<KnowledgeGraph>(withQuery('/blocks/graph', { noteId })),
+  getKnowledgeGraph: (noteId?: string) =>
+    apiRequest<KnowledgeGraph>(withQuery('/blocks/graph', { noteId }), { headers: folderUnlockHeaders() }),
 }

@@ -1,5 +1,7 @@
 import { randomUuid } from '@/lib/randomUuid'
+import { folderUnlockHeaders } from '../folderUnlock'
 import type { Done, Note, NoteListItem, SearchHit } from '../records'
+import { apiRequest } from '../request'
 import {
   always,
   cacheNoteAnswer,
@@ -106,7 +108,9 @@ export const noteRoutes = {
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
   reorderNotes: (items: SortPosition[]) => sendJson<Done>('PUT', '/notes/reorder/batch', { items }),
   getBacklinks: (id: string, limit = 50) =>
-    getJson<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) })),
+    apiRequest<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) }), {
+      headers: folderUnlockHeaders(),
+    }),
   getTrashSummary: () => getJson<{ count: number }>(withQuery('/notes/trash/summary', workspaceQuery())),
   emptyTrash: () => sendJson<EmptiedTrash>('DELETE', withQuery('/notes/trash/empty', workspaceQuery())),
 

@@ -1,0 +1,108 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import type { KnowledgeGraph } from '@/api/routes/blocks'
+import type { NoteBacklink, NoteHeading } from '@/api/routes/notes'
+import { type Database, openDatabase } from '../db'
+import { startTestServer, type Visitor } from '../testServer'
+import { recordAllLinks } from './links'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let db: Database
+let ann: Visitor
+
+beforeAll(async () => {
+  server = await startTestServer()
+  db = openDatabase(server.dataFolder)
+  ann = await server.register('ann')
+})
+afterAll(async () => {
+  db.close()
+  await server.close()
+})
+
+const create = async (title: string, content = '', fields: Partial<Note> = {}, by = ann) =>
+  (await by.ask<Note>('/notes', { method: 'POST', body: { title, content, contentFormat: 'markdown', ...fields } }))
+    .body
+const backlinks = async ({ id }: Note, by = ann, headers = {}) =>
+  (await by.ask<{ backlinks: NoteBacklink[] }>(`/notes/${id}/backlinks?limit=200`, { headers })).body.backlinks
+const graph = async (query = '', by = ann) => (await by.ask<KnowledgeGraph>(`/blocks/graph${query}`)).body
+const titles = (links: { title: string }[]) => links.map(({ title }) => title).sort()
+
+it('lists every link to a note with the words around it, until it goes', async () => {
+  const target = await create('Target', 'text ^blk_aaaaaa')
+  const markdown = await create(
+    'Markdown',
+    `Not this.\n\n- See [[note:${target.id}|the target]] first\n- then ![[note:${target.id}#blk:blk_aaaaaa]] ^blk_bbbbbb\n\n\`[[note:${target.id}]]\``,
+  )
+  const link = { type: 'link', attrs: { href: `note:${target.id}` } }
+  const content = [
+    { type: 'text', text: 'Also ' },
+    { type: 'text', text: 'this ', marks: [link] },
+    { type: 'text', text: 'one', marks: [{ type: 'bold' }, link] },
+  ]
+  const paragraph = { type: 'paragraph', attrs: { blockId: 'blk_cccccc' }, content }
+  const document = JSON.stringify({ type: 'doc', content: [paragraph] })
+  await create('Rich text', document, { contentFormat: 'tiptap-json' })
+
+  const found = await backlinks(target)
+  expect(found).toHaveLength(3)
+  expect(found).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ title: 'Markdown', linkType: 'note', excerpt: 'See the target first' }),
+      expect.objectContaining({ sourceNoteId: markdown.id, linkType: 'block', sourceBlockId: 'blk_bbbbbb' }),
+      expect.objectContaining({ linkText: 'this one', excerpt: 'Also this one', sourceBlockId: 'blk_cccccc' }),
+    ]),
+  )
+  const ofBlock = await ann.ask<{ backlinks: NoteBacklink[] }>(`/blocks/${target.id}/blk_aaaaaa/backlinks`)
+  expect(titles(ofBlock.body.backlinks)).toEqual(['Markdown'])
+
+  await ann.ask(`/notes/${markdown.id}`, { method: 'PUT', body: { content: 'no link', version: markdown.version } })
+  expect(titles(await backlinks(target))).toEqual(['Rich text'])
+  expect((await graph(`?noteId=${target.id}`)).edges).toHaveLength(1)
+})
+
+it('fills the table for notes from before there was one', async () => {
+  const target = await create('Old target')
+  await create('Old', `[[note:${target.id}]]`)
+  db.prepare('DELETE FROM note_links').run()
+  expect(await backlinks(target)).toEqual([])
+  db.transaction(() => recordAllLinks(db))()
+  expect(titles(await backlinks(target))).toEqual(['Old'])
+})
+
+it('says nothing of notes that the reader can’t open, that are in the trash or behind a password', async () => {
+  const bob = await server.register('bob')
+  const workspaceId = randomUUID()
+  db.prepare("INSERT INTO workspaces (id, name, createdAt) VALUES (?, 'Team', '')").run(workspaceId)
+  const members = db.prepare("INSERT INTO workspace_members SELECT ?, id, ?, '' FROM users WHERE username = ?")
+  members.run(workspaceId, 'owner', 'ann')
+  members.run(workspaceId, 'viewer', 'bob')
+  const target = await create('Shared', '', { workspaceId })
+  await create('Own', `[[note:${target.id}]]`)
+  await create('Beside', `[[note:${target.id}]]`, { workspaceId })
+  const trashed = await create('Trashed', `[[note:${target.id}]]`, { workspaceId })
+  await ann.ask(`/notes/${trashed.id}`, { method: 'PUT', body: { isTrashed: 1 } })
+  const folder = (await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Closed' } })).body
+  await create('Secret', `[[note:${target.id}]]`, { notebookId: folder.id })
+  db.prepare("UPDATE notebooks SET passwordHash = 'x' WHERE id = ?").run(folder.id)
+
+  expect(titles(await backlinks(target))).toEqual(['Beside', 'Own'])
+  expect(titles(await backlinks(target, bob))).toEqual(['Beside'])
+  for (const query of ['', `?noteId=${target.id}`]) {
+    const ofAnn = titles((await graph(query)).nodes)
+    expect(ofAnn).toEqual(expect.arrayContaining(['Beside', 'Own', 'Shared']))
+    expect(ofAnn).not.toContain('Secret')
+    expect(ofAnn).not.toContain('Trashed')
+    const ofBob = await graph(query, bob)
+    expect([titles(ofBob.nodes), ofBob.edges.length]).toEqual([['Beside', 'Shared'], 1])
+  }
+})
+
+it('names the headings of a note', async () => {
+  const { id } = await create('Long', '# One\n\n```\n# no\n```\n\n### Two ^blk_dddddd')
+  expect((await ann.ask<NoteHeading[]>(`/notes/${id}/headings`)).body).toEqual([
+    { id: '0', level: 1, text: 'One' },
+    { id: 'blk_dddddd', level: 3, text: 'Two' },
+  ])
+})

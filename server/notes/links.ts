@@ -1,0 +1,172 @@
+import type { FastifyRequest } from 'fastify'
+import type { ContentFormat } from '@/api/records'
+import type { KnowledgeGraph } from '@/api/routes/blocks'
+import type { NoteBacklink } from '@/api/routes/notes'
+import { listLinkTargets, listOutgoingLinks } from '@/content/outgoingLinks'
+import type { Access, Asker, Thing } from '../access'
+import type { Database } from '../db'
+import { speaksChinese } from '../refusal'
+import type { Services } from '../services'
+import { excerpt } from './searchText'
+
+interface LinkedText {
+  id: string
+  content: string
+  contentFormat: ContentFormat
+}
+
+/** Part of every save, so only what has changed is written. */
+export function recordLinks(db: Database, { id, content, contentFormat }: LinkedText) {
+  const named = new Map(
+    listLinkTargets(content, contentFormat).map((target) => [`${target.noteId} ${target.blockId ?? ''}`, target]),
+  )
+  const known = db.prepare('SELECT targetNoteId, targetBlockId FROM note_links WHERE sourceNoteId = ?').all(id) as {
+    targetNoteId: string
+    targetBlockId: string
+  }[]
+  for (const { targetNoteId, targetBlockId } of known) {
+    if (named.delete(`${targetNoteId} ${targetBlockId}`)) continue
+    db.prepare('DELETE FROM note_links WHERE sourceNoteId = ? AND targetNoteId = ? AND targetBlockId = ?').run(
+      id,
+      targetNoteId,
+      targetBlockId,
+    )
+  }
+  for (const { noteId, blockId } of named.values()) {
+    db.prepare('INSERT INTO note_links (sourceNoteId, targetNoteId, targetBlockId) VALUES (?, ?, ?)').run(
+      id,
+      noteId,
+      blockId ?? '',
+    )
+  }
+}
+
+/** For data folders from before links were recorded. */
+export function recordAllLinks(db: Database) {
+  const read = db.prepare('SELECT id, content, contentFormat FROM notes WHERE id = ?')
+  const linking = db.prepare("SELECT id FROM notes WHERE instr(content, 'note:') > 0").pluck().all()
+  for (const id of linking) recordLinks(db, read.get(id) as LinkedText)
+}
+
+/** What plain text calls a link that has no text of its own. */
+export const linkLabel = (request: FastifyRequest) => (speaksChinese(request) ? undefined : 'Linked note')
+
+/** Whose eyes the links are for: nothing of what they can't read shows, not even as a number. */
+interface Reader {
+  user: Asker
+  /** Folders that are closed to them for now. */
+  locked: ReadonlySet<string>
+  /** What plain text calls a link without words of its own. */
+  linkLabel?: string
+}
+
+export function readerOf({ auth, access }: Pick<Services, 'auth' | 'access'>, request: FastifyRequest) {
+  const user = auth.requireUser(request)
+  return { user, locked: access.lockedFor(request, user), linkLabel: linkLabel(request) }
+}
+
+/** As many as anybody asks for. */
+export const mostBacklinks = 200
+
+interface LinkTarget {
+  noteId: string
+  blockId?: string
+}
+
+interface LinkingNote extends Thing {
+  id: string
+  title: string
+  notebookId: string | null
+}
+
+/** The living notes that link to a note or to one of its blocks, the latest first. */
+function linkingNotes(db: Database, access: Access, { user, locked }: Reader, target: LinkTarget): LinkingNote[] {
+  const notes = db
+    .prepare(
+      `SELECT id, title, notebookId, userId, workspaceId, 'note:' || id AS node FROM notes
+       WHERE isTrashed = 0 AND id <> @noteId AND id IN (
+         SELECT sourceNoteId FROM note_links WHERE targetNoteId = @noteId AND (@blockId = '' OR targetBlockId = @blockId))
+       ORDER BY updatedAt DESC, id`,
+    )
+    .all({ blockId: '', ...target }) as LinkingNote[]
+  const { may } = access.of('notes')
+  return notes.filter((note) => !(note.notebookId && locked.has(note.notebookId)) && may(user, 'read', note))
+}
+
+export function listBacklinks(
+  db: Database,
+  access: Access,
+  reader: Reader,
+  target: LinkTarget,
+  limit: number,
+): NoteBacklink[] {
+  const read = db.prepare('SELECT content, contentFormat FROM notes WHERE id = ?')
+  const backlinks: NoteBacklink[] = []
+  for (const { id, title } of linkingNotes(db, access, reader, target)) {
+    const { content, contentFormat } = read.get(id) as LinkedText
+    for (const link of listOutgoingLinks(content, contentFormat, reader.linkLabel)) {
+      if (link.noteId !== target.noteId || (target.blockId && link.blockId !== target.blockId)) continue
+      if (backlinks.length === limit) return backlinks
+      const { sourceBlockId, linkText, context } = link
+      backlinks.push({
+        sourceNoteId: id,
+        ...(sourceBlockId && { sourceBlockId }),
+        title,
+        linkType: link.blockId ? 'block' : 'note',
+        excerpt: excerpt(context, linkText ? [linkText] : []),
+        linkText,
+      })
+    }
+  }
+  return backlinks
+}
+
+/** How many links of other notes lead to one of these blocks. */
+export function countBlockLinks(
+  db: Database,
+  access: Access,
+  reader: Reader,
+  noteId: string,
+  blockIds: ReadonlySet<string>,
+): number {
+  const linking = new Set(linkingNotes(db, access, reader, { noteId }).map(({ id }) => id))
+  const links = db
+    .prepare("SELECT sourceNoteId, targetBlockId FROM note_links WHERE targetNoteId = ? AND targetBlockId <> ''")
+    .all(noteId) as { sourceNoteId: string; targetBlockId: string }[]
+  return links.filter((link) => linking.has(link.sourceNoteId) && blockIds.has(link.targetBlockId)).length
+}
+
+/** More can't be told apart in a drawing. */
+const mostNodes = 300
+
+/** The notes around one, or without it those of all readable notes that have most links. */
+export function readGraph(db: Database, access: Access, { user, locked }: Reader, noteId?: string): KnowledgeGraph {
+  const { where, values } = access.listedEverywhere(user, locked)
+  const linked = noteId
+    ? `SELECT ? UNION SELECT targetNoteId FROM note_links WHERE sourceNoteId = ?
+       UNION SELECT sourceNoteId FROM note_links WHERE targetNoteId = ?`
+    : 'SELECT sourceNoteId FROM note_links UNION SELECT targetNoteId FROM note_links'
+  const readable = db
+    .prepare(`SELECT id, title FROM notes WHERE id IN (${linked}) AND isTrashed = 0 AND ${where} ORDER BY title, id`)
+    .all(...(noteId ? [noteId, noteId, noteId] : []), ...values) as KnowledgeGraph['nodes']
+  const known = new Set(readable.map(({ id }) => id))
+  const edges = (
+    db
+      .prepare(
+        `SELECT DISTINCT sourceNoteId, targetNoteId, IIF(targetBlockId = '', 'note', 'block') AS linkType FROM note_links
+         WHERE sourceNoteId <> targetNoteId AND sourceNoteId IN (SELECT value FROM json_each(?))`,
+      )
+      .all(JSON.stringify([...known])) as KnowledgeGraph['edges']
+  ).filter(({ targetNoteId }) => known.has(targetNoteId))
+  const links = new Map<string, number>()
+  for (const { sourceNoteId, targetNoteId } of edges) {
+    for (const id of [sourceNoteId, targetNoteId]) links.set(id, (links.get(id) ?? 0) + 1)
+  }
+  const weight = (id: string) => (id === noteId ? Number.POSITIVE_INFINITY : (links.get(id) ?? 0))
+  const nodes = readable
+    .filter(({ id }) => weight(id) > 0)
+    .sort((a, b) => Number(weight(b.id) > weight(a.id)) - Number(weight(a.id) > weight(b.id)))
+    .slice(0, mostNodes)
+  const shown = new Set(nodes.map(({ id }) => id))
+  return { nodes, edges: edges.filter((edge) => shown.has(edge.sourceNoteId) && shown.has(edge.targetNoteId)) }
+}

@@ -1,0 +1,192 @@
+import type { ContentFormat } from '@/api/records'
+import type { NoteHeading } from '@/api/routes/notes'
+import { sliceText } from '@/lib/sliceText'
+import { findCodeRanges } from './codeRanges'
+import type { RichTextDocument, RichTextNode } from './formats'
+
+/** Where a note can be cut at its headings. The dialog that offers it and the server that does it cut at the same places. */
+
+export type SectionLevel = 1 | 2
+
+export interface NoteSection {
+  index: number
+  title: string
+  /** Without the heading: Markdown, or the JSON of a rich-text document. */
+  content: string
+  /** Markdown: where the heading's line begins. Rich text: the heading's place among the top-level nodes. */
+  sourceStart: number
+  /** Exclusive. */
+  sourceEnd: number
+  sourceCharacters: number
+}
+
+export interface NoteSectionScan {
+  headingLevel: SectionLevel
+  preamble: string
+  sourceCharacters: number
+  sections: NoteSection[]
+}
+
+interface SectionHeading {
+  level: number
+  text: string
+  from: number
+  bodyFrom: number
+}
+
+const longestTitle = 200
+const blockMarker = /\s+\^blk_[\w-]{6,}\s*$/
+
+const numbered = (number: number) => `第 ${number} 节`
+
+/** `untitled` names a section whose heading has no words. */
+export function scanSections(
+  content: string,
+  format: ContentFormat | undefined,
+  level: SectionLevel,
+  untitled = numbered,
+): NoteSectionScan {
+  const scan = format === 'markdown' ? scanMarkdownSections : scanRichTextSections
+  return scan(content, level, untitled)
+}
+
+export function scanMarkdownSections(text: string, level: SectionLevel, untitled = numbered): NoteSectionScan {
+  const headings = listMarkdownHeadings(text).filter((heading) => heading.level === level)
+  const sections = headings.map(({ text: heading, from, bodyFrom }, index) => {
+    const sourceEnd = headings[index + 1]?.from ?? text.length
+    return {
+      index,
+      title: cleanSectionHeadingTitle(heading) || untitled(index + 1),
+      content: text
+        .slice(bodyFrom, sourceEnd)
+        .replace(/^\s*\n/, '')
+        .trimEnd(),
+      sourceStart: from,
+      sourceEnd,
+      sourceCharacters: sourceEnd - from,
+    }
+  })
+  const [first] = headings
+  return {
+    headingLevel: level,
+    preamble: first ? text.slice(0, first.from).trimEnd() : text,
+    sourceCharacters: text.length,
+    sections,
+  }
+}
+
+/** Headings inside quotes, lists and tables bound no section. */
+export function scanRichTextSections(text: string, level: SectionLevel, untitled = numbered): NoteSectionScan {
+  const nodes = parseRichTextTopLevel(text)
+  const starts = (nodes ?? []).flatMap((node, index) => (isHeadingOfLevel(node, level) ? [index] : []))
+  const sections = starts.map((start, index) => {
+    const sourceEnd = starts[index + 1] ?? nodes?.length ?? 0
+    const whole = nodes?.slice(start, sourceEnd) ?? []
+    return {
+      index,
+      title: richTextSectionTitle(whole[0]) || untitled(index + 1),
+      content: documentText(whole.slice(1)),
+      sourceStart: start,
+      sourceEnd,
+      sourceCharacters: JSON.stringify(whole).length,
+    }
+  })
+  return {
+    headingLevel: level,
+    preamble: nodes ? documentText(nodes.slice(0, starts[0])) : '',
+    sourceCharacters: text.length,
+    sections,
+  }
+}
+
+/** The level at which a note can be cut: the first of which there are two headings. */
+export function detectSectionLevel(content: string, format: ContentFormat | undefined): SectionLevel | null {
+  const levels =
+    format === 'markdown'
+      ? listMarkdownHeadings(content).map((heading) => heading.level)
+      : (parseRichTextTopLevel(content) ?? []).map((node) => ([1, 2] as const).find((at) => isHeadingOfLevel(node, at)))
+  const seen = { 1: 0, 2: 0 }
+  for (const level of levels) {
+    if (level !== 1 && level !== 2) continue
+    seen[level] += 1
+    if (seen[level] === 2) return level
+  }
+  return null
+}
+
+/** What links and outlines need of a note's headings. */
+export function listHeadings(content: string, format: ContentFormat | undefined): NoteHeading[] {
+  if (format === 'markdown') {
+    return listMarkdownHeadings(content).map(({ level, text }, index) => {
+      const id = /\^(blk_[\w-]{6,})$/.exec(text)?.[1] ?? String(index)
+      return { id, level, text: cleanSectionHeadingTitle(text) }
+    })
+  }
+  const headings: NoteHeading[] = []
+  const walk = (node: RichTextNode) => {
+    if (node?.type === 'heading') {
+      const { blockId, level } = node.attrs ?? {}
+      const id = typeof blockId === 'string' && blockId ? blockId : String(headings.length)
+      headings.push({ id, level: Number(level) || 1, text: richTextSectionTitle(node) })
+    } else if (Array.isArray(node?.content)) node.content.forEach(walk)
+  }
+  parseRichTextTopLevel(content)?.forEach(walk)
+  return headings
+}
+
+/** Every heading outside code. */
+export function listMarkdownHeadings(text: string): SectionHeading[] {
+  const lines = [...text.matchAll(/(?<=^|\n) {0,3}(#{1,6})[ \t]+([^\s][^\n]*)(?:\n|$)/g)]
+  if (lines.length === 0) return []
+  const code = findCodeRanges(text).filter(({ kind }) => kind === 'block')
+  let at = 0
+  return lines.flatMap((line) => {
+    while ((code[at]?.to ?? Number.POSITIVE_INFINITY) <= line.index) at += 1
+    if ((code[at]?.from ?? Number.POSITIVE_INFINITY) <= line.index) return []
+    const [whole, marks = '', heading = ''] = line
+    return { level: marks.length, text: heading.trimEnd(), from: line.index, bodyFrom: line.index + whole.length }
+  })
+}
+
+/** The words of a Markdown heading. An underscore within a word belongs to it. */
+export function cleanSectionHeadingTitle(heading: string): string {
+  const words = heading
+    .replace(blockMarker, '')
+    .replace(/\s+#+\s*$/, '')
+    .replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/[`*~]|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '')
+  return onOneLine(words)
+}
+
+function richTextSectionTitle(heading: RichTextNode | undefined): string {
+  return onOneLine((heading ? collectRichTextText(heading) : '').replace(blockMarker, ''))
+}
+
+function onOneLine(words: string): string {
+  return sliceText(words.replace(/\s+/g, ' ').trim(), 0, longestTitle)
+}
+
+function collectRichTextText({ type, text, content }: RichTextNode): string {
+  if (type === 'hardBreak') return '\n'
+  return text ?? (Array.isArray(content) ? content.map(collectRichTextText).join('') : '')
+}
+
+/** null: no rich-text document. */
+export function parseRichTextTopLevel(text: string): RichTextNode[] | null {
+  try {
+    const document: unknown = JSON.parse(text)
+    const { type, content } = (document ?? {}) as Partial<RichTextDocument>
+    return type === 'doc' && Array.isArray(content) ? content : null
+  } catch {
+    return null
+  }
+}
+
+function isHeadingOfLevel(node: RichTextNode, level: SectionLevel): boolean {
+  return node?.type === 'heading' && Number(node.attrs?.level) === level
+}
+
+function documentText(content: readonly RichTextNode[]): string {
+  return JSON.stringify({ type: 'doc', content })
+}

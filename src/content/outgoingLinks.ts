@@ -1,0 +1,151 @@
+import type { ContentFormat } from '@/api/records'
+import { findCodeRanges } from './codeRanges'
+import type { RichTextNode } from './formats'
+import { markdownToPlainText } from './markdownToPlainText'
+import { richTextToPlainText } from './noteBlocks'
+import { findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLink'
+
+/** The links that lead from a note to others. */
+
+export interface OutgoingLink extends NoteLinkTarget {
+  /** The block that the link stands in, when that has an id. */
+  sourceBlockId?: string
+  linkText: string
+  /** The plain text around the link. */
+  context: string
+}
+
+/** Attributes of stored documents and of HTML. In the text of a document every quotation mark is escaped. */
+const linkAttribute = /(?:"href":\s*|(?:href|data-sorna-block-embed)=)["'](note:[^"'\\]+)["']/gi
+
+/** Each target once. Quick enough for every save: documents are not parsed. */
+export function listLinkTargets(content: string, format: ContentFormat | undefined): NoteLinkTarget[] {
+  if (!content.includes('note:')) return []
+  const hrefs =
+    format === 'markdown'
+      ? findMarkdownLinks(content).map(({ href }) => href)
+      : Array.from(content.matchAll(linkAttribute), ([, href = '']) => href)
+  const targets = new Map<string, NoteLinkTarget>()
+  for (const href of hrefs) {
+    const target = parseNoteLink(href)
+    if (target) targets.set(`${target.noteId} ${target.blockId ?? ''}`, target)
+  }
+  return [...targets.values()]
+}
+
+/** Every link with the words around it. `linkLabel` stands for those without words of their own. */
+export function listOutgoingLinks(
+  content: string,
+  format: ContentFormat | undefined,
+  linkLabel?: string,
+): OutgoingLink[] {
+  if (!content.includes('note:')) return []
+  if (format === 'markdown') return markdownLinks(content, linkLabel)
+  if (format === 'html') return htmlLinks(content)
+  try {
+    return richTextLinks(JSON.parse(content))
+  } catch {
+    return htmlLinks(content)
+  }
+}
+
+interface MarkdownLink {
+  href: string
+  text: string
+  from: number
+  to: number
+}
+
+/** Wiki links, and ordinary ones to a note. */
+function findMarkdownLinks(markdown: string): MarkdownLink[] {
+  const wiki = findNoteLinkMarkup(markdown).map(({ href, alias, from, to }) => ({ href, text: alias, from, to }))
+  const ordinary = Array.from(markdown.matchAll(/\]\(<?(note:[^\s()<>]+)/gi), ({ 0: whole, 1: href = '', index }) => ({
+    href,
+    text: /\[([^[\]]*)$/.exec(markdown.slice(Math.max(0, index - 300), index))?.[1] ?? '',
+    from: index,
+    to: index + whole.length,
+  }))
+  if (ordinary.length === 0) return wiki
+  const code = findCodeRanges(markdown)
+  const written = ordinary.filter(({ from }) => !code.some((range) => range.from <= from && from < range.to))
+  return [...wiki, ...written].sort((a, b) => a.from - b.from)
+}
+
+function markdownLinks(markdown: string, linkLabel?: string): OutgoingLink[] {
+  return findMarkdownLinks(markdown).flatMap(({ href, text, from, to }) => {
+    const target = parseNoteLink(href)
+    if (!target) return []
+    const block = blockAround(markdown, from, to)
+    const sourceBlockId = /\^(blk_[\w-]{6,})\s*$/.exec(block)?.[1]
+    const context = markdownToPlainText(block, linkLabel)
+    return { ...target, ...(sourceBlockId && { sourceBlockId }), linkText: text, context }
+  })
+}
+
+const itemMark = /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/
+
+/** The paragraph, list item or heading that holds a stretch of text. */
+function blockAround(markdown: string, from: number, to: number): string {
+  let start = markdown.lastIndexOf('\n', from - 1) + 1
+  while (start > 0 && !itemMark.test(markdown.slice(start, from))) {
+    const before = markdown.lastIndexOf('\n', start - 2) + 1
+    if (!markdown.slice(before, start).trim()) break
+    start = before
+  }
+  let end = endOfLine(markdown, to)
+  while (end < markdown.length) {
+    const next = endOfLine(markdown, end + 1)
+    const line = markdown.slice(end + 1, next)
+    if (!line.trim() || itemMark.test(line)) break
+    end = next
+  }
+  return markdown.slice(start, end)
+}
+
+function endOfLine(text: string, from: number): number {
+  const end = text.indexOf('\n', from)
+  return end === -1 ? text.length : end
+}
+
+function richTextLinks(document: RichTextNode): OutgoingLink[] {
+  const links: OutgoingLink[] = []
+  const walk = (node: RichTextNode, blockId: string | undefined) => {
+    const ownId = node.attrs?.blockId
+    const sourceBlockId = typeof ownId === 'string' && ownId ? ownId : blockId
+    const add = (href: unknown, linkText: string, context: string) => {
+      const target = typeof href === 'string' ? parseNoteLink(href) : null
+      if (target) links.push({ ...target, ...(sourceBlockId && { sourceBlockId }), linkText, context })
+    }
+    if (node.type === 'blockEmbed') add(node.attrs?.href, '', '')
+    let context: string | undefined
+    let open: { href: unknown; text: string } | undefined
+    const close = () => {
+      if (!open) return
+      context ??= richTextToPlainText(node)
+      add(open.href, open.text, context)
+      open = undefined
+    }
+    for (const child of node.content ?? []) {
+      const href = child.marks?.find(({ type }) => type === 'link')?.attrs?.href
+      // Half of a link may be bold.
+      if (open && href === open.href) open.text += child.text ?? ''
+      else {
+        close()
+        if (href) open = { href, text: child.text ?? '' }
+      }
+      walk(child, sourceBlockId)
+    }
+    close()
+  }
+  walk(document, undefined)
+  return links
+}
+
+function htmlLinks(html: string): OutgoingLink[] {
+  return Array.from(html.matchAll(/(?:href|data-sorna-block-embed)=["'](note:[^"']+)["'][^<>]*>([^<]*)/gi)).flatMap(
+    ([, href = '', text = '']) => {
+      const target = parseNoteLink(href)
+      return target ? { ...target, linkText: text.trim(), context: '' } : []
+    },
+  )
+}
