@@ -155,7 +155,7 @@ it('takes a file without a name', async () => {
   expect(await send('/api/fonts/upload')).toMatchObject({ uploaded: [], errors: [expect.any(String)] })
 })
 
-it('deletes a file only when no other note shows it', async () => {
+it('deletes a file only when no other note shows it, nor any history', async () => {
   const home = await createNote(admin)
   const { body: file } = await upload(admin, home.id, 'x', 'x.png')
   const copy = await createNote(admin, `![](${file.url})`)
@@ -163,6 +163,9 @@ it('deletes a file only when no other note shows it', async () => {
   expect((await admin.fetch(file.url)).status).toBe(200)
   expect((await admin.ask(`/attachments/access/urls?noteId=${home.id}`)).body).toEqual({ urls: {} })
   await admin.ask(`/notes/${copy.id}`, { method: 'PUT', body: { content: '', version: copy.version } })
+  await admin.ask(`/attachments/${file.id}`, { method: 'DELETE' })
+  expect((await admin.fetch(file.url)).status).toBe(200)
+  await admin.ask(`/shares/note/${copy.id}/versions`, { method: 'DELETE' })
   await admin.ask(`/attachments/${file.id}`, { method: 'DELETE' })
   expect((await admin.fetch(file.url)).status).toBe(403)
 })

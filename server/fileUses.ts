@@ -3,22 +3,44 @@ import type { Database } from './db'
 
 const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 
-/** A note also shows what was uploaded to it a moment before its text says so. */
+/**
+ * A note also shows what was uploaded to it a moment before its text says so. Once any text has named a file, only texts
+ * count: what was taken out of a note is not for its readers.
+ */
 export const filesOfNote = `
-  SELECT attachmentId FROM file_uses WHERE noteId = @noteId UNION SELECT id FROM attachments WHERE noteId = @noteId`
+  SELECT attachmentId FROM file_uses WHERE noteId = @noteId
+  UNION SELECT id FROM attachments WHERE noteId = @noteId AND isNamed = 0`
 
 /**
  * One line for each kind of thing that shows files, each with a column of its own in `file_uses`: the things that show
- * the file `@id`. Whoever may read one of them may read the file.
+ * the file `@id`. Whoever holds `needed` on one of them may read the file.
  */
 export const thingsWithFile: readonly string[] = [
-  `SELECT userId, workspaceId, 'note:' || id AS node FROM notes WHERE id IN (
-     SELECT noteId FROM file_uses WHERE attachmentId = @id UNION SELECT noteId FROM attachments WHERE id = @id)`,
-  `SELECT userId, workspaceId, NULL AS node FROM tasks WHERE id IN (
+  `SELECT userId, workspaceId, 'note:' || id AS node, 'read' AS needed FROM notes WHERE id IN (
+     SELECT noteId FROM file_uses WHERE attachmentId = @id
+     UNION SELECT noteId FROM attachments WHERE id = @id AND isNamed = 0)`,
+  `SELECT userId, workspaceId, NULL AS node, 'read' AS needed FROM tasks WHERE id IN (
      SELECT taskId FROM file_uses WHERE attachmentId = @id)`,
-  `SELECT userId, workspaceId, NULL AS node FROM moments WHERE id IN (
+  `SELECT userId, workspaceId, NULL AS node, 'read' AS needed FROM moments WHERE id IN (
      SELECT momentId FROM file_uses WHERE attachmentId = @id)`,
+  // Its history is open to whoever may write in a note.
+  `SELECT userId, workspaceId, 'note:' || id AS node, 'write' AS needed FROM notes WHERE id IN (
+     SELECT noteId FROM note_version_files WHERE attachmentId = @id)`,
 ]
+
+/** The ids of files in use, which nothing may clean up. Whoever keeps uses in a table of their own adds a line. */
+export const fileHolders: readonly string[] = [
+  'SELECT attachmentId FROM file_uses',
+  'SELECT attachmentId FROM note_version_files',
+]
+
+export function isFileInUse(db: Database, id: string): boolean {
+  return fileHolders.some((select) => db.prepare(`SELECT 1 FROM (${select}) WHERE attachmentId = ?`).get(id))
+}
+
+export function filesNamedIn(text: string): Set<string> {
+  return new Set([...text.matchAll(fileAddress)].map((match) => (match[1] ?? '').toLowerCase()))
+}
 
 /**
  * Keeps which files a text shows. A file counts only if the writer may read it, or if the text showed it before:
@@ -31,7 +53,7 @@ export function recordFileUses(
   holderId: string,
   text: string,
 ) {
-  const named = new Set([...text.matchAll(fileAddress)].map((match) => (match[1] ?? '').toLowerCase()))
+  const named = filesNamedIn(text)
   const known = new Set(
     db.prepare(`SELECT attachmentId FROM file_uses WHERE ${column} = ?`).pluck().all(holderId) as string[],
   )

@@ -16,6 +16,7 @@ import {
   spaceValue,
   splitNodeKey,
 } from './tree'
+import { type ChangeType, recordVersion } from './versions'
 
 /** A note as it is stored; tags and rights are added when it is answered. */
 export interface StoredNote extends Omit<Note, 'tags' | 'permission' | 'notebookId' | 'workspaceId'>, Thing {
@@ -204,7 +205,7 @@ export type TextSave = 'unchanged' | 'stale' | 'saved'
 
 /**
  * Title, text and format go together under one version. A save that changes nothing succeeds whatever version it
- * names: it may be the second delivery of one that arrived.
+ * names: it may be the second delivery of one that arrived. The history shows the change under its type and summary.
  */
 export function saveText(
   notes: Notes,
@@ -212,11 +213,15 @@ export function saveText(
   note: StoredNote,
   fields: NoteFields,
   version: number | undefined,
+  changeType: ChangeType = 'edit',
+  changeSummary?: string,
 ): TextSave {
   const changed = textFields.filter((name) => fields[name] !== undefined && fields[name] !== note[name])
   if (changed.length === 0) return 'unchanged'
   if (version !== note.version) return 'stale'
+  const before = { ...note }
   for (const name of changed) Object.assign(note, { [name]: fields[name] })
+  recordVersion(notes.db, before, note, changeType, changeSummary)
   note.version += 1
   note.updatedAt = fields.updatedAt ?? serverTimestamp()
   notes.db

@@ -5,6 +5,7 @@ import type { DiaryPost, DiaryStats, DiaryTimeline, MomentMedia } from '@/api/ro
 import { type Asker, permissionOf, type Space, type Thing } from '../access'
 import { createAttachments, type Signature } from '../attachments'
 import { localDay, startOfDay, timeZoneOf } from '../clientTime'
+import { isFileInUse } from '../fileUses'
 import { type Input, inputOf, listOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
@@ -193,7 +194,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   async function dropFiles(ids: readonly string[]) {
     for (const id of ids) {
       const isGone = transaction(() => {
-        if (db.prepare('SELECT 1 FROM file_uses WHERE attachmentId = ?').get(id)) return false
+        if (isFileInUse(db, id)) return false
         return db.prepare('DELETE FROM attachments WHERE id = ? AND noteId IS NULL').run(id).changes > 0
       })
       if (isGone) await files.remove(id)
@@ -264,7 +265,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const { id } = request.params
     const file = findFile.get(id) as { userId: string } | undefined
     if (!file || file.userId !== user.id) throw notFound()
-    if (db.prepare('SELECT 1 FROM file_uses WHERE attachmentId = ?').get(id)) {
+    if (isFileInUse(db, id)) {
       throw new Refusal(409, 'ATTACHMENT_IN_USE', { en: 'This file is in use.', zh: '文件正在使用中' })
     }
     await dropFiles([id])

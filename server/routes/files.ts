@@ -1,6 +1,6 @@
 import type { Attachment } from '@/api/records'
 import { createAttachments, type Signature } from '../attachments'
-import { filesOfNote } from '../fileUses'
+import { filesOfNote, isFileInUse } from '../fileUses'
 import { forbidden, invalid, isUuid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 
@@ -52,7 +52,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  /** Leaves its own note. The file itself stays while other notes still show it. */
+  /** Leaves its own note. The file itself stays while other notes, or a history, still show it. */
   app.delete<{ Params: { id: string } }>('/attachments/:id', forWriting, async (request) => {
     const user = auth.requireUser(request)
     const file = findFile.get(request.params.id) as FileRow | undefined
@@ -61,7 +61,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     else if (file.userId !== user.id) throw notFound()
     const isGone = transaction(() => {
       db.prepare('DELETE FROM file_uses WHERE attachmentId = ? AND noteId = ?').run(file.id, file.noteId)
-      if (db.prepare('SELECT 1 FROM file_uses WHERE attachmentId = ?').get(file.id)) {
+      if (isFileInUse(db, file.id)) {
         db.prepare('UPDATE attachments SET noteId = NULL WHERE id = ?').run(file.id)
         return false
       }

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { registerAccessUrls } from '../attachmentAccess'
 import type { ContentFormat, Done, Flag, Note, Notebook } from '../records'
 import { ApiError } from '../request'
 import { always, cacheNoteAnswer, getJson, guestRequest, route, sendJson, withQuery } from '../routeHelpers'
@@ -112,6 +113,8 @@ export interface NoteVersion {
   changeType: 'edit' | 'restore' | 'comment' | 'guest_edit'
   changeSummary?: string | null
   createdAt: string
+  /** Signed addresses of the files that its text shows. */
+  accessUrls?: Record<string, string>
 }
 
 export interface NoteComment {
@@ -220,8 +223,11 @@ export const sharingRoutes = {
     getJson<{ versions: NoteVersion[]; total: number }>(
       withQuery(route`/shares/note/${noteId}/versions`, { limit: always(limit), offset: always(offset) }),
     ),
-  getNoteVersion: (noteId: string, versionId: string) =>
-    getJson<NoteVersion>(route`/shares/note/${noteId}/versions/${versionId}`),
+  getNoteVersion: async (noteId: string, versionId: string) => {
+    const version = await getJson<NoteVersion>(route`/shares/note/${noteId}/versions/${versionId}`)
+    registerAccessUrls(version)
+    return version
+  },
   restoreNoteVersion: async (noteId: string, versionId: string) =>
     cacheNoteAnswer(await sendJson<Note>('POST', route`/shares/note/${noteId}/versions/${versionId}/restore`)),
   clearNoteVersions: (noteId: string) => sendJson<{ count: number }>('DELETE', route`/shares/note/${noteId}/versions`),

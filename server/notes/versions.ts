@@ -1,0 +1,214 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { deflateSync, inflateSync } from 'node:zlib'
+import type { Database } from 'better-sqlite3'
+import type { ContentFormat } from '@/api/records'
+import type { NoteVersion } from '@/api/routes/sharing'
+import { filesNamedIn } from '../fileUses'
+import { serverTimestamp } from './time'
+
+/*
+ * What a note said before. A version is a stretch of writing. The newest is still being written: its text is the
+ * note's, and it gets one of its own when the next begins.
+ */
+
+export type ChangeType = NoteVersion['changeType']
+
+interface VersionedNote {
+  id: string
+  title: string
+  content: string
+  contentText: string
+  contentFormat: ContentFormat
+  version: number
+  updatedAt: string
+}
+
+interface Row extends Omit<NoteVersion, 'content' | 'contentText'> {
+  /** The note's own version when this one began. */
+  noteVersion: number
+  /** null: the newest. */
+  textHash: string | null
+}
+
+const longestStretch = 10 * 60_000
+/** Whoever removes more at once may want it back. */
+const mostRemoved = 200
+/** The same in rich text, whose paragraphs alone take a hundred characters each. */
+const mostRemovedMarkup = 1000
+/** More than an attachment's address takes. */
+const addressLength = 80
+
+/**
+ * Before a new text takes the old one's place, in the same transaction. Writing on keeps to its version for ten minutes,
+ * unless the change is of another kind, or takes much away.
+ */
+export function recordVersion(
+  db: Database,
+  before: VersionedNote,
+  after: VersionedNote,
+  changeType: ChangeType,
+  changeSummary: string | null = null,
+) {
+  const newest = findNewest(db, before.id)
+  const isSameKind = newest?.changeType === changeType && newest.changeSummary === changeSummary
+  // The text before it is kept already.
+  if (isSameKind && newest.noteVersion === before.version) return
+  if (isSameKind && before.contentFormat === after.contentFormat && isRecent(newest) && !removesMuch(before, after))
+    return
+  begin(db, before, newest, changeType, changeSummary)
+}
+
+/**
+ * Inside a transaction. For changes that bring no new text, such as a comment; and before one that must not lose the old
+ * text, however small it is: what `saveText` then stores with the same type and summary belongs to this version.
+ */
+export function beginVersion(
+  { db }: { db: Database },
+  note: VersionedNote,
+  changeType: ChangeType,
+  changeSummary: string | null = null,
+) {
+  const newest = findNewest(db, note.id)
+  const isBegun = newest?.changeType === 'edit' && newest.noteVersion === note.version
+  if (isBegun && changeType === 'edit' && newest.changeSummary === changeSummary) return
+  begin(db, note, newest, changeType, changeSummary)
+}
+
+export function listVersions(db: Database, note: VersionedNote, limit: number, offset: number) {
+  const rows = db
+    .prepare('SELECT * FROM note_versions WHERE noteId = ? ORDER BY version DESC LIMIT ? OFFSET ?')
+    .all(note.id, limit, offset) as Row[]
+  const total = db.prepare('SELECT COUNT(*) FROM note_versions WHERE noteId = ?').pluck().get(note.id) as number
+  return { versions: rows.map((row) => shown(row, note)), total }
+}
+
+export function readVersion(db: Database, note: VersionedNote, id: string) {
+  const row = db.prepare('SELECT * FROM note_versions WHERE noteId = ? AND id = ?').get(note.id, id) as Row | undefined
+  if (!row) return undefined
+  const { content, contentText } = row.textHash === null ? note : readText(db, note.id, row.textHash)
+  return { ...shown(row, note), content, contentText }
+}
+
+/** The files that a text of this note showed, and may show again. */
+export function filesOfVersion(db: Database, noteId: string, content: string): string[] {
+  const known = db
+    .prepare(
+      `SELECT attachmentId FROM note_version_files WHERE noteId = @noteId
+       UNION SELECT attachmentId FROM file_uses WHERE noteId = @noteId`,
+    )
+    .pluck()
+    .all({ noteId }) as string[]
+  const named = filesNamedIn(content)
+  return known.filter((id) => named.has(id))
+}
+
+export function clearVersions(db: Database, noteId: string): number {
+  db.prepare('DELETE FROM note_version_files WHERE noteId = ?').run(noteId)
+  db.prepare('DELETE FROM note_version_texts WHERE noteId = ?').run(noteId)
+  return db.prepare('DELETE FROM note_versions WHERE noteId = ?').run(noteId).changes
+}
+
+function findNewest(db: Database, noteId: string): Row | undefined {
+  const newest = 'SELECT * FROM note_versions WHERE noteId = ? ORDER BY version DESC LIMIT 1'
+  return db.prepare(newest).get(noteId) as Row | undefined
+}
+
+const isRecent = ({ createdAt }: Row) => Date.now() - Date.parse(`${createdAt.replace(' ', 'T')}Z`) < longestStretch
+
+function begin(
+  db: Database,
+  note: VersionedNote,
+  newest: Row | undefined,
+  changeType: ChangeType,
+  changeSummary: string | null,
+) {
+  let number = newest?.version ?? 0
+  if (newest) keepText(db, newest, note)
+  else if (!isEmpty(note)) {
+    number += 1
+    keepText(db, insertVersion(db, note, { version: number, changeType: 'edit', createdAt: note.updatedAt }), note)
+  }
+  insertVersion(db, note, { version: number + 1, changeType, changeSummary, createdAt: serverTimestamp() })
+}
+
+function insertVersion(
+  db: Database,
+  { id: noteId, title, contentFormat, version: noteVersion }: VersionedNote,
+  fields: Pick<Row, 'version' | 'changeType' | 'createdAt'> & { changeSummary?: string | null },
+): Row {
+  const row = { id: randomUUID(), title, contentFormat, noteVersion, changeSummary: null, textHash: null, ...fields }
+  db.prepare(
+    `INSERT INTO note_versions
+       (id, noteId, version, title, contentFormat, changeType, changeSummary, createdAt, noteVersion)
+     VALUES (@id, @noteId, @version, @title, @contentFormat, @changeType, @changeSummary, @createdAt, @noteVersion)`,
+  ).run({ ...row, noteId })
+  return row
+}
+
+/** A version's time is that of its last word. */
+function keepText(db: Database, row: Row, note: VersionedNote) {
+  const text = JSON.stringify([note.content, note.contentText])
+  const textHash = createHash('sha256').update(text).digest('base64')
+  const isKept = db.prepare('SELECT 1 FROM note_version_texts WHERE noteId = ? AND hash = ?').get(note.id, textHash)
+  if (!isKept) {
+    const insert = 'INSERT INTO note_version_texts (noteId, hash, text) VALUES (?, ?, ?)'
+    db.prepare(insert).run(note.id, textHash, deflateSync(text))
+  }
+  db.prepare(
+    `UPDATE note_versions SET title = @title, contentFormat = @contentFormat, textHash = @textHash,
+       createdAt = MAX(createdAt, @updatedAt) WHERE id = @id`,
+  ).run({ ...note, id: row.id, textHash })
+  db.prepare(
+    `INSERT OR IGNORE INTO note_version_files (noteId, attachmentId)
+       SELECT noteId, attachmentId FROM file_uses WHERE noteId = ?`,
+  ).run(note.id)
+}
+
+function readText(db: Database, noteId: string, hash: string): Pick<VersionedNote, 'content' | 'contentText'> {
+  const kept = db.prepare('SELECT text FROM note_version_texts WHERE noteId = ? AND hash = ?').pluck().get(noteId, hash)
+  const [content, contentText] = JSON.parse(inflateSync(kept as Buffer).toString()) as [string, string]
+  return { content, contentText }
+}
+
+function shown({ noteVersion: _, textHash, ...row }: Row & { noteId?: string }, note: VersionedNote): NoteVersion {
+  const { id, version, changeType, changeSummary, createdAt } = row
+  const { title, contentFormat } = textHash === null ? note : row
+  const isNewer = textHash === null && note.updatedAt > createdAt
+  return {
+    id,
+    version,
+    title,
+    contentFormat,
+    changeType,
+    changeSummary,
+    createdAt: isNewer ? note.updatedAt : createdAt,
+  }
+}
+
+/** Nobody misses what a note held before its first word. */
+function isEmpty({ content, contentText }: VersionedNote): boolean {
+  if (contentText.trim() || !content.trim()) return !contentText.trim()
+  return content.startsWith('{"type":"doc"') && !/"type":"(?!doc"|paragraph")/.test(content)
+}
+
+function removesMuch(before: VersionedNote, after: VersionedNote): boolean {
+  const most = before.contentFormat === 'markdown' ? mostRemoved : mostRemovedMarkup
+  const [from, to] = replacedPart(before.content, after.content)
+  if (to - from > most) return true
+  const [textFrom, textTo] = replacedPart(before.contentText, after.contentText)
+  if (textTo - textFrom > mostRemoved) return true
+  const around = before.content.slice(Math.max(0, from - addressLength), to + addressLength)
+  return from < to && [...filesNamedIn(around)].some((id) => !after.content.includes(id))
+}
+
+/** Where the old text differs from the new one, from the first to the last difference. */
+function replacedPart(before: string, after: string): [from: number, to: number] {
+  if (before === after) return [0, 0]
+  const shorter = Math.min(before.length, after.length)
+  let from = 0
+  while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from += 1
+  let end = 0
+  const most = shorter - from
+  while (end < most && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)) end += 1
+  return [from, before.length - end]
+}

@@ -1,0 +1,63 @@
+import type { NoteVersion } from '@/api/routes/sharing'
+import { createAttachments } from '../attachments'
+import { createLibrary } from '../notes/library'
+import { saveText } from '../notes/notes'
+import { clearVersions, filesOfVersion, listVersions, readVersion } from '../notes/versions'
+import { notFound, Refusal, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type OneNote = { Params: { id: string } }
+type OneVersion = { Params: { id: string; versionId: string } }
+
+const largestPage = 100
+
+/** What notes said before. It is for those who write: a note's readers don't see what was taken out of it. */
+export const versionRoutes: RouteFamily = (app, services) => {
+  const { auth, db, transaction, realtime } = services
+  const library = createLibrary(services)
+  const attachments = createAttachments(services)
+
+  app.get<OneNote & { Querystring: { limit?: string; offset?: string } }>('/shares/note/:id/versions', (request) => {
+    const note = library.note(auth.requireUser(request), request.params.id, 'write')
+    const { limit, offset } = request.query
+    return listVersions(db, note, Math.min(countOf(limit) || 20, largestPage), countOf(offset))
+  })
+
+  app.get<OneVersion>('/shares/note/:id/versions/:versionId', (request): NoteVersion => {
+    const note = library.note(auth.requireUser(request), request.params.id, 'write')
+    const version = readVersion(db, note, request.params.versionId)
+    if (!version) throw notFound()
+    return { ...version, accessUrls: attachments.signedAddresses(filesOfVersion(db, note.id, version.content)) }
+  })
+
+  app.post<OneVersion>('/shares/note/:id/versions/:versionId/restore', (request) => {
+    const user = auth.requireUser(request)
+    const { note, save } = transaction(() => {
+      const note = library.note(user, request.params.id, 'write')
+      const version = readVersion(db, note, request.params.versionId)
+      if (!version) throw notFound()
+      if (note.isTrashed || note.isLocked) {
+        throw new Refusal(409, note.isTrashed ? 'NOTE_TRASHED' : 'NOTE_LOCKED', {
+          en: `This note is ${note.isTrashed ? 'in the recycle bin' : 'locked'}, so it stays as it is.`,
+          zh: note.isTrashed ? '笔记在回收站中，无法恢复旧版本' : '笔记已锁定，无法恢复旧版本',
+        })
+      }
+      const { title, content, contentText, contentFormat } = version
+      const summary = speaksChinese(request) ? `恢复自版本 ${version.version}` : `Restored version ${version.version}`
+      const fields = { title, content, contentText, contentFormat }
+      return { note, save: saveText(services, user, note, fields, note.version, 'restore', summary) }
+    })
+    if (save === 'saved') {
+      realtime.publishNoteUpdated(note, user)
+      library.tellListed(user, note)
+    }
+    return library.answer(user, note)
+  })
+
+  app.delete<OneNote>('/shares/note/:id/versions', (request) => {
+    const note = library.note(auth.requireUser(request), request.params.id, 'maintain')
+    return { count: transaction(() => clearVersions(db, note.id)) }
+  })
+}
+
+const countOf = (text: string | undefined) => Math.max(0, Math.floor(Number(text)) || 0)
