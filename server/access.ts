@@ -89,6 +89,7 @@ export type Access = ReturnType<typeof createAccess>
 /** The one place that decides who may do what. Routes ask here; none compares owners, roles or grants itself. */
 export function createAccess(db: Database, secrets: Secrets) {
   const findRole = db.prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?').pluck()
+  const findWorkspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck()
   const findMembers = db.prepare('SELECT userId, role FROM workspace_members WHERE workspaceId = ?')
   const hasGrants = db.prepare('SELECT 1 FROM node_grants WHERE userId = ? LIMIT 1').pluck()
   const findGrants = db.prepare(givenTo)
@@ -353,12 +354,16 @@ export function createAccess(db: Database, secrets: Secrets) {
     const own = listed(user, space, 'read')
     const shared = space.workspaceId === null ? sharedSpaces(user) : []
     if (shared.length === 0) return own
-    const all = [own, ...shared.map((theirs) => listed(user, theirs, 'read', { locked }))]
-    return {
-      // As a value, or the database would go through whole spaces before it looks for the words.
-      where: `IIF(${all.map(({ where }) => `(${where})`).join(' OR ')}, 1, 0)`,
-      values: all.flatMap(({ values }) => values),
-    }
+    return anyOf([own, ...shared.map((theirs) => listed(user, theirs, 'read', { locked }))])
+  }
+
+  /** The readable notes of all spaces at once. */
+  function listedEverywhere(user: Asker, locked: ReadonlySet<string>): { where: string; values: string[] } {
+    const workspaces = (findWorkspaces.all(user.id) as string[])
+      .filter((workspaceId) => !isDisabled.get(workspaceId, 'notes'))
+      .map((workspaceId) => ({ userId: user.id, workspaceId }))
+    const spaces = [{ userId: user.id, workspaceId: null }, ...workspaces, ...sharedSpaces(user)]
+    return anyOf(spaces.map((space) => listed(user, space, 'read', { locked })))
   }
 
   function noteThing(noteId: string): Thing | undefined {
@@ -404,11 +409,20 @@ export function createAccess(db: Database, secrets: Secrets) {
     sharedRoot,
     sharedSpaces,
     withShared,
+    listedEverywhere,
     lockedFor,
     requireTransfer,
     noteThing,
     membersOf,
     mayReadFile,
+  }
+}
+
+function anyOf(conditions: readonly { where: string; values: string[] }[]): { where: string; values: string[] } {
+  return {
+    // As a value, or the database would go through whole spaces before it looks for what is asked.
+    where: `IIF(${conditions.map(({ where }) => `(${where})`).join(' OR ')}, 1, 0)`,
+    values: conditions.flatMap(({ values }) => values),
   }
 }
 

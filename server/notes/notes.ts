@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3'
 import type { ContentFormat, Flag, Note, NoteListItem, NoteTag } from '@/api/records'
 import type { Access, Asker, Space, Thing } from '../access'
 import { recordFileUses } from '../fileUses'
+import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
 import {
@@ -160,6 +161,7 @@ export interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
 const followers: readonly ((notes: Notes, writer: Asker, note: StoredNote) => void)[] = [
   ({ db }, _, note) => indexNote(db, note),
   (notes, writer, note) => recordFileUses(notes, writer, 'noteId', note.id, note.content),
+  ({ db }, _, note) => recordLinks(db, note),
 ]
 
 export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNote {
