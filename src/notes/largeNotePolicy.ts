@@ -1,5 +1,10 @@
 import type { ContentFormat, Note } from '@/api/records'
-import { decideEditorRuntime, type EditorRuntimeDecision, setEditorRuntimeDecision } from '@/content/runtime'
+import {
+  decideEditorRuntime,
+  type EditorRuntimeDecision,
+  escalateEditorRuntime,
+  setEditorRuntimeDecision,
+} from '@/content/runtime'
 
 /*
  * A rich-text note too large for the editor is marked when it opens, and the pane shows its plain text to read. Its record
@@ -35,11 +40,15 @@ export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision |
   return attached ?? getCachedRuntimeDecision(note, getOriginalContentFormat(note) ?? 'tiptap-json')
 }
 
-/** The record for the store. The content itself is never touched. */
-export function applyLargeRichTextPolicy(note: Note): Note {
+/**
+ * The record for the store. The content itself is never touched. How the page runs is up to the note in the main editor;
+ * one beside it can only ask for more restraint.
+ */
+export function applyLargeRichTextPolicy(note: Note, { isBeside = false } = {}): Note {
   const format = getOriginalContentFormat(note) ?? 'tiptap-json'
   const decision = getCachedRuntimeDecision(note, format)
-  setEditorRuntimeDecision(note.id, decision)
+  if (!isBeside) setEditorRuntimeDecision(note.id, decision)
+  else if (decision.mode !== 'emergency-readonly') escalateEditorRuntime(decision.mode)
   if (format !== 'markdown' && decision.mode === 'emergency-readonly') {
     safeModeNoteIds.add(note.id)
     const opened: OpenedNote = {

@@ -28,7 +28,8 @@ const smallestVacuumHint = 10 * 1024 * 1024
 /** What the note list does to notes. `reload` loads its rows again. */
 export function createNoteListActions(actions: AppActions, getState: () => AppState, reload: () => Promise<void>) {
   function closeIfOpen(noteIds: readonly string[]): void {
-    const { activeNote } = getState()
+    const { activeNote, editorSplit } = getState()
+    if (editorSplit && noteIds.includes(editorSplit.noteId)) actions.closeEditorSplit()
     if (activeNote && noteIds.includes(activeNote.id)) closeNote({ app: actions, getState })
   }
 
@@ -91,7 +92,9 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         danger: true,
       })
       if (!agreed) return
-      if (getState().activeNote?.id === note.id) actions.setActiveNote(null)
+      const { activeNote, editorSplit } = getState()
+      if (editorSplit?.noteId === note.id) actions.closeEditorSplit()
+      if (activeNote?.id === note.id) actions.setActiveNote(null)
       actions.removeNoteFromList(note.id)
       actions.removeNoteTab(note.id)
       const outcome: WriteOutcome = { errors: [], waits: false }
@@ -162,6 +165,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         announce('sorna:storage-changed', { reason: 'trash-emptied' })
         // Another view may have come up meanwhile.
         actions.setNotes(getState().notes.filter((note) => note.isTrashed !== 1))
+        if (getState().editorSplit?.note?.isTrashed === 1) actions.closeEditorSplit()
         if (getState().activeNote?.isTrashed === 1) actions.setActiveNote(null)
         // Locked notes were kept.
         if (skipped > 0) void reload()

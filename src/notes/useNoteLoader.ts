@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
 import { loadDraft, loadOfflineQueue } from '@/offline'
-import { type AppActions, type AppState, useAppActions, useAppSnapshot } from '@/shell/store'
+import { type AppActions, type AppState, findPlace, mainPlace, useAppActions, useAppSnapshot } from '@/shell/store'
 import { applyLargeRichTextPolicy } from './largeNotePolicy'
 import {
   type NoteLoadOptions,
@@ -40,22 +40,7 @@ function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLo
     fail: actions.failNoteLoad,
   }
 
-  const applyRevalidated = (remote: Note, cached: Note) => {
-    if (remote.version <= cached.version) return
-    // The first words may be in the editor only. Handed over, they are a draft, and the server's copy waits.
-    if (getState().activeNote?.id === cached.id) announce('sorna:before-note-switch')
-    const { activeNote: current, noteLoadingState } = getState()
-    const { pendingNoteId } = noteLoadingState
-    const hasDraft = hasUnsentText(cached.id)
-    if (!shouldApplyRevalidatedNote({ current, cached, remote, hasDraft, pendingNoteId })) return
-    const opened = applyPolicyMeasured(remote)
-    const { id, title, contentText, version, updatedAt, isLocked, isTrashed } = remote
-    const contentFormat = opened.contentFormat
-    actions.setActiveNote(opened)
-    actions.updateNoteInList({ id, title, contentText, version, updatedAt })
-    actions.updateNoteTab({ id, title, contentFormat, isLocked, isTrashed, updatedAt })
-  }
-
+  const onRevalidated = (remote: Note, cached: Note) => applyRevalidated(actions, getState, remote, cached)
   return {
     loadNote: (options) =>
       sharedNoteLoadController.run({
@@ -64,7 +49,7 @@ function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLo
         async request() {
           const { noteId, request: fetchRemote } = options
           markPerformance(`sorna:note-fetch:start:${noteId}`)
-          const note = await loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated: applyRevalidated })
+          const note = await loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated })
           markPerformance(`sorna:note-fetch:end:${noteId}`)
           measurePerformance('sorna:note-fetch', `sorna:note-fetch:start:${noteId}`, `sorna:note-fetch:end:${noteId}`)
           // The policy sets how the editor runs, which a load that no longer counts must not.
@@ -79,6 +64,26 @@ function createNoteLoader(actions: AppActions, getState: () => AppState): NoteLo
       if (error !== null) actions.finishNoteLoad(requestId)
     },
   }
+}
+
+/** The server's copy of a note that was opened from this device: it is shown unless the note has changed here. */
+export function applyRevalidated(actions: AppActions, getState: () => AppState, remote: Note, cached: Note): void {
+  if (remote.version <= cached.version) return
+  const place = findPlace(getState(), cached.id)
+  if (!place) return
+  // The first words may be in the editor only. Handed over, they are a draft, and the server's copy waits.
+  announce('sorna:before-note-switch')
+  const isBeside = place !== mainPlace
+  const current = place.read(getState())
+  const pendingNoteId = isBeside ? null : getState().noteLoadingState.pendingNoteId
+  const hasDraft = hasUnsentText(cached.id)
+  if (!shouldApplyRevalidatedNote({ current, cached, remote, hasDraft, pendingNoteId })) return
+  const opened = isBeside ? applyLargeRichTextPolicy(remote, { isBeside }) : applyPolicyMeasured(remote)
+  const { id, title, contentText, version, updatedAt, isLocked, isTrashed } = remote
+  const contentFormat = opened.contentFormat
+  place.put(actions, opened)
+  actions.updateNoteInList({ id, title, contentText, version, updatedAt })
+  actions.updateNoteTab({ id, title, contentFormat, isLocked, isTrashed, updatedAt })
 }
 
 function applyPolicyMeasured(note: Note): Note {

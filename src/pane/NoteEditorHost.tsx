@@ -1,14 +1,13 @@
 import { useLayoutEffect, useState } from 'react'
 import { useAppValue } from '@/shell/store'
 import { EditorPane } from './EditorPane'
-import { type EditorMode, getEditorKind, getEditorModeForKind, setEditorModeOverride } from './editorMode'
+import { type EditorMode, getEditorKind, getEditorModeForKind, getPaneKey, setEditorModeOverride } from './editorMode'
 
 /** The editor column. A pane serves one note in one editor kind; another note, or another format, gets a new one. */
 export function NoteEditorHost() {
   const { key, mode } = useAppValue(({ activeNote }) => {
     if (!activeNote) return { key: 'empty', mode: null }
-    const kind = getEditorKind(activeNote)
-    return { key: `${activeNote.id}:${kind}`, mode: getEditorModeForKind(kind) }
+    return { key: getPaneKey(activeNote), mode: getEditorModeForKind(getEditorKind(activeNote)) }
   })
   return <PaneInMode key={key} mode={mode} />
 }

@@ -25,6 +25,12 @@ export function getEditorModeForKind(kind: EditorKind): EditorMode {
   return kind === 'markdown' ? 'md' : 'tiptap'
 }
 
+/** Another key, another pane. The first edit turns an HTML note into rich text, under the same caret. */
+export function getPaneKey(note: Note): string {
+  const kind = getEditorKind(note)
+  return `${note.id}:${kind === 'html-preview' ? 'tiptap' : kind}`
+}
+
 let override: EditorMode | null = null
 
 export function setEditorModeOverride(mode: EditorMode | null): void {

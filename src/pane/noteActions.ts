@@ -6,7 +6,7 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
 import { isQueuedWrite, messageOf } from '@/notes/commands/writeNotes'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
 import { findNeighborTab } from './tabs/tabList'
 import { useOpenTab } from './tabs/useOpenTab'
@@ -40,7 +40,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
     /** Only the changed fields reach the open note: by the time of the answer its text may be another. */
     async function change(note: Note, fields: NoteChange & NoteFields): Promise<void> {
       const saved = await sendChange(note.id, fields)
-      if (getState().activeNote?.id === note.id) latest.current.controller.applyFields(fields)
+      if (findShownNote(getState(), note.id)) latest.current.controller.applyFields(fields)
       app.updateNoteInList({ id: note.id, ...fields })
       const { isLocked, notebookId } = fields
       const inTab = { ...(isLocked !== undefined && { isLocked }), ...(notebookId !== undefined && { notebookId }) }
@@ -91,7 +91,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         const { note, isOpenLocked, unlockHere } = latest.current.controller
         if (isOpenLocked && !note?.isLocked) return unlockHere()
         await toggle('isLocked')
-        if (note?.isLocked && !getState().activeNote?.isLocked) unlockHere()
+        if (note?.isLocked && !findShownNote(getState(), note.id)?.isLocked) unlockHere()
       },
       async moveTo(notebookId) {
         const { note } = latest.current.controller

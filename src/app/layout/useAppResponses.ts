@@ -64,13 +64,15 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
 
   // Whoever comes to the screen after a folder has locked itself finds none of its notes there.
   useEffect(() => {
-    const { activeNote, openNoteTabs } = getState()
+    const { activeNote, editorSplit, openNoteTabs } = getState()
+    if (locked.has(editorSplit?.note?.notebookId ?? '')) actions.closeEditorSplit()
     if (activeNote && locked.has(activeNote.notebookId)) closeNote({ app: actions, getState })
     for (const tab of openNoteTabs) if (locked.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
   }, [locked, actions, getState])
 }
 
 function startOver(actions: AppActions, getState: () => AppState): void {
+  actions.closeEditorSplit()
   closeNote({ app: actions, getState })
   actions.setNotes([])
   actions.setSelectedNotebook(null)
@@ -90,9 +92,11 @@ function closeDeletedNote(
   message: RealtimeMessages['note:deleted'],
 ): void {
   const noteId = message.noteId ?? message.id
-  if (!noteId || noteId !== getState().activeNote?.id) return
+  const { activeNote, editorSplit } = getState()
+  if (!noteId || (noteId !== activeNote?.id && noteId !== editorSplit?.noteId)) return
   console.info('[App] note:deleted for active note, closing editor', { noteId, trashed: message.trashed })
-  closeNote({ app: actions, getState })
+  if (noteId === editorSplit?.noteId) actions.closeEditorSplit()
+  if (noteId === activeNote?.id) closeNote({ app: actions, getState })
   actions.removeNoteTab(noteId)
   if (!isFromHere(message))
     toast.info(t(message.trashed === true ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
@@ -111,8 +115,11 @@ function forgetDeletedNotes(
   const state = getState()
   const ids = new Set((message.noteIds ?? []).filter((id) => typeof id === 'string' && id !== ''))
   if (ids.size === 0) return
-  if (state.activeNote && ids.has(state.activeNote.id)) {
-    closeNote({ app: actions, getState })
+  const isBeside = ids.has(state.editorSplit?.noteId ?? '')
+  const isOpen = ids.has(state.activeNote?.id ?? '')
+  if (isBeside) actions.closeEditorSplit()
+  if (isOpen) closeNote({ app: actions, getState })
+  if (isBeside || isOpen) {
     if (!isFromHere(message)) toast.info(t('noteList.noteDeleted'))
   }
   actions.setNotes(state.notes.filter((note) => !ids.has(note.id)))

@@ -4,6 +4,7 @@ import type { ContentFormat, Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { findPlace } from '@/shell/store'
 import type { NoteCommand } from './command'
 import { noteChanged } from './noteChanged'
 import { messageOf } from './writeNotes'
@@ -25,7 +26,7 @@ export const convertFormat: NoteCommand = {
       confirmText: t('fixed.tree.convert.confirm'),
     })
     if (!agreed) return
-    if (context.getState().activeNote?.id === listed.id) {
+    if (findPlace(context.getState(), listed.id)) {
       // The editor holds the latest text.
       announce('sorna:request-note-format-conversion', { noteId: listed.id, targetFormat })
       return

@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
+import { findPlace } from '@/shell/store'
 import type { NoteContext } from './context'
 
 export type NoteFlag = 'isPinned' | 'isFavorite' | 'isLocked'
@@ -18,7 +19,8 @@ export function noteChanged({ app, getState }: Pick<NoteContext, 'app' | 'getSta
   if (Object.keys(inTab).length > 0) app.updateNoteTab({ id, ...inTab })
   // An open editor hands over its last words before a lock closes it.
   announce('sorna:note-changed', patch)
-  const { activeNote } = getState()
-  const isNews = ([name, value]: [string, unknown]) => activeNote?.[name as keyof Note] !== value
-  if (activeNote?.id === id && Object.entries(patch).some(isNews)) app.setActiveNote({ ...activeNote, ...patch })
+  const place = findPlace(getState(), id)
+  const shown = place?.read(getState())
+  const isNews = ([name, value]: [string, unknown]) => shown?.[name as keyof Note] !== value
+  if (shown && Object.entries(patch).some(isNews)) place?.put(app, { ...shown, ...patch })
 }

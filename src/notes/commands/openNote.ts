@@ -3,7 +3,8 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import type { NoteTab, PendingNoteSummary } from '@/shell/store'
+import { type EditorSplitState, findShownNote, type NoteTab, type PendingNoteSummary } from '@/shell/store'
+import { applyLargeRichTextPolicy } from '../largeNotePolicy'
 import { type NoteContext, useNoteContext } from './context'
 
 export interface OpenNoteOptions {
@@ -40,6 +41,14 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
     return
   }
   if (!hasLeft) announce('sorna:before-note-switch')
+  const beside = findShownNote(getState(), noteId)
+  if (beside) {
+    // The pane beside the editor has its last word.
+    if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
+    app.setActiveNote(applyLargeRichTextPolicy(beside))
+    show(beside)
+    return
+  }
   const known = note ?? notes.find(({ id }) => id === noteId)
   const contentFormat = summary?.contentFormat ?? known?.contentFormat
   void loader.loadNote({
@@ -56,6 +65,22 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
     },
     ...(onError && { onError }),
   })
+}
+
+/** Shows a note beside the open one; without one, in its place. */
+export function openBeside(
+  context: NoteContext,
+  noteId: string,
+  direction: EditorSplitState['direction'],
+  options?: OpenNoteOptions,
+): void {
+  const { app, getState } = context
+  if (!getState().activeNote) {
+    openNote(context, noteId, options)
+    return
+  }
+  app.setMobileView('editor')
+  app.splitEditor({ noteId, direction })
 }
 
 /** The open note goes from the screen, after its editor has handed over what it holds. */

@@ -19,11 +19,20 @@ import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { CONFLICT_AUTO_RESOLVED_EVENT, type ConflictResolvedDetail } from '@/offline'
-import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import { showConfirmDialog } from '@/shell/feedback'
+import {
+  dispatchEditorSplitMirrorUpdate,
+  type MirrorUpdate,
+  mainPlace,
+  type NotePlace,
+  useAppActions,
+  useAppSnapshot,
+  useAppValue,
+} from '@/shell/store'
 import { getEditorKind } from '../editorMode'
 import { convertNote, type TargetFormat } from './convert'
 import { handOver, keepTypedTitle, settle, watchPageLeave } from './leave'
-import { syncManually } from './manualSync'
+import { syncAll } from './manualSync'
 import {
   checkVersion,
   followQueue,
@@ -34,12 +43,16 @@ import {
   takeResolvedConflict,
 } from './remote'
 import { offerDraft, showWaitingText } from './restore'
+import { bringToServer, takeRewritten } from './rewrite'
 import { saveAgain, saveUpdate } from './save'
-import { allSessions, type NoteSession, openSession, type PaneFlags, type StoreAccess } from './state'
+import { allSessions, type NoteSession, openSession, type PaneFlags, type StoreAccess, takeSnapshot } from './state'
+
+export { settleAll } from './leave'
 
 /**
  * The note pane as its screen sees it. One controller serves one note in one editor kind for its whole life: the host
- * replaces the pane, with all its state, when either changes.
+ * replaces the pane, with all its state, when either changes. Which note that is, and where it goes back to, is up to the
+ * `place`. A note has one session, whichever pane shows it, so that text on its way changes panes with it.
  *
  * Mount the editor with `ref={editorRef}`, `note`, `editable={isEditable}`, `onUpdate={handleUpdate}`,
  * `onTitlePause={onTitlePause}`, `onTagsChange={onTagsChange}` and, for rich text, `onOpenNote={openNote}`.
@@ -56,17 +69,24 @@ export interface NoteController {
   isWritable: boolean
   /** Opened locked because the user wants every note to be; see `unlockHere`. */
   isOpenLocked: boolean
-  /** Stored as HTML: shown, but not written in. */
+  /** Stored as HTML, until the first edit. */
   isHtml: boolean
+  /** It is shown as HTML, and not written in. */
+  isHtmlView: boolean
   /** The note changes its format: draw "editor.modeSwitch.switchingLabel" over the editor. */
   isConverting: boolean
   /** What was typed is neither on the server nor stored on this device: say so, with "fixed.pane.textNotKept". */
   isTextUnkept: boolean
+  isSaving: boolean
 
   handleUpdate(update: EditorUpdate): Promise<boolean>
   onTitlePause(): void
   onTagsChange(tags: NoteTag[]): void
   openNote(noteId: string): void
+  /** For Markdown, which reaches the store only once it is saved: the editor's `onLocalUpdate`. */
+  mirrorUpdate(update: MirrorUpdate): void
+  /** From the HTML to the rich-text editor, after a question, and back. */
+  toggleHtmlView(): Promise<void>
 
   manualSync(): Promise<void>
   convertFormat(targetFormat: 'markdown' | 'tiptap-json'): Promise<void>
@@ -75,15 +95,20 @@ export interface NoteController {
   leave(): void
   /** `leave`, then waits for the note's running saves. Before the request that locks the note or moves it to the trash. */
   settle(): Promise<void>
+  /** Brings everything typed to the server, or rejects: then nothing may give the note another text. */
+  bringToServer(): Promise<void>
+  /** Shows the text that the server has given this note, after `bringToServer`. The reason goes to the tree. */
+  takeRewritten(note: Note, reason: string): void
   /** Ends the lock that `lockOnOpen` put on the note, for as long as this pane shows it. */
   unlockHere(): void
   /** Puts changed fields (a flag, the notebook, tags) into the open note. Never text: that may be typed on. */
   applyFields(fields: Partial<Omit<Note, 'id' | 'title' | 'content' | 'contentText' | 'version'>>): void
 }
 
-export function useNoteController(): NoteController {
-  const note = useAppValue((state) => state.activeNote)
-  const isLoading = useAppValue((state) => state.noteLoadingState.pendingNoteId !== null)
+export function useNoteController(place: NotePlace = mainPlace): NoteController {
+  const isMain = place === mainPlace
+  const note = useAppValue(place.read)
+  const isLoading = useAppValue((state) => isMain && state.noteLoadingState.pendingNoteId !== null)
   const getState = useAppSnapshot()
   const actions = useAppActions()
   const { lockOnOpen } = useUserPreferences().prefs
@@ -92,12 +117,14 @@ export function useNoteController(): NoteController {
   const [session] = useState(() => note && openSession(note, store))
   const [isOpenLocked, setOpenLocked] = useState(lockOnOpen && session !== null)
   const flags = useSyncExternalStore(session?.subscribe ?? subscribeToNothing, () => session?.flags ?? noFlags)
-  const [isHtml] = useState(() => note !== null && isHtmlNote(note))
+  const isHtml = useMemo(() => note !== null && isHtmlNote(note), [note])
+  const [prefersHtml, setPrefersHtml] = useState(true)
+  const isHtmlView = isHtml && prefersHtml
 
   const isLocked = !!note?.isLocked || isOpenLocked
   const isReadOnly = isLocked || !!note?.isTrashed || isLoading
   const isWritable = note !== null && isWritableNote(note)
-  const mayWrite = isWritable && !isLocked && !note.isTrashed && !isHtml
+  const mayWrite = isWritable && !isLocked && !note.isTrashed && !isHtmlView
 
   useLayoutEffect(() => {
     if (!session) return
@@ -122,16 +149,38 @@ export function useNoteController(): NoteController {
   usePageEvent('sorna:request-note-format-conversion', (request) => {
     if (request?.targetFormat && request.noteId === session?.noteId) void convertFormat(request.targetFormat)
   })
-  usePageEvent('sorna:open-note-link', (request) => request?.noteId && openNote(request.noteId))
+  usePageEvent('sorna:open-note-link', (request) => isMain && request?.noteId && openNote(request.noteId))
   usePageEvent('sorna:note-changed', (change) => {
     if (!session || change?.id !== session.noteId) return
     const { id: _, title: __, ...fields } = change
     takeFields(session, fields)
   })
   usePageEvent('sorna:before-note-switch', () => session && handOver(session))
+  usePageEvent('sorna:prepare-editor-split-close', (split) => {
+    if (session && (split?.noteId ?? session.noteId) === session.noteId) handOver(session)
+  })
+  usePageEvent('sorna:request-editor-split-mirror', (request) => {
+    if (session?.isMain && request?.noteId === session.noteId) mirror(session)
+  })
   usePageEvent(CONFLICT_AUTO_RESOLVED_EVENT, (detail) => {
     if (session && detail) takeResolvedConflict(session, detail as ConflictResolvedDetail)
   })
+
+  const toggleHtmlView = async () => {
+    if (!session) return
+    if (isHtmlView) {
+      const agreed = await showConfirmDialog({
+        title: t('editor.htmlPreview.editWarningTitle'),
+        description: t('editor.htmlPreview.editWarningMessage'),
+        confirmText: t('editor.htmlPreview.editWarningConfirm'),
+        cancelText: t('editor.htmlPreview.editWarningCancel'),
+      })
+      if (agreed) setPrefersHtml(false)
+      return
+    }
+    handOver(session)
+    setPrefersHtml(true)
+  }
 
   const operations = useMemo(
     () => ({
@@ -141,35 +190,54 @@ export function useNoteController(): NoteController {
         if (session) takeFields(session, { tags })
         api.getTags().then(actions.setTags, (error) => console.error('Failed to refresh tags:', error))
       },
-      manualSync: async () => {
-        if (session) await syncManually(session)
+      mirrorUpdate(update: MirrorUpdate) {
+        if (session && getState().editorSplit?.noteId === session.noteId && update._noteId === session.noteId) {
+          dispatchEditorSplitMirrorUpdate(session.noteId, update)
+        }
       },
+      manualSync: syncAll,
       leave: () => session && handOver(session),
       settle: async () => {
         if (session) await settle(session)
       },
+      bringToServer: async () => {
+        if (session) await bringToServer(session)
+      },
+      takeRewritten: (note: Note, reason: string) => session && takeRewritten(session, note, reason),
       unlockHere: () => setOpenLocked(false),
       applyFields: (fields: Partial<Note>) => session && takeFields(session, fields),
     }),
-    [session, actions],
+    [session, actions, getState],
   )
   return {
     ...operations,
-    ...{ note, editorRef, openNote, isReadOnly, isWritable, isOpenLocked, isHtml },
-    convertFormat,
+    ...{ note, editorRef, openNote, isReadOnly, isWritable, isOpenLocked, isHtml, isHtmlView },
+    ...{ convertFormat, toggleHtmlView },
     isEditable: mayWrite && !flags.isConverting && !flags.isCheckingDraft,
     isConverting: flags.isConverting,
     isTextUnkept: flags.isTextUnkept,
+    isSaving: flags.isSaving,
   }
 }
 
-const noFlags: PaneFlags = { isConverting: false, isCheckingDraft: false, isTextUnkept: false }
+const noFlags: PaneFlags = { isConverting: false, isCheckingDraft: false, isTextUnkept: false, isSaving: false }
 const subscribeToNothing = () => () => {}
+
+const BEGINS_WITH_TAG = /^[\s\uFEFF\u200B\u200C\u200D]*</
 
 /** Its formatting would not survive the rich-text editor. */
 function isHtmlNote(note: Note): boolean {
   const kind = getEditorKind(note)
-  return kind === 'html-preview' || (kind === 'tiptap' && detectFormat(note.content) === 'html')
+  if (kind !== 'html-preview' && kind !== 'tiptap') return false
+  // Looking closer means reading the whole text, with every edit.
+  return BEGINS_WITH_TAG.test(note.content) && detectFormat(note.content) === 'html'
+}
+
+/** The editor's text as of now, for the second view of the note. */
+function mirror(session: NoteSession): void {
+  const { note, noteId } = session
+  const { title = note.title, content, contentText } = takeSnapshot(session) ?? note
+  dispatchEditorSplitMirrorUpdate(noteId, { title, content, contentText, _noteId: noteId })
 }
 
 /** What happens on the server, and to the line between it and this page. */

@@ -49,6 +49,15 @@ export async function settle(session: NoteSession): Promise<void> {
   while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
 }
 
+/** The same for every note on screen, before they change places. */
+export async function settleAll(): Promise<void> {
+  await Promise.all(
+    allSessions()
+      .filter((session) => session.isAttached)
+      .map(settle),
+  )
+}
+
 let isWatching = false
 
 /** From the first opened note on, also while no pane is on screen. */

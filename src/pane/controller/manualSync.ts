@@ -2,13 +2,18 @@ import { readNoteFromServer } from '@/offline'
 import { settle } from './leave'
 import { showServerNote } from './remote'
 import { saveAgain } from './save'
-import { endStatus, type NoteSession, typedBeyondNote } from './state'
+import { allSessions, endStatus, type NoteSession, typedBeyondNote } from './state'
+
+/** The page has one button for all that is open. */
+export async function syncAll(): Promise<void> {
+  for (const session of allSessions()) if (session.isAttached) await syncManually(session)
+}
 
 /**
  * Sends what the server lacks, and takes what the editor lacks. Text goes the way of every save, so it never replaces a
  * newer one; only without local edits does the server's copy take the place of the note.
  */
-export async function syncManually(session: NoteSession): Promise<void> {
+async function syncManually(session: NoteSession): Promise<void> {
   const { getState, actions } = session.store
   if (!session.isShown || getState().syncStatus === 'saving') return
   await settle(session)

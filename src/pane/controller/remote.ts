@@ -127,7 +127,7 @@ export function showServerNote(session: NoteSession, note: Note): void {
   const { store } = session
   if (!session.isShown) return
   session.setFlags({ isTextUnkept: false })
-  session.put(applyLargeRichTextPolicy(note))
+  session.put(applyLargeRichTextPolicy(note, { isBeside: !session.isMain }))
   clearDraft(note.id)
   showListedNote(store, note)
   store.actions.setLastSynced(new Date().toISOString())
@@ -160,8 +160,9 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   session.unsaved = null
   if (!server) {
     const { actions } = session.store
+    if (session.isMain) actions.setActiveNote(null)
+    else actions.closeEditorSplit()
     actions.removeNoteTab(session.noteId)
-    actions.setActiveNote(null)
     endStatus(session, 'saved')
     return
   }

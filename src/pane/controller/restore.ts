@@ -120,7 +120,8 @@ function restore(session: NoteSession, draft: NoteDraft): void {
   const { content, contentText } = isTitleAlone ? note : draft
   const baseVersion = isTitleAlone ? note.version : draft.baseVersion
   const isSameEditor = editorMode === getEditorModeForKind(getEditorKind(note))
-  const contentFormat = isSameEditor ? note.contentFormat : editorMode === 'md' ? 'markdown' : 'tiptap-json'
+  const isWritten = !isSameEditor || (note.contentFormat === 'html' && content !== note.content)
+  const contentFormat = isWritten ? (editorMode === 'md' ? 'markdown' : 'tiptap-json') : note.contentFormat
   adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone })
   showUnsaved(session)
 }

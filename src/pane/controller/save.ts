@@ -54,7 +54,7 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   if (isRedundantTitleUpdate(before.title, update)) return session.unsaved === null
 
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
-  const note = mergeEditorUpdate(before, update)
+  const note = withWrittenFormat(mergeEditorUpdate(before, update), before)
   const { title, content, contentText, contentFormat, version: baseVersion } = note
   const isTitleAlone = update.content === undefined && (session.unsaved?.isTitleAlone ?? true)
   const text: UnsavedText = { title, content, contentText, contentFormat, isTitleAlone, isQueued: false, baseVersion }
@@ -63,6 +63,12 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   if (note !== before) session.put(note)
   if (!saveDraft(draftOf(note, text))) setTimeout(() => checkKept(session), PATIENCE)
   return sendUnsaved(session, text, update._saveGeneration)
+}
+
+/** The rich-text editor can't write HTML: what it makes of a clipped page is stored as what it is. */
+function withWrittenFormat(note: Note, before: Note): Note {
+  if (note.contentFormat !== 'html' || note.content === before.content) return note
+  return { ...note, contentFormat: 'tiptap-json' }
 }
 
 function sendUnsaved(session: NoteSession, text: UnsavedText, generation?: number): Promise<boolean> {

@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot } from '@/editor/saveContract'
 import { type DraftText, isTextKept } from '@/offline'
-import type { AppActions, AppState, SyncStatus } from '@/shell/store'
+import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
 
 /*
@@ -36,6 +36,7 @@ export interface PaneFlags {
   /** A draft is compared with the server's copy, or the user is asked about it. */
   isCheckingDraft: boolean
   isTextUnkept: boolean
+  isSaving: boolean
 }
 
 const sessions = new Map<string, NoteSession>()
@@ -50,7 +51,7 @@ export class NoteSession {
   /** The server has a newer version, told while a save was under way. */
   hasHeldNotice = false
   isFetching = false
-  flags: PaneFlags = { isConverting: false, isCheckingDraft: false, isTextUnkept: false }
+  flags: PaneFlags = { isConverting: false, isCheckingDraft: false, isTextUnkept: false, isSaving: false }
   private editorOf: (() => EditorHandle | null) | null = null
   private readonly listeners = new Set<() => void>()
   private readonly saves = new Set<Promise<unknown>>()
@@ -64,22 +65,31 @@ export class NoteSession {
     return this.lastSeen.id
   }
 
+  /** Notes change places while they are written in: it is looked up each time. */
+  private get place(): NotePlace | undefined {
+    return findPlace(this.store.getState(), this.noteId)
+  }
+
   get isShown(): boolean {
-    return this.store.getState().activeNote?.id === this.noteId
+    return this.place !== undefined
+  }
+
+  /** In the main editor, whose note other screens follow. */
+  get isMain(): boolean {
+    return this.place === mainPlace
   }
 
   /** The note on screen, or as this page last saw it. */
   get note(): Note {
-    const shown = this.store.getState().activeNote
-    if (shown?.id === this.noteId) this.lastSeen = shown
+    this.lastSeen = this.place?.read(this.store.getState()) ?? this.lastSeen
     return this.lastSeen
   }
 
   /** Never touches another note on screen. */
   put(note: Note): void {
-    const { isShown } = this
+    const { place } = this
     this.lastSeen = note
-    if (isShown) this.store.actions.setActiveNote(note)
+    place?.put(this.store.actions, note)
   }
 
   /** The pane is there; the function returned takes it away. */
@@ -125,10 +135,12 @@ export class NoteSession {
   async track<T>(save: Promise<T>): Promise<T> {
     sessions.set(this.noteId, this)
     this.saves.add(save)
+    this.setFlags({ isSaving: true })
     try {
       return await save
     } finally {
       this.saves.delete(save)
+      this.setFlags({ isSaving: this.isSaving })
       this.retire()
     }
   }
@@ -157,11 +169,15 @@ export function allSessions(): NoteSession[] {
   return [...sessions.values()]
 }
 
-/** The status belongs to the page: while anything is on its way, it says so. */
+/** The status belongs to the page: while anything is on its way, or waits in the other pane, it says so. */
 export function endStatus(session: NoteSession, status: SyncStatus): void {
   const { store } = session
-  const isBusy = allSessions().some((other) => other !== session && other.isSaving)
-  if (!isBusy) store.actions.setSyncStatus(status)
+  const others = allSessions().filter((other) => other !== session)
+  const waiting = others.find((other) => other.isAttached && other.unsaved)?.unsaved
+  const isBusy = others.some((other) => other.isSaving)
+  if (!isBusy) {
+    store.actions.setSyncStatus(status === 'saved' && waiting ? (waiting.isQueued ? 'queued' : 'error') : status)
+  }
   if (status === 'saved') store.actions.setLastSynced(new Date().toISOString())
 }
 

@@ -31,6 +31,11 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     const split = getState().editorSplit
     if (split) dispatchPrepareEditorSplitClose(split.noteId)
   }
+  /** The split goes with its note's tab. */
+  const leaveSplitOf = (isLeft: (noteId: string) => boolean) => {
+    const split = getState().editorSplit
+    if (split && isLeft(split.noteId)) announceSplitClose()
+  }
 
   return {
     setNotebooks: (notebooks: Notebook[]) => dispatch({ type: 'SET_NOTEBOOKS', payload: notebooks }),
@@ -84,12 +89,30 @@ export function createAppActions({ getState, dispatch }: AppStore) {
 
     openNoteTab: (tab: NoteTab) => dispatch({ type: 'OPEN_NOTE_TAB', payload: tab }),
     updateNoteTab: (tab: Patch<NoteTab>) => dispatch({ type: 'UPDATE_NOTE_TAB', payload: tab }),
-    closeNoteTab: (id: string) => dispatch({ type: 'CLOSE_NOTE_TAB', payload: id }),
-    removeNoteTab: (id: string) => dispatch({ type: 'REMOVE_NOTE_TAB', payload: id }),
-    clearNoteTabs: () => dispatch({ type: 'CLEAR_NOTE_TABS' }),
-    setNoteTabs: (tabs: NoteTab[]) => dispatch({ type: 'SET_NOTE_TABS', payload: tabs }),
+    closeNoteTab: (id: string) => {
+      leaveSplitOf((noteId) => noteId === id)
+      dispatch({ type: 'CLOSE_NOTE_TAB', payload: id })
+    },
+    removeNoteTab: (id: string) => {
+      leaveSplitOf((noteId) => noteId === id)
+      dispatch({ type: 'REMOVE_NOTE_TAB', payload: id })
+    },
+    clearNoteTabs: () => {
+      announceSplitClose()
+      dispatch({ type: 'CLEAR_NOTE_TABS' })
+    },
+    setNoteTabs: (tabs: NoteTab[]) => {
+      leaveSplitOf((noteId) => !tabs.some((tab) => tab.id === noteId))
+      dispatch({ type: 'SET_NOTE_TABS', payload: tabs })
+    },
 
-    splitEditor: (split: EditorSplitState) => dispatch({ type: 'SPLIT_EDITOR', payload: split }),
+    /** One note stands beside the open one; another takes its place. */
+    splitEditor: (split: EditorSplitState) => {
+      leaveSplitOf((noteId) => noteId !== split.noteId)
+      dispatch({ type: 'SPLIT_EDITOR', payload: split })
+    },
+    /** Only the note that the split names. */
+    putSplitNote: (note: Note) => dispatch({ type: 'PUT_SPLIT_NOTE', payload: note }),
     closeEditorSplit: () => {
       announceSplitClose()
       dispatch({ type: 'CLOSE_EDITOR_SPLIT' })

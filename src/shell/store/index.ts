@@ -1,11 +1,16 @@
 export { AppProvider, useApp, useAppActions, useAppSnapshot, useAppValue } from './AppProvider'
 export type { AppActions } from './actions'
 export {
+  dispatchEditorSplitMirrorUpdate,
   dispatchPrepareEditorSplitClose,
+  type MirrorUpdate,
   PREPARE_EDITOR_SPLIT_CLOSE_EVENT,
+  readEditorSplitMirrorUpdate,
   readEditorSplitNoteId,
+  requestEditorSplitMirror,
 } from './editorSplit'
 export { isTemporaryNotebookId } from './notebookList'
+export { findPlace, findShownNote, mainPlace, type NotePlace, sidePlace } from './notePlaces'
 export { MAX_NOTE_TABS, type NoteTab, sortTabsPinnedFirst, trimNoteTabs } from './noteTabs'
 export type { AppAction, NoteLoadStart, Patch } from './reducer'
 export {

@@ -70,6 +70,7 @@ interface Payloads {
   CLEAR_NOTE_TABS: undefined
   SET_NOTE_TABS: NoteTab[]
   SPLIT_EDITOR: EditorSplitState
+  PUT_SPLIT_NOTE: Note
   CLOSE_EDITOR_SPLIT: undefined
   CLEAR_EDITOR_SPLITS: undefined
   TRIGGER_REFRESH_NOTES: undefined
@@ -112,7 +113,7 @@ export function appReducer(state: AppState, action: AppAction): AppState {
     case 'TRIGGER_REFRESH_NOTES':
       return { ...state, notesRefreshToken: state.notesRefreshToken + 1 }
     case 'SET_ACTIVE_NOTE':
-      return { ...state, activeNote: action.payload }
+      return { ...state, activeNote: action.payload, editorSplit: leftBeside(state, action.payload) }
 
     case 'SET_TAGS':
       return { ...state, tags: action.payload }
@@ -191,18 +192,32 @@ export function appReducer(state: AppState, action: AppAction): AppState {
     case 'CLEAR_NOTE_TABS':
       return { ...state, openNoteTabs: [], editorSplit: null }
     case 'SET_NOTE_TABS': {
-      const editorSplit = has(action.payload, state.editorSplit?.noteId) ? state.editorSplit : null
-      return arrangeTabs({ ...state, editorSplit }, action.payload)
+      const splitId = state.editorSplit?.noteId
+      // Whoever works without tabs has none to close.
+      const isClosed = has(state.openNoteTabs, splitId) && !has(action.payload, splitId)
+      return arrangeTabs({ ...state, editorSplit: isClosed ? null : state.editorSplit }, action.payload)
     }
 
-    case 'SPLIT_EDITOR':
-      return { ...state, editorSplit: action.payload }
+    case 'SPLIT_EDITOR': {
+      const { editorSplit: before } = state
+      const note = action.payload.note ?? (before?.noteId === action.payload.noteId ? before.note : undefined)
+      return { ...state, editorSplit: { ...action.payload, ...(note && { note }) } }
+    }
+    case 'PUT_SPLIT_NOTE':
+      if (state.editorSplit?.noteId !== action.payload.id) return state
+      return { ...state, editorSplit: { ...state.editorSplit, note: action.payload } }
     case 'CLOSE_EDITOR_SPLIT':
     case 'CLEAR_EDITOR_SPLITS':
       return { ...state, editorSplit: null }
     default:
       return state
   }
+}
+
+/** A mirrored note that leaves the main editor stays in the pane beside it, as it was last. */
+function leftBeside({ activeNote, editorSplit }: AppState, next: Note | null): EditorSplitState | null {
+  const stays = activeNote !== null && activeNote.id !== next?.id && activeNote.id === editorSplit?.noteId
+  return stays ? { ...editorSplit, note: activeNote } : editorSplit
 }
 
 function selectTags(state: AppState, selectedTagIds: string[]): AppState {

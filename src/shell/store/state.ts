@@ -9,9 +9,12 @@ export type ViewMode = ListViewMode | PageViewMode
 
 export type SyncStatus = 'idle' | 'saving' | 'saved' | 'queued' | 'error' | 'offline'
 
+/** The note beside the open one. */
 export interface EditorSplitState {
   noteId: string
   direction: 'right' | 'down'
+  /** As it is on screen, once it has loaded. */
+  note?: Note
 }
 
 export interface PendingNoteSummary {
