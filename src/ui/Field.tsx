@@ -3,16 +3,23 @@ import { Input, type InputProps } from '@/ui/Input'
 
 interface FieldProps {
   label: string
+  required?: boolean
   /** Receives the id that the label names. */
   children(id: string): ReactNode
 }
 
-export function Field({ label, children }: FieldProps) {
+export function Field({ label, required, children }: FieldProps) {
   const id = useId()
   return (
     <div className="flex min-w-0 flex-col gap-1">
       <label htmlFor={id} className="text-secondary">
         {label}
+        {required && (
+          <span aria-hidden className="text-danger">
+            {' '}
+            *
+          </span>
+        )}
       </label>
       {children(id)}
     </div>
@@ -26,7 +33,7 @@ interface TextFieldProps extends Omit<InputProps, 'onChange' | 'id'> {
 
 export function TextField({ label, onChange, ...rest }: TextFieldProps) {
   return (
-    <Field label={label}>
+    <Field label={label} required={rest.required}>
       {(id) => <Input {...rest} id={id} autoCapitalize="none" onChange={(event) => onChange(event.target.value)} />}
     </Field>
   )

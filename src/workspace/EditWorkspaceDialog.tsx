@@ -58,6 +58,7 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
         <WorkspaceIconField icon={form.icon} disabled={busy} onChange={(icon) => setForm({ ...form, icon })} />
         <TextField
           label={t('workspaceManagement.fieldName')}
+          required
           value={form.name}
           ref={firstField}
           onChange={(name) => setForm({ ...form, name })}

@@ -47,7 +47,10 @@ export function WorkspaceSwitcher() {
     <>
       <Popover
         open={isOpen}
-        onOpenChange={setIsOpen}
+        onOpenChange={(open) => {
+          setIsOpen(open)
+          if (open) void WorkspaceDialogs.load()
+        }}
         label={t('workspaceSwitcher.title')}
         className="w-(--radix-popover-trigger-width) min-w-64 p-0!"
         trigger={
