@@ -611,6 +611,33 @@ const noteLinks = `
   CREATE INDEX note_links_by_target ON note_links(targetNoteId, targetBlockId);
 `
 
+/** Each reader's own sign for a note. */
+const noteIcons = `
+  CREATE TABLE note_icons (
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    icon TEXT NOT NULL,
+    PRIMARY KEY (userId, noteId)
+  ) WITHOUT ROWID;
+  CREATE INDEX note_icons_by_note ON note_icons(noteId);
+`
+
+/** Notes that were cut at their headings, with what they said before. */
+const noteSplits = `
+  CREATE TABLE note_splits (
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    operationId TEXT NOT NULL,
+    noteVersion INTEGER NOT NULL,
+    createdNotes TEXT NOT NULL,
+    retainedSectionCount INTEGER NOT NULL,
+    blockLinkWarningCount INTEGER NOT NULL,
+    text BLOB NOT NULL,
+    isUndone INTEGER NOT NULL,
+    createdAt TEXT NOT NULL,
+    PRIMARY KEY (noteId, operationId)
+  );
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -640,4 +667,6 @@ export const migrations: readonly Migration[] = [
       recordAllLinks(db)
     },
   },
+  { name: 'note icons', up: noteIcons },
+  { name: 'note splits', up: noteSplits },
 ]

@@ -102,6 +102,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   sessions: personal,
   recovery_codes: personal,
   user_preferences: personal,
+  note_icons: personal,
   access_tokens: personal,
   fonts: personal,
 }

@@ -52,7 +52,7 @@ export function recordAllLinks(db: Database) {
 export const linkLabel = (request: FastifyRequest) => (speaksChinese(request) ? undefined : 'Linked note')
 
 /** Whose eyes the links are for: nothing of what they can't read shows, not even as a number. */
-interface Reader {
+export interface Reader {
   user: Asker
   /** Folders that are closed to them for now. */
   locked: ReadonlySet<string>

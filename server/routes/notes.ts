@@ -1,9 +1,11 @@
+import type { NoteSplitResult } from '@/api/records'
 import { listHeadings } from '@/content/headingSections'
 import type { Space, Thing } from '../access'
 import type { SignedInUser } from '../auth'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
+import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, crossWorkspace, type Library, sameSpace } from '../notes/library'
 import { listBacklinks, mostBacklinks, readerOf } from '../notes/links'
 import { noteFieldsOf } from '../notes/noteFields'
@@ -21,7 +23,7 @@ import {
   trashNote,
 } from '../notes/notes'
 import { looseFolder, placeNode } from '../notes/tree'
-import { Refusal } from '../refusal'
+import { Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
@@ -131,6 +133,33 @@ export const noteRoutes: RouteFamily = (app, services) => {
     if (movedFrom !== undefined) realtime.publishMoved({ ...note, treeParent: movedFrom })
     return library.answer(user, note)
   })
+
+  app.post<OneNote>('/notes/:id/split', forWriting, (request): NoteSplitResult => {
+    const reader = { ...readerOf(services, request), isChinese: speaksChinese(request) }
+    const { source, created, result } = transaction(() =>
+      splitNote(library, reader, request.params.id, inputOf(request.body)),
+    )
+    if (created.length > 0) {
+      realtime.publishNoteUpdated(source, reader.user)
+      for (const note of [source, ...created]) library.tellListed(reader.user, note)
+      realtime.publishNotesImported(source, 'tree-changed')
+    }
+    return { ...result, sourceNote: library.answer(reader.user, source) }
+  })
+
+  app.post<{ Params: { id: string; operationId: string } }>(
+    '/notes/:id/split/:operationId/undo',
+    forWriting,
+    (request) => {
+      const reader = { ...readerOf(services, request), isChinese: speaksChinese(request) }
+      const { id, operationId } = request.params
+      const { source, trashed } = transaction(() => undoSplit(library, reader, id, operationId))
+      realtime.publishNoteUpdated(source, reader.user)
+      library.tellListed(reader.user, source)
+      for (const note of trashed) realtime.publishNoteDeleted(note, reader.user, true)
+      return { sourceNote: library.answer(reader.user, source) }
+    },
+  )
 
   app.delete<OneNote>('/notes/:id', forWriting, (request) => {
     const user = auth.requireUser(request)

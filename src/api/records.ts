@@ -76,6 +76,28 @@ export interface Note {
   permission?: NotePermission
 }
 
+/** Cuts a note at its headings: the named sections become notes of their own. */
+export interface NoteSplitRequest {
+  /** The client's own name for this split: sent again, it gets the first answer. */
+  operationId: string
+  version: number
+  headingLevel: 1 | 2
+  /** Ascending. */
+  sectionIndexes: number[]
+  targetNotebookId: string
+  preservePreamble: boolean
+  /** Links to blocks of these sections may stop working. */
+  acknowledgeBlockLinkRisk: boolean
+}
+
+export interface NoteSplitResult {
+  sourceNote: Note
+  createdNotes: { id: string; title: string }[]
+  retainedSectionCount: number
+  blockLinkWarningCount?: number
+  operationId: string
+}
+
 export type MatchedField = 'title' | 'content' | 'title+content'
 
 /** One row of a note list: a note without its body. */

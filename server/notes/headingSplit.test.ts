@@ -1,0 +1,89 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Attachment, Note, NoteListItem, NoteSplitRequest, NoteSplitResult } from '@/api/records'
+import { startTestServer, type Visitor } from '../testServer'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let ann: Visitor
+
+beforeAll(async () => {
+  server = await startTestServer()
+  ann = await server.register('ann')
+})
+afterAll(() => server.close())
+
+const create = async (content: string, fields: Partial<Note> = {}) =>
+  (
+    await ann.ask<Note>('/notes', {
+      method: 'POST',
+      body: { title: 'Long', content, contentFormat: 'markdown', ...fields },
+    })
+  ).body
+const open = async ({ id }: { id: string }) => (await ann.ask<Note>(`/notes/${id}`)).body
+const split = (note: Note, sectionIndexes: number[], more: Partial<NoteSplitRequest> = {}, by = ann) => {
+  const body = { operationId: 'one', version: note.version, headingLevel: 1, sectionIndexes, ...more }
+  return by.ask<NoteSplitResult & Record<string, unknown>>(`/notes/${note.id}/split`, { method: 'POST', body })
+}
+const undo = ({ id }: Note, operation = 'one') =>
+  ann.ask<{ sourceNote: Note; code?: string }>(`/notes/${id}/split/${operation}/undo`, { method: 'POST', body: {} })
+
+it('cuts a note into chapters with their pictures, once, and brings it back', async () => {
+  const note = await create('')
+  const form = new FormData()
+  form.append('noteId', note.id)
+  form.append('file', new File(['x'], 'x.png', { type: 'image/png' }))
+  const file = (await (await ann.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+  const content = `Intro\n\n# A\n\n![](${file.url})\n\n# B\n\ntwo\n\n# C\n\nthree`
+  const body = { content, contentText: 'all', version: note.version }
+  const long = (await ann.ask<Note>(`/notes/${note.id}`, { method: 'PUT', body })).body
+
+  const { body: first } = await split(long, [0, 1])
+  expect(first).toMatchObject({ retainedSectionCount: 1, createdNotes: [{ title: 'A' }, { title: 'B' }] })
+  const [a, b] = first.createdNotes as [{ id: string; title: string }, { id: string; title: string }]
+  expect(first.sourceNote.content).toBe(`Intro\n\n- [[note:${a.id}|A]]\n- [[note:${b.id}|B]]\n\n# C\n\nthree`)
+  expect(await open(b)).toMatchObject({ title: 'B', content: 'two', contentText: 'two', notebookId: long.notebookId })
+  expect(JSON.stringify((await ann.ask(`/attachments/access/urls?noteId=${a.id}`)).body)).toContain(file.id)
+  const listed = (await ann.ask<NoteListItem[]>('/notes')).body.map(({ title }) => title)
+  expect(listed.slice(0, 3)).toEqual(['A', 'B', 'Long'])
+
+  const again = await split(long, [0, 1])
+  expect(again.body).toEqual(first)
+  expect((await ann.ask<NoteListItem[]>('/notes')).body).toHaveLength(listed.length)
+
+  expect((await undo(long)).body.sourceNote).toMatchObject({ content, contentText: 'all' })
+  expect([(await open(a)).isTrashed, (await open(b)).isTrashed]).toEqual([1, 1])
+  expect((await undo(long)).body.sourceNote.version).toBe((await open(long)).version)
+})
+
+it('asks before links to blocks stop working, and takes nothing back that was written on', async () => {
+  const note = await create('# A\n\ntext ^blk_aaaaaa\n\n# B')
+  await create(`[[note:${note.id}#blk:blk_aaaaaa]]`)
+  const refused = await split(note, [0, 1])
+  expect([refused.status, refused.body]).toMatchObject([
+    409,
+    { code: 'BLOCK_LINKS_REQUIRE_CONFIRMATION', blockLinkCount: 1 },
+  ])
+  expect((await split(note, [1], { operationId: 'other' })).status).toBe(200)
+  const changed = await open(note)
+  expect((await split(note, [0])).body).toMatchObject({ code: 'VERSION_CONFLICT', currentVersion: changed.version })
+  await ann.ask(`/notes/${note.id}`, { method: 'PUT', body: { content: 'on', version: changed.version } })
+  const kept = await undo(note, 'other')
+  expect([kept.status, kept.body.code]).toEqual([409, 'NOTE_SPLIT_CHANGED'])
+  expect((await open(note)).content).toBe('on')
+})
+
+it.each<[string, Partial<Note>, Partial<NoteSplitRequest>, number]>([
+  ['a locked note', { isLocked: 1 }, {}, 409],
+  ['an HTML note', { contentFormat: 'html' }, {}, 400],
+  ['sections that are not there', {}, { sectionIndexes: [7] }, 400],
+  ['no sections', {}, { sectionIndexes: [] }, 400],
+])('refuses %s', async (_, fields, more, status) => {
+  const note = await create('# A\n# B', fields)
+  expect((await split(note, [0], more)).status).toBe(status)
+  expect((await open(note)).content).toBe('# A\n# B')
+})
+
+it('needs the right to write', async () => {
+  const note = await create('# A\n# B')
+  const bob = await server.register('bob')
+  expect((await split(note, [0], {}, bob)).status).toBe(404)
+})

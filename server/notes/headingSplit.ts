@@ -1,0 +1,205 @@
+import { randomUUID } from 'node:crypto'
+import { deflateSync, inflateSync } from 'node:zlib'
+import type { NoteSplitResult } from '@/api/records'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { richTextToPlainText } from '@/content/noteBlocks'
+import { type Input, idOf, numberOf, textOf } from '../input'
+import { invalid, notFound, Refusal } from '../refusal'
+import { crossWorkspace, type Library, sameSpace } from './library'
+import { countBlockLinks, type Reader } from './links'
+import { findNote, insertNote, type StoredNote, saveText, trashNote } from './notes'
+import { type SplitTexts, splitText } from './sectionTexts'
+import { serverTimestamp } from './time'
+import { looseFolder } from './tree'
+import { beginVersion } from './versions'
+
+/** Cutting a note into several, and taking that back. All of it happens in one transaction, or nothing does. */
+
+interface SplitRow {
+  operationId: string
+  /** The source's own after the split. */
+  noteVersion: number
+  createdNotes: string
+  retainedSectionCount: number
+  blockLinkWarningCount: number
+  /** What the source said before, deflated. */
+  text: Buffer
+  isUndone: 0 | 1
+}
+
+interface CreatedNote {
+  id: string
+  title: string
+  version: number
+}
+
+interface Split {
+  source: StoredNote
+  /** Empty when the same request came before. */
+  created: StoredNote[]
+  result: Omit<NoteSplitResult, 'sourceNote'>
+}
+
+type SplitReader = Reader & { user: Parameters<Library['note']>[0]; isChinese: boolean }
+
+/** The same operation sent again gets the first answer, and cuts nothing a second time. */
+export function splitNote(library: Library, reader: SplitReader, noteId: string, input: Input): Split {
+  const { db, access } = library
+  const { user, isChinese } = reader
+  const source = library.note(user, noteId, 'write')
+  const operationId = textOf(input, 'operationId') || randomUUID()
+  if (operationId.length > 100) throw invalid('This operation has too long a name.', '操作标识过长')
+  const earlier = findSplit(library, source.id, operationId)
+  if (earlier) return { source, created: [], result: resultOf(earlier) }
+
+  requireOpen(source)
+  if (numberOf(input, 'version') !== source.version) {
+    const said = {
+      en: 'This note has been changed elsewhere in the meantime. Please open the dialog again.',
+      zh: '笔记已在其他地方被修改，请重新打开拆分窗口',
+    }
+    throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: source.version })
+  }
+  const place = placeOf(library, user, source, idOf(input, 'targetNotebookId'))
+  const texts = textsOf(source, input, isChinese)
+  const blockLinks = countBlockLinks(db, access, reader, source.id, texts.movedBlocks)
+  if (blockLinks > 0 && input.acknowledgeBlockLinkRisk !== true) {
+    const said = {
+      en: 'Other notes link to blocks in these sections.',
+      zh: '所选章节被其他笔记通过块链接引用，需要确认',
+    }
+    throw new Refusal(409, 'BLOCK_LINKS_REQUIRE_CONFIRMATION', said, { blockLinkCount: blockLinks })
+  }
+
+  const before = deflateSync(JSON.stringify([source.content, source.contentText]))
+  const { contentFormat } = source
+  const plainText = (content: string) =>
+    contentFormat === 'markdown'
+      ? markdownToPlainText(content, reader.linkLabel)
+      : richTextToPlainText(JSON.parse(content))
+  // Each new note goes before all others. Files are theirs, too, as long as the source still shows them.
+  const created = texts.chapters
+    .toReversed()
+    .map((chapter) =>
+      insertNote(library, user, { ...chapter, ...place, contentFormat, contentText: plainText(chapter.content) }),
+    )
+    .reverse()
+  const count = created.length
+  store(
+    library,
+    reader,
+    source,
+    { content: texts.source, contentText: plainText(texts.source) },
+    isChinese ? `按标题拆分出 ${count} 篇笔记` : `Split into ${count} notes`,
+  )
+  const row: SplitRow = {
+    operationId,
+    noteVersion: source.version,
+    createdNotes: JSON.stringify(created.map(({ id, title, version }) => ({ id, title, version }))),
+    retainedSectionCount: texts.retainedSectionCount,
+    blockLinkWarningCount: blockLinks,
+    text: before,
+    isUndone: 0,
+  }
+  db.prepare(
+    `INSERT INTO note_splits (noteId, operationId, noteVersion, createdNotes, retainedSectionCount,
+       blockLinkWarningCount, text, isUndone, createdAt)
+     VALUES (@noteId, @operationId, @noteVersion, @createdNotes, @retainedSectionCount,
+       @blockLinkWarningCount, @text, @isUndone, @createdAt)`,
+  ).run({ ...row, noteId: source.id, createdAt: serverTimestamp() })
+  return { source, created, result: resultOf(row) }
+}
+
+/** The source says again what it said; the new notes go to the recycle bin. */
+export function undoSplit(library: Library, reader: SplitReader, noteId: string, operationId: string) {
+  const { db, access } = library
+  const source = library.note(reader.user, noteId, 'write')
+  const split = findSplit(library, source.id, operationId)
+  if (!split) throw notFound()
+  if (split.isUndone) return { source, trashed: [] }
+
+  requireOpen(source)
+  const created = JSON.parse(split.createdNotes) as CreatedNote[]
+  const left = created.flatMap(({ id, version }) => {
+    const note = findNote(db, id)
+    return note ? [{ note, isChanged: note.version !== version || hasUploads(library, id) }] : []
+  })
+  if (source.version !== split.noteVersion || left.some(({ isChanged }) => isChanged)) {
+    throw new Refusal(409, 'NOTE_SPLIT_CHANGED', {
+      en: 'One of these notes has been changed since, so the split can only be undone by hand. The history has the whole text.',
+      zh: '拆分后的笔记已有改动，无法自动撤销。完整正文仍在版本历史中',
+    })
+  }
+  const [content = '', contentText = ''] = JSON.parse(inflateSync(split.text).toString()) as string[]
+  store(library, reader, source, { content, contentText }, reader.isChinese ? '撤销按标题拆分' : 'Undid a split')
+  const trashed = left.map(({ note }) => access.require(reader.user, 'write', note)).filter((note) => !note.isTrashed)
+  for (const { id } of trashed) trashNote(db, id)
+  db.prepare('UPDATE note_splits SET isUndone = 1 WHERE noteId = ? AND operationId = ?').run(source.id, operationId)
+  return { source, trashed }
+}
+
+function findSplit({ db }: Library, noteId: string, operationId: string): SplitRow | undefined {
+  return db.prepare('SELECT * FROM note_splits WHERE noteId = ? AND operationId = ?').get(noteId, operationId) as
+    | SplitRow
+    | undefined
+}
+
+function resultOf({ operationId, createdNotes, retainedSectionCount, blockLinkWarningCount }: SplitRow) {
+  const notes = JSON.parse(createdNotes) as CreatedNote[]
+  return {
+    operationId,
+    createdNotes: notes.map(({ id, title }) => ({ id, title })),
+    retainedSectionCount,
+    ...(blockLinkWarningCount > 0 && { blockLinkWarningCount }),
+  }
+}
+
+function requireOpen({ isTrashed, isLocked }: StoredNote) {
+  if (!isTrashed && !isLocked) return
+  throw new Refusal(409, isTrashed ? 'NOTE_TRASHED' : 'NOTE_LOCKED', {
+    en: `This note is ${isTrashed ? 'in the recycle bin' : 'locked'}, so it stays as it is.`,
+    zh: isTrashed ? '笔记在回收站中，无法修改' : '笔记已锁定，无法修改',
+  })
+}
+
+function placeOf(library: Library, user: SplitReader['user'], source: StoredNote, notebookId: string | undefined) {
+  const own = source.notebookId ?? looseFolder(library.db, source)
+  const folder = !notebookId || notebookId === own ? source.notebookId : notebookId
+  const parent = folder ? library.notebook(user, folder, 'write') : undefined
+  const place = library.placeFor(user, parent, source.workspaceId)
+  if (!sameSpace(place, source)) throw crossWorkspace()
+  return place
+}
+
+function textsOf(source: StoredNote, input: Input, isChinese: boolean): SplitTexts {
+  if (source.contentFormat !== 'markdown' && source.contentFormat !== 'tiptap-json') {
+    throw invalid('Notes of this format have no headings to split at.', '当前笔记格式不支持按标题拆分')
+  }
+  const { headingLevel, sectionIndexes } = input
+  const isChoice = (headingLevel === 1 || headingLevel === 2) && Array.isArray(sectionIndexes)
+  const choice = isChoice && {
+    level: headingLevel as 1 | 2,
+    sectionIndexes: [...new Set(sectionIndexes as number[])],
+    preservePreamble: input.preservePreamble !== false,
+    untitled: (number: number) => (isChinese ? `第 ${number} 节` : `Section ${number}`),
+  }
+  const texts = choice && splitText(source, choice, randomUUID)
+  if (!texts) throw invalid('This note has no such sections.', '笔记中没有所选的章节')
+  return texts
+}
+
+/** The history keeps the text before, however short it is. */
+function store(
+  library: Library,
+  { user }: SplitReader,
+  source: StoredNote,
+  fields: Pick<StoredNote, 'content' | 'contentText'>,
+  summary: string,
+) {
+  beginVersion(library, source, 'edit', summary)
+  saveText(library, user, source, fields, source.version, 'edit', summary)
+}
+
+function hasUploads({ db }: Library, noteId: string): boolean {
+  return db.prepare('SELECT 1 FROM attachments WHERE noteId = ? LIMIT 1').get(noteId) !== undefined
+}

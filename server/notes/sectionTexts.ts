@@ -1,0 +1,263 @@
+import type { RichTextNode } from '@/content/formats'
+import {
+  type NoteSection,
+  type NoteSectionScan,
+  parseRichTextTopLevel,
+  type SectionLevel,
+  scanSections,
+} from '@/content/headingSections'
+import { parseNoteMarkdown } from '@/content/markdownParser'
+import { formatNoteLink, noteLinkHref, noteLinkRel } from '@/content/noteLink'
+import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
+import type { StoredNote } from './notes'
+
+/** What a note and its new ones say after it was cut at its headings. Pure: nothing is stored here. */
+
+export interface SplitChoice {
+  level: SectionLevel
+  /** Which sections become notes of their own. */
+  sectionIndexes: readonly number[]
+  preservePreamble: boolean
+  /** Names a section whose heading has no words. */
+  untitled(number: number): string
+}
+
+export interface SplitTexts {
+  source: string
+  chapters: { id: string; title: string; content: string }[]
+  retainedSectionCount: number
+  /** The blocks that leave the note, their headings among them. */
+  movedBlocks: ReadonlySet<string>
+}
+
+interface Chapter extends NoteSection {
+  id: string
+}
+
+type SplitNote = Pick<StoredNote, 'id' | 'content' | 'contentFormat'>
+
+/** null: the choice doesn't fit the note. */
+export function splitText(note: SplitNote, choice: SplitChoice, newId: () => string): SplitTexts | null {
+  const scan = scanSections(note.content, note.contentFormat, choice.level, choice.untitled)
+  const chosen = new Set(choice.sectionIndexes)
+  const chapters = scan.sections
+    .filter(({ index }) => chosen.has(index))
+    .map((section) => ({ ...section, id: newId() }))
+  if (scan.sections.length < 2 || chapters.length === 0 || chapters.length !== choice.sectionIndexes.length) return null
+  const isMarkdown = note.contentFormat === 'markdown'
+  const cut = isMarkdown ? cutMarkdown : cutRichText
+  const { texts, blocks } = cut(note, scan, chapters, choice.preservePreamble)
+
+  // Links of the note to blocks of its own follow them.
+  const moved = new Map<string, string>()
+  blocks.forEach(({ heading, inside }, index) => {
+    const id = chapters[index]?.id ?? ''
+    if (heading) moved.set(heading, noteLinkHref(id))
+    for (const block of inside) moved.set(block, noteLinkHref(id, block))
+  })
+  const ownLink = new RegExp(`note:${note.id}#blk:([\\w-]+)`, 'gi')
+  const [source = '', ...rest] = texts.map((text) =>
+    text.replace(ownLink, (link, block: string) => moved.get(block) ?? link),
+  )
+  return {
+    source,
+    chapters: chapters.map(({ id, title }, index) => ({ id, title, content: rest[index] ?? '' })),
+    retainedSectionCount: scan.sections.length - chapters.length,
+    movedBlocks: new Set(moved.keys()),
+  }
+}
+
+interface Cut {
+  /** The source's new text first, then one for each chapter. */
+  texts: string[]
+  /** The ids in each chapter. */
+  blocks: { heading: string | undefined; inside: string[] }[]
+}
+
+// ---- Markdown ----
+
+function cutMarkdown(
+  { id, content }: SplitNote,
+  scan: NoteSectionScan,
+  chapters: Chapter[],
+  hasPreamble: boolean,
+): Cut {
+  const pieces = hasPreamble && scan.preamble ? [scan.preamble] : []
+  let isInList = false
+  for (const { index, sourceStart, sourceEnd } of scan.sections) {
+    const chapter = chapters.find((one) => one.index === index)
+    const link = chapter && `- ${formatNoteLink(chapter.id, null, chapter.title)}`
+    if (link && isInList) pieces.push(`${pieces.pop()}\n${link}`)
+    else pieces.push(link ?? content.slice(sourceStart, sourceEnd).trimEnd())
+    isInList = link !== undefined
+  }
+  const texts = [pieces.join('\n\n'), ...chapters.map((chapter) => chapter.content)]
+  const noteOf = (position: number) =>
+    chapters.find(({ sourceStart, sourceEnd }) => sourceStart <= position && position < sourceEnd)?.id ?? id
+  const anchored = leadAnchorsToNotes(content, texts, [id, ...chapters.map((chapter) => chapter.id)], noteOf)
+  return {
+    texts: shareDefinitions(content, anchored),
+    blocks: chapters.map(({ sourceStart, sourceEnd }) => {
+      const [heading = '', ...lines] = content.slice(sourceStart, sourceEnd).split('\n')
+      return { heading: blockIdsIn(heading)[0], inside: blockIdsIn(lines.join('\n')) }
+    }),
+  }
+}
+
+const blockIdsIn = (text: string) => Array.from(text.matchAll(/\^(blk_[\w-]{6,})[ \t\r]*$/gm), ([, id = '']) => id)
+
+/** A table of contents goes on leading to the chapters. */
+function leadAnchorsToNotes(
+  content: string,
+  texts: readonly string[],
+  noteIds: readonly string[],
+  noteOf: (position: number) => string,
+): string[] {
+  if (!content.includes('](#')) return [...texts]
+  const places = new Map(collectHeadingAnchors(content).map(({ id, pos }) => [id, noteOf(pos)]))
+  return texts.map((text, index) =>
+    text.replace(/\]\(#([^\s()]+)\)/g, (link, anchor: string) => {
+      const noteId = places.get(decoded(anchor))
+      return noteId && noteId !== noteIds[index] ? `](${noteLinkHref(noteId)})` : link
+    }),
+  )
+}
+
+function decoded(anchor: string): string {
+  try {
+    return decodeURIComponent(anchor)
+  } catch {
+    return anchor
+  }
+}
+
+interface Definition {
+  label: string
+  text: string
+}
+
+/**
+ * Footnotes and the addresses of links mostly stand at a note's end: each text gets those it uses, and a new note loses
+ * those that only others do.
+ */
+function shareDefinitions(content: string, texts: readonly string[]): string[] {
+  const definitions = listDefinitions(content)
+  if (definitions.length === 0) return [...texts]
+  const used = texts.map((text) => usedLabels(text, definitions))
+  return texts.map((text, index) => {
+    const isUsedHere = ({ label }: Definition) => used[index]?.has(label) === true
+    const isUsed = ({ label }: Definition) => used.some((labels) => labels.has(label))
+    const missing = definitions.filter((one) => isUsedHere(one) && !text.includes(one.text))
+    const foreign = index === 0 ? [] : definitions.filter((one) => !isUsedHere(one) && isUsed(one))
+    return [foreign.reduce(without, text), ...missing.map((one) => one.text)].join('\n\n').trim()
+  })
+}
+
+function listDefinitions(content: string): Definition[] {
+  if (!/^[ \t>]*\[[^\]]+\]:/m.test(content)) return []
+  const { tree, source } = parseNoteMarkdown(content)
+  const definitions: Definition[] = []
+  tree.iterate({
+    enter({ name, from, to }) {
+      if (name !== 'FootnoteDefinition' && name !== 'LinkReference') return
+      const text = source.slice(from, to).trimEnd()
+      const label = /^\[((?:[^\]\\]|\\.)+)\]:/.exec(text)?.[1]
+      if (label) definitions.push({ label: labelKey(label), text })
+    },
+  })
+  return definitions
+}
+
+const labelKey = (label: string) => label.trim().toLowerCase().replace(/\s+/g, ' ')
+
+const labelsIn = (text: string) =>
+  Array.from(text.matchAll(/\[((?:[^[\]\\]|\\.)+)\]/g), ([, label = '']) => labelKey(label))
+
+/** Also what a footnote names that is used itself. */
+function usedLabels(text: string, definitions: readonly Definition[]): Set<string> {
+  const used = new Set<string>()
+  const waiting = labelsIn(definitions.reduce(without, text))
+  for (let label = waiting.pop(); label !== undefined; label = waiting.pop()) {
+    const definition = definitions.find((one) => one.label === label)
+    if (!definition || used.has(label)) continue
+    used.add(label)
+    waiting.push(...labelsIn(definition.text))
+  }
+  return used
+}
+
+function without(text: string, definition: Definition): string {
+  const from = text.indexOf(definition.text)
+  if (from === -1) return text
+  const before = text.slice(0, from).replace(/\n+$/, '')
+  const after = text.slice(from + definition.text.length).replace(/^[ \t\r]*\n+/, '')
+  return before && after ? `${before}\n\n${after}` : before + after
+}
+
+// ---- rich text ----
+
+function cutRichText({ content }: SplitNote, scan: NoteSectionScan, chapters: Chapter[], hasPreamble: boolean): Cut {
+  const nodes = parseRichTextTopLevel(content) ?? []
+  const source = hasPreamble ? nodes.slice(0, scan.sections[0]?.sourceStart) : []
+  let list: RichTextNode | undefined
+  for (const { index, sourceStart, sourceEnd } of scan.sections) {
+    const chapter = chapters.find((one) => one.index === index)
+    if (!chapter) {
+      source.push(...nodes.slice(sourceStart, sourceEnd))
+      list = undefined
+      continue
+    }
+    if (!list) {
+      list = { type: 'bulletList', content: [] }
+      source.push(list)
+    }
+    list.content?.push(linkItem(chapter))
+  }
+  const ofChapters = chapters.map(({ sourceStart, sourceEnd }) => nodes.slice(sourceStart + 1, sourceEnd))
+  const parts = shareFootnotes(nodes, [source, ...ofChapters])
+  return {
+    texts: parts.map((part) =>
+      JSON.stringify({ type: 'doc', content: part.length > 0 ? part : [{ type: 'paragraph' }] }),
+    ),
+    blocks: chapters.map(({ sourceStart }, index) => ({
+      heading: idsOf(nodes[sourceStart])[0],
+      inside: (ofChapters[index] ?? []).flatMap(idsOf),
+    })),
+  }
+}
+
+/** Its text follows the chapter's title. */
+function linkItem({ id, title }: Chapter): RichTextNode {
+  const attrs = { href: noteLinkHref(id), target: '_blank', rel: noteLinkRel('auto') }
+  const text = { type: 'text', text: title, marks: [{ type: 'link', attrs }] }
+  return { type: 'listItem', content: [{ type: 'paragraph', content: [text] }] }
+}
+
+function idsOf(node: RichTextNode | undefined): string[] {
+  const id = node?.attrs?.blockId
+  const inside = Array.isArray(node?.content) ? node.content.flatMap(idsOf) : []
+  return typeof id === 'string' && id ? [id, ...inside] : inside
+}
+
+function shareFootnotes(nodes: readonly RichTextNode[], parts: readonly RichTextNode[][]): RichTextNode[][] {
+  const definitions = nodes.filter(({ type }) => type === 'footnoteDefinition')
+  if (definitions.length === 0) return [...parts]
+  const used = parts.map((part) => new Set(part.flatMap(referencesIn)))
+  return parts.map((part, index) => {
+    const isUsedHere = (node: RichTextNode) => used[index]?.has(node.attrs?.identifier) === true
+    const isForeign = (node: RichTextNode) =>
+      index > 0 &&
+      node.type === 'footnoteDefinition' &&
+      !isUsedHere(node) &&
+      used.some((references) => references.has(node.attrs?.identifier))
+    return [
+      ...part.filter((node) => !isForeign(node)),
+      ...definitions.filter((node) => isUsedHere(node) && !part.includes(node)),
+    ]
+  })
+}
+
+function referencesIn({ type, attrs, content }: RichTextNode): unknown[] {
+  if (type === 'footnoteReference') return [attrs?.identifier]
+  return Array.isArray(content) ? content.flatMap(referencesIn) : []
+}
