@@ -16,7 +16,6 @@ import { useEdgeSwipe } from './useEdgeSwipe'
 import { useIsPhone } from './useIsPhone'
 import { useRefusedFileDrops } from './useRefusedFileDrops'
 import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
-import { useSearchKeys } from './useSearchKeys'
 import { useWindowTitle } from './useWindowTitle'
 import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
 
@@ -37,7 +36,6 @@ export function AppLayout() {
   useLayer(view.editorFullscreen, () => setEditorFullscreen(false), 'page')
   useAppResponses()
   useSaveBeforeLeaving()
-  useSearchKeys()
   useRefusedFileDrops()
   useWindowTitle()
   useLoadingAhead()

@@ -12,6 +12,7 @@ import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
+import { CommandPalette, PaletteHost } from '../palette/PaletteHost'
 import { MobileViewHeader } from './MobileViewHeader'
 import { OfflineIndicator } from './offline/OfflineIndicator'
 import { useNewNote } from './useNewNote'
@@ -52,6 +53,7 @@ export const companions: readonly ComponentType[] = [
   WorkspaceWatch,
   OfflineIndicator,
   NewNotes,
+  PaletteHost,
   TaskQuickCapture,
   TaskDataTransfer,
 ]
@@ -76,6 +78,7 @@ export const railPlaces: Partial<RailPlaces> = { SettingsDialog: SettingsModal }
  * without them.
  */
 export const loadedAhead: readonly (() => Promise<unknown>)[] = [
+  CommandPalette.load,
   NoteScreen.load,
   RichTextEditor.load,
   MarkdownEditor.load,

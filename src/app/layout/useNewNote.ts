@@ -5,36 +5,21 @@ import { type NoteContext, useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
 import { listNotebooksForNew } from '@/notes/lockedNotebooks'
 import { toast } from '@/shell/feedback'
-import {
-  detectShortcutPlatform,
-  detectShortcutSurface,
-  isShortcutAllowedHere,
-  matchesShortcut,
-} from '@/shell/shortcuts'
+import { useShortcutKeys } from '@/shell/shortcuts'
 
 type OpenedFile = SornaEvents['sorna:open-file']
 
 /** Creates notes on the "new-note" keys, and on what the desktop shell asks for: a new note, or one from a file. */
 export function useNewNote(): void {
   const context = useNoteContext()
+  useShortcutKeys('new-note', () => void create(context))
 
   useEffect(() => {
-    const platform = detectShortcutPlatform()
-    const surface = detectShortcutSurface()
-    const createBlank = () => void create(context)
-    const createByKey = (event: KeyboardEvent) => {
-      if (!matchesShortcut('new-note', event, platform, surface)) return
-      if (!isShortcutAllowedHere('new-note', event.target)) return
-      event.preventDefault()
-      if (!event.repeat) createBlank()
-    }
-    window.addEventListener('keydown', createByKey)
-    const stopNewNotes = on('sorna:new-note', createBlank)
+    const stopNewNotes = on('sorna:new-note', () => void create(context))
     const stopFiles = on('sorna:open-file', (file) => {
       if (file) void create(context, file)
     })
     return () => {
-      window.removeEventListener('keydown', createByKey)
       stopNewNotes()
       stopFiles()
     }

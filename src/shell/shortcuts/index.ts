@@ -28,6 +28,7 @@ export {
   setShortcutOverride,
   validateShortcutChord,
 } from './overrides'
+export { useShortcutKeys } from './useShortcutKeys'
 export {
   getShortcutCategoryLabel,
   getShortcutDefinition,

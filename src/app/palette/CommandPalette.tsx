@@ -1,0 +1,274 @@
+import './texts'
+import '@/notes/texts'
+import clsx from 'clsx'
+import { CornerDownLeft, FileText, Search } from 'lucide-react'
+import { Dialog as Radix } from 'radix-ui'
+import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { SearchHit } from '@/api/records'
+import { isComposing } from '@/lib/isComposing'
+import { useOpenNote } from '@/notes/commands/openNote'
+import { Highlighted } from '@/notes/highlight'
+import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { useSearch } from '@/notes/useSearch'
+import { useApp, useAppActions } from '@/shell/store'
+import { useLayer } from '@/ui/layers'
+import { useReturnFocus } from '@/ui/returnFocus'
+import { Spinner } from '@/ui/Spinner'
+import { findPaletteCommands, type OfferedCommand } from './paletteCommands'
+
+/** One field for every note and a few commands. After ">", which a Chinese keyboard types in its own way, for commands alone. */
+export function CommandPalette({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation()
+  const id = useId()
+  const [typed, setTyped] = useState('')
+  const query = typed.trim()
+  const isForCommands = /^[>＞》]/.test(query)
+  const { hits, isLoading, error, commands } = useAnswers(query, isForCommands)
+
+  const actions = useActions(onClose)
+  const rows = [...commands.map((command) => () => actions.run(command)), ...hits.map((hit) => () => actions.open(hit))]
+  // While notes are searched, the first note is meant, though commands stand above it.
+  const first = isForCommands ? 0 : commands.length
+  const [chosen, setChosen] = useState<number | null>(null)
+  const active = chosen ?? first
+
+  const list = useRef<HTMLDivElement>(null)
+  const choose = (index: number) => {
+    setChosen(index)
+    list.current?.querySelector(`[data-row="${index}"]`)?.scrollIntoView({ block: 'nearest' })
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new answers begin with the first
+  useEffect(() => setChosen(null), [query, hits])
+
+  // What is on screen may still answer the letters before: an early Enter waits.
+  const [isEnterWaiting, setEnterWaiting] = useState(false)
+  const enter = useEffectEvent(() => {
+    setEnterWaiting(false)
+    rows[active]?.()
+  })
+  useEffect(() => {
+    if (isEnterWaiting && !isLoading) enter()
+  }, [isEnterWaiting, isLoading])
+
+  const walk = (event: KeyboardEvent) => {
+    if (isComposing(event.nativeEvent)) return
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (event.key === 'Enter') {
+      if (chosen === null && isLoading) setEnterWaiting(true)
+      else rows[active]?.()
+    } else if (step && rows.length > 0) choose(Math.max(0, Math.min(active + step, rows.length - 1)))
+    else return
+    event.preventDefault()
+  }
+
+  useLayer(true, onClose)
+  const returnFocus = useReturnFocus(true)
+  const rowProps = (index: number) => ({
+    id: `${id}-${index}`,
+    index,
+    isActive: index === active,
+    onPoint: () => index !== active && setChosen(index),
+    onPick: () => rows[index]?.(),
+  })
+  return (
+    <Radix.Root open onOpenChange={onClose}>
+      <Radix.Portal>
+        <Radix.Overlay className="fixed inset-0 z-palette flex animate-fade-in items-start justify-center bg-backdrop px-3 pt-[15vh] backdrop-blur-[2px]">
+          <Radix.Content
+            aria-modal="true"
+            aria-describedby={undefined}
+            data-swipe-blocker="command-palette"
+            onCloseAutoFocus={returnFocus}
+            className="ui-panel w-full max-w-[640px] animate-rise-in overflow-hidden rounded-xl!"
+          >
+            <Radix.Title className="sr-only">{t('fixed.palette.title')}</Radix.Title>
+            <div className="flex h-[52px] items-center gap-3 border-line border-b px-[18px]">
+              <Search aria-hidden className="size-4.5 shrink-0 text-tertiary" />
+              <input
+                type="text"
+                role="combobox"
+                aria-expanded={rows.length > 0}
+                aria-controls={`${id}-list`}
+                aria-activedescendant={rows[active] && `${id}-${active}`}
+                aria-label={t('fixed.palette.placeholder')}
+                value={typed}
+                placeholder={t('fixed.palette.placeholder')}
+                autoComplete="off"
+                spellCheck={false}
+                onChange={(event) => {
+                  setEnterWaiting(false)
+                  setTyped(event.target.value)
+                }}
+                onKeyDown={walk}
+                className="h-full min-w-0 flex-1 bg-transparent text-[16px] text-primary outline-none placeholder:text-faint"
+              />
+              {isLoading && <Spinner />}
+              <kbd className="ui-key rounded-[4px] border border-line px-[5px] font-medium leading-[18px] max-md:hidden">
+                Esc
+              </kbd>
+            </div>
+            <div
+              ref={list}
+              id={`${id}-list`}
+              role="listbox"
+              aria-label={t('fixed.palette.title')}
+              tabIndex={-1}
+              className="max-h-[56vh] overflow-y-auto overscroll-contain p-1.5 outline-none"
+            >
+              {commands.length > 0 && (
+                <Group label={t('fixed.palette.commands')}>
+                  {commands.map((command, index) => (
+                    <CommandRow key={command.id} command={command} {...rowProps(index)} />
+                  ))}
+                </Group>
+              )}
+              {hits.length > 0 && (
+                <Group label={t('fixed.palette.notes')}>
+                  {hits.map((hit, index) => (
+                    <HitRow key={hit.id} hit={hit} query={query} {...rowProps(commands.length + index)} />
+                  ))}
+                </Group>
+              )}
+              <Note isAlert={error !== ''}>
+                {error || (query === '' && t('fixed.palette.hint'))}
+                {isForCommands && commands.length === 0 && t('fixed.palette.noCommand')}
+                {query !== '' &&
+                  !isForCommands &&
+                  !isLoading &&
+                  !error &&
+                  rows.length === 0 &&
+                  t('fixed.palette.nothing', { query: typed })}
+              </Note>
+            </div>
+          </Radix.Content>
+        </Radix.Overlay>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}
+
+/** Notes of locked folders are not among them. */
+function useAnswers(query: string, isForCommands: boolean) {
+  const { state } = useApp()
+  const found = useSearch(isForCommands ? '' : query)
+  const locked = useLockedNotebookIds()
+  const hits = useMemo(() => found.hits.filter(({ notebookId }) => !locked.has(notebookId)), [found.hits, locked])
+  return { ...found, hits, commands: findPaletteCommands(state, isForCommands ? query.slice(1) : query) }
+}
+
+function useActions(onClose: () => void) {
+  const app = useAppActions()
+  const { state } = useApp()
+  const openNote = useOpenNote()
+  return {
+    run(command: OfferedCommand) {
+      onClose()
+      command.run(app, state)
+    },
+    open({ id, title, notebookId, contentFormat }: SearchHit) {
+      onClose()
+      app.setSelectedNotebook(notebookId)
+      app.clearSelectedTags()
+      app.setSearchQuery('')
+      app.setViewMode('all')
+      app.setMobileSidebar(false)
+      openNote(id, { summary: { title, notebookId, contentFormat } })
+    },
+  }
+}
+
+function Group({ label, children }: { label: string; children: ReactNode }) {
+  const id = useId()
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a group of options
+    <div role="group" aria-labelledby={id}>
+      <div id={id} className="ui-caption px-3 pt-2 pb-1.5">
+        {label}
+      </div>
+      {children}
+    </div>
+  )
+}
+
+function Note({ isAlert, children }: { isAlert: boolean; children: ReactNode }) {
+  return (
+    <p
+      role={isAlert ? 'alert' : undefined}
+      className={clsx('px-3 py-2.5 break-words empty:hidden', isAlert ? 'text-danger' : 'text-tertiary')}
+    >
+      {children}
+    </p>
+  )
+}
+
+interface RowProps {
+  id: string
+  index: number
+  isActive: boolean
+  onPoint(): void
+  onPick(): void
+}
+
+function CommandRow({ command, ...row }: RowProps & { command: OfferedCommand }) {
+  const { icon: Icon, label, description, shortcut } = command
+  return (
+    <Row {...row} icon={<Icon />} end={shortcut && <kbd className="ui-key max-md:hidden">{shortcut}</kbd>}>
+      <span className="block truncate py-[7px]">
+        <b className="font-medium text-primary">{label}</b>
+        <span className="ml-2.5 text-sm text-tertiary">{description}</span>
+      </span>
+    </Row>
+  )
+}
+
+function HitRow({ hit, query, ...row }: RowProps & { hit: SearchHit; query: string }) {
+  const { t } = useTranslation()
+  const { title, titleHtml, snippet, snippetHtml } = hit
+  return (
+    <Row {...row} icon={<FileText />}>
+      <span className="block py-1.5">
+        <Highlighted
+          html={titleHtml}
+          text={title || t('common.untitledNote')}
+          query={query}
+          className="block truncate font-medium text-primary"
+        />
+        {(snippetHtml || snippet) && (
+          <Highlighted
+            html={snippetHtml}
+            text={snippet}
+            query={query}
+            className="block truncate text-sm text-tertiary"
+          />
+        )}
+      </span>
+    </Row>
+  )
+}
+
+function Row(props: RowProps & { icon: ReactNode; end?: ReactNode; children: ReactNode }) {
+  const { id, index, isActive, onPoint, onPick, icon, end, children } = props
+  return (
+    <button
+      type="button"
+      role="option"
+      id={id}
+      data-row={index}
+      aria-selected={isActive}
+      // The keyboard stays in the field, whose arrow keys lead here.
+      tabIndex={-1}
+      onMouseMove={onPoint}
+      onClick={onPick}
+      className={clsx(
+        'flex w-full items-center gap-3 rounded-button px-3 text-left [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-tertiary',
+        isActive && 'bg-active',
+      )}
+    >
+      {icon}
+      <span className="min-w-0 flex-1">{children}</span>
+      {end}
+      <CornerDownLeft aria-hidden className={clsx('size-3.5! text-faint!', !isActive && 'invisible')} />
+    </button>
+  )
+}

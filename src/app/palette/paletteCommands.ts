@@ -1,0 +1,57 @@
+import './texts'
+import { type LucideIcon, Maximize, Minimize } from 'lucide-react'
+import { type TextKey, t } from '@/i18n'
+import { getShortcutLabel } from '@/shell/shortcuts'
+import type { AppActions, AppState } from '@/shell/store'
+
+interface PaletteCommand {
+  /** Of the shortcut registry, whose keys it shows. */
+  id: string
+  /** Found by these, too, in either language. */
+  keywords: readonly string[]
+  /** How it looks now; nothing while it has nothing to do. */
+  offer(state: AppState): { label: TextKey; description: TextKey; icon: LucideIcon } | null
+  run(app: AppActions, state: AppState): void
+}
+
+/** In the order of the palette. */
+export const paletteCommands: readonly PaletteCommand[] = [
+  {
+    id: 'toggle-editor-fullscreen',
+    keywords: ['全屏', '专注', '编辑器', 'fullscreen', 'focus', 'editor'],
+    offer(state) {
+      if (!isNoteOnScreen(state)) return null
+      return state.editorFullscreen
+        ? { label: 'fixed.palette.fullscreen.leave', description: 'fixed.palette.fullscreen.leaveHint', icon: Minimize }
+        : { label: 'fixed.palette.fullscreen.enter', description: 'fixed.palette.fullscreen.enterHint', icon: Maximize }
+    },
+    run: (app) => app.toggleEditorFullscreen(),
+  },
+]
+
+export interface OfferedCommand {
+  id: string
+  label: string
+  description: string
+  icon: LucideIcon
+  /** The keys it has now, if any. */
+  shortcut: string
+  run(app: AppActions, state: AppState): void
+}
+
+/** What can be done now, and has `filter` in its name, description or search words. */
+export function findPaletteCommands(state: AppState, filter: string): OfferedCommand[] {
+  const wanted = filter.trim().toLowerCase()
+  return paletteCommands.flatMap(({ id, keywords, offer, run }) => {
+    const look = offer(state)
+    if (!look) return []
+    const label = t(look.label)
+    const description = t(look.description)
+    if (![label, description, ...keywords].join(' ').toLowerCase().includes(wanted)) return []
+    return [{ id, label, description, icon: look.icon, shortcut: getShortcutLabel(id), run }]
+  })
+}
+
+function isNoteOnScreen({ activeNote, viewMode }: AppState): boolean {
+  return activeNote !== null && ['all', 'notebook', 'favorites', 'tag', 'trash'].includes(viewMode)
+}
