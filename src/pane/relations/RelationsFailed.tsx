@@ -1,0 +1,21 @@
+import { CloudOff } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+
+export function RelationsFailed({ onRetry }: { onRetry(): void }) {
+  const { t } = useTranslation()
+  return (
+    <EmptyState
+      failed
+      className="m-auto"
+      icon={<CloudOff />}
+      title={t('fixed.relations.loadFailed')}
+      action={
+        <Button size="sm" variant="outline" onClick={onRetry}>
+          {t('fixed.relations.retry')}
+        </Button>
+      }
+    />
+  )
+}

@@ -1,0 +1,172 @@
+import clsx from 'clsx'
+import { Waypoints } from 'lucide-react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { KnowledgeGraph } from '@/api/routes/blocks'
+import { noteLinkHref } from '@/content/noteLink'
+import { latest } from '@/lib/latest'
+import { sliceText } from '@/lib/sliceText'
+import { EmptyState } from '@/ui/EmptyState'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { RelationsFailed } from './RelationsFailed'
+import { filterGraph, type GraphLinkType, layOutGraph } from './relations'
+
+interface RelationsGraphProps {
+  noteId: string
+  onOpen(href: string): void
+}
+
+/** The notes around one note, or all of them, and the links between them. */
+export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
+  const { t } = useTranslation()
+  const [scope, setScope] = useState<'local' | 'global'>('local')
+  const [linkType, setLinkType] = useState<GraphLinkType>('all')
+  const { graph, hasFailed, load } = useGraph(scope === 'local' ? noteId : undefined)
+  const shown = useMemo(() => graph && filterGraph(graph, linkType, noteId), [graph, linkType, noteId])
+
+  return (
+    <>
+      <div className="flex shrink-0 gap-2 px-4 py-3">
+        <Select<'local' | 'global'>
+          aria-label={t('fixed.relations.scope')}
+          className="min-w-0 flex-1"
+          value={scope}
+          onValueChange={setScope}
+          options={[
+            { value: 'local', label: t('fixed.relations.local') },
+            { value: 'global', label: t('fixed.relations.global') },
+          ]}
+        />
+        <Select<GraphLinkType>
+          aria-label={t('fixed.relations.linkType')}
+          className="min-w-0 flex-1"
+          value={linkType}
+          onValueChange={setLinkType}
+          options={[
+            { value: 'all', label: t('fixed.relations.allLinks') },
+            { value: 'note', label: t('fixed.relations.noteLinks') },
+            { value: 'block', label: t('fixed.relations.blockLinks') },
+          ]}
+        />
+      </div>
+      {hasFailed ? (
+        <RelationsFailed onRetry={load} />
+      ) : !shown ? (
+        <Spinner className="m-auto size-5 text-tertiary" />
+      ) : shown.nodes.length === 0 ? (
+        <EmptyState className="m-auto" icon={<Waypoints />} title={t('fixed.relations.nothingToShow')} />
+      ) : (
+        <>
+          <Drawing graph={shown} noteId={noteId} onOpen={onOpen} />
+          <p className="flex shrink-0 items-center gap-4 border-line border-t px-4 py-2.5 text-sm text-tertiary">
+            <span>{t('fixed.relations.solid')}</span>
+            <span>{t('fixed.relations.dashed')}</span>
+            <span className="ml-auto tabular-nums">
+              {t('fixed.relations.size', { nodes: shown.nodes.length, edges: shown.edges.length })}
+            </span>
+          </p>
+        </>
+      )}
+    </>
+  )
+}
+
+/** null: on its way. */
+function useGraph(noteId: string | undefined) {
+  const [graph, setGraph] = useState<KnowledgeGraph | null>(null)
+  const [hasFailed, setFailed] = useState(false)
+  const [ask] = useState(latest)
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    setGraph(null)
+    setFailed(false)
+    try {
+      const answer = await api.getKnowledgeGraph(noteId)
+      if (isLatest()) setGraph(answer)
+    } catch (error) {
+      if (!isLatest()) return
+      console.error('[KnowledgeRelationsPanel] graph not loaded:', error)
+      setFailed(true)
+    }
+  }, [ask, noteId])
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
+  return { graph, hasFailed, load }
+}
+
+interface DrawingProps extends RelationsGraphProps {
+  graph: KnowledgeGraph
+}
+
+function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
+  const { t } = useTranslation()
+  const { width, height, places } = useMemo(() => layOutGraph(nodes), [nodes])
+  const frame = useRef<HTMLDivElement>(null)
+  const isWide = width > 420
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another size begins in its middle, too
+  useLayoutEffect(() => {
+    const { current: element } = frame
+    if (!element) return
+    element.scrollLeft = (element.scrollWidth - element.clientWidth) / 2
+    element.scrollTop = (element.scrollHeight - element.clientHeight) / 2
+  }, [width])
+  const percent = (part: number, whole: number) => `${(part / whole) * 100}%`
+  return (
+    <div ref={frame} className="flex min-h-0 flex-1 overflow-auto">
+      <div
+        className="relative m-auto shrink-0"
+        style={{ width: isWide ? width : 'min(100%, 420px)', aspectRatio: `${width} / ${height}` }}
+      >
+        <svg aria-hidden="true" viewBox={`0 0 ${width} ${height}`} className="absolute inset-0 size-full">
+          {edges.map(({ sourceNoteId, targetNoteId, linkType }) => {
+            const [from, to] = [places.get(sourceNoteId), places.get(targetNoteId)]
+            const isBlock = linkType === 'block'
+            return (
+              from &&
+              to && (
+                <line
+                  key={`${sourceNoteId} ${targetNoteId} ${linkType}`}
+                  {...{ x1: from.x, y1: from.y, x2: to.x, y2: to.y }}
+                  className="stroke-line-strong"
+                  strokeWidth={isBlock ? 2 : 1}
+                  strokeDasharray={isBlock ? '4 3' : undefined}
+                />
+              )
+            )
+          })}
+        </svg>
+        {nodes.map(({ id, title }) => {
+          const { x, y } = places.get(id) ?? { x: 0, y: 0 }
+          const isCurrent = id === noteId
+          return (
+            <button
+              key={id}
+              type="button"
+              title={title || t('fixed.relations.untitled')}
+              aria-label={title || t('fixed.relations.untitled')}
+              aria-current={isCurrent || undefined}
+              className={clsx(
+                'absolute grid aspect-square -translate-x-1/2 -translate-y-1/2 place-items-center overflow-hidden rounded-full border p-0.5 text-center text-2xs leading-tight',
+                isCurrent
+                  ? 'border-transparent bg-accent-strong text-inverse'
+                  : 'border-line-strong bg-bg text-secondary hover:border-accent hover:text-primary',
+              )}
+              style={{
+                left: percent(x, width),
+                top: percent(y, height),
+                width: percent(2 * (isCurrent ? 28 : 23), width),
+              }}
+              onClick={() => onOpen(noteLinkHref(id))}
+            >
+              <span className="w-full break-words">{sliceText(title, 0, 8) || t('fixed.relations.untitled')}</span>
+            </button>
+          )
+        })}
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import type { NoteBacklink } from '@/api/routes/notes'
+import { filterGraph, groupBacklinks, layOutGraph } from './relations'
+
+it('groups backlinks by the note they come from', () => {
+  const backlinks = ['a', 'b', 'a', 'a'].map(
+    (id) => ({ sourceNoteId: id, title: id, linkType: 'note' }) as NoteBacklink,
+  )
+  expect(groupBacklinks(backlinks).map((group) => [group.sourceNoteId, group.backlinks.length])).toEqual([
+    ['a', 3],
+    ['b', 1],
+  ])
+})
+
+it('shows the ends of one kind of link, and the open note always', () => {
+  const nodes = ['open', 'a', 'b'].map((id) => ({ id, title: id }))
+  const edges = [
+    { sourceNoteId: 'a', targetNoteId: 'b', linkType: 'block' as const },
+    { sourceNoteId: 'open', targetNoteId: 'a', linkType: 'note' as const },
+  ]
+  const shown = (type: 'all' | 'note' | 'block') =>
+    filterGraph({ nodes, edges }, type, 'open').nodes.map(({ id }) => id)
+  expect([shown('all'), shown('note'), shown('block')]).toEqual([
+    ['open', 'a', 'b'],
+    ['open', 'a'],
+    ['open', 'a', 'b'],
+  ])
+})
+
+it('puts the first node at the top of a circle, and a crowd into several', () => {
+  const nodes = (count: number) => Array.from({ length: count }, (_, index) => ({ id: String(index), title: '' }))
+  expect(layOutGraph(nodes(1))).toMatchObject({ width: 420, height: 380 })
+  expect(layOutGraph(nodes(1)).places.get('0')).toEqual({ x: 210, y: 55 })
+  const { places, width } = layOutGraph(nodes(300))
+  const all = [...places.values()]
+  const isFree = all.every((a, index) => all.slice(index + 1).every((b) => Math.hypot(a.x - b.x, a.y - b.y) > 40))
+  expect([all.length, isFree, all.every(({ x }) => x > 0 && x < width)]).toEqual([300, true, true])
+})

@@ -1,0 +1,59 @@
+import type { KnowledgeGraph } from '@/api/routes/blocks'
+import type { NoteBacklink } from '@/api/routes/notes'
+
+export interface BacklinkGroup {
+  sourceNoteId: string
+  title: string
+  backlinks: NoteBacklink[]
+}
+
+/** One group for each linking note, in the order of their first links. */
+export function groupBacklinks(backlinks: readonly NoteBacklink[]): BacklinkGroup[] {
+  const groups = new Map<string, BacklinkGroup>()
+  for (const backlink of backlinks) {
+    const { sourceNoteId, title } = backlink
+    const group = groups.get(sourceNoteId) ?? { sourceNoteId, title, backlinks: [] }
+    group.backlinks.push(backlink)
+    groups.set(sourceNoteId, group)
+  }
+  return [...groups.values()]
+}
+
+export type GraphLinkType = 'all' | 'note' | 'block'
+
+/** The open note stays in sight without any link. */
+export function filterGraph({ nodes, edges }: KnowledgeGraph, linkType: GraphLinkType, noteId: string): KnowledgeGraph {
+  const shownEdges = linkType === 'all' ? edges : edges.filter((edge) => edge.linkType === linkType)
+  const ends = new Set(shownEdges.flatMap((edge) => [edge.sourceNoteId, edge.targetNoteId]))
+  return { nodes: nodes.filter(({ id }) => id === noteId || ends.has(id)), edges: shownEdges }
+}
+
+export interface GraphLayout {
+  width: number
+  height: number
+  places: ReadonlyMap<string, { x: number; y: number }>
+}
+
+/** More would lie on one another. */
+const mostInCircle = 18
+
+/** One circle, the first node at its top. Where there are more than it has room for, wider ones lie around it. */
+export function layOutGraph(nodes: KnowledgeGraph['nodes']): GraphLayout {
+  const circles: KnowledgeGraph['nodes'][] = []
+  for (let from = 0; from < nodes.length; ) {
+    const to = from + mostInCircle * (circles.length + 1)
+    circles.push(nodes.slice(from, to))
+    from = to
+  }
+  const wider = Math.max(0, circles.length - 1)
+  const [width, height] = [420 + 2 * 145 * wider, 380 + 2 * 135 * wider]
+  const places = circles.flatMap((circle, index) =>
+    circle.map(({ id }, position) => {
+      const angle = (2 * Math.PI * position) / circle.length - Math.PI / 2
+      const x = width / 2 + 145 * (index + 1) * Math.cos(angle)
+      const y = height / 2 + 135 * (index + 1) * Math.sin(angle)
+      return [id, { x, y }] as const
+    }),
+  )
+  return { width, height, places: new Map(places) }
+}

@@ -1,0 +1,26 @@
+import { useEffect, useState } from 'react'
+import { api } from '@/api'
+
+/** More are shown as "99+". */
+const mostCounted = 100
+
+/** How many links lead to the open note; null until that is known. */
+export function useBacklinkCount(noteId: string): number | null {
+  const [count, setCount] = useState<number | null>(null)
+  useEffect(() => {
+    let isGone = false
+    setCount(null)
+    api.getBacklinks(noteId, mostCounted).then(
+      ({ backlinks }) => isGone || setCount(backlinks.length),
+      () => {}, // the panel says what went wrong
+    )
+    return () => {
+      isGone = true
+    }
+  }, [noteId])
+  return count
+}
+
+export function backlinkBadge(count: number | null): string {
+  return !count ? '' : count > 99 ? '99+' : String(count)
+}
