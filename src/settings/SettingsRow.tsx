@@ -21,17 +21,20 @@ export function SettingsSection({
 
 interface SettingsRowProps {
   label: string
-  hint?: string
+  hint?: ReactNode
   /** The id of the control, which the label then names. */
   controlId?: string
   /** The control stands below the text at any width. */
   stacked?: boolean
+  /** By which the row is known on the page. */
+  marker?: string
   children: ReactNode
 }
 
-export function SettingsRow({ label, hint, controlId, stacked, children }: SettingsRowProps) {
+export function SettingsRow({ label, hint, controlId, stacked, marker, children }: SettingsRowProps) {
   return (
     <div
+      data-settings-switch={marker}
       className={clsx(
         'flex gap-x-6 gap-y-2.5 py-3.5',
         stacked ? 'flex-col' : 'items-center justify-between max-sm:flex-wrap',

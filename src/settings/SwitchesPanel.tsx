@@ -1,6 +1,19 @@
-import { useId } from 'react'
+import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { on, type SornaEvent } from '@/lib/events'
+import { getDesktopAppInfo, isDesktopApp, setDesktopHideMenuBar } from '@/platform/desktopBridge'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import {
+  getDesktopTreeViewMode,
+  getMobileTreeViewMode,
+  isMobileTreeCompact,
+  setDesktopTreeViewMode,
+  setMobileTreeCompact,
+  setMobileTreeViewMode,
+} from '@/tree/treePrefs'
+import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { SegmentedChoice, SettingsRow, SettingsSection } from './SettingsRow'
 
@@ -13,9 +26,8 @@ const switches = [
   ['enableNoteTabs', 'settings.enableNoteTabs', 'settings.enableNoteTabsDesc'],
 ] as const
 
-export function SwitchesPanel() {
+export function SwitchesPanel({ isAdmin }: { isAdmin: boolean }) {
   const { t } = useTranslation()
-  const id = useId()
   const { prefs, setPref } = useUserPreferences()
   return (
     <SettingsSection title={t('settings.switchesTitle')} description={t('settings.switchesDesc')}>
@@ -28,10 +40,198 @@ export function SwitchesPanel() {
         />
       </SettingsRow>
       {switches.map(([key, label, hint]) => (
-        <SettingsRow key={key} label={t(label)} hint={t(hint)} controlId={`${id}-${key}`}>
-          <Switch id={`${id}-${key}`} checked={prefs[key]} onCheckedChange={(checked) => setPref(key, checked)} />
-        </SettingsRow>
+        <SwitchRow
+          key={key}
+          label={t(label)}
+          hint={t(hint)}
+          checked={prefs[key]}
+          onChange={(checked) => setPref(key, checked)}
+        />
       ))}
+      {treeSwitches.map((treeSwitch) => (
+        <TreeSwitchRow key={treeSwitch.marker} {...treeSwitch} />
+      ))}
+      {isDesktopApp() && <MenuBarRow />}
+      {isAdmin && <WebPagesRow />}
     </SettingsSection>
+  )
+}
+
+interface SwitchRowProps {
+  label: string
+  hint: ReactNode
+  checked: boolean
+  /** It can't be changed yet: what holds isn't known. */
+  disabled?: boolean
+  busy?: boolean
+  onChange(checked: boolean): void
+  marker?: string
+}
+
+function SwitchRow({ label, hint, checked, disabled = false, busy = false, onChange, marker }: SwitchRowProps) {
+  const id = useId()
+  return (
+    <SettingsRow label={label} hint={hint} controlId={id} marker={marker}>
+      {busy && <Spinner className="size-4 text-tertiary" />}
+      <Switch id={id} checked={checked} disabled={disabled || busy} onCheckedChange={onChange} />
+    </SettingsRow>
+  )
+}
+
+interface TreeSwitch {
+  marker: string
+  label:
+    | 'settings.mobileKnowledgeTreeMode'
+    | 'settings.mobileKnowledgeTreeCompact'
+    | 'settings.desktopKnowledgeTreeMode'
+  event: SornaEvent
+  read(): boolean
+  write(checked: boolean): void
+}
+
+/** They belong to this device, and the trees follow at once. */
+const treeSwitches: readonly TreeSwitch[] = [
+  {
+    marker: 'mobile-knowledge-tree',
+    label: 'settings.mobileKnowledgeTreeMode',
+    event: 'sorna:mobile-knowledge-tree-view-mode-changed',
+    read: () => getMobileTreeViewMode() === 'tree',
+    write: (checked) => setMobileTreeViewMode(checked ? 'tree' : 'navigator'),
+  },
+  {
+    marker: 'mobile-knowledge-tree-compact',
+    label: 'settings.mobileKnowledgeTreeCompact',
+    event: 'sorna:mobile-knowledge-tree-compact-changed',
+    read: isMobileTreeCompact,
+    write: setMobileTreeCompact,
+  },
+  {
+    marker: 'desktop-knowledge-tree',
+    label: 'settings.desktopKnowledgeTreeMode',
+    event: 'sorna:desktop-knowledge-tree-view-mode-changed',
+    read: () => getDesktopTreeViewMode() === 'quick',
+    write: (checked) => setDesktopTreeViewMode(checked ? 'quick' : 'tree'),
+  },
+]
+
+/** The trees change these values, too, and so do other windows. */
+function TreeSwitchRow({ marker, label, event, read, write }: TreeSwitch) {
+  const { t } = useTranslation()
+  const [checked, setChecked] = useState(read)
+  useEffect(() => {
+    const follow = () => setChecked(read())
+    const stop = on(event, follow)
+    window.addEventListener('storage', follow)
+    return () => {
+      stop()
+      window.removeEventListener('storage', follow)
+    }
+  }, [event, read])
+  return (
+    <SwitchRow
+      label={t(label)}
+      hint={t(`${label}Desc`)}
+      checked={checked}
+      marker={marker}
+      onChange={(next) => {
+        setChecked(next)
+        write(next)
+      }}
+    />
+  )
+}
+
+/** macOS has no menu bar in the window. */
+function MenuBarRow() {
+  const { t } = useTranslation()
+  const [isHidden, setHidden] = useState(true)
+  const [platform, setPlatform] = useState<string>()
+  const [isBusy, setBusy] = useState(false)
+  useEffect(() => {
+    let active = true
+    getDesktopAppInfo().then(
+      (info) => {
+        if (!active || !info) return
+        setHidden(Boolean(info.hideMenuBar))
+        setPlatform(info.platform)
+      },
+      () => {}, // the switch still works
+    )
+    return () => {
+      active = false
+    }
+  }, [])
+  if (platform === 'darwin') return null
+
+  const change = async (next: boolean) => {
+    setHidden(next)
+    setBusy(true)
+    try {
+      const { ok, hideMenuBar } = await setDesktopHideMenuBar(next)
+      if (typeof hideMenuBar === 'boolean') setHidden(hideMenuBar)
+      else if (!ok) throw new Error('refused')
+    } catch {
+      setHidden(!next)
+      toast.error(t('fixed.settings.notChanged'))
+    } finally {
+      setBusy(false)
+    }
+  }
+  return (
+    <SwitchRow
+      label={t('fixed.settings.hideMenuBar')}
+      hint={t('fixed.settings.hideMenuBarHint')}
+      checked={isHidden}
+      busy={isBusy}
+      onChange={change}
+    />
+  )
+}
+
+function WebPagesRow() {
+  const { t } = useTranslation()
+  const [isClosed, setClosed] = useState<boolean | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  useEffect(() => {
+    let active = true
+    api.getSiteSettings().then(
+      (settings) => active && setClosed(settings.web_ui_enabled === 'false'),
+      () => active && toast.error(t('fixed.settings.webStateUnknown')),
+    )
+    return () => {
+      active = false
+    }
+  }, [t])
+
+  const change = async (closes: boolean) => {
+    if (closes && !(await confirmClosing())) return
+    setClosed(closes)
+    setBusy(true)
+    try {
+      const { web_ui_enabled } = await api.updateSiteSettings({ web_ui_enabled: !closes })
+      setClosed(web_ui_enabled === 'false')
+    } catch {
+      setClosed(!closes)
+      toast.error(t('fixed.settings.notChanged'))
+    } finally {
+      setBusy(false)
+    }
+  }
+  const confirmClosing = () =>
+    showConfirmDialog({
+      title: t('fixed.settings.disableWebAsk'),
+      description: t('fixed.settings.disableWebWarning'),
+      confirmText: t('fixed.settings.disableWebConfirm'),
+      danger: true,
+    })
+  return (
+    <SwitchRow
+      label={t('fixed.settings.disableWeb')}
+      hint={t('fixed.settings.disableWebHint')}
+      checked={isClosed === true}
+      disabled={isClosed === null}
+      busy={isBusy}
+      onChange={change}
+    />
   )
 }

@@ -4,6 +4,7 @@ import { Fragment, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AccountSwitcherSheet } from '@/auth/AccountSwitcherSheet'
 import { isAccountHistoryAvailable } from '@/auth/accountHistory'
+import { announce } from '@/lib/events'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
@@ -22,8 +23,7 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
   const viewMode = useAppValue((state) => state.viewMode)
   const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
   const groups = groupRailItems(useWorkspaceFeatures(), isOnOffer)
-  const [isSettingsOpen, setIsSettingsOpen] = useState(false)
-  const { SettingsDialog, Spaces } = railPlaces
+  const { Spaces } = railPlaces
 
   const open = (mode: ViewMode) => {
     setViewMode(mode)
@@ -63,17 +63,12 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
         {Spaces && <Spaces showLabel={showLabel} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />}
       </div>
       <Divider />
-      {SettingsDialog && (
-        <>
-          <RailButton
-            icon={Settings}
-            name={t('sidebar.settings')}
-            showLabel={showLabel}
-            onClick={() => setIsSettingsOpen(true)}
-          />
-          <SettingsDialog open={isSettingsOpen} onClose={() => setIsSettingsOpen(false)} />
-        </>
-      )}
+      <RailButton
+        icon={Settings}
+        name={t('sidebar.settings')}
+        showLabel={showLabel}
+        onClick={() => announce('sorna:open-settings')}
+      />
       {isAccountHistoryAvailable() && <Accounts showLabel={showLabel} />}
       <RailButton
         icon={LogOut}

@@ -1,0 +1,10 @@
+import { useEffect, useState } from 'react'
+import { on } from '@/lib/events'
+import { SettingsModal } from './SettingsModal'
+
+/** Always there, also while the rail is hidden: its button, the palette and the desktop shell's menu open the settings. */
+export function SettingsHost() {
+  const [isOpen, setOpen] = useState(false)
+  useEffect(() => on('sorna:open-settings', () => setOpen(true)), [])
+  return <SettingsModal open={isOpen} onClose={() => setOpen(false)} />
+}

@@ -1,0 +1,59 @@
+import '@/settings/texts'
+import { BookOpen } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { resolvedLanguage } from '@/i18n'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { Spinner } from '@/ui/Spinner'
+import { PageText } from './PageText'
+import { getAuthorStoryUrl, readPageFile } from './pageFiles'
+
+export function AuthorStoryModal({ open, onClose }: { open: boolean; onClose(): void }) {
+  const { t } = useTranslation()
+  const { text, hasFailed } = useStory(open, resolvedLanguage())
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(next) => !next && onClose()}
+      title={t('about.authorStory')}
+      description={t('about.authorStoryDesc')}
+      icon={<BookOpen />}
+      size="lg"
+      className="md:max-h-[85vh]!"
+      footer={<Button onClick={onClose}>{t('whatsNew.gotIt')}</Button>}
+    >
+      {hasFailed && <EmptyState failed title={t('about.authorStoryLoadFailed')} />}
+      {!hasFailed && text === undefined && (
+        <div className="grid place-items-center py-16">
+          <Spinner label={t('common.loading')} className="size-5 text-tertiary" />
+        </div>
+      )}
+      {text !== undefined && <PageText>{text}</PageText>}
+    </Dialog>
+  )
+}
+
+/** Each language has a document of its own, loaded when it is first read. */
+function useStory(open: boolean, language: string) {
+  const [texts, setTexts] = useState<Readonly<Record<string, string>>>({})
+  const [failedFor, setFailedFor] = useState<string | null>(null)
+  const text = texts[language]
+  useEffect(() => {
+    if (!open || text !== undefined) return
+    let active = true
+    setFailedFor(null)
+    readPageFile(getAuthorStoryUrl(language))
+      .then((response) => response.text())
+      .then((loaded) => active && setTexts((known) => ({ ...known, [language]: loaded })))
+      .catch((error) => {
+        console.error('[AuthorStoryModal] load failed:', error)
+        if (active) setFailedFor(language)
+      })
+    return () => {
+      active = false
+    }
+  }, [open, language, text])
+  return { text, hasFailed: failedFor === language }
+}

@@ -1,0 +1,42 @@
+import { memo, useState } from 'react'
+import Markdown, { type Components } from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import { type Picture, PictureViewer } from '@/ui/PictureViewer'
+
+const plugins = [remarkGfm]
+
+/** Markdown that comes with the application. Its pictures open enlarged. */
+export const PageText = memo(function PageText({ children }: { children: string }) {
+  const [enlarged, setEnlarged] = useState<Picture | null>(null)
+  return (
+    <div className="page-text break-words text-md text-pm-text leading-relaxed [&_a]:text-accent-strong [&_a]:underline [&_code]:rounded-[4px] [&_code]:bg-pm-code-bg [&_code]:px-1 [&_code]:text-sm [&_h1]:mb-3 [&_h1]:text-2xl [&_h2]:mt-7 [&_h2]:mb-2 [&_h2]:text-lg [&_h3]:mt-4 [&_h3]:mb-1 [&_h3]:text-base [&_h3]:text-secondary [&_li]:my-1 [&_ol]:list-decimal [&_ol]:pl-5 [&_p]:my-2.5 [&_td]:border [&_td]:border-line [&_td]:px-2 [&_th]:border [&_th]:border-line [&_th]:px-2 [&_ul]:list-disc [&_ul]:pl-5 [&_:is(h1,h2,h3)]:font-semibold">
+      <PageMarkdown text={children} enlarge={setEnlarged} />
+      {enlarged && <PictureViewer pictures={[enlarged]} onClose={() => setEnlarged(null)} />}
+    </div>
+  )
+})
+
+/** Drawn once, not again when a picture opens: the viewer gives the focus back to what was pressed. */
+const PageMarkdown = memo(function PageMarkdown({ text, enlarge }: { text: string; enlarge(picture: Picture): void }) {
+  const components: Components = {
+    a: ({ href, children }) => (
+      <a href={href} target="_blank" rel="noopener noreferrer">
+        {children}
+      </a>
+    ),
+    img: ({ src = '', alt }) => (
+      <button
+        type="button"
+        className="my-2 block w-full cursor-zoom-in overflow-hidden rounded-card border border-line bg-white"
+        onClick={() => enlarge({ src: String(src), alt })}
+      >
+        <img src={String(src)} alt={alt} className="mx-auto block max-w-full" />
+      </button>
+    ),
+  }
+  return (
+    <Markdown remarkPlugins={plugins} components={components}>
+      {text}
+    </Markdown>
+  )
+})

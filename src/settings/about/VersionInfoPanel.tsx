@@ -1,0 +1,204 @@
+import { Download, RefreshCw } from 'lucide-react'
+import { type ReactNode, useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { APP_VERSION } from '@/lib/appVersion'
+import { latest } from '@/lib/latest'
+import {
+  checkDesktopUpdates,
+  type DesktopUpdateStatus,
+  getDesktopReleaseChannel,
+  isDesktopApp,
+  isDesktopPortable,
+  onDesktopUpdaterStatus,
+} from '@/platform/desktopBridge'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { useLatestRelease } from '../useLatestRelease'
+import { versionCardPlaces } from './versionCardPlaces'
+import { formatDesktopUpdateStatus, isUpgrade, serverMark } from './versions'
+
+const words = {
+  title: ['版本信息', 'Version information'],
+  reload: ['重新拉取', 'Ask again'],
+  check: ['重新检查', 'Check again'],
+  checking: ['检查中', 'Checking'],
+  client: ['当前客户端', 'This client'],
+  server: ['服务端', 'Server'],
+  release: ['最新发布', 'Latest release'],
+  refresh: ['需刷新', 'Refresh needed'],
+  match: ['匹配', 'Matches'],
+  unavailable: ['不可用', 'Unavailable'],
+  upgrade: ['可升级', 'Upgrade available'],
+  channel: ['发布渠道', 'Release channel'],
+  toDownloads: ['前往下载页', 'Open the download page'],
+  portable: [
+    '免安装版不支持自动更新，请下载新版本 portable.exe 替换当前文件。',
+    'The portable build does not update itself. Download the new portable.exe and put it in place of this file.',
+  ],
+  checkDesktop: ['检查桌面端更新', 'Check for desktop updates'],
+} as const
+
+/** Which versions are in play: the client's, the server's, and the newest that was published. */
+export function VersionInfoPanel() {
+  const { text } = useInlineTexts(words)
+  const server = useServerVersion()
+  const { release, isLoading, reload } = useLatestRelease()
+  const mark = serverMark(server.version)
+  const isBusy = server.isLoading || isLoading
+  const { ServerUpgrade } = versionCardPlaces
+  const askAgain = () => {
+    server.reload()
+    void reload()
+  }
+  return (
+    <section className="rounded-card border border-line">
+      <header className="flex items-center gap-2 border-line border-b py-1.5 pr-1.5 pl-4">
+        <h3 className="flex-1 font-semibold text-md">{text('title')}</h3>
+        <Button variant="ghost" size="sm" icon={<RefreshCw />} busy={isBusy} title={text('reload')} onClick={askAgain}>
+          {text(isBusy ? 'checking' : 'check')}
+        </Button>
+      </header>
+      <dl className="divide-y divide-line px-4">
+        <Line label={text('client')} mark={<Badge>{isDesktopApp() ? 'Desktop' : 'Web'}</Badge>}>
+          v{APP_VERSION}
+        </Line>
+        <Line
+          label={text('server')}
+          mark={mark && <Badge tone={mark === 'match' ? 'success' : 'warning'}>{text(mark)}</Badge>}
+        >
+          {server.hasFailed ? (
+            <span className="text-warning">unknown</span>
+          ) : (
+            (server.version && `v${server.version}`) || '—'
+          )}
+        </Line>
+        <Line
+          label={text('release')}
+          mark={release && isUpgrade(release, server.version) && <Badge tone="accent">{text('upgrade')}</Badge>}
+        >
+          {!release && '—'}
+          {release && !release.available && text('unavailable')}
+          {release?.available && (
+            <ReleaseLink href={release.htmlUrl} title={release.name || release.tag}>
+              v{release.version}
+            </ReleaseLink>
+          )}
+        </Line>
+      </dl>
+      {isDesktopApp() && <DesktopSection downloadPage={release?.htmlUrl} />}
+      {ServerUpgrade && <ServerUpgrade />}
+    </section>
+  )
+}
+
+function Line({ label, mark, children }: { label: string; mark?: ReactNode; children: ReactNode }) {
+  return (
+    <div className="flex min-h-10 items-center gap-3">
+      <dt className="w-32 shrink-0 text-tertiary">{label}</dt>
+      <dd className="flex min-w-0 flex-1 items-center justify-between gap-3 font-medium tabular-nums">
+        <span className="truncate">{children}</span>
+        {mark}
+      </dd>
+    </div>
+  )
+}
+
+function ReleaseLink({ href, title, children }: { href?: string; title?: string; children: ReactNode }) {
+  if (!href) return <span title={title}>{children}</span>
+  return (
+    <a
+      href={href}
+      title={title}
+      target="_blank"
+      rel="noopener noreferrer"
+      className="text-accent-strong hover:underline"
+    >
+      {children}
+    </a>
+  )
+}
+
+function DesktopSection({ downloadPage }: { downloadPage?: string }) {
+  const { text, isChinese } = useInlineTexts(words)
+  const [status, setStatus] = useState<DesktopUpdateStatus | null>(null)
+  const isPortable = isDesktopPortable()
+  const channel = getDesktopReleaseChannel()
+  const { DesktopUpdates } = versionCardPlaces
+  useEffect(() => onDesktopUpdaterStatus(setStatus), [])
+
+  const check = async () => {
+    setStatus({ status: 'checking' })
+    try {
+      const { ok, reason } = await checkDesktopUpdates()
+      // Otherwise the shell's own messages say how it goes on.
+      if (!ok && reason) setStatus({ status: 'error', message: reason })
+    } catch (error) {
+      setStatus({ status: 'error', message: error instanceof Error ? error.message : String(error) })
+    }
+  }
+
+  return (
+    <div className="flex flex-col items-start gap-2.5 border-line border-t px-4 py-3">
+      {channel && (
+        <p className="text-tertiary">
+          {text('channel')} <span className="font-medium text-primary">{channel}</span>
+          {isPortable && ' · portable'}
+        </p>
+      )}
+      {isPortable ? (
+        <>
+          {downloadPage && (
+            <a
+              href={downloadPage}
+              target="_blank"
+              rel="noopener noreferrer"
+              data-variant="outline"
+              data-size="md"
+              className="ui-button"
+            >
+              <Download />
+              {text('toDownloads')}
+            </a>
+          )}
+          <p className="text-sm text-tertiary">{text('portable')}</p>
+        </>
+      ) : (
+        <>
+          <Button
+            variant="outline"
+            icon={<RefreshCw />}
+            busy={status?.status === 'checking' || status?.status === 'downloading'}
+            onClick={check}
+          >
+            {text('checkDesktop')}
+          </Button>
+          {status && (
+            <p role="status" className="text-sm text-tertiary">
+              {formatDesktopUpdateStatus(status, isChinese)}
+            </p>
+          )}
+          {DesktopUpdates && <DesktopUpdates />}
+        </>
+      )}
+    </div>
+  )
+}
+
+function useServerVersion() {
+  const [ask] = useState(latest)
+  const [state, setState] = useState({ version: '', hasFailed: false, isLoading: true })
+  const reload = useCallback(() => {
+    const isLatest = ask()
+    setState((known) => ({ ...known, isLoading: true, hasFailed: false }))
+    api.getVersion().then(
+      ({ appVersion }) => isLatest() && setState({ version: appVersion ?? '', hasFailed: false, isLoading: false }),
+      () => isLatest() && setState({ version: '', hasFailed: true, isLoading: false }),
+    )
+  }, [ask])
+  useEffect(() => {
+    reload()
+    return () => void ask()
+  }, [ask, reload])
+  return { ...state, reload }
+}

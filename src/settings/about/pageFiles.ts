@@ -1,0 +1,15 @@
+import { APP_VERSION } from '@/lib/appVersion'
+
+/** A file that lies beside the page, in the state that belongs to this version. */
+const pageFile = (name: string) => `${import.meta.env.BASE_URL}${name}?v=${encodeURIComponent(APP_VERSION)}`
+
+export const getChangelogUrl = () => pageFile('changelog.json')
+
+export const getAuthorStoryUrl = (language: string) =>
+  pageFile(language.toLowerCase().startsWith('zh') ? 'story.zh.md' : 'story.en.md')
+
+export async function readPageFile(address: string): Promise<Response> {
+  const response = await fetch(address, { cache: 'no-cache' })
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  return response
+}

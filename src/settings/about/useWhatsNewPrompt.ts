@@ -1,0 +1,29 @@
+import { useEffect, useState } from 'react'
+import { APP_VERSION } from '@/lib/appVersion'
+import { writeChoice } from '@/lib/choices'
+
+const seenVersionKey = 'sorna-seen-version'
+const delay = 800
+
+/** Once for each version of the client and each browser: [open, dismiss]. */
+export function useWhatsNewPrompt(enabled = true): [open: boolean, dismiss: () => void] {
+  const [open, setOpen] = useState(false)
+  useEffect(() => {
+    if (!enabled || hasSeenThisVersion()) return
+    const timer = window.setTimeout(() => setOpen(true), delay)
+    return () => window.clearTimeout(timer)
+  }, [enabled])
+  const dismiss = () => {
+    writeChoice(seenVersionKey, APP_VERSION)
+    setOpen(false)
+  }
+  return [open, dismiss]
+}
+
+function hasSeenThisVersion(): boolean {
+  try {
+    return localStorage.getItem(seenVersionKey) === APP_VERSION
+  } catch {
+    return true // it could never be told that the news were read
+  }
+}

@@ -1,0 +1,218 @@
+import './texts'
+import {
+  Check,
+  Copy,
+  Download,
+  ExternalLink,
+  Globe,
+  HardDrive,
+  Info,
+  type LucideIcon,
+  Monitor,
+  RefreshCw,
+  Smartphone,
+} from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ReleaseAsset } from '@/api/records'
+import { formatBytes } from '@/lib/formatBytes'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { SegmentedChoice, SettingsSection } from '../SettingsRow'
+import { useLatestRelease } from '../useLatestRelease'
+import {
+  buildMirrorDownloadUrl,
+  DOCKER_RUN_COMMAND,
+  DOWNLOAD_MIRRORS,
+  type DownloadMirror,
+  groupReleaseAssets,
+  mirrorFor,
+  type ReleaseCategory,
+} from './downloads'
+
+const icons: Partial<Record<ReleaseCategory, LucideIcon>> = {
+  android: Smartphone,
+  fpk: HardDrive,
+  upk: HardDrive,
+  clipper: Globe,
+}
+
+/** The installable clients of the newest release, by platform. */
+export function DownloadClientsPanel() {
+  const { t } = useTranslation()
+  const { release, lastFound, isLoading, reload } = useLatestRelease()
+  const [mirrorId, setMirrorId] = useState('')
+  const mirror = DOWNLOAD_MIRRORS.find(({ id }) => id === mirrorId)
+  const groups = groupReleaseAssets((release?.available && release.assets) || [])
+  const page = lastFound?.htmlUrl
+  const version = lastFound?.version
+  const tag = lastFound?.tag || (version ? `v${version}` : '')
+  return (
+    <>
+      <SettingsSection
+        title={t('download.title')}
+        description={t(DOWNLOAD_MIRRORS.length > 0 ? 'download.subtitleMirrors' : 'download.subtitle')}
+      >
+        <div className="flex flex-wrap items-center gap-x-3 gap-y-2 py-3">
+          <span className="text-tertiary">{t('download.latestVersion')}</span>
+          <span className="font-semibold tabular-nums">
+            {isLoading && !version && '…'}
+            {version ? `v${version}` : !isLoading && '—'}
+          </span>
+          {page && <PageLink href={page}>{t('download.releasePage')}</PageLink>}
+          <Button variant="ghost" size="sm" icon={<RefreshCw />} busy={isLoading} onClick={reload} className="ml-auto">
+            {t('download.refresh')}
+          </Button>
+        </div>
+        {DOWNLOAD_MIRRORS.length > 0 && <MirrorChoice value={mirrorId} onChange={setMirrorId} />}
+      </SettingsSection>
+      {release && !release.available && !isLoading && (
+        <EmptyState
+          failed
+          icon={<Download />}
+          title={t('download.unavailable')}
+          description={<Reason of={release.reason} />}
+          action={page && <PageLink href={page}>{t('download.openReleasePage')}</PageLink>}
+        />
+      )}
+      {release?.available && groups.length === 0 && !isLoading && (
+        <EmptyState
+          icon={<Download />}
+          title={t('download.noAssets')}
+          action={page && <PageLink href={page}>{t('download.releasePage')}</PageLink>}
+        />
+      )}
+      {groups.map(({ category, assets }) => {
+        const Icon = icons[category] ?? Monitor
+        return (
+          <section key={category} className="mb-5">
+            <h4 className="flex items-center gap-2 font-medium text-secondary">
+              <Icon aria-hidden className="size-4 text-tertiary" />
+              {t(`download.group.${category}`)}
+            </h4>
+            <ul className="mt-1 divide-y divide-line border-line border-y">
+              {assets.map((asset) => (
+                <AssetRow key={asset.name} asset={asset} tag={tag} chosen={mirror} />
+              ))}
+            </ul>
+          </section>
+        )
+      })}
+      {DOCKER_RUN_COMMAND && <ContainerCard />}
+    </>
+  )
+}
+
+function AssetRow({
+  asset: { name, size, browserDownloadUrl },
+  tag,
+  chosen,
+}: {
+  asset: ReleaseAsset
+  tag: string
+  chosen?: DownloadMirror
+}) {
+  const { t } = useTranslation()
+  const mirror = mirrorFor(name, chosen)
+  return (
+    <li className="flex items-center gap-3 py-2.5">
+      <div className="min-w-0 flex-1">
+        <p title={name} className="truncate font-mono text-sm">
+          {name}
+        </p>
+        <p className="text-tertiary text-xs">
+          {size > 0 && formatBytes(size, { wholeFrom: 100, largestUnit: 'GB' })}
+          {chosen && !mirror && (
+            <span title={t('download.mirrorFallbackHint')} className="ml-2 text-warning">
+              {t('download.mirrorFallback')}
+            </span>
+          )}
+        </p>
+      </div>
+      <a
+        href={buildMirrorDownloadUrl(browserDownloadUrl, name, tag, mirror)}
+        download
+        target="_blank"
+        rel="noopener noreferrer"
+        aria-label={`${t('download.btnDownload')} ${name}`}
+        data-variant="outline"
+        data-size="sm"
+        className="ui-button shrink-0"
+      >
+        <Download />
+        {t(mirror ? 'download.btnAccelerated' : 'download.btnDownload')}
+      </a>
+    </li>
+  )
+}
+
+function MirrorChoice({ value, onChange }: { value: string; onChange(id: string): void }) {
+  const { t } = useTranslation()
+  return (
+    <div className="py-3">
+      <p className="mb-2 flex gap-2 text-sm text-tertiary">
+        <Info aria-hidden className="size-4 shrink-0" />
+        {t('download.proxyTip')}
+      </p>
+      <SegmentedChoice
+        label={t('download.btnAccelerated')}
+        value={value}
+        options={[
+          { value: '', label: t('download.direct') },
+          ...DOWNLOAD_MIRRORS.map(({ id, label, kind }) => ({
+            value: id,
+            label: kind === 'repository' ? `${label} ⭐${t('download.mirrorSmallOnly')}` : label,
+          })),
+        ]}
+        onChange={onChange}
+      />
+    </div>
+  )
+}
+
+function ContainerCard() {
+  const { t } = useTranslation()
+  const [isCopied, setCopied] = useState(false)
+  const copy = async () => {
+    try {
+      await navigator.clipboard.writeText(DOCKER_RUN_COMMAND)
+    } catch {
+      return // the command stands there to be selected
+    }
+    setCopied(true)
+    window.setTimeout(() => setCopied(false), 1500)
+  }
+  return (
+    <SettingsSection title={t('download.dockerTitle')} description={t('download.dockerDesc')}>
+      <div className="flex items-center gap-2 py-3">
+        <code className="min-w-0 flex-1 overflow-x-auto whitespace-nowrap rounded-card bg-pm-code-bg px-3 py-2 text-sm">
+          {DOCKER_RUN_COMMAND}
+        </code>
+        <Button variant="outline" icon={isCopied ? <Check /> : <Copy />} onClick={copy}>
+          {t(isCopied ? 'download.copied' : 'download.copy')}
+        </Button>
+      </div>
+      <p className="py-3 text-sm text-tertiary">{t('download.dockerCnTip')}</p>
+    </SettingsSection>
+  )
+}
+
+function Reason({ of: reason = 'unavailable' }: { of?: string }) {
+  const { t } = useTranslation()
+  const isNamed = reason === 'timeout' || reason === 'unreachable' || reason === 'unreadable'
+  return isNamed ? t(`download.reason.${reason}`) : reason
+}
+
+function PageLink({ href, children }: { href: string; children: ReactNode }) {
+  return (
+    <a
+      href={href}
+      target="_blank"
+      rel="noopener noreferrer"
+      className="flex items-center gap-1 text-accent-strong hover:underline"
+    >
+      {children}
+      <ExternalLink aria-hidden className="size-3.5" />
+    </a>
+  )
+}
