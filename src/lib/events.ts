@@ -121,6 +121,7 @@ export interface SornaEvents {
   'sorna:rail-mode-changed': undefined
   'sorna-note-workspace-layout-changed': 'standard' | 'three-column'
   'sorna:shortcut-overrides-changed': undefined
+  'sorna:open-settings': undefined
   'sorna:close-settings': undefined
 
   // Search

@@ -1,22 +1,46 @@
 import '@/settings/texts'
-import { Building2, Database, KeyRound, Palette, Settings, Shield, ToggleRight, Users, X } from 'lucide-react'
+import {
+  Building2,
+  Database,
+  Download,
+  Info,
+  KeyRound,
+  Palette,
+  Settings,
+  Shield,
+  ToggleRight,
+  Users,
+  X,
+} from 'lucide-react'
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { version } from '@/../package.json'
 import type { TextKey } from '@/i18n'
+import { APP_VERSION } from '@/lib/appVersion'
 import { on } from '@/lib/events'
+import { getDesktopBridge } from '@/platform/desktopBridge'
+import { detectShortcutSurface, type ShortcutSurface } from '@/shell/shortcuts'
 import { useSiteConfig } from '@/shell/site'
 import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
 import { IconButton } from '@/ui/IconButton'
 import { TabPanel, Tabs } from '@/ui/Tabs'
 import { AppearancePanel } from './AppearancePanel'
+import { AboutPanel } from './about/AboutPanel'
 import { UserManagementTab } from './admin/UserManagementTab'
 import { WorkspaceManagementTab } from './admin/WorkspaceManagementTab'
+import { DownloadClientsPanel } from './downloads/DownloadClientsPanel'
 import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
 import { SwitchesPanel } from './SwitchesPanel'
 import { SecuritySettingsPage } from './security/SecuritySettingsPage'
 import { AccessTokensPage } from './tokens/AccessTokensPage'
 import { useCurrentUser } from './useCurrentUser'
+import { useLatestRelease } from './useLatestRelease'
+
+interface Circumstances {
+  surface: ShortcutSurface
+  isDesktop: boolean
+  /** The server was told where releases are. */
+  hasReleases: boolean
+}
 
 interface SettingsTab {
   id: string
@@ -24,6 +48,8 @@ interface SettingsTab {
   icon: ReactNode
   Panel: ComponentType<{ isAdmin: boolean; currentUserId: string }>
   adminOnly?: true
+  /** Without it, the tab is there for everybody. */
+  isOffered?(circumstances: Circumstances): boolean
 }
 
 /** In the order of the list. A panel stands here when it works, not before. */
@@ -41,6 +67,14 @@ const settingsTabs: readonly SettingsTab[] = [
     adminOnly: true,
   },
   { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: TaskDataCard },
+  {
+    id: 'download',
+    labelKey: 'settings.download',
+    icon: <Download />,
+    Panel: DownloadClientsPanel,
+    isOffered: ({ hasReleases }) => hasReleases,
+  },
+  { id: 'about', labelKey: 'about.title', icon: <Info />, Panel: AboutPanel },
 ]
 
 export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defaultTab: string }) {
@@ -49,7 +83,14 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
   const [tab, setTab] = useState(defaultTab)
   const user = useCurrentUser()
   const isAdmin = user?.role === 'admin'
-  const offered = settingsTabs.filter(({ adminOnly }) => isAdmin || !adminOnly)
+  const circumstances = {
+    surface: detectShortcutSurface(),
+    isDesktop: getDesktopBridge()?.isDesktop === true,
+    hasReleases: useLatestRelease().hasReleases,
+  }
+  const offered = settingsTabs.filter(
+    ({ adminOnly, isOffered }) => (isAdmin || !adminOnly) && (isOffered?.(circumstances) ?? true),
+  )
 
   useEffect(() => on('sorna:close-settings', onClose), [onClose])
 
@@ -59,7 +100,7 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
         <Settings aria-hidden className="size-4 text-tertiary" />
         <span className="font-semibold">{t('settings.title')}</span>
         <span className="ml-auto truncate text-quaternary text-xs">
-          {siteConfig.title} v{version}
+          {siteConfig.title} v{APP_VERSION}
         </span>
         <IconButton label={t('common.close')} title="" onClick={onClose}>
           <X />

@@ -5,7 +5,8 @@ import { NoteList } from '@/notes/NoteList'
 import { NoteScreen } from '@/pane/EditorPane'
 import { MarkdownEditor, RichTextEditor } from '@/pane/editors'
 import { NoteEditorHost } from '@/pane/NoteEditorHost'
-import { SettingsContent, SettingsModal } from '@/settings/SettingsModal'
+import { SettingsHost } from '@/settings/SettingsHost'
+import { SettingsContent } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
@@ -56,6 +57,7 @@ export const companions: readonly ComponentType[] = [
   PaletteHost,
   TaskQuickCapture,
   TaskDataTransfer,
+  SettingsHost,
 ]
 
 function NewNotes() {
@@ -64,13 +66,12 @@ function NewNotes() {
 }
 
 interface RailPlaces {
-  SettingsDialog: ComponentType<{ open: boolean; onClose(): void }>
   /** At the end of the item column. */
   Spaces: ComponentType<{ showLabel: boolean; closeDrawer?: () => void }>
 }
 
-/** What the rail opens or holds besides the views. */
-export const railPlaces: Partial<RailPlaces> = { SettingsDialog: SettingsModal }
+/** What the rail holds besides the views. */
+export const railPlaces: Partial<RailPlaces> = {}
 
 /**
  * Fetched in this order once the workspace stands and the browser is idle, so that any note opens and tasks can be
