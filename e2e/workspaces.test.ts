@@ -1,0 +1,72 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note } from '@/api/records'
+import type { Workspace } from '@/api/routes/accounts'
+import { createWorld, editor, signIn, type World } from './world'
+
+const lin = { username: 'lin', password: 'secret-password' }
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+  await world.request('/auth/register', { method: 'POST', body: lin })
+})
+afterAll(() => world.close())
+
+const switcher = (page: Page) => page.getByRole('button', { name: /^Workspace:/ })
+const patient = { timeout: 15_000 }
+
+it('gathers a team, and lets one of them go without losing a word', async () => {
+  const owner = await world.open()
+  await switcher(owner).click()
+  await owner.getByRole('button', { name: 'Create team workspace' }).click()
+  await owner.getByRole('textbox', { name: 'Name' }).fill('Garden')
+  await owner.keyboard.press('Enter')
+  await switcher(owner)
+    .and(owner.getByRole('button', { name: 'Workspace: Garden' }))
+    .click()
+  await owner.getByRole('button', { name: 'Manage members' }).click()
+  await owner.getByRole('tab', { name: /Invite codes/ }).click()
+  await owner.getByRole('button', { name: 'Create invite code' }).click()
+  await owner.getByRole('button', { name: 'Generate code' }).click()
+  const code = await owner.getByTitle('Click to copy').innerText()
+  await owner.getByRole('button', { name: 'Close', exact: true }).first().click()
+  const [team] = await world.request<Workspace[]>('/workspaces')
+  const body = { title: 'Beds', content: '', contentText: '', contentFormat: 'markdown', workspaceId: team!.id }
+  const note = await world.request<Note>('/notes', { method: 'POST', body })
+
+  const guest = await world.open({ signedIn: false })
+  await signIn(guest, lin)
+  await switcher(guest).click()
+  await guest.getByRole('button', { name: 'Join with an invite code' }).click()
+  await guest.getByRole('textbox', { name: 'Invite code' }).fill(code.toLowerCase())
+  await guest.keyboard.press('Enter')
+  await guest.getByRole('treeitem', { name: 'Beds' }).click()
+  await editor(guest).click()
+  await guest.keyboard.type('Beans in the south. ')
+  const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).contentText.trim()
+  await expect.poll(stored, patient).toBe('Beans in the south.')
+
+  // A module that the owner turns off is gone for everybody, at once.
+  const tasks = guest.getByRole('navigation', { name: /navigation/i }).getByRole('button', { name: 'Tasks' })
+  await tasks.waitFor()
+  await world.request(`/workspaces/${team!.id}/features`, { method: 'PUT', body: { tasks: false } })
+  await tasks.waitFor({ state: 'detached' })
+
+  await guest.keyboard.type('Peas in the north.')
+  await switcher(owner).click()
+  await owner.getByRole('button', { name: 'Manage members' }).click()
+  await owner.getByRole('button', { name: 'Remove member' }).click()
+  await owner.getByRole('button', { name: 'Remove', exact: true }).click()
+  await guest.getByRole('button', { name: 'Workspace: My notes' }).waitFor()
+  await guest.getByRole('treeitem', { name: 'Beds' }).waitFor({ state: 'detached' })
+  const everywhere = async () => {
+    const kept = await guest.evaluate(async () => {
+      const headers = { Authorization: `Bearer ${localStorage.getItem('sorna-token')}` }
+      const notes: Note[] = await (await fetch('/api/notes', { headers })).json()
+      return notes.map(({ contentText }) => contentText).join(' ')
+    })
+    return kept + (await stored())
+  }
+  await expect.poll(everywhere, patient).toContain('Peas in the north.')
+})
