@@ -1,10 +1,13 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { noteZoom, PictureViewer } from '@/ui/PictureViewer'
 import { insertNoteLinkFromPicker } from './commands/noteLinks'
 import { useRichTextEditor } from './editorContext'
+import { FormatPainterMode } from './formatPainter/FormatPainterButton'
 import { NoteTagBar } from './NoteTagBar'
 import { NoteLinkHoverPreview } from './nodes/links/NoteLinkHoverPreview'
 import { NoteLinkPicker } from './nodes/links/NoteLinkPicker'
+import { PictureEditor } from './pictureEditor/PictureEditor'
 import { SlashMenuHost } from './slash/SlashMenuHost'
 import { buildSlashCommandItems } from './slash/slashItems'
 import { BubbleMenus } from './ui/BubbleMenus'
@@ -49,9 +52,12 @@ export function OverEditor() {
   const slashItems = useMemo(() => buildSlashCommandItems(t), [t])
   return (
     <>
+      <FormatPainterMode />
+      <ShownPicture />
       {editable && (
         <>
           <BubbleMenus />
+          <PictureEditor />
           <SlashMenuHost items={slashItems} />
           <NoteLinks />
         </>
@@ -59,6 +65,12 @@ export function OverEditor() {
       <NoteLinkHoverPreview root={editor.view.dom} />
     </>
   )
+}
+
+function ShownPicture() {
+  const { shownPicture } = useRichTextEditor().session
+  const picture = useValue(shownPicture)
+  return picture && <PictureViewer pictures={[picture]} zoom={noteZoom} onClose={() => shownPicture.set(null)} />
 }
 
 function NoteLinks() {

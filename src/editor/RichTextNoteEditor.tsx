@@ -7,6 +7,8 @@ import { TiptapEditorRuntime } from './TiptapEditorRuntime'
 export interface RichTextEditorInputs extends NoteEditorInputs {
   ref?: Ref<EditorHandle>
   onOpenNote?(noteId: string): void
+  /** What the note list was searched for: marked in the note. */
+  searchQuery?: string
   /** Somebody who got the note by a link: no tags, no tools that need an account. */
   isGuest?: boolean
   /** The text alone, without toolbars and title. */

@@ -18,6 +18,8 @@ import { closeOpenBox } from './nodes/useEditInPlace'
 import { NoteSync } from './noteSync'
 import { parseOpenSlice } from './plainText'
 import type { RichTextEditorInputs } from './RichTextNoteEditor'
+import { SearchPlace } from './search/SearchPlace'
+import { useOuterSearch } from './search/useOuterSearch'
 import { TitleBlock } from './TitleBlock'
 import { useWritingStart } from './useWritingStart'
 import { useTouchTracking } from './viewState/lastTouch'
@@ -26,6 +28,7 @@ import { createPositionScroll } from './viewState/scrollToPosition'
 import { useBlockNavigation } from './viewState/useBlockNavigation'
 import { useFormatEvents } from './viewState/useFormatEvents'
 import { usePhoneLayout } from './viewState/usePhoneLayout'
+import { useValue } from './viewState/value'
 import './editor.css'
 
 interface LiveEditor {
@@ -130,6 +133,8 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     return scroll.cancel
   }, [editor, session, onEditorReady])
 
+  const isPainting = useValue(session.formatPainter.isArmed)
+  useOuterSearch(editor, note.id, inputs.searchQuery)
   useBlockNavigation(session, note.id)
   useFormatEvents(editor)
   useTouchTracking()
@@ -165,10 +170,13 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   return (
     <EditorContext value={context}>
       <div
+        data-note-editor
+        data-format-painter-active={isPainting}
         data-mobile-editing-compact={isCompact}
         className={`relative flex h-full min-h-0 flex-col ${presentationMode ? 'tiptap-presentation-mode' : ''}`}
       >
         {!presentationMode && <AboveSheet />}
+        {!presentationMode && <SearchPlace />}
         <div ref={sheet} className="note-sheet">
           <article className="note-column">
             {!presentationMode && (

@@ -60,10 +60,10 @@ function editorProps(session: EditorSession): EditorProps {
     }),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),
     handleDOMEvents: {
-      click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(event)),
+      click: (view, event) => handleLinkClick(session, event) || (!view.editable && handleImageClick(session, event)),
       // The text has no use for it, but would keep it from whatever it ends outside.
       keydown: (_view, event) => event.key === 'Escape' && !isComposing(event),
-      dblclick: (view, event) => view.editable && handleImageClick(event),
+      dblclick: (view, event) => view.editable && handleImageClick(session, event),
     },
     handlePaste: (view, event, slice) => handlePaste(session, view, event, slice),
     handleDrop: (view, event, _slice, moved) => handleDrop(session, view, event, moved),

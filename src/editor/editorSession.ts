@@ -1,8 +1,10 @@
 import type { Editor } from '@tiptap/core'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
+import type { Picture } from '@/ui/PictureViewer'
 import type { TextStats } from './analysis/documentAnalysis'
-import { createInsertAnchors, type InsertAnchors } from './insertAnchor'
+import { createFormatPainter, type FormatPainter } from './formatPainter/formatPainter'
+import { createInsertAnchors, type InsertAnchor, type InsertAnchors } from './insertAnchor'
 import { createEditorNotices, type EditorNotices } from './viewState/notice'
 import { createValue, type Value } from './viewState/value'
 
@@ -20,6 +22,14 @@ export interface BlockNavigationTarget {
   targetNoteId: string
   blockId: string
   timestamp: number
+}
+
+/** A picture of the note in the picture editor. */
+export interface PictureEdit {
+  /** As it stands in the note. */
+  src: string
+  filename: string
+  anchor: InsertAnchor
 }
 
 /**
@@ -44,6 +54,12 @@ export interface EditorSession {
   readonly noteLinkPicker: Value<NoteLinkPickerState>
   /** A block to bring into view as soon as it is there. */
   readonly blockTarget: Value<BlockNavigationTarget | null>
+  /** The picture shown over the whole window. */
+  readonly shownPicture: Value<Picture | null>
+  readonly pictureEdit: Value<PictureEdit | null>
+  /** The find-and-replace bar is open. */
+  readonly isSearching: Value<boolean>
+  readonly formatPainter: FormatPainter
   readonly stats: Value<TextStats>
   /** The text is scrolled, and what stands above it casts a shadow. */
   readonly isScrolled: Value<boolean>
@@ -87,6 +103,10 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
     listKind: createValue<ListKind | null>(null),
     noteLinkPicker: createValue(closedNoteLinkPicker),
     blockTarget: createValue<BlockNavigationTarget | null>(null),
+    shownPicture: createValue<Picture | null>(null),
+    pictureEdit: createValue<PictureEdit | null>(null),
+    isSearching: createValue(false),
+    formatPainter: createFormatPainter(liveEditor),
     stats: createValue<TextStats>({ chars: 0, charsNoSpace: 0, words: 0 }),
     isScrolled: createValue(false),
     topOverlay: createValue<Element | null>(null),

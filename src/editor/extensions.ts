@@ -28,6 +28,7 @@ import {
   video,
 } from './nodes'
 import { placeholder } from './placeholder'
+import { createSearchReplaceExtension } from './search/searchReplace'
 import { createSlashCommandsExtension, createSlashEventBridge } from './slash/slashCommands'
 import { table } from './tables/table'
 import { blockHighlight } from './viewState/blockHighlight'
@@ -82,5 +83,6 @@ export function editorExtensions(session: EditorSession): Extensions {
     video,
     blockEmbed,
     blockHighlight,
+    createSearchReplaceExtension(),
   ]
 }

@@ -61,3 +61,13 @@ export function onAppStateChange(listener: (isActive: boolean) => void): () => v
     remove()
   }
 }
+
+/** A browser's keyboard answers to the focus alone. */
+export async function hideSoftKeyboard(): Promise<void> {
+  if (!isNativeApp()) return
+  const { registerPlugin } = await import('@capacitor/core')
+  // Without the plug-in the keyboard stays until the writer closes it.
+  await registerPlugin<{ hide(): Promise<void> }>('Keyboard')
+    .hide()
+    .catch(() => {})
+}

@@ -29,8 +29,13 @@ export const noteZoom: ZoomRules = {
 }
 
 /** What lies at `around`, measured from the window's middle, stays where it is. */
-export function zoomTo(view: PictureView, wanted: number, rules: ZoomRules, around: Point = { x: 0, y: 0 }) {
-  const scale = Math.min(rules.largest, Math.max(rules.smallest, Math.round(wanted * 100) / 100))
+export function zoomTo(
+  view: PictureView,
+  wanted: number,
+  rules: Pick<ZoomRules, 'smallest' | 'largest'>,
+  around: Point = { x: 0, y: 0 },
+): PictureView {
+  const scale = Math.min(rules.largest, Math.max(rules.smallest, wanted))
   const ratio = scale / view.scale
   return { scale, x: around.x - (around.x - view.x) * ratio, y: around.y - (around.y - view.y) * ratio }
 }
@@ -48,3 +53,17 @@ export function detectHorizontalSwipe(start: Point, end: Point, minDistance = 48
 }
 
 export const distance = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y)
+
+/** One of two fingers went from `before` to `at`: what lay between them stays there. `middle` is the picture's place. */
+export function pinch(
+  view: PictureView,
+  zoom: Pick<ZoomRules, 'smallest' | 'largest'>,
+  fingers: { other: Point; before: Point; at: Point },
+  middle: Point,
+): PictureView {
+  const { other, before, at } = fingers
+  const ratio = distance(other, at) / (distance(other, before) || 1)
+  const around = { x: (other.x + before.x) / 2 - middle.x, y: (other.y + before.y) / 2 - middle.y }
+  const next = zoomTo(view, view.scale * ratio, zoom, around)
+  return { ...next, x: next.x + (at.x - before.x) / 2, y: next.y + (at.y - before.y) / 2 }
+}

@@ -2,8 +2,8 @@ import { type PointerEvent, type RefObject, useEffect, useRef, useState } from '
 import {
   detectHorizontalSwipe,
   distance,
-  type PictureView,
   type Point,
+  pinch,
   wholePicture,
   type ZoomRules,
   zoomTo,
@@ -43,7 +43,7 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
       if (zoom.wheelNeedsCtrl && !event.ctrlKey && !event.metaKey) {
         setView((now) => ({ ...now, x: now.x - deltaX, y: now.y - deltaY }))
       } else if (deltaY) {
-        const around = fromMiddle(event)
+        const around = { x: event.clientX - middle().x, y: event.clientY - middle().y }
         setView((now) => zoomTo(now, zoom.wheel(now.scale, deltaY > 0 ? -1 : 1), zoom, around))
       }
     }
@@ -73,7 +73,7 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
     const { isTouch } = press.current
     const other = [...pointers.current].find(([id]) => id !== event.pointerId)?.[1]
     setView((now) => {
-      if (other) return zoom ? pinch(now, zoom, other, before, at) : now
+      if (other) return zoom ? pinch(now, zoom, { other, before, at }, middle()) : now
       if (!zoom || (isTouch && now.scale <= 1)) return now
       return { ...now, x: now.x + at.x - before.x, y: now.y + at.y - before.y }
     })
@@ -107,15 +107,4 @@ export function usePictureGestures(stage: RefObject<HTMLElement | null>, { zoom,
 
 const pointOf = ({ clientX, clientY }: { clientX: number; clientY: number }): Point => ({ x: clientX, y: clientY })
 
-const fromMiddle = ({ clientX, clientY }: { clientX: number; clientY: number }): Point => ({
-  x: clientX - window.innerWidth / 2,
-  y: clientY - window.innerHeight / 2,
-})
-
-/** What lay between the fingers stays between them. */
-function pinch(view: PictureView, zoom: ZoomRules, other: Point, before: Point, at: Point): PictureView {
-  const ratio = distance(other, at) / (distance(other, before) || 1)
-  const around = fromMiddle({ clientX: (other.x + before.x) / 2, clientY: (other.y + before.y) / 2 })
-  const next = zoomTo(view, view.scale * ratio, zoom, around)
-  return { ...next, x: next.x + (at.x - before.x) / 2, y: next.y + (at.y - before.y) / 2 }
-}
+const middle = (): Point => ({ x: window.innerWidth / 2, y: window.innerHeight / 2 })

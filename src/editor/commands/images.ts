@@ -3,9 +3,10 @@ import { downloadAttachment } from '@/files/download'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
-import type { EditorSession } from '../editorSession'
-import { openImage } from '../media/openImage'
+import type { EditorSession, PictureEdit } from '../editorSession'
+import { isSvgImageSource, toEditedImageFile } from '../pictureEditor/editedFile'
 import { downloadEmbeddedImage, imageDownloadName } from './downloads'
+import { holdPicture, replacePicture } from './replacePicture'
 
 /** The attributes of the selected picture; null when something else is selected. */
 export function selectedImage({ editor }: EditorSession): { src: string; title?: unknown; alt?: unknown } | null {
@@ -15,16 +16,47 @@ export function selectedImage({ editor }: EditorSession): { src: string; title?:
   return { ...attrs, src: typeof attrs.src === 'string' ? attrs.src : '' }
 }
 
+/** Shows a picture of the text over the whole window, turned and mirrored as the note has it. */
+function showPicture({ shownPicture }: EditorSession, picture: HTMLImageElement): void {
+  const { imageRotation, imageFlipX } = picture.closest<HTMLElement>('.resizable-image-wrapper')?.dataset ?? {}
+  const src = picture.currentSrc || picture.src
+  if (src) shownPicture.set({ src, rotation: Number(imageRotation) || 0, flipX: imageFlipX === 'true' })
+}
+
 export function openImageViewer(session: EditorSession): void {
-  openImage(selectedImage(session)?.src ?? '')
+  const { editor } = session
+  if (!editor || !selectedImage(session)) return
+  const drawn = editor.view.nodeDOM(editor.state.selection.from)
+  const picture = drawn instanceof HTMLElement && drawn.querySelector('img')
+  if (picture) showPicture(session, picture)
 }
 
 /** A click opens a picture in a note that can't be edited, a double click in one that can. */
-export function handleImageClick(event: MouseEvent): boolean {
+export function handleImageClick(session: EditorSession, event: MouseEvent): boolean {
   if (!(event.target instanceof HTMLImageElement)) return false
   event.preventDefault()
-  openImage(event.target.currentSrc || event.target.src)
+  showPicture(session, event.target)
   return true
+}
+
+export function openImageEditor(session: EditorSession): void {
+  const image = selectedImage(session)
+  if (!image?.src) return
+  if (isSvgImageSource(image.src)) {
+    toast.info(t('tiptap.imageEditSvgUnsupported'))
+    return
+  }
+  const anchor = holdPicture(session)
+  if (anchor) session.pictureEdit.set({ src: image.src, filename: imageDownloadName(image), anchor })
+}
+
+/** Uploads the edited picture and puts it in the old one's place. A failure is the dialog's, which then stays open. */
+export async function saveEditedImage(session: EditorSession, edit: PictureEdit, picture: Blob): Promise<void> {
+  toast.info(t('tiptap.imageEditUploading'))
+  const { url, category } = await session.uploadFile(toEditedImageFile(picture, edit.filename))
+  if (category !== 'image') throw new Error('uploaded file is not an image')
+  if (replacePicture(session, edit.anchor, edit.src, url)) toast.success(t('tiptap.imageEditSaveSuccess'))
+  else toast.error(t('tiptap.imageReplaceTargetChanged'))
 }
 
 export async function downloadSelectedImage(session: EditorSession): Promise<void> {

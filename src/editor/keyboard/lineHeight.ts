@@ -31,7 +31,7 @@ export const LINE_HEIGHT_TYPES = [
   'tableHeader',
 ]
 
-function isValidLineHeight(value: unknown): value is string {
+export function isValidLineHeight(value: unknown): value is string {
   return typeof value === 'string' && /^\d(?:\.\d{1,2})?$/.test(value) && Number(value) >= 1 && Number(value) <= 3
 }
 

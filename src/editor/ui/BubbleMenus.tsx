@@ -2,20 +2,27 @@ import { useEffect, useState } from 'react'
 import { useRichTextEditor } from '../editorContext'
 import { TableCellMenu } from '../tables/TableCellMenu'
 import { useValue } from '../viewState/value'
-import { ImageBubble, ImageSheet } from './ImageBubble'
+import { ImageBubble } from './ImageBubble'
+import { ImageSheet } from './ImageSheet'
 import { LinkBubble } from './LinkBubble'
 import { TextBubble } from './TextBubble'
 import { createBubbleMenus, trackBubbleMenus } from './trackBubbleMenus'
 
 /** The menus that follow the selection. A note that can't be edited has none. */
 export function BubbleMenus() {
-  const { editor, isGuest, isPhone } = useRichTextEditor()
+  const { editor, session, isGuest, isPhone } = useRichTextEditor()
   const [menus] = useState(createBubbleMenus)
   const menu = useValue(menus.selection)
   const link = useValue(menus.link)
   useEffect(() => trackBubbleMenus(editor, menus), [editor, menus])
 
+  // The next selection is the painter's, and what it has painted needs no menu.
+  const isPainting = useValue(session.formatPainter.isArmed)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: both when it takes a format and when it is done
+  useEffect(() => menus.selection.set(null), [menus, isPainting])
+
   const close = () => menus.selection.set(null)
+  if (isPainting) return null
   return (
     <>
       {link && <LinkBubble menu={link} menus={menus} />}

@@ -6,7 +6,15 @@ import { useRichTextEditor } from '../editorContext'
 import { openDetectedTarget } from '../links'
 import { FloatingBar } from './FloatingBar'
 import { EntryButton, ToolbarButton, ToolbarDivider } from './ToolbarButton'
-import { captureEntry, codeBlockEntry, inlineCodeEntry, linkEntry, markEntries, styleMenus } from './toolbarEntries'
+import {
+  captureEntry,
+  codeBlockEntry,
+  inlineCodeEntry,
+  linkEntry,
+  markEntries,
+  painterEntry,
+  styleMenus,
+} from './toolbarEntries'
 import type { SelectionMenu } from './trackBubbleMenus'
 
 /** Over selected text. */
@@ -32,7 +40,7 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
       {markEntries.map((entry) => (
         <EntryButton key={entry.name} entry={entry} />
       ))}
-      {styleMenus.map(({ name, Menu }) => (
+      {[...styleMenus, painterEntry].map(({ name, Menu }) => (
         <Menu key={name} />
       ))}
       <ToolbarDivider />

@@ -2,7 +2,6 @@ import { Toolbar } from 'radix-ui'
 import type { ComponentProps, MouseEvent, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
-import { withShortcutHint } from '@/shell/shortcuts'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
@@ -24,14 +23,7 @@ export interface ToolbarButtonProps extends Omit<ComponentProps<'button'>, 'titl
 export function ToolbarButton({ title, isActive, isLarge, disabled, danger, children, ...rest }: ToolbarButtonProps) {
   return (
     <Toolbar.Button asChild disabled={disabled}>
-      <IconButton
-        {...rest}
-        label={title}
-        title={withShortcutHint(title)}
-        size={isLarge ? 'lg' : 'sm'}
-        pressed={isActive}
-        danger={danger}
-      >
+      <IconButton {...rest} label={title} size={isLarge ? 'lg' : 'sm'} pressed={isActive} danger={danger}>
         {children}
       </IconButton>
     </Toolbar.Button>

@@ -4,6 +4,7 @@ import {
   Download,
   Expand,
   type LucideIcon,
+  PencilRuler,
   RotateCcwSquare,
   RotateCwSquare,
   Trash2,
@@ -14,6 +15,7 @@ import {
   copyImageAddress,
   deleteSelectedImage,
   downloadSelectedImage,
+  openImageEditor,
   openImageViewer,
   resizeSelectedImage,
 } from '../commands/images'
@@ -29,16 +31,19 @@ export interface ImageAction {
   /** The key of a shorter caption for the sheet. */
   caption?: TextKey
   danger?: boolean
+  /** In the first row of the phone's sheet, which keeps the others behind "more". */
+  isPrimary?: boolean
   /** For actions that stay pressed: read from the picture's attributes. */
   isPressed?(attributes: Record<string, unknown>): boolean
   run(session: EditorSession): void
 }
 
 export const imageActions: readonly ImageAction[] = [
-  { name: 'view', icon: Expand, label: 'tiptap.imageViewLarge', run: openImageViewer },
-  { name: 'download', icon: Download, label: 'tiptap.imageDownload', run: downloadSelectedImage },
+  { name: 'view', icon: Expand, label: 'tiptap.imageViewLarge', isPrimary: true, run: openImageViewer },
+  { name: 'download', icon: Download, label: 'tiptap.imageDownload', isPrimary: true, run: downloadSelectedImage },
   { name: 'copyAddress', icon: Copy, label: 'tiptap.imageCopyAddress', run: copyImageAddress },
   { name: 'delete', icon: Trash2, label: 'tiptap.imageDelete', danger: true, run: deleteSelectedImage },
+  { name: 'edit', icon: PencilRuler, label: 'tiptap.imageEdit', isPrimary: true, run: openImageEditor },
   {
     name: 'rotateLeft',
     icon: RotateCcwSquare,

@@ -50,9 +50,11 @@ import { moveBlocks } from '../commands/moveBlocks'
 import { captureSelectionToInbox } from '../commands/selection'
 import { toggleHeadingSmart } from '../commands/toggleHeading'
 import type { EditorSession, ListKind } from '../editorSession'
+import { FormatPainterButton } from '../formatPainter/FormatPainterButton'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'
 import { insertFileAttachment, insertVideoFromFile } from '../media/insertFiles'
+import { SearchButton } from '../search/SearchPlace'
 import { TableSizePicker } from '../tables/TableSizePicker'
 import { ColorMenu } from './ColorMenu'
 import { isBlockActive } from './caret'
@@ -179,6 +181,8 @@ export const styleMenus: readonly ToolbarMenuEntry[] = [
   { name: 'color', Menu: ColorMenu },
 ]
 
+export const painterEntry: ToolbarMenuEntry = { name: 'formatPainter', Menu: FormatPainterButton, isEssential: true }
+
 export const linkEntry: ToolbarButtonEntry = {
   name: 'link',
   icon: Link,
@@ -213,7 +217,7 @@ export const captureEntry: ToolbarButtonEntry = {
 export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   [undo, redo],
   headings,
-  [...markEntries, ...styleMenus, linkEntry, inlineCodeEntry],
+  [...markEntries, ...styleMenus, painterEntry, linkEntry, inlineCodeEntry],
   [
     bulletList,
     {
@@ -262,6 +266,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     align('alignLeft', AlignLeft, 'left'),
     align('alignCenter', AlignCenter, 'center'),
     align('alignRight', AlignRight, 'right'),
+    { name: 'search', Menu: SearchButton, isEssential: true },
   ],
   [captureEntry],
 ]

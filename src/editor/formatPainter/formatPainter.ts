@@ -1,0 +1,112 @@
+import type { Editor, EditorEvents } from '@tiptap/core'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import { createValue, type Value } from '../viewState/value'
+import { applyTextFormat, type CapturedTextFormat, captureTextFormat } from './textFormat'
+
+const SELECTION_PAUSE = 140
+
+/** Takes the format of one text along to the next that is selected, once. */
+export interface FormatPainter {
+  readonly isArmed: Value<boolean>
+  /** Takes the selection's format, or gives up the one taken. */
+  toggle(): void
+  cancel(notice?: 'silent'): void
+  /** Paints what is selected next, and gives up when the writer does something else; until the function returned is called. */
+  follow(editor: Editor): () => void
+}
+
+export function createFormatPainter(getEditor: () => Editor | null): FormatPainter {
+  const isArmed = createValue(false)
+  let taken: { format: CapturedTextFormat; from: number; to: number } | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  const cancel = (notice?: 'silent') => {
+    clearTimeout(timer)
+    taken = null
+    isArmed.set(false)
+    if (!notice) toast.info(t('tiptap.formatPainterCancelled'))
+  }
+
+  const start = () => {
+    const editor = getEditor()
+    const result = editor && captureTextFormat(editor)
+    if (!result?.ok) {
+      toast.info(t(`tiptap.${result ? refusals[result.reason] : 'formatPainterReadonly'}`))
+      return
+    }
+    const { from, to } = editor?.state.selection ?? { from: 0, to: 0 }
+    taken = { format: result.format, from, to }
+    isArmed.set(true)
+    toast.info(t('tiptap.formatPainterChooseTarget'))
+  }
+
+  const paint = (editor: Editor) => {
+    if (!taken || editor.isDestroyed) return
+    const { from, to, empty } = editor.state.selection
+    if (empty || (from === taken.from && to === taken.to)) return
+    const result = applyTextFormat(editor, taken.format)
+    if (!result.ok && result.reason === 'empty-selection') return
+    cancel('silent')
+    if (!result.ok) toast.info(t('tiptap.formatPainterUnsupportedTarget'))
+    else toast.success(t(result.degraded ? 'tiptap.formatPainterAppliedInlineOnly' : 'tiptap.formatPainterApplied'))
+  }
+
+  return {
+    isArmed,
+    cancel,
+    toggle: () => (isArmed.get() ? cancel() : start()),
+
+    follow(editor) {
+      const surface = editor.view.dom
+      let isPressed = false
+      const paintSoon = (pause: number) => {
+        clearTimeout(timer)
+        timer = setTimeout(() => paint(editor), pause)
+      }
+      const selected = () => {
+        if (!isPressed) paintSoon(SELECTION_PAUSE)
+      }
+      const changed = ({ transaction }: EditorEvents['transaction']) => {
+        if (transaction.docChanged && !transaction.getMeta('formatPainter')) cancel('silent')
+      }
+      const blurred = () => {
+        setTimeout(() => {
+          if (isArmed.get() && !editor.isDestroyed && !editor.view.hasFocus()) cancel('silent')
+        })
+      }
+      // A selection that is still being drawn isn't the one meant.
+      const pressed = () => {
+        isPressed = true
+        clearTimeout(timer)
+      }
+      const released = () => {
+        if (!isPressed) return
+        isPressed = false
+        paintSoon(0)
+      }
+      editor.on('selectionUpdate', selected)
+      editor.on('transaction', changed)
+      editor.on('blur', blurred)
+      surface.addEventListener('pointerdown', pressed)
+      window.addEventListener('pointerup', released)
+      window.addEventListener('pointercancel', released)
+      return () => {
+        clearTimeout(timer)
+        editor.off('selectionUpdate', selected)
+        editor.off('transaction', changed)
+        editor.off('blur', blurred)
+        surface.removeEventListener('pointerdown', pressed)
+        window.removeEventListener('pointerup', released)
+        window.removeEventListener('pointercancel', released)
+      }
+    },
+  }
+}
+
+const refusals = {
+  readonly: 'formatPainterReadonly',
+  'empty-selection': 'formatPainterSelectSource',
+  'unsupported-selection': 'formatPainterUnsupportedSource',
+  'no-text': 'formatPainterNoText',
+} as const

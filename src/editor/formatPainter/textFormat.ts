@@ -1,0 +1,161 @@
+import type { Editor } from '@tiptap/core'
+import type { Attrs, Mark, Node } from '@tiptap/pm/model'
+import { NodeSelection, type Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
+import { isValidFontSize } from '@/content/schema/textStyle'
+import { isEditorWritable } from '../isEditorWritable'
+import { isValidLineHeight } from '../keyboard/lineHeight'
+import { normalizeCssColor } from './cssColor'
+
+/** Taking a text's format, and giving it to another text: what the source hasn't got, the target loses. */
+
+export const PAINTER_TOGGLE_MARKS = ['bold', 'italic', 'underline', 'strike'] as const
+
+interface BlockFormat {
+  nodeType: 'heading' | 'paragraph'
+  headingLevel?: number
+  textAlign: string | null
+  lineHeight: string | null
+}
+
+export interface CapturedTextFormat {
+  marks: Record<(typeof PAINTER_TOGGLE_MARKS)[number], boolean> & {
+    fontSize: string | null
+    color: string | null
+    highlight: string | null
+  }
+  /** null: the source touches several blocks. */
+  block: BlockFormat | null
+}
+
+type Refusal = 'readonly' | 'unsupported-selection' | 'empty-selection' | 'no-text'
+
+/** `degraded`: the blocks' own format couldn't come along, or not whole. */
+export type FormatPainterResult<Success = unknown> =
+  { ok: false; reason: Refusal } | ({ ok: true; degraded: boolean } & Success)
+
+export function captureTextFormat(editor: Editor): FormatPainterResult<{ format: CapturedTextFormat }> {
+  const reason = refuse(editor)
+  if (reason) return { ok: false, reason }
+  const { doc, selection } = editor.state
+  const pieces = collectTextSegments(doc, selection)
+  const source = (pieces.find(({ node }) => node.text?.trim()) ?? pieces[0])?.node as Node
+  const markOf = (name: string) => source.marks.find(({ type }) => type.name === name)
+  const { fontSize, color } = markOf('textStyle')?.attrs ?? {}
+  const blocks = collectTextBlocks(doc, selection)
+  const [only] = blocks.length === 1 ? blocks : []
+  const [bold, italic, underline, strike] = PAINTER_TOGGLE_MARKS.map((name) => markOf(name) !== undefined)
+  const format = {
+    marks: {
+      ...({ bold, italic, underline, strike } as Record<(typeof PAINTER_TOGGLE_MARKS)[number], boolean>),
+      fontSize: isValidFontSize(fontSize) ? fontSize : null,
+      color: normalizeCssColor(color),
+      highlight: normalizeCssColor(markOf('highlight')?.attrs.color),
+    },
+    block: only ? blockFormat(only.node) : null,
+  }
+  return { ok: true, format, degraded: !only }
+}
+
+export function applyTextFormat(editor: Editor, format: CapturedTextFormat): FormatPainterResult {
+  const reason = refuse(editor)
+  if (reason) return { ok: false, reason }
+  const { doc, selection, tr } = editor.state
+  for (const piece of collectTextSegments(doc, selection)) paintText(tr, piece, format.marks)
+  const blocks = collectTextBlocks(doc, selection)
+  const isSingle = blocks.length === 1
+  let degraded = !isSingle
+  if (format.block) {
+    for (const { node, position } of blocks) {
+      if (!paintBlock(tr, node, position, format.block, isSingle)) degraded = true
+    }
+  }
+  if (tr.docChanged) editor.view.dispatch(tr.setMeta('formatPainter', true).scrollIntoView())
+  return { ok: true, degraded }
+}
+
+function refuse(editor: Editor): Refusal | null {
+  const { doc, selection } = editor.state
+  if (!isEditorWritable(editor)) return 'readonly'
+  if (selection instanceof NodeSelection || selection instanceof CellSelection) return 'unsupported-selection'
+  if (!(selection instanceof TextSelection) || selection.empty) return 'empty-selection'
+  return collectTextSegments(doc, selection).length ? null : 'no-text'
+}
+
+interface TextPiece {
+  from: number
+  to: number
+  node: Node
+  block: Node
+}
+
+function collectTextSegments(doc: Node, { from, to }: Selection): TextPiece[] {
+  const pieces: TextPiece[] = []
+  doc.nodesBetween(from, to, (node, position, block) => {
+    if (!node.isText || !block) return
+    const piece = { from: Math.max(from, position), to: Math.min(to, position + node.nodeSize), node, block }
+    if (piece.from < piece.to) pieces.push(piece)
+  })
+  return pieces
+}
+
+function collectTextBlocks(doc: Node, { from, to }: Selection): { node: Node; position: number }[] {
+  const blocks: { node: Node; position: number }[] = []
+  doc.nodesBetween(from, to, (node, position) => {
+    if (node.type.name === 'paragraph' || node.type.name === 'heading') blocks.push({ node, position })
+  })
+  return blocks
+}
+
+function blockFormat({ type, attrs }: Node): BlockFormat {
+  const { textAlign, lineHeight, level } = attrs
+  const shape = {
+    textAlign: ['left', 'center', 'right', 'justify'].includes(textAlign) ? textAlign : null,
+    lineHeight: isValidLineHeight(lineHeight) ? lineHeight : null,
+  }
+  return type.name === 'heading'
+    ? { nodeType: 'heading', headingLevel: level >= 1 && level <= 6 ? level : 1, ...shape }
+    : { nodeType: 'paragraph', ...shape }
+}
+
+function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks: CapturedTextFormat['marks']): void {
+  const { schema } = block.type
+  const replace = (name: string, attributes: Attrs | null) => {
+    const type = schema.marks[name]
+    if (!type) return
+    tr.removeMark(from, to, type)
+    if (attributes && block.type.allowsMarkType(type)) tr.addMark(from, to, type.create(attributes))
+  }
+  for (const name of PAINTER_TOGGLE_MARKS) replace(name, marks[name] ? {} : null)
+  replace('highlight', marks.highlight ? { color: marks.highlight } : null)
+
+  // Whatever else the target's style holds isn't the painter's.
+  const style: Mark | undefined = node.marks.find(({ type }) => type.name === 'textStyle')
+  const { fontSize, color } = marks
+  const wanted = Object.entries({ ...style?.attrs, fontSize, color }).filter(
+    ([, value]) => value != null && value !== '',
+  )
+  replace('textStyle', wanted.length ? Object.fromEntries(wanted) : null)
+}
+
+/** False: the block kept its own type. */
+function paintBlock(tr: Transaction, block: Node, position: number, format: BlockFormat, withType: boolean): boolean {
+  const { textAlign, lineHeight, nodeType, headingLevel = 1 } = format
+  const wanted = block.type.schema.nodes[nodeType]
+  const $block = tr.doc.resolve(position)
+  const fits =
+    wanted === block.type ||
+    (wanted?.validContent(block.content) && $block.parent.canReplaceWith($block.index(), $block.index() + 1, wanted))
+  const type = withType && fits && wanted ? wanted : block.type
+  const attributes: Record<string, unknown> = { ...block.attrs, textAlign, lineHeight }
+  if (withType && fits && nodeType === 'heading') attributes.level = headingLevel
+  const declared = Object.entries(attributes).filter(([name]) => name in (type.spec.attrs ?? {}))
+  if (type === block.type) {
+    for (const [name, value] of declared) {
+      if (value !== block.attrs[name]) tr.setNodeAttribute(position, name, value)
+    }
+  } else {
+    tr.setNodeMarkup(position, type, Object.fromEntries(declared), block.marks)
+  }
+  return !withType || Boolean(fits)
+}

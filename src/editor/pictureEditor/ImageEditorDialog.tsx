@@ -1,0 +1,360 @@
+import {
+  Circle,
+  Crop,
+  FlipHorizontal2,
+  FlipVertical2,
+  Grid2x2,
+  type LucideIcon,
+  MoveUpRight,
+  Pencil,
+  Redo2,
+  RotateCcw,
+  RotateCcwSquare,
+  RotateCwSquare,
+  Square,
+  Type,
+  Undo2,
+  X,
+} from 'lucide-react'
+import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
+import { latest } from '@/lib/latest'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { IconButton } from '@/ui/IconButton'
+import { useLayer } from '@/ui/layers'
+import { wholePicture } from '@/ui/pictureGestures'
+import { Spinner } from '@/ui/Spinner'
+import { type Composition, canvasToBlob, createComposition, releaseCanvas } from './canvas'
+import { loadEditableImage } from './loadEditableImage'
+import {
+  createEditHistory,
+  type EditOperation,
+  pushEditOperation,
+  redoEditOperation,
+  screenToCanvasLength,
+  undoEditOperation,
+} from './operations'
+import { TextBox } from './TextBox'
+import { IMAGE_EDIT_COLORS, ToolOptions } from './ToolOptions'
+import { type Pens, type Tool, useDrawing } from './useDrawing'
+
+export interface ImageEditorDialogProps {
+  open: boolean
+  src: string
+  /** Also called when the picture has been saved. */
+  onClose(): void
+  /** Keeps the picture. When that fails the dialog stays, with everything drawn. */
+  onSave(picture: Blob): Promise<void>
+}
+
+const turns: readonly { label: TextIn<'tiptap'>; icon: LucideIcon; operation: EditOperation }[] = [
+  { label: 'imageRotateLeft', icon: RotateCcwSquare, operation: { kind: 'rotate', degrees: -90 } },
+  { label: 'imageRotateRight', icon: RotateCwSquare, operation: { kind: 'rotate', degrees: 90 } },
+  { label: 'imageFlipHorizontal', icon: FlipHorizontal2, operation: { kind: 'flip', axis: 'horizontal' } },
+  { label: 'imageFlipVertical', icon: FlipVertical2, operation: { kind: 'flip', axis: 'vertical' } },
+]
+
+const tools: readonly { tool: Tool; label: TextIn<'tiptap'>; icon: LucideIcon }[] = [
+  { tool: 'pen', label: 'imageEditPen', icon: Pencil },
+  { tool: 'arrow', label: 'imageEditArrow', icon: MoveUpRight },
+  { tool: 'ellipse', label: 'imageEditEllipse', icon: Circle },
+  { tool: 'rectangle', label: 'imageEditRectangle', icon: Square },
+  { tool: 'mosaic', label: 'imageEditMosaic', icon: Grid2x2 },
+  { tool: 'text', label: 'imageEditText', icon: Type },
+  { tool: 'crop', label: 'imageEditCrop', icon: Crop },
+]
+
+/** Turns, cuts and draws over a picture. Neither Escape nor a press beside it ends the work. */
+export function ImageEditorDialog({ open, ...rest }: ImageEditorDialogProps) {
+  return open && <OpenDialog key={rest.src} {...rest} />
+}
+
+function OpenDialog({ src, onClose, onSave }: Omit<ImageEditorDialogProps, 'open'>) {
+  const { t } = useTranslation()
+  const [history, setHistory] = useState(createEditHistory)
+  const [tool, setTool] = useState<Tool | null>(null)
+  const [pens, setPens] = useState<Pens>({ color: IMAGE_EDIT_COLORS[0], thickness: 6, mosaicWidth: 36, fontSize: 36 })
+  const [isSaving, setSaving] = useState(false)
+  const { composition, error, setError } = useComposition(src)
+
+  const stage = useRef<HTMLDivElement>(null)
+  const frame = useRef<HTMLDivElement>(null)
+  const overlay = useRef<HTMLCanvasElement>(null)
+  const shown = useRef<HTMLCanvasElement | null>(null)
+  const [size, setSize] = useState({ width: 0, height: 0 })
+  const isBusy = !composition || error !== null || isSaving
+
+  const add = (operation: EditOperation) => setHistory((before) => pushEditOperation(before, operation))
+  const picture = useCallback(() => shown.current, [])
+  const drawing = useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw: add })
+  const { view, crop, textAt, isDrawing, cancelDraft, redraw } = drawing
+
+  const { operations } = history
+  useLayoutEffect(() => {
+    if (!composition) return
+    try {
+      const canvas = composition.show(operations)
+      shown.current = canvas
+      canvas.className = 'absolute inset-0 size-full'
+      if (canvas.parentElement !== frame.current) frame.current?.prepend(canvas)
+      setSize({ width: canvas.width, height: canvas.height })
+      redraw()
+    } catch (error) {
+      console.error('Image edit render failed:', error)
+      setError('imageEditRenderFailed')
+    }
+  }, [composition, operations, redraw, setError])
+
+  const isUnderWay = isDrawing || crop !== null || textAt !== null
+  useLayer(isUnderWay, cancelDraft)
+
+  const choose = (next: Tool | null) => {
+    cancelDraft()
+    setTool(next)
+  }
+  const change = (next: typeof undoEditOperation) => {
+    cancelDraft()
+    setHistory(next)
+  }
+  const startOver = () => {
+    choose(null)
+    setHistory(createEditHistory())
+    drawing.setView(wholePicture)
+  }
+  const writeText = (text: string) => {
+    if (text && textAt && shown.current) {
+      const fontSize = screenToCanvasLength(pens.fontSize, shown.current, shown.current.getBoundingClientRect())
+      add({ kind: 'text', point: textAt, text, color: pens.color, fontSize })
+    }
+    drawing.setTextAt(null)
+  }
+
+  const save = async () => {
+    if (!shown.current || isSaving) return
+    setSaving(true)
+    try {
+      await onSave(await canvasToBlob(shown.current))
+      onClose()
+    } catch (error) {
+      console.error('Image edit save failed:', error)
+      toast.error(t('tiptap.imageEditSaveFailed'))
+    } finally {
+      setSaving(false)
+    }
+  }
+
+  const pressed = (event: KeyboardEvent) => {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || isBusy) return
+    if (event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')) return
+    const key = event.key.toLowerCase()
+    if (key !== 'z' && key !== 'y') return
+    event.preventDefault()
+    change(key === 'y' || event.shiftKey ? redoEditOperation : undoEditOperation)
+  }
+
+  const aspect = size.width / size.height || 1
+  return (
+    <Dialog
+      open
+      size="xl"
+      title={t('tiptap.imageEdit')}
+      titleHidden
+      dismissible={false}
+      onOpenChange={() => {}}
+      onKeyDown={pressed}
+      className="md:h-[min(820px,94vh)]"
+    >
+      <header className="flex flex-none items-center gap-0.5 border-b py-1.5 pr-2 pl-4">
+        <span aria-hidden className="min-w-0 flex-1 truncate font-semibold text-md">
+          {t('tiptap.imageEdit')}
+        </span>
+        <IconButton
+          size="md"
+          label={t('tiptap.undo')}
+          disabled={isBusy || !operations.length}
+          onClick={() => change(undoEditOperation)}
+        >
+          <Undo2 />
+        </IconButton>
+        <IconButton
+          size="md"
+          label={t('tiptap.redo')}
+          disabled={isBusy || !history.redoStack.length}
+          onClick={() => change(redoEditOperation)}
+        >
+          <Redo2 />
+        </IconButton>
+        <IconButton size="md" label={t('common.reset')} disabled={isBusy || !operations.length} onClick={startOver}>
+          <RotateCcw />
+        </IconButton>
+        <i aria-hidden className="mx-1 h-5 w-px bg-line" />
+        <IconButton size="md" label={t('common.close')} disabled={isSaving} onClick={onClose}>
+          <X />
+        </IconButton>
+      </header>
+
+      <div
+        ref={stage}
+        className="relative grid min-h-0 flex-1 select-none place-items-center overflow-hidden bg-surface p-3"
+      >
+        {error ? (
+          <p role="alert" className="text-danger">
+            {t(`tiptap.${error}`)}
+          </p>
+        ) : composition ? (
+          <div className="grid size-full place-items-center [container-type:size]">
+            <div
+              ref={frame}
+              role="img"
+              aria-label={t('tiptap.imageEditCanvas')}
+              {...drawing.handlers}
+              style={{
+                width: `min(100cqw, ${100 * aspect}cqh, ${size.width}px)`,
+                aspectRatio: String(aspect),
+                transform: `translate(${view.x}px, ${view.y}px) scale(${view.scale})`,
+              }}
+              className={`relative touch-none shadow-floating ${tool ? 'cursor-crosshair' : ''}`}
+            >
+              <canvas ref={overlay} className="pointer-events-none absolute inset-0 size-full" />
+              {crop && (
+                <div className="pointer-events-none absolute inset-0 overflow-hidden">
+                  <div
+                    style={{
+                      left: `${(crop.x / size.width) * 100}%`,
+                      top: `${(crop.y / size.height) * 100}%`,
+                      width: `${(crop.width / size.width) * 100}%`,
+                      height: `${(crop.height / size.height) * 100}%`,
+                    }}
+                    className="absolute border-2 border-white border-dashed shadow-[0_0_0_9999px_rgb(0_0_0/0.52)]"
+                  />
+                </div>
+              )}
+              {textAt && (
+                <TextBox
+                  key={`${textAt.x}:${textAt.y}`}
+                  {...{ point: textAt, picture: size, pens }}
+                  onDone={writeText}
+                  onClose={() => drawing.setTextAt(null)}
+                />
+              )}
+            </div>
+          </div>
+        ) : (
+          <Spinner label={t('common.loading')} className="size-5" />
+        )}
+      </div>
+
+      <footer className="flex flex-none flex-col border-t px-3 py-2 md:px-4">
+        {tool && (
+          <div className="flex min-h-9 items-center gap-1.5 overflow-x-auto px-0.5 pb-2 [scrollbar-width:none]">
+            <ToolOptions
+              {...{ tool, pens, hasCrop: crop !== null }}
+              onChange={setPens}
+              onDropCrop={() => drawing.setCrop(null)}
+              onApplyCrop={() => {
+                if (crop) add({ kind: 'crop', rect: crop })
+                choose(null)
+              }}
+            />
+          </div>
+        )}
+        <div className="flex items-center gap-3 max-md:flex-col max-md:items-stretch">
+          <div className="flex min-w-0 flex-1 items-center gap-0.5 overflow-x-auto [scrollbar-width:none]">
+            {turns.map(({ label, icon, operation }) => (
+              <ImageEditorToolButton
+                key={label}
+                {...{ icon, label: t(`tiptap.${label}`), disabled: isBusy }}
+                onClick={() => {
+                  choose(null)
+                  add(operation)
+                }}
+              />
+            ))}
+            <i aria-hidden className="mx-1 h-7 w-px flex-none bg-line" />
+            {tools.map(({ tool: name, label, icon }) => (
+              <ImageEditorToolButton
+                key={name}
+                {...{ icon, label: t(`tiptap.${label}`), disabled: isBusy, active: tool === name }}
+                onClick={() => choose(tool === name ? null : name)}
+              />
+            ))}
+          </div>
+          <div className="flex flex-none justify-end gap-2">
+            <Button variant="outline" disabled={isSaving} onClick={onClose}>
+              {t('common.cancel')}
+            </Button>
+            <Button busy={isSaving} disabled={isBusy || isUnderWay} onClick={save}>
+              {t(isSaving ? 'common.saving' : 'common.save')}
+            </Button>
+          </div>
+        </div>
+      </footer>
+    </Dialog>
+  )
+}
+
+interface ToolButtonProps {
+  icon: LucideIcon
+  label: string
+  active?: boolean
+  disabled: boolean
+  onClick(): void
+}
+
+function ImageEditorToolButton({ icon: Icon, label, active, ...rest }: ToolButtonProps) {
+  return (
+    <button
+      {...rest}
+      type="button"
+      title={label}
+      aria-label={label}
+      aria-pressed={active}
+      className="flex h-12 min-w-14 flex-none flex-col items-center justify-center gap-1 rounded-button px-1.5 text-secondary text-xs hover:bg-hover disabled:opacity-40 aria-pressed:bg-active aria-pressed:text-accent-strong"
+    >
+      <Icon className="size-[18px]" />
+      <span className="whitespace-nowrap">{label}</span>
+    </button>
+  )
+}
+
+type EditorError = 'imageEditLoadFailed' | 'imageEditSvgUnsupported' | 'imageEditRenderFailed'
+
+/** The picture's pixels, for as long as the dialog is open. */
+function useComposition(src: string) {
+  const [composition, setComposition] = useState<Composition | null>(null)
+  const [error, setError] = useState<EditorError | null>(null)
+  useEffect(() => {
+    const ask = latest()
+    const isWanted = ask()
+    let release = () => {}
+    const load = async () => {
+      try {
+        const image = await loadEditableImage(src)
+        if (!isWanted()) {
+          releaseCanvas(image)
+          return
+        }
+        const made = createComposition(image)
+        release = () => {
+          made.release()
+          releaseCanvas(image)
+        }
+        setComposition(made)
+      } catch (error) {
+        if (!isWanted()) return
+        console.error('Image edit load failed:', error)
+        const isSvg = error instanceof Error && error.message === 'SVG_UNSUPPORTED'
+        setError(isSvg ? 'imageEditSvgUnsupported' : 'imageEditLoadFailed')
+      }
+    }
+    void load()
+    return () => {
+      ask()
+      release()
+    }
+  }, [src])
+  return { composition, error, setError }
+}

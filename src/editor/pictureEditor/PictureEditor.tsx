@@ -1,0 +1,27 @@
+import { useEffect } from 'react'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { saveEditedImage } from '../commands/images'
+import { useRichTextEditor } from '../editorContext'
+import { useValue } from '../viewState/value'
+
+const ImageEditorDialog = onFirstUse(async () => (await import('./ImageEditorDialog')).ImageEditorDialog)
+
+/** The picture editor over the note, while one of its pictures is being edited. */
+export function PictureEditor() {
+  const { session, note } = useRichTextEditor()
+  const { pictureEdit, anchors } = session
+  const edit = useValue(pictureEdit)
+  // The picture belongs to the note it stands in.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another note ends it
+  useEffect(() => () => pictureEdit.set(null), [pictureEdit, note.id])
+  useEffect(() => () => anchors.release(edit?.anchor ?? null), [anchors, edit])
+  if (!edit) return null
+  return (
+    <ImageEditorDialog
+      open
+      src={edit.src}
+      onClose={() => pictureEdit.set(null)}
+      onSave={(picture) => saveEditedImage(session, edit, picture)}
+    />
+  )
+}

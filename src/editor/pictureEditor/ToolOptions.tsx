@@ -1,0 +1,112 @@
+import type { CSSProperties } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import type { Pens, Tool } from './useDrawing'
+
+export const IMAGE_EDIT_COLORS = [
+  '#ff3b30',
+  '#ff9500',
+  '#ffcc00',
+  '#34c759',
+  '#0a84ff',
+  '#bf5af2',
+  '#ffffff',
+  '#111827',
+] as const
+const IMAGE_EDIT_LINE_WIDTHS = [3, 6, 10] as const
+const IMAGE_EDIT_MOSAIC_WIDTHS = [24, 36, 52] as const
+const IMAGE_EDIT_FONT_SIZES = [24, 36, 52] as const
+
+interface ToolOptionsProps {
+  tool: Tool
+  pens: Pens
+  onChange(pens: Pens): void
+  hasCrop: boolean
+  onApplyCrop(): void
+  onDropCrop(): void
+}
+
+/** What the chosen tool draws with. */
+export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDropCrop }: ToolOptionsProps) {
+  const { t } = useTranslation()
+
+  if (tool === 'crop') {
+    return (
+      <>
+        <span className="text-tertiary">{t('tiptap.imageEditCropHint')}</span>
+        {hasCrop && (
+          <>
+            <Button size="sm" variant="outline" onClick={onDropCrop}>
+              {t('common.cancel')}
+            </Button>
+            <Button size="sm" onClick={onApplyCrop}>
+              {t('tiptap.imageEditApplyCrop')}
+            </Button>
+          </>
+        )}
+      </>
+    )
+  }
+
+  if (tool === 'mosaic') {
+    return IMAGE_EDIT_MOSAIC_WIDTHS.map((mosaicWidth, index) => (
+      <Button
+        key={mosaicWidth}
+        size="sm"
+        variant="ghost"
+        aria-pressed={pens.mosaicWidth === mosaicWidth}
+        onClick={() => onChange({ ...pens, mosaicWidth })}
+      >
+        {t(`tiptap.imageEditSize${(index + 1) as 1 | 2 | 3}`)}
+      </Button>
+    ))
+  }
+
+  const sizes =
+    tool === 'text'
+      ? IMAGE_EDIT_FONT_SIZES.map((fontSize) => ({
+          size: fontSize,
+          label: t('tiptap.imageEditFontSize'),
+          isChosen: pens.fontSize === fontSize,
+          choose: () => onChange({ ...pens, fontSize }),
+          sample: <b style={{ fontSize: Math.max(12, Math.min(18, fontSize / 2.5)) }}>A</b>,
+        }))
+      : IMAGE_EDIT_LINE_WIDTHS.map((thickness) => ({
+          size: thickness,
+          label: t('tiptap.imageEditThickness'),
+          isChosen: pens.thickness === thickness,
+          choose: () => onChange({ ...pens, thickness }),
+          sample: (
+            <i className="rounded-full bg-current" style={{ width: Math.max(12, 2 * thickness), height: thickness }} />
+          ),
+        }))
+  return (
+    <>
+      {IMAGE_EDIT_COLORS.map((color) => (
+        <button
+          key={color}
+          type="button"
+          aria-label={`${t('tiptap.imageEditColor')} ${color}`}
+          aria-pressed={pens.color === color}
+          onClick={() => onChange({ ...pens, color })}
+          style={{ '--pen': color } as CSSProperties}
+          className="size-6 flex-none rounded-full border border-line-strong bg-(--pen) outline-offset-2 aria-pressed:outline-2 aria-pressed:outline-accent"
+        />
+      ))}
+      <i aria-hidden className="mx-1 h-5 w-px flex-none bg-line" />
+      {sizes.map(({ size, label, isChosen, choose, sample }) => (
+        <Button
+          key={size}
+          size="sm"
+          variant="ghost"
+          aria-label={`${label} ${size}`}
+          aria-pressed={isChosen}
+          onClick={choose}
+          className="min-w-9 px-2!"
+        >
+          {sample}
+        </Button>
+      ))}
+    </>
+  )
+}

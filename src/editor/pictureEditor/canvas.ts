@@ -1,0 +1,255 @@
+import type { Point } from '@/ui/pictureGestures'
+import { cropWithin, type EditOperation, type MosaicOperation } from './operations'
+
+/** Pictures as pixels. A canvas of the largest size takes 64 MB, so each goes as soon as the next is there. */
+
+const MAX_EDGE = 4096
+
+export function createSizedCanvas(width: number, height: number): HTMLCanvasElement {
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.max(1, Math.round(width))
+  canvas.height = Math.max(1, Math.round(height))
+  return canvas
+}
+
+/** Gives the memory back at once: phones run out of it before the browser cleans up. */
+export function releaseCanvas(canvas: HTMLCanvasElement | null | undefined): void {
+  if (canvas) Object.assign(canvas, { width: 0, height: 0 })
+}
+
+export function getCanvasContext2d(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('CANVAS_CONTEXT_UNAVAILABLE')
+  return context
+}
+
+export function canvasToBlob(canvas: HTMLCanvasElement, type = 'image/png'): Promise<Blob> {
+  return new Promise((resolve, reject) => {
+    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('CANVAS_EXPORT_FAILED'))), type)
+  })
+}
+
+type EditablePicture = HTMLImageElement | HTMLCanvasElement
+
+export function getImageNaturalSize(picture: EditablePicture): { width: number; height: number } {
+  const width = (picture instanceof HTMLImageElement && picture.naturalWidth) || picture.width
+  const height = (picture instanceof HTMLImageElement && picture.naturalHeight) || picture.height
+  if (!width || !height) throw new Error('INVALID_IMAGE_SIZE')
+  return { width, height }
+}
+
+export function fitWithinMaxEdge(width: number, height: number, maxEdge: number): { width: number; height: number } {
+  const scale = maxEdge / Math.max(width, height)
+  if (scale >= 1) return { width, height }
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
+}
+
+interface Transform {
+  rotate?: 0 | 90 | 270
+  flipX?: boolean
+  flipY?: boolean
+}
+
+export function renderTransformedImage(input: {
+  image: EditablePicture
+  transform?: Transform
+  maxEdge?: number
+}): HTMLCanvasElement {
+  const { image, transform: { rotate = 0, flipX, flipY } = {}, maxEdge = MAX_EDGE } = input
+  const natural = getImageNaturalSize(image)
+  const { width, height } = fitWithinMaxEdge(natural.width, natural.height, maxEdge)
+  const canvas = rotate ? createSizedCanvas(height, width) : createSizedCanvas(width, height)
+  const context = getCanvasContext2d(canvas)
+  context.imageSmoothingQuality = 'high'
+  context.translate(canvas.width / 2, canvas.height / 2)
+  context.rotate((rotate * Math.PI) / 180)
+  context.scale(flipX ? -1 : 1, flipY ? -1 : 1)
+  context.drawImage(image, -width / 2, -height / 2, width, height)
+  return canvas
+}
+
+/** Plays all operations back, from the picture itself. */
+export function composeEditedImage(input: {
+  image: EditablePicture
+  operations: readonly EditOperation[]
+  maxEdge?: number
+}): HTMLCanvasElement {
+  const { image, operations, maxEdge = MAX_EDGE } = input
+  return operations.reduce(applyEditOperation, renderTransformedImage({ image, maxEdge }))
+}
+
+/** Draws onto the canvas, or gives one of another shape in its place. */
+export function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation): HTMLCanvasElement {
+  let next: HTMLCanvasElement
+  if (operation.kind === 'rotate' || operation.kind === 'flip') {
+    const transform: Transform =
+      operation.kind === 'rotate'
+        ? { rotate: operation.degrees === 90 ? 90 : 270 }
+        : { flipX: operation.axis === 'horizontal', flipY: operation.axis === 'vertical' }
+    next = renderTransformedImage({ image: canvas, transform, maxEdge: Number.MAX_SAFE_INTEGER })
+  } else if (operation.kind === 'crop') {
+    const { x, y, width, height } = cropWithin(operation.rect, canvas)
+    next = createSizedCanvas(width, height)
+    getCanvasContext2d(next).drawImage(canvas, x, y, width, height, 0, 0, next.width, next.height)
+  } else {
+    drawEditOperation(getCanvasContext2d(canvas), operation, canvas)
+    return canvas
+  }
+  releaseCanvas(canvas)
+  return next
+}
+
+/** `source` is the picture so far, which a mosaic is made of. */
+export function drawEditOperation(
+  context: CanvasRenderingContext2D,
+  operation: EditOperation,
+  source: HTMLCanvasElement,
+): void {
+  const { kind } = operation
+  if (kind === 'rotate' || kind === 'flip' || kind === 'crop') return
+  context.save()
+  if (kind === 'mosaic') {
+    drawMosaic(source, context, operation)
+  } else {
+    Object.assign(context, { lineCap: 'round', lineJoin: 'round' })
+    context.strokeStyle = operation.color
+    context.fillStyle = operation.color
+    if (kind === 'text') {
+      const { point, text, fontSize } = operation
+      context.font = `600 ${fontSize}px system-ui, sans-serif`
+      context.textBaseline = 'top'
+      text.split('\n').forEach((line, index) => {
+        context.fillText(line, point.x, point.y + index * 1.2 * fontSize)
+      })
+    } else {
+      context.lineWidth = operation.lineWidth
+      if (kind === 'pen') drawPenStroke(context, operation.points)
+      else if (kind === 'arrow') drawArrow(context, operation.start, operation.end, operation.lineWidth)
+      else drawBox(context, kind, operation.start, operation.end)
+    }
+  }
+  context.restore()
+}
+
+function drawPenStroke(context: CanvasRenderingContext2D, points: readonly Point[]): void {
+  const [first] = points
+  if (!first) return
+  context.beginPath()
+  context.moveTo(first.x, first.y)
+  for (const { x, y } of points.slice(1)) context.lineTo(x, y)
+  // A line without length draws nothing, a tap should leave a dot.
+  if (points.length === 1) context.lineTo(first.x + 0.01, first.y + 0.01)
+  context.stroke()
+}
+
+function drawArrow(context: CanvasRenderingContext2D, start: Point, end: Point, lineWidth: number): void {
+  const angle = Math.atan2(end.y - start.y, end.x - start.x)
+  const head = Math.max(12, 4 * lineWidth)
+  context.beginPath()
+  context.moveTo(start.x, start.y)
+  context.lineTo(end.x, end.y)
+  for (const side of [-Math.PI / 6, Math.PI / 6]) {
+    context.moveTo(end.x, end.y)
+    context.lineTo(end.x - head * Math.cos(angle + side), end.y - head * Math.sin(angle + side))
+  }
+  context.stroke()
+}
+
+function drawBox(context: CanvasRenderingContext2D, kind: 'rectangle' | 'ellipse', a: Point, b: Point): void {
+  const [width, height] = [Math.abs(b.x - a.x), Math.abs(b.y - a.y)]
+  const [left, top] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
+  context.beginPath()
+  if (kind === 'rectangle') context.rect(left, top, width, height)
+  else context.ellipse(left + width / 2, top + height / 2, width / 2, height / 2, 0, 0, Math.PI * 2)
+  context.stroke()
+}
+
+/** What an operation covers with is the same at every drawing: the picture before it never changes. */
+const mosaics = new WeakMap<MosaicOperation, HTMLCanvasElement>()
+
+function pixelate(source: HTMLCanvasElement, operation: MosaicOperation): HTMLCanvasElement {
+  let small = mosaics.get(operation)
+  if (!small) {
+    const size = Math.max(4, operation.blockSize)
+    small = createSizedCanvas(Math.ceil(source.width / size), Math.ceil(source.height / size))
+    const context = getCanvasContext2d(small)
+    context.imageSmoothingQuality = 'high'
+    context.drawImage(source, 0, 0, small.width, small.height)
+    mosaics.set(operation, small)
+  }
+  return small
+}
+
+function drawMosaic(source: HTMLCanvasElement, context: CanvasRenderingContext2D, operation: MosaicOperation): void {
+  if (!operation.points.length) return
+  clipToStrokePath(context, operation.points, operation.lineWidth)
+  context.imageSmoothingEnabled = false
+  context.drawImage(pixelate(source, operation), 0, 0, source.width, source.height)
+}
+
+function clipToStrokePath(context: CanvasRenderingContext2D, points: readonly Point[], width: number): void {
+  const radius = width / 2
+  const path = new Path2D()
+  points.forEach((point, index) => {
+    path.moveTo(point.x + radius, point.y)
+    path.arc(point.x, point.y, radius, 0, Math.PI * 2)
+    const next = points[index + 1]
+    if (!next) return
+    const length = Math.hypot(next.x - point.x, next.y - point.y) || 1
+    const across = { x: (-(next.y - point.y) / length) * radius, y: ((next.x - point.x) / length) * radius }
+    // The way round of the circles, or the common parts would count as outside.
+    path.moveTo(point.x - across.x, point.y - across.y)
+    path.lineTo(next.x - across.x, next.y - across.y)
+    path.lineTo(next.x + across.x, next.y + across.y)
+    path.lineTo(point.x + across.x, point.y + across.y)
+    path.closePath()
+  })
+  context.clip(path)
+}
+
+/** Shows what is being drawn, in the screen's own resolution, without touching the picture. */
+export function redrawOverlayCanvas(
+  picture: HTMLCanvasElement,
+  overlay: HTMLCanvasElement,
+  draft: EditOperation | null,
+): void {
+  const ratio = Math.min(2, window.devicePixelRatio || 1)
+  const width = Math.max(1, Math.round(overlay.clientWidth * ratio))
+  const height = Math.max(1, Math.round(overlay.clientHeight * ratio))
+  if (overlay.width !== width || overlay.height !== height) Object.assign(overlay, { width, height })
+  const context = getCanvasContext2d(overlay)
+  context.setTransform(1, 0, 0, 1, 0, 0)
+  context.clearRect(0, 0, width, height)
+  if (!draft) return
+  context.setTransform(width / picture.width, 0, 0, height / picture.height, 0, 0)
+  drawEditOperation(context, draft, picture)
+}
+
+export interface Composition {
+  /** The picture after these operations. One more than before is drawn onto what is there. */
+  show(operations: readonly EditOperation[]): HTMLCanvasElement
+  release(): void
+}
+
+export function createComposition(image: HTMLCanvasElement): Composition {
+  let canvas: HTMLCanvasElement | null = null
+  let drawn: readonly EditOperation[] = []
+  const release = () => {
+    releaseCanvas(canvas)
+    canvas = null
+  }
+  return {
+    release,
+    show(operations) {
+      const before = canvas
+      const added = operations.slice(drawn.length)
+      const goesOn = before && drawn.every((operation, index) => operation === operations[index])
+      if (!goesOn) release()
+      // A failure in between must not leave half a picture behind.
+      canvas = null
+      canvas = goesOn ? added.reduce(applyEditOperation, before) : composeEditedImage({ image, operations })
+      drawn = operations
+      return canvas
+    },
+  }
+}

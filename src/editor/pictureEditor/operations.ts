@@ -1,0 +1,139 @@
+import { distance, type Point } from '@/ui/pictureGestures'
+
+/**
+ * What was done to a picture, as a list that is played back from the picture's own pixels. Points and lengths are those
+ * of the picture at that moment, after all turns and cuts before.
+ */
+
+export interface Rect extends Point {
+  width: number
+  height: number
+}
+
+export interface MosaicOperation {
+  kind: 'mosaic'
+  points: Point[]
+  lineWidth: number
+  blockSize: number
+}
+
+interface ShapeOperation {
+  kind: 'arrow' | 'rectangle' | 'ellipse'
+  start: Point
+  end: Point
+  color: string
+  lineWidth: number
+}
+
+export type EditOperation =
+  | { kind: 'rotate'; degrees: 90 | -90 }
+  | { kind: 'flip'; axis: 'horizontal' | 'vertical' }
+  | { kind: 'crop'; rect: Rect }
+  | { kind: 'pen'; points: Point[]; color: string; lineWidth: number }
+  | MosaicOperation
+  | ShapeOperation
+  | { kind: 'text'; point: Point; text: string; color: string; fontSize: number }
+
+/** What is drawn with the pointer held down. */
+export type DraftOperation = Extract<EditOperation, { lineWidth: number }>
+
+export interface EditHistory {
+  readonly operations: readonly EditOperation[]
+  /** The last to be undone comes last. */
+  readonly redoStack: readonly EditOperation[]
+}
+
+export const createEditHistory = (): EditHistory => ({ operations: [], redoStack: [] })
+
+export function pushEditOperation({ operations }: EditHistory, operation: EditOperation): EditHistory {
+  return { operations: [...operations, operation], redoStack: [] }
+}
+
+export function undoEditOperation(history: EditHistory): EditHistory {
+  const last = history.operations.at(-1)
+  if (!last) return history
+  return { operations: history.operations.slice(0, -1), redoStack: [...history.redoStack, last] }
+}
+
+export function redoEditOperation(history: EditHistory): EditHistory {
+  const next = history.redoStack.at(-1)
+  if (!next) return history
+  return { operations: [...history.operations, next], redoStack: history.redoStack.slice(0, -1) }
+}
+
+export function createDraftOperation(
+  kind: DraftOperation['kind'],
+  point: Point,
+  { color, lineWidth, mosaicWidth }: { color: string; lineWidth: number; mosaicWidth: number },
+): DraftOperation {
+  if (kind === 'pen') return { kind, points: [point], color, lineWidth }
+  if (kind !== 'mosaic') return { kind, start: point, end: point, color, lineWidth }
+  return { kind, points: [point], lineWidth: mosaicWidth, blockSize: Math.max(8, Math.round(mosaicWidth / 3)) }
+}
+
+/** Changes the draft itself: a stroke may have thousands of points. */
+export function extendDraftOperation(draft: DraftOperation, point: Point): DraftOperation {
+  if (!('points' in draft)) draft.end = point
+  else if (distance(draft.points.at(-1) ?? point, point) >= 0.5) draft.points.push(point)
+  return draft
+}
+
+export function isOperationMeaningful(draft: DraftOperation): boolean {
+  return 'points' in draft ? draft.points.length > 0 : distance(draft.start, draft.end) >= 2
+}
+
+interface Size {
+  width: number
+  height: number
+}
+
+const clampNumber = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
+
+/** null: too small to mean a part of the picture. */
+export function normalizeCropRect(a: Point, b: Point, { width, height }: Size, minimum = 2): Rect | null {
+  const x = clampNumber(Math.min(a.x, b.x), 0, width)
+  const y = clampNumber(Math.min(a.y, b.y), 0, height)
+  const right = clampNumber(Math.max(a.x, b.x), 0, width)
+  const bottom = clampNumber(Math.max(a.y, b.y), 0, height)
+  return right - x < minimum || bottom - y < minimum ? null : { x, y, width: right - x, height: bottom - y }
+}
+
+/** The part of the rectangle that the picture has. */
+export function cropWithin({ x, y, width, height }: Rect, picture: Size): Rect {
+  const left = clampNumber(x, 0, picture.width)
+  const top = clampNumber(y, 0, picture.height)
+  return {
+    x: left,
+    y: top,
+    width: Math.max(1, Math.min(picture.width - left, width)),
+    height: Math.max(1, Math.min(picture.height - top, height)),
+  }
+}
+
+type Shown = Pick<DOMRect, 'left' | 'top' | 'width' | 'height'>
+
+/** Where on the picture the pointer is. */
+export function pointerToCanvasPoint(
+  { clientX, clientY }: { clientX: number; clientY: number },
+  shown: Shown,
+  { width, height }: Size,
+): Point {
+  return {
+    x: clampNumber((clientX - shown.left) * (shown.width ? width / shown.width : 1), 0, width),
+    y: clampNumber((clientY - shown.top) * (shown.height ? height / shown.height : 1), 0, height),
+  }
+}
+
+/** Widths are chosen as they look on the screen. */
+export function screenToCanvasLength(length: number, { width, height }: Size, shown: Shown): number {
+  return length * Math.max(shown.width ? width / shown.width : 1, shown.height ? height / shown.height : 1)
+}
+
+/** Keeps the text box beside a point inside the picture. */
+export function textOverlayTransform({ x, y }: Point, { width, height }: Size): string | undefined {
+  const isRight = x > width * 0.65
+  const isLow = y > height * 0.65
+  if (isRight && isLow) return 'translate(-100%, -100%)'
+  if (isRight) return 'translateX(-100%)'
+  return isLow ? 'translateY(-100%)' : undefined
+}

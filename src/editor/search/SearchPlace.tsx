@@ -1,0 +1,61 @@
+import { Search } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { on } from '@/lib/events'
+import { useRichTextEditor } from '../editorContext'
+import { isEditorAddressed } from '../focusedEditor'
+import { ToolbarButton } from '../ui/ToolbarButton'
+import { useValue } from '../viewState/value'
+import { SearchReplacePanel } from './SearchReplacePanel'
+
+/** The button in the toolbar. A phone's narrow rows leave it to the note's menu. */
+export function SearchButton() {
+  const { t } = useTranslation()
+  const { isPhone, session } = useRichTextEditor()
+  const isSearching = useValue(session.isSearching)
+  if (isPhone) return null
+  return (
+    <ToolbarButton
+      title={t('searchReplace.toolbarTitle')}
+      isActive={isSearching}
+      onClick={() => session.isSearching.set(!isSearching)}
+    >
+      <Search />
+    </ToolbarButton>
+  )
+}
+
+/** Under the toolbars, over the text's upper right corner. */
+export function SearchPlace() {
+  const { editor, session, editable } = useRichTextEditor()
+  const { isSearching } = session
+  const isOpen = useValue(isSearching)
+  const [asked, setAsked] = useState(0)
+
+  useEffect(() => {
+    const open = () => {
+      isSearching.set(true)
+      setAsked((before) => before + 1)
+    }
+    const pressed = (event: globalThis.KeyboardEvent) => {
+      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'f') return
+      if (event.defaultPrevented) return
+      const isInside = editor.view.dom.closest('[data-note-editor]')?.contains(document.activeElement)
+      if (!isInside && !(isSearching.get() && isEditorAddressed(editor))) return
+      event.preventDefault()
+      open()
+    }
+    window.addEventListener('keydown', pressed)
+    const stop = on('sorna:open-search', () => isEditorAddressed(editor) && open())
+    return () => {
+      window.removeEventListener('keydown', pressed)
+      stop()
+    }
+  }, [editor, isSearching])
+
+  return (
+    <div className="relative z-20 h-0">
+      <SearchReplacePanel open={isOpen} asked={asked} editable={editable} onClose={() => isSearching.set(false)} />
+    </div>
+  )
+}

@@ -1,0 +1,188 @@
+import { CaseSensitive, ChevronDown, ChevronRight, ChevronUp, Regex, WholeWord, X } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { useFieldLayer } from '@/ui/layers'
+import { useRichTextEditor } from '../editorContext'
+import { useCaret } from '../ui/caret'
+import { replaceAllMatches, replaceMatch, tellSearch } from './replaceMatches'
+import { scrollMatchIntoView } from './scrollMatchIntoView'
+import { buildSearchExpression, wrapMatchIndex } from './searchMatches'
+import { readSearch } from './searchReplace'
+
+const switches = [
+  ['caseSensitive', CaseSensitive],
+  ['wholeWord', WholeWord],
+  ['useRegex', Regex],
+] as const
+
+export interface SearchReplacePanelProps {
+  open: boolean
+  /** Counts the requests to search: each brings the selected words and the keyboard into the field. */
+  asked?: number
+  onClose(): void
+  editable?: boolean
+}
+
+/** Finds and replaces in the note. What was searched last stands in the field again at the next opening. */
+export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }: SearchReplacePanelProps) {
+  const { t } = useTranslation()
+  const { editor } = useRichTextEditor()
+  const [query, setQuery] = useState('')
+  const [replacement, setReplacement] = useState('')
+  const [options, setOptions] = useState({ caseSensitive: false, wholeWord: false, useRegex: false })
+  const [isReplacing, setReplacing] = useState(false)
+  const count = useCaret(({ state }) => readSearch(state).matches.length)
+  const activeIndex = useCaret(({ state }) => readSearch(state).activeIndex)
+  const field = useRef<HTMLInputElement>(null)
+  const scrolling = useRef(0)
+  const hasMoved = useRef(false)
+
+  /** The writer goes on where the search has led. */
+  const close = () => {
+    const { matches, activeIndex } = readSearch(editor.state)
+    const match = hasMoved.current && matches[activeIndex]
+    onClose()
+    if (match) editor.commands.setTextSelection(match.to)
+    editor.view.focus()
+  }
+  const escaping = useFieldLayer(open, close)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `asked` stands for the request itself
+  useLayoutEffect(() => {
+    if (!open) return
+    hasMoved.current = false
+    const { selection, doc } = editor.state
+    const selected = doc.textBetween(selection.from, selection.to, ' ')
+    if (selected.trim() && selected.length < 100) setQuery(selected)
+    const frame = requestAnimationFrame(() => field.current?.select())
+    return () => cancelAnimationFrame(frame)
+  }, [editor, open, asked])
+
+  useEffect(() => {
+    if (open) tellSearch(editor, { query, ...options })
+  }, [editor, open, query, options])
+
+  useEffect(() => {
+    if (!open) return
+    return () => {
+      if (!editor.isDestroyed) tellSearch(editor, { query: '' })
+    }
+  }, [editor, open])
+
+  if (!open) return null
+
+  const showActive = () => {
+    hasMoved.current = true
+    cancelAnimationFrame(scrolling.current)
+    scrolling.current = requestAnimationFrame(() => {
+      if (editor.isDestroyed) return
+      const { matches, activeIndex } = readSearch(editor.state)
+      const active = matches[activeIndex]
+      if (!active || scrollMatchIntoView(editor.view, active) !== null) return
+      editor.view.dom.querySelector('.search-match-active')?.scrollIntoView({ block: 'center', inline: 'nearest' })
+    })
+  }
+  const go = (direction: 1 | -1) => {
+    if (count && tellSearch(editor, { activeIndex: wrapMatchIndex(activeIndex, count, direction) })) showActive()
+  }
+  const replace = () => {
+    replaceMatch(editor, replacement)
+    showActive()
+  }
+  const replaceAll = () => {
+    const replaced = replaceAllMatches(editor, replacement)
+    if (replaced) toast.success(t('searchReplace.replacedCount', { count: replaced }))
+  }
+  const onEnter = (answer: (event: KeyboardEvent) => void) => (event: KeyboardEvent) => {
+    // The Enter that ends a composed word belongs to that word.
+    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    answer(event)
+  }
+
+  const isInvalid = options.useRegex && query !== '' && !buildSearchExpression({ query, ...options, wholeWord: false })
+  const counter = isInvalid ? '!' : count ? `${activeIndex + 1}/${count}` : '0/0'
+
+  return (
+    <search
+      {...escaping}
+      aria-label={t('searchReplace.findPlaceholder')}
+      onMouseDown={(event) => event.stopPropagation()}
+      className="ui-panel absolute top-2 right-3 flex w-[340px] max-w-[calc(100vw-1.5rem)] animate-drop-in flex-col gap-1.5 p-1.5"
+    >
+      <div className="flex items-center gap-0.5">
+        <Input
+          ref={field}
+          value={query}
+          aria-invalid={isInvalid}
+          aria-label={t('searchReplace.findPlaceholder')}
+          placeholder={t('searchReplace.findPlaceholder')}
+          onChange={(event) => setQuery(event.target.value)}
+          onKeyDown={onEnter((event) => go(event.shiftKey ? -1 : 1))}
+          className="h-8 min-w-0 flex-1"
+        />
+        <output
+          className={`min-w-12 px-1 text-center text-sm tabular-nums ${isInvalid ? 'text-danger' : 'text-tertiary'}`}
+        >
+          {counter}
+        </output>
+        <IconButton label={t('searchReplace.prev')} disabled={!count} onClick={() => go(-1)}>
+          <ChevronUp />
+        </IconButton>
+        <IconButton label={t('searchReplace.next')} disabled={!count} onClick={() => go(1)}>
+          <ChevronDown />
+        </IconButton>
+        <IconButton label={t('searchReplace.close')} onClick={close}>
+          <X />
+        </IconButton>
+      </div>
+      <div className="flex items-center gap-0.5">
+        {switches.map(([name, Icon]) => (
+          <IconButton
+            key={name}
+            label={t(`searchReplace.${name === 'useRegex' ? 'regex' : name}`)}
+            pressed={options[name]}
+            onClick={() => setOptions({ ...options, [name]: !options[name] })}
+          >
+            <Icon />
+          </IconButton>
+        ))}
+        {editable && (
+          <Button
+            size="sm"
+            variant="ghost"
+            aria-expanded={isReplacing}
+            onClick={() => setReplacing(!isReplacing)}
+            className="ml-auto px-2!"
+          >
+            <ChevronRight className={`size-3 ${isReplacing ? 'rotate-90' : ''}`} />
+            {t(isReplacing ? 'searchReplace.hideReplace' : 'searchReplace.showReplace')}
+          </Button>
+        )}
+      </div>
+      {editable && isReplacing && (
+        <div className="flex items-center gap-1">
+          <Input
+            value={replacement}
+            aria-label={t('searchReplace.replacePlaceholder')}
+            placeholder={t('searchReplace.replacePlaceholder')}
+            onChange={(event) => setReplacement(event.target.value)}
+            onKeyDown={onEnter((event) => (event.ctrlKey || event.metaKey ? replaceAll() : replace()))}
+            className="h-8 min-w-0 flex-1"
+          />
+          <Button size="sm" variant="outline" disabled={!count} onClick={replace}>
+            {t('searchReplace.replace')}
+          </Button>
+          <Button size="sm" variant="outline" disabled={!count} onClick={replaceAll}>
+            {t('searchReplace.replaceAll')}
+          </Button>
+        </div>
+      )}
+    </search>
+  )
+}

@@ -1,0 +1,32 @@
+import type { EditorView } from '@tiptap/pm/view'
+import type { SearchMatch } from './searchMatches'
+
+/** Brings a match to the middle of what scrolls around it. Gives the new scroll position; null when nothing does. */
+export function scrollMatchIntoView(
+  view: EditorView,
+  match: SearchMatch,
+  container: Element | null = findScrollContainer(view.dom),
+  behavior: ScrollBehavior = 'auto',
+): number | null {
+  if (!container) return null
+  try {
+    const start = view.coordsAtPos(match.from, 1)
+    const end = view.coordsAtPos(match.to, -1)
+    const box = container.getBoundingClientRect()
+    const middle = (Math.min(start.top, end.top) + Math.max(start.bottom, end.bottom)) / 2
+    const wanted = container.scrollTop + middle - (box.top + box.bottom) / 2
+    const top = Math.min(Math.max(0, wanted), container.scrollHeight - container.clientHeight)
+    container.scrollTo({ top, behavior })
+    return top
+  } catch {
+    return null // a place that isn't drawn
+  }
+}
+
+function findScrollContainer(element: Element): Element | null {
+  for (let around = element.parentElement; around; around = around.parentElement) {
+    const { overflowY } = getComputedStyle(around)
+    if (/auto|scroll|overlay/.test(overflowY) && around.scrollHeight > around.clientHeight) return around
+  }
+  return null
+}

@@ -1,0 +1,112 @@
+import type { Editor, JSONContent } from '@tiptap/core'
+import { afterEach, describe, expect, it } from 'vitest'
+import { decideEditorRuntime, escalateEditorRuntime, setEditorRuntimeDecision } from '@/content/runtime'
+import { doc, openEditor, outline, p, select } from '../testEditor'
+import { replaceAllMatches, replaceMatch, tellSearch } from './replaceMatches'
+import { readSearch } from './searchReplace'
+
+const usual = { caseSensitive: false, wholeWord: false, useRegex: false }
+const text = (words: string, ...marks: string[]): JSONContent => ({
+  type: 'text',
+  text: words,
+  marks: marks.map((type) => ({ type })),
+})
+
+function search(editor: Editor, query: string, options = {}): string[] {
+  tellSearch(editor, { query, ...usual, ...options })
+  return found(editor)
+}
+const found = ({ state }: Editor) =>
+  readSearch(state).matches.map(({ from, to }) => `${from}:${state.doc.textBetween(from, to)}`)
+const marked = ({ view }: Editor) =>
+  [...view.dom.querySelectorAll('.search-match')].map(
+    ({ className, textContent }) => textContent + (className.includes('active') ? '!' : ''),
+  )
+
+afterEach(() => setEditorRuntimeDecision(null, decideEditorRuntime({ content: '' })))
+
+it.each([
+  ['a.b', {}, ['5:a.b']],
+  ['cat', { wholeWord: true }, ['9:Cat']],
+  ['cat', { wholeWord: true, caseSensitive: true }, []],
+  ['x*', { useRegex: true }, ['1:x', '20:xx']],
+  ['a.b', { useRegex: true }, ['5:a.b']],
+  ['(', { useRegex: true }, []],
+  ['bold', {}, []],
+])('finds %j with %o', (query, options, expected) => {
+  const half = { type: 'paragraph', content: [text('bo'), text('ld', 'bold')] }
+  const { editor } = openEditor(doc(p('x__ a.b Cat concat xx'), half))
+  expect(search(editor, query, options)).toEqual(expected)
+})
+
+describe('while it is searched', () => {
+  it('follows every edit, and marks exactly what a search of the whole note would', () => {
+    const { editor } = openEditor(doc(p('one two'), p('two two'), p('three'), p('two')))
+    search(editor, 'two')
+    tellSearch(editor, { activeIndex: 2 })
+    expect(marked(editor)).toEqual(['two', 'two', 'two!', 'two'])
+    const edits: ((editor: Editor) => void)[] = [
+      (editor) => editor.commands.insertContentAt(1, 'two '),
+      (editor) => editor.commands.deleteRange({ from: 10, to: 14 }),
+      (editor) => {
+        select(editor, 'thr', true)
+        editor.commands.toggleBold()
+      },
+      (editor) => editor.commands.insertContentAt(editor.state.doc.content.size, '<p>two</p><p>tw</p>'),
+      (editor) => editor.commands.insertContentAt(editor.state.doc.content.size - 1, 'o'),
+      (editor) => editor.commands.setTextSelection(5) && editor.commands.splitBlock(),
+      (editor) => editor.commands.undo(),
+      (editor) => editor.commands.setContent('<p>two</p>'),
+    ]
+    for (const edit of edits) {
+      edit(editor)
+      const followed = [found(editor), marked(editor)]
+      tellSearch(editor, { query: 'two', ...usual })
+      expect(followed).toEqual([found(editor), marked(editor)])
+    }
+  })
+
+  it('a long note has 500 at a time, the active one marked, and matches that only move along', () => {
+    escalateEditorRuntime('lightweight-edit')
+    const { editor } = openEditor(doc(...Array.from({ length: 80 }, () => p('no no no no no no no no no no'))))
+    expect(search(editor, 'no')).toHaveLength(500)
+    expect(marked(editor)).toEqual(['no!'])
+    expect(replaceAllMatches(editor, 'yes')).toBe(500)
+    expect(found(editor)).toHaveLength(300)
+  })
+})
+
+describe('replacing', () => {
+  it('puts exactly these characters in the format of the old ones, and one undo takes all of it back', () => {
+    const mixed = { type: 'paragraph', content: [text('a & b', 'bold'), text(' and '), text('a & b', 'italic')] }
+    const { editor } = openEditor(doc(mixed, p('a & b')))
+    const before = outline(editor)
+    search(editor, 'a & b')
+    expect(replaceAllMatches(editor, '<b>')).toBe(3)
+    expect(outline(editor)).toBe('paragraph(bold("<b>"), " and ", italic("<b>")), paragraph("<b>")')
+    editor.commands.undo()
+    expect(outline(editor)).toBe(before)
+  })
+
+  it('goes on behind each replacement, and round at the end; nothing as the replacement deletes', () => {
+    const { editor } = openEditor(doc(p('a a'), p('a')))
+    search(editor, 'a')
+    tellSearch(editor, { activeIndex: 1 })
+    for (let times = 0; times < 3; times++) replaceMatch(editor, 'aa')
+    expect(outline(editor)).toBe('paragraph("aa aa"), paragraph("aa")')
+    search(editor, 'aa')
+    replaceAllMatches(editor, '')
+    expect(outline(editor)).toBe('paragraph(" "), paragraph')
+  })
+
+  it('leaves a place alone that has come to spell something else', () => {
+    const { editor } = openEditor(doc(p('word one'), p('word two')))
+    escalateEditorRuntime('lightweight-edit')
+    search(editor, 'word')
+    editor.view.dispatch(editor.state.tr.insertText('l', 4))
+    replaceMatch(editor, 'X')
+    expect(outline(editor)).toBe('paragraph("world one"), paragraph("word two")')
+    replaceMatch(editor, 'X')
+    expect(outline(editor)).toContain('paragraph("X two")')
+  })
+})

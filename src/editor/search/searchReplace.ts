@@ -1,0 +1,169 @@
+import { Extension } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { getEditorRuntimeDecision, subscribeEditorRuntime } from '@/content/runtime'
+import {
+  buildSearchExpression,
+  changedBlocks,
+  findSearchMatches,
+  SEARCH_MATCH_CAP,
+  type SearchMatch,
+  type SearchOptions,
+} from './searchMatches'
+
+export interface SearchReplaceState extends SearchOptions {
+  /** -1 when no match is active. */
+  activeIndex: number
+  /** In the document's order. */
+  matches: readonly SearchMatch[]
+  decorations: DecorationSet
+}
+
+/** What a transaction tells the search under `searchReplace`. */
+export type SearchMeta =
+  /** The page became slower or quicker: other matches are marked. */
+  | { runtimeRefresh: true }
+  /** Alone it moves the active match; with other fields the document is searched again. */
+  | (Partial<SearchOptions> & { activeIndex?: number })
+
+export const searchReplaceKey = new PluginKey<SearchReplaceState>('searchReplace')
+
+const nothingSearched: SearchReplaceState = {
+  query: '',
+  caseSensitive: false,
+  wholeWord: false,
+  useRegex: false,
+  activeIndex: -1,
+  matches: [],
+  decorations: DecorationSet.empty,
+}
+
+export const readSearch = (state: EditorState) => searchReplaceKey.getState(state) ?? nothingSearched
+
+/** Long notes mark the active match alone, and follow edits without searching again. */
+const marksAll = () => getEditorRuntimeDecision().capabilities.realtimeDecorations
+
+export function createSearchReplaceExtension() {
+  return Extension.create({
+    name: 'searchReplace',
+
+    addProseMirrorPlugins() {
+      return [
+        new Plugin<SearchReplaceState>({
+          key: searchReplaceKey,
+          state: { init: () => nothingSearched, apply: follow },
+          props: { decorations: (state) => readSearch(state).decorations },
+          view: (view) => {
+            const refresh: SearchMeta = { runtimeRefresh: true }
+            const destroy = subscribeEditorRuntime(() => {
+              if (!view.isDestroyed) view.dispatch(view.state.tr.setMeta(searchReplaceKey, refresh))
+            })
+            return { destroy }
+          },
+        }),
+      ]
+    },
+  })
+}
+
+function follow(transaction: Transaction, state: SearchReplaceState, before: EditorState): SearchReplaceState {
+  const { doc, docChanged } = transaction
+  const meta = transaction.getMeta(searchReplaceKey) as SearchMeta | undefined
+  if (meta) {
+    if ('runtimeRefresh' in meta) return { ...state, decorations: buildSearchDecorations(doc, state) }
+    const isMove = Object.keys(meta).join() === 'activeIndex'
+    const found = isMove ? state : computeSearchState(doc, { ...state, ...meta })
+    const activeIndex = clampIndex(meta.activeIndex ?? found.activeIndex, found.matches.length)
+    if (isMove) return { ...found, activeIndex, decorations: moveActive(doc, found, activeIndex) }
+    return activeIndex === found.activeIndex ? found : redecorate(doc, { ...found, activeIndex })
+  }
+  if (!docChanged || !state.query) return state
+  return marksAll() ? searchChanges(transaction, state, before.doc) : moveMatches(transaction, state)
+}
+
+const clampIndex = (index: number, count: number) => Math.max(-1, Math.min(index, count - 1))
+/** As after a search: with matches, one is active. */
+const activeAfterSearch = (index: number, count: number) => Math.min(Math.max(0, index), count - 1)
+
+/** Searches the whole document. */
+export function computeSearchState(document: Node, state: SearchReplaceState): SearchReplaceState {
+  const expression = buildSearchExpression(state)
+  const matches = expression ? findSearchMatches(document, expression, marksAll() ? undefined : SEARCH_MATCH_CAP) : []
+  return redecorate(document, { ...state, matches, activeIndex: activeAfterSearch(state.activeIndex, matches.length) })
+}
+
+/** Searches again in the blocks that changed; the other matches stay, or move along. */
+function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState, before: Node): SearchReplaceState {
+  const expression = buildSearchExpression(state)
+  const changed = changedBlocks(before, doc)
+  if (!expression || !changed) return state
+  const { old, now } = changed
+  const shift = now.to - old.to
+  const found = findSearchMatches(doc, expression, undefined, now)
+  const kept = state.matches.filter(({ to }) => to <= old.from)
+  const matches = [...kept, ...found]
+  for (const { from, to } of state.matches) if (from >= old.to) matches.push({ from: from + shift, to: to + shift })
+
+  const marked = state.decorations.map(mapping, doc)
+  const decorations = marked.remove(marked.find(now.from, now.to)).add(doc, found.map(mark))
+  const activeIndex = activeAfterSearch(state.activeIndex, matches.length)
+  // The match that was active still looks like it, unless it was found anew.
+  const last = state.matches[state.activeIndex]
+  const moved = last && (last.to <= old.from ? last : last.from >= old.to ? shifted(last, shift) : undefined)
+  return { ...state, matches, activeIndex, decorations: remark(doc, decorations, moved, matches[activeIndex]) }
+}
+
+const shifted = ({ from, to }: SearchMatch, by: number): SearchMatch => ({ from: from + by, to: to + by })
+
+function moveMatches({ doc, mapping }: Transaction, state: SearchReplaceState): SearchReplaceState {
+  const matches = state.matches.flatMap((match) => {
+    const from = mapping.mapResult(match.from, 1)
+    const to = mapping.mapResult(match.to, -1)
+    return from.deletedAcross || to.deletedAcross || from.pos >= to.pos ? [] : [{ from: from.pos, to: to.pos }]
+  })
+  return redecorate(doc, { ...state, matches, activeIndex: activeAfterSearch(state.activeIndex, matches.length) })
+}
+
+// Marks
+
+const mark = ({ from, to }: SearchMatch) => Decoration.inline(from, to, { class: 'search-match' })
+const markActive = ({ from, to }: SearchMatch) =>
+  Decoration.inline(from, to, { class: 'search-match search-match-active' })
+
+const redecorate = (document: Node, state: SearchReplaceState): SearchReplaceState => ({
+  ...state,
+  decorations: buildSearchDecorations(document, state),
+})
+
+function buildSearchDecorations(
+  document: Node,
+  { matches, activeIndex }: Pick<SearchReplaceState, 'matches' | 'activeIndex'>,
+): DecorationSet {
+  const active = matches[activeIndex]
+  if (!marksAll()) return active ? DecorationSet.create(document, [markActive(active)]) : DecorationSet.empty
+  return DecorationSet.create(
+    document,
+    matches.map((match) => (match === active ? markActive(match) : mark(match))),
+  )
+}
+
+function moveActive(document: Node, state: SearchReplaceState, activeIndex: number): DecorationSet {
+  const { matches, decorations } = state
+  if (!marksAll()) return buildSearchDecorations(document, { matches, activeIndex })
+  return remark(document, decorations, matches[state.activeIndex], matches[activeIndex])
+}
+
+function remark(
+  document: Node,
+  decorations: DecorationSet,
+  last: SearchMatch | undefined,
+  active: SearchMatch | undefined,
+): DecorationSet {
+  if (last && active && last.from === active.from) return decorations
+  const at = (match: SearchMatch | undefined) =>
+    match ? decorations.find(match.from, match.to).filter(({ from, to }) => from === match.from && to === match.to) : []
+  return decorations
+    .remove([...at(last), ...at(active)])
+    .add(document, [...(last ? [mark(last)] : []), ...(active ? [markActive(active)] : [])])
+}

@@ -1,0 +1,152 @@
+import { Ellipsis } from 'lucide-react'
+import { type ComponentProps, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { hideSoftKeyboard } from '@/platform/nativeApp'
+import { useLayer } from '@/ui/layers'
+import { selectedImage } from '../commands/images'
+import { useRichTextEditor } from '../editorContext'
+import { BottomSheet } from './BottomSheet'
+import { useIsPressed } from './ImageBubble'
+import { type ImageAction, imageActions, imageSizes } from './imageActions'
+
+const words = {
+  close: ['关闭图片操作', 'Close image actions'],
+  sizes: ['图片尺寸', 'Image size'],
+  more: ['更多', 'More'],
+} as const
+
+const primary = imageActions.filter(({ isPrimary }) => isPrimary)
+const turnNames = ['rotateLeft', 'rotateRight', 'flip']
+const turns = imageActions.filter(({ name }) => turnNames.includes(name))
+const others = imageActions.filter((action) => !action.isPrimary && !turns.includes(action))
+
+/** What can be done with the selected picture, on a phone: a small sheet that leaves the picture in view. */
+export function ImageSheet({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(words)
+  const { session } = useRichTextEditor()
+  const [isMoreOpen, setMoreOpen] = useState(false)
+  useLayer(true, onClose)
+  useKeyboardDown()
+
+  return (
+    <>
+      {/* A tap beside the sheet means the text there; this is the way out for screen readers. */}
+      <button
+        type="button"
+        aria-label={text('close')}
+        data-sorna-image-backdrop-passthrough="true"
+        onClick={onClose}
+        className="pointer-events-none fixed inset-0"
+      />
+      <BottomSheet
+        role="dialog"
+        aria-modal="true"
+        aria-label={t('tiptap.imageActions')}
+        data-sorna-image-density="mini"
+        className="mx-auto mb-[max(0.5rem,var(--safe-area-bottom,0px))] max-h-[min(36dvh,260px)] w-[calc(100%-24px)] max-w-[420px] overflow-y-auto rounded-window border p-1.5!"
+      >
+        <div className="grid auto-cols-fr grid-flow-col gap-1">
+          {primary.map((action) => (
+            <SheetAction key={action.name} action={action} data-sorna-image-primary-action="true" />
+          ))}
+          <button
+            type="button"
+            data-sorna-image-primary-action="true"
+            data-sorna-image-more-trigger="true"
+            aria-expanded={isMoreOpen}
+            onClick={() => setMoreOpen(!isMoreOpen)}
+            className={`${tile} text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong`}
+          >
+            <Ellipsis className="size-[18px]" />
+            {text('more')}
+          </button>
+        </div>
+        {isMoreOpen && (
+          <div data-sorna-image-more-panel="true" className="flex flex-col gap-1.5 pt-1.5">
+            {/* biome-ignore lint/a11y/useSemanticElements: a fieldset can't scroll sideways */}
+            <div role="group" aria-label={text('sizes')} className="flex gap-1.5 overflow-x-auto">
+              {imageSizes.map(({ label, run }) => (
+                <button
+                  key={label}
+                  type="button"
+                  onClick={() => run(session)}
+                  className="h-9 min-w-14 flex-1 rounded-button border text-secondary active:bg-hover"
+                >
+                  {t(label)}
+                </button>
+              ))}
+            </div>
+            <div data-sorna-image-transform-slot="true">
+              <div data-sorna-editor-image-transforms="true" className="grid grid-cols-3 gap-1.5">
+                {turns.map((action) => (
+                  <SheetAction key={action.name} action={action} isRow />
+                ))}
+              </div>
+            </div>
+            <div className="grid grid-cols-2 gap-1.5">
+              {others.map((action) => (
+                <SheetAction key={action.name} action={action} isRow />
+              ))}
+            </div>
+          </div>
+        )}
+      </BottomSheet>
+    </>
+  )
+}
+
+const tile =
+  'flex min-h-14 flex-col items-center justify-center gap-1 rounded-card px-0.5 text-center text-xs leading-tight active:bg-hover'
+const row = 'flex h-9 items-center justify-center gap-1.5 rounded-button border px-2 text-sm active:bg-hover'
+
+interface SheetActionProps extends ComponentProps<'button'> {
+  action: ImageAction
+  isRow?: boolean
+}
+
+function SheetAction({ action, isRow = false, ...rest }: SheetActionProps) {
+  const { t } = useTranslation()
+  const { session } = useRichTextEditor()
+  const { icon: Icon, label, caption = label, danger, run } = action
+  return (
+    <button
+      {...rest}
+      type="button"
+      aria-label={t(label)}
+      aria-pressed={useIsPressed(action)}
+      onClick={() => {
+        run(session)
+        void hideSoftKeyboard()
+      }}
+      className={`${isRow ? row : tile} aria-pressed:bg-active aria-pressed:text-accent-strong ${danger ? 'text-danger' : 'text-secondary'}`}
+    >
+      <Icon className={isRow ? 'size-4' : 'size-[18px]'} />
+      {t(caption)}
+    </button>
+  )
+}
+
+/** A picture needs no keyboard, which would cover it: the text asks for none while the sheet is open. */
+function useKeyboardDown(): void {
+  const { editor, session } = useRichTextEditor()
+  useEffect(() => {
+    const surface = editor.view.dom
+    const before = surface.getAttribute('inputmode')
+    surface.setAttribute('inputmode', 'none')
+    const hide = () => void hideSoftKeyboard()
+    hide()
+    // The phone may open it late, and again when the app comes back.
+    const timers = [50, 240, 700].map((delay) => setTimeout(hide, delay))
+    window.addEventListener('focus', hide)
+    return () => {
+      timers.forEach(clearTimeout)
+      window.removeEventListener('focus', hide)
+      if (before === null) surface.removeAttribute('inputmode')
+      else surface.setAttribute('inputmode', before)
+      // Whoever has tapped into the text wants to write.
+      if (selectedImage(session)) hide()
+    }
+  }, [editor, session])
+}
