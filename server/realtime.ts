@@ -72,6 +72,11 @@ export function createRealtime(auth: Auth, access: Access) {
     publishListUpdated({ node, ...note }: Thing & ListedNote, actor: Actor) {
       publish({ ...note, node }, 'note:list-updated', { note, ...actorFields(actor) })
     },
+    /** An icon is each reader's own, so nobody else hears of it. */
+    publishNoteIcon(noteId: string, icon: string | null, actor: Actor) {
+      const pages = [...connections.values()].filter(({ user }) => user.id === actor.id)
+      sendTo(pages, 'note:list-updated', { note: { id: noteId, icon }, ...actorFields(actor) })
+    },
     /** `trashed`: it can still be restored. */
     publishNoteDeleted(note: Placed, actor: Actor, trashed: boolean) {
       publish(note, 'note:deleted', { noteId: note.id, id: note.id, trashed, ...actorFields(actor) })

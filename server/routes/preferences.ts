@@ -1,6 +1,9 @@
 import type { UserPreferences } from '@/api/records'
 import { isAllowedPreference } from '@/auth/preferences'
-import { inputOf } from '../input'
+import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
+import { inputOf, textOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 
 interface StoredRow {
@@ -8,7 +11,13 @@ interface StoredRow {
   revision: number
 }
 
-export const preferenceRoutes: RouteFamily = (app, { db, auth, transaction }) => {
+const mostIcons = 200
+const largestPicture = 2 ** 20
+
+export const preferenceRoutes: RouteFamily = (app, services) => {
+  const { db, auth, transaction, realtime } = services
+  const library = createLibrary(services)
+
   function read(userId: string) {
     const row = db.prepare('SELECT preferences, revision FROM user_preferences WHERE userId = ?').get(userId) as
       | StoredRow
@@ -43,4 +52,51 @@ export const preferenceRoutes: RouteFamily = (app, { db, auth, transaction }) =>
       return answer(id)
     })
   })
+
+  /** Only of notes that the user may still read. */
+  app.get<{ Querystring: { ids?: string } }>('/user-preferences/note-icons', (request) => {
+    const user = auth.requireUser(request)
+    const ids = [...new Set((request.query.ids ?? '').split(',').filter(Boolean))].slice(0, mostIcons)
+    const rows = db
+      .prepare('SELECT noteId, icon FROM note_icons WHERE userId = ? AND noteId IN (SELECT value FROM json_each(?))')
+      .all(user.id, JSON.stringify(ids)) as { noteId: string; icon: string }[]
+    const readable = rows.filter(({ noteId }) => {
+      const note = library.access.noteThing(noteId)
+      return note && library.access.may(user, 'read', note)
+    })
+    return { icons: Object.fromEntries(readable.map(({ noteId, icon }) => [noteId, icon])) }
+  })
+
+  app.put<{ Params: { noteId: string } }>('/user-preferences/note-icons/:noteId', (request) => {
+    const user = auth.requireUser(request)
+    const icon = textOf(inputOf(request.body), 'icon')?.trim() || null
+    if (icon !== null && !isAcceptable(icon)) {
+      throw invalid(
+        'An icon is a picture of at most 1 MiB, or up to 32 characters without line breaks.',
+        '图标须为不超过 1 MiB 的图片，或不超过 32 个字符且不含换行的文字',
+        'INVALID_ICON',
+      )
+    }
+    const note = library.note(user, request.params.noteId, 'read')
+    if (note.isLocked) {
+      throw new Refusal(409, 'NOTE_LOCKED', {
+        en: 'This note is locked and its icon cannot be changed.',
+        zh: '笔记已锁定，无法修改图标',
+      })
+    }
+    if (icon === null) db.prepare('DELETE FROM note_icons WHERE userId = ? AND noteId = ?').run(user.id, note.id)
+    else {
+      db.prepare('INSERT OR REPLACE INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(
+        user.id,
+        note.id,
+        icon,
+      )
+    }
+    realtime.publishNoteIcon(note.id, icon, user)
+    return { icon }
+  })
+}
+
+function isAcceptable(icon: string): boolean {
+  return isDataImageIcon(icon) ? (icon.length * 3) / 4 <= largestPicture : isShortIcon(icon)
 }

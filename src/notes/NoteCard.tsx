@@ -6,7 +6,9 @@ import type { NoteListItem } from '@/api/records'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { sliceText } from '@/lib/sliceText'
 import { Badge } from '@/ui/Badge'
+import { IconText } from '@/ui/IconText'
 import { Highlighted } from './highlight'
+import { NoteIconBadge } from './icons/NoteIconBadge'
 import { RelativeTime } from './RelativeTime'
 
 export interface NoteCardProps {
@@ -87,7 +89,7 @@ function CardHeader({ note, searchQuery, draggable, canReorder, dragHint }: Note
   const title = note.title || t('common.untitledNote')
   const isMarkdown = note.contentFormat === 'markdown'
   return (
-    <div className="flex h-[19px] shrink-0 items-center gap-1.5">
+    <div data-sorna-note-id={note.id} className="flex h-[19px] shrink-0 items-center gap-1.5">
       <span
         title={dragHint}
         data-drag-handle={canReorder ? '' : undefined}
@@ -101,8 +103,13 @@ function CardHeader({ note, searchQuery, draggable, canReorder, dragHint }: Note
       >
         <GripVertical aria-hidden className="h-3 w-2.5" />
       </span>
+      <NoteIconBadge noteId={note.id} label={t('fixed.notes.setIcon')} />
       <span className="note-card-title min-w-0 flex-1 truncate font-semibold text-base text-primary">
-        {searchQuery ? <Highlighted html={note.titleHtml} text={title} query={searchQuery} /> : title}
+        {searchQuery ? (
+          <Highlighted html={note.titleHtml} text={title} query={searchQuery} />
+        ) : (
+          <IconText text={title} />
+        )}
       </span>
       {note.isLocked === 1 && <Lock aria-label={t('noteList.lock')} className="size-[13px] text-faint" />}
       {note.isPinned === 1 && <Pin aria-label={t('noteList.pin')} className="size-[13px] text-faint" />}

@@ -25,7 +25,7 @@ export function buildNoteContextMenuItems(
   const isFixed = note.isLocked === 1 && !isBulk
   const rename = { id: 'rename', label: t('fixed.notes.rename.action'), icon: <Pencil />, disabled: isFixed }
   return [
-    ...(isBulk ? [] : [rename, line('after-rename')]),
+    ...(isBulk ? [] : [...noteCommandItems(['set_icon'], [note]), rename, line('after-rename')]),
     ...noteCommandItems(noteCommandsOfList, [note]),
     line('before-move'),
     {

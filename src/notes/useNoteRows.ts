@@ -112,7 +112,8 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
       }, reloadPause)
     }
     const showChange = ({ note }: RealtimeMessages['note:list-updated']) => {
-      if (!note?.id) return
+      // Icons are the cards' own business.
+      if (!note?.id || note.icon !== undefined) return
       const row = getState().notes.find(({ id }) => id === note.id)
       if (!row) {
         if (mayBelongToView(note, shown.current.view)) reloadSoon()

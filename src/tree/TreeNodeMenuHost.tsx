@@ -8,6 +8,7 @@ import {
   type LucideIcon,
   Pencil,
   Plus,
+  SmilePlus,
   Trash2,
   Users,
 } from 'lucide-react'
@@ -18,6 +19,7 @@ import type { Note } from '@/api/records'
 import { runNoteCommand, useNoteContext } from '@/notes/commands'
 import type { ContextMenuState } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
+import { onFirstUse } from '@/ui/onFirstUse'
 import type { KnowledgeTreeNode, NodeKind } from './model'
 import { buildTreeNodeMenu } from './nodeMenu'
 import { nodeTitle } from './nodeTitle'
@@ -38,6 +40,7 @@ const icons: Record<string, LucideIcon> = {
   new_markdown: FileCode,
   new_folder: Folder,
   folder_password: KeyRound,
+  change_icon: SmilePlus,
   rename: Pencil,
   move: FolderInput,
   permissions: Users,
@@ -50,11 +53,14 @@ function withIcon(item: ContextMenuItem): ContextMenuItem {
 }
 
 const newKinds: Record<string, NodeKind> = { new_note: 'note', new_markdown: 'markdown', new_folder: 'folder' }
+const EmojiPicker = onFirstUse(async () => (await import('@/ui/EmojiPicker')).EmojiPicker, { Waiting: () => null })
+
 /** The menu of a tree's node, and what its entries do. */
 export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: TreeNodeMenuHostProps) {
   const { t } = useTranslation()
   const note = useLoadedNote(menu.isOpen && node?.resourceType === 'note' ? node.resourceId : undefined)
   const context = useNoteContext()
+  const [iconOf, setIconOf] = useState<{ node: KnowledgeTreeNode; top: number; left: number } | null>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: t changes with the language, which the labels follow
   const items = useMemo(() => (node ? buildTreeNodeMenu(node, note).map(withIcon) : []), [node, note, t])
 
@@ -66,6 +72,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     if (id === 'delete' && !actions.isUnlocked(node)) actions.setPassword({ node, mode: 'unlock' })
     else if (kind) actions.startCreate(node, kind)
     else if (id === 'open') actions.open(node)
+    else if (id === 'change_icon') setIconOf({ node, top: menu.y, left: menu.x })
     else if (id === 'rename') void actions.rename(node)
     else if (id === 'move') actions.setMoving(node)
     else if (id === 'permissions') actions.setMembersOf(node)
@@ -74,15 +81,25 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
   }
 
   return (
-    <ContextMenu
-      isOpen={menu.isOpen && node !== undefined && items.length > 0}
-      x={menu.x}
-      y={menu.y}
-      menuRef={menuRef}
-      items={items}
-      header={node && nodeTitle(node)}
-      onAction={choose}
-    />
+    <>
+      <ContextMenu
+        isOpen={menu.isOpen && node !== undefined && items.length > 0}
+        x={menu.x}
+        y={menu.y}
+        menuRef={menuRef}
+        items={items}
+        header={node && nodeTitle(node)}
+        onAction={choose}
+      />
+      {iconOf && (
+        <EmojiPicker
+          currentIcon={iconOf.node.icon || '📁'}
+          position={iconOf}
+          onSelect={(icon) => void actions.changeIcon(iconOf.node, icon)}
+          onClose={() => setIconOf(null)}
+        />
+      )}
+    </>
   )
 }
 

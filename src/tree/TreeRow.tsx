@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { ChevronRight, Ellipsis, File, FileCode, Folder, Lock, Pin, Plus, Star } from 'lucide-react'
 import { type MouseEvent, memo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { IconText } from '@/ui/IconText'
 import type { KnowledgeTreeNode } from './model'
 import { isSharedRoot } from './model'
 import { nodeTitle } from './nodeTitle'
@@ -11,7 +12,7 @@ export function NodeIcon({ node }: { node: Pick<KnowledgeTreeNode, 'nodeType' | 
   if (node.nodeType === 'folder' && node.icon) {
     return (
       <span aria-hidden className="w-4 shrink-0 text-center">
-        {node.icon}
+        <IconText text={node.icon} />
       </span>
     )
   }
@@ -91,7 +92,9 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left outline-none"
       >
         <NodeIcon node={node} />
-        <span className="min-w-0 flex-1 truncate">{title}</span>
+        <span className="min-w-0 flex-1 truncate">
+          <IconText text={title} />
+        </span>
         {node.isPasswordProtected === 1 && (
           <Lock role="img" aria-label={t('fixed.tree.badge.protected')} className={mark} />
         )}

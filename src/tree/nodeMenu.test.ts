@@ -37,7 +37,7 @@ it.each([
   ],
   ['shared document', node('note', all, 'root'), note({}), 'open - create - rename permissions - delete'],
   ['document to read', node('note', {}), note({}), 'open'],
-  ['own folder', node('notebook', all), null, 'create - folder_password rename move permissions - delete'],
+  ['own folder', node('notebook', all), null, 'create - change_icon folder_password rename move permissions - delete'],
   ['folder to read', node('notebook', {}), null, ''],
 ])('offers for a(n) %s', (_, target, loaded, expected) => {
   expect(shown(target, loaded)).toBe(expected)

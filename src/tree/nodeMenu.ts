@@ -37,6 +37,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
           : noteCommandItems(noteCommandsOfTree, [blank]).map((entry) => ({ ...entry, disabled: true }))
         : [],
     'sep-manage': [
+      !isNote && canEdit && item('change_icon'),
       !isNote &&
         canManageMembers &&
         change('folder_password', node.isPasswordProtected === 1 ? 'changePassword' : 'setPassword', false),

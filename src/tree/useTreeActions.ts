@@ -174,6 +174,15 @@ export function useTreeActions(variant: TreeVariant) {
         }, 'fixed.tree.renameFailed')
       },
 
+      async changeIcon(node: KnowledgeTreeNode, icon: string): Promise<void> {
+        await attempt(async () => {
+          await api.updateNotebook(node.resourceId, { icon })
+          treeStore.patchNode(node.id, { icon })
+          app.updateNotebook({ id: node.resourceId, icon })
+          toast.success(t('fixed.tree.icon.updated'))
+        }, 'fixed.tree.icon.failed')
+      },
+
       async remove(node: KnowledgeTreeNode): Promise<void> {
         const mode = await askHowToRemove(node)
         if (!mode) return

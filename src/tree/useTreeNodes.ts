@@ -72,7 +72,7 @@ function followTree(): () => void {
     realtimeClient.on('notes:deleted', reloadSoon),
     realtimeClient.on('notes:imported', reloadSoon),
     realtimeClient.on('note:list-updated', ({ note }) => {
-      if (note?.id && !takeListedNote(note)) reloadSoon()
+      if (note?.id && note.icon === undefined && !takeListedNote(note)) reloadSoon()
     }),
   ]
   return () => {

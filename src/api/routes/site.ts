@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import type { Done, LatestReleaseInfo, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
-import { fetchPublic, getJson, route, sendForm, sendJson } from '../routeHelpers'
+import { always, fetchPublic, getJson, route, sendForm, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
 /** What a page may know of the site before anybody signs in. */
@@ -89,4 +89,11 @@ export const siteRoutes = {
   getUserPreferences: () => getJson<StoredPreferences>('/user-preferences'),
   updateUserPreferences: (preferences: PreferencesChange) =>
     sendJson<StoredPreferences>('PUT', '/user-preferences', preferences),
+  /** Of those of these notes that have one. */
+  getNoteIcons: (noteIds: readonly string[]) =>
+    getJson<{ icons: Record<string, string> }>(
+      withQuery('/user-preferences/note-icons', { ids: always(noteIds.join(',')) }),
+    ),
+  setNoteIcon: (noteId: string, icon: string | null) =>
+    sendJson<{ icon: string | null }>('PUT', route`/user-preferences/note-icons/${noteId}`, { icon }),
 }

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
+import { NoteIconPlace } from '@/notes/icons/iconDialog'
 import { NoteList } from '@/notes/NoteList'
 import { NoteScreen } from '@/pane/EditorPane'
 import { MarkdownEditor, RichTextEditor } from '@/pane/editors'
@@ -54,6 +55,7 @@ export const companions: readonly ComponentType[] = [
   WorkspaceWatch,
   OfflineIndicator,
   NewNotes,
+  NoteIconPlace,
   PaletteHost,
   TaskQuickCapture,
   TaskDataTransfer,

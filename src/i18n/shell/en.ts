@@ -426,6 +426,7 @@ export const en = {
         acrossNotebooks: 'Notes of different notebooks cannot be ordered together',
       },
       create: { richText: 'New Note', markdown: 'New Markdown Note' },
+      setIcon: 'Set icon',
       rename: {
         action: 'Rename',
         title: 'Rename note',

@@ -404,6 +404,7 @@ export const zhCN = {
         acrossNotebooks: '不同笔记本内的笔记不能直接排序',
       },
       create: { richText: '新建笔记', markdown: '新建 Markdown 笔记' },
+      setIcon: '设置图标',
       rename: {
         action: '重命名',
         title: '重命名笔记',

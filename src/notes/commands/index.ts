@@ -1,4 +1,5 @@
 import type { ContextMenuItem } from '@/ui/ContextMenu'
+import { setIcon } from '../icons/iconDialog'
 import type { CommandNote, NoteCommand } from './command'
 import type { NoteContext } from './context'
 import { convertFormat } from './convertFormat'
@@ -12,7 +13,7 @@ export { type NoteContext, useNoteContext } from './context'
  * the start (`app/startup/steps.ts`); each menu then names the id in its list.
  */
 const commands = new Map<string, NoteCommand>(
-  [pin, favorite, lock, convertFormat].map((command) => [command.id, command]),
+  [setIcon, pin, favorite, lock, convertFormat].map((command) => [command.id, command]),
 )
 
 export function addNoteCommand(command: NoteCommand): void {

@@ -1,0 +1,29 @@
+/** An icon is a short text, most often one emoji, or a small picture as a data address. */
+
+const picture =
+  /data:image\/(?:svg\+xml|png|jpeg|gif|webp|bmp|x-icon|vnd\.microsoft\.icon|avif);base64,[A-Za-z0-9+/]+={0,2}/i
+const wholePicture = new RegExp(`^${picture.source}$`, 'i')
+
+export const longestIcon = 32
+
+export function isDataImageIcon(icon: string): boolean {
+  return wholePicture.test(icon)
+}
+
+export function isShortIcon(icon: string): boolean {
+  return icon.length <= 2 * longestIcon && [...icon].length <= longestIcon && !/[\r\n\t]/.test(icon)
+}
+
+export interface TextPart {
+  type: 'text' | 'image'
+  value: string
+}
+
+/** Cuts a text at the pictures in it. */
+export function splitDataImageText(text: string): TextPart[] {
+  if (!/data:image\//i.test(text)) return [{ type: 'text', value: text }]
+  return text
+    .split(new RegExp(`(${picture.source})`, 'gi'))
+    .map((value, index): TextPart => ({ type: index % 2 ? 'image' : 'text', value }))
+    .filter(({ value }) => value)
+}

@@ -1,0 +1,138 @@
+import { useCallback, useSyncExternalStore } from 'react'
+import { api } from '@/api'
+import { realtimeClient } from '@/api/realtime'
+import { getServerUrl } from '@/api/serverAddress'
+import { getTokenUserId, TOKEN_CHANGED_EVENT } from '@/api/session'
+import { on } from '@/lib/events'
+
+/**
+ * The signs that the user gave to notes, as far as this page has needed them. Cards ask for theirs when they come into
+ * sight; what they ask for within a moment is one request.
+ */
+
+const batchPause = 16
+const mostAtOnce = 200
+const firstRetry = 2000
+const longestRetry = 5 * 60_000
+
+/** null: known to have none. */
+const icons = new Map<string, string | null>()
+/** When what is known of a note was asked for or told. Answers to older questions change nothing. */
+const knownSince = new Map<string, number>()
+const pending = new Set<string>()
+const watchers = new Map<string, Set<() => void>>()
+let moment = 0
+let timer: number | undefined
+let isLoading = false
+let failures = 0
+let account: string | undefined
+
+export function getCachedNoteIcon(noteId: string): string | null {
+  return icons.get(noteId) ?? null
+}
+
+/** The icon of a note on the screen; null while it is unknown, and when there is none. */
+export function useNoteIcon(noteId: string): string | null {
+  const subscribe = useCallback((listener: () => void) => watch(noteId, listener), [noteId])
+  return useSyncExternalStore(subscribe, () => getCachedNoteIcon(noteId))
+}
+
+function watch(noteId: string, listener: () => void): () => void {
+  followChanges()
+  const listeners = watchers.get(noteId) ?? new Set()
+  watchers.set(noteId, listeners.add(listener))
+  queueNoteIconLoad([noteId])
+  return () => {
+    listeners.delete(listener)
+    if (listeners.size === 0 && watchers.get(noteId) === listeners) watchers.delete(noteId)
+  }
+}
+
+export function queueNoteIconLoad(noteIds: Iterable<string>): void {
+  for (const id of noteIds) if (id && !icons.has(id)) pending.add(id)
+  loadPendingSoon()
+}
+
+function loadPendingSoon(): void {
+  if (pending.size === 0 || isLoading || timer !== undefined) return
+  const pause = failures === 0 ? batchPause : Math.min(longestRetry, firstRetry * 2 ** (failures - 1))
+  timer = window.setTimeout(loadPending, pause)
+}
+
+async function loadPending(): Promise<void> {
+  timer = undefined
+  // What has been scrolled past is asked for when it comes back.
+  const wanted = [...pending].filter((id) => watchers.has(id) && !icons.has(id)).slice(0, mostAtOnce)
+  pending.clear()
+  isLoading = true
+  await loadNoteIcons(wanted)
+  isLoading = false
+  queueNoteIconLoad(watchers.keys())
+}
+
+/** Asks again, whatever is known. */
+export async function loadNoteIcons(noteIds: Iterable<string>): Promise<void> {
+  const asked = [...new Set(noteIds)].filter(Boolean).slice(0, mostAtOnce)
+  if (asked.length === 0) return
+  const askedAt = ++moment
+  const askedFor = enterAccount()
+  try {
+    const { icons: found } = await api.getNoteIcons(asked)
+    if (enterAccount() !== askedFor) return
+    failures = 0
+    for (const id of asked) take(id, found[id], askedAt)
+  } catch (error) {
+    failures += 1
+    console.warn('[note-icons] batch load failed:', error)
+  }
+}
+
+/** Fails with the server's answer. */
+export async function saveNoteIcon(noteId: string, icon: string | null): Promise<string | null> {
+  const savedFor = enterAccount()
+  const { icon: saved } = await api.setNoteIcon(noteId, icon)
+  if (enterAccount() === savedFor) setCachedNoteIcon(noteId, saved)
+  return saved
+}
+
+export function setCachedNoteIcon(noteId: string, icon: string | null): void {
+  take(noteId, icon, ++moment)
+}
+
+function take(noteId: string, icon: unknown, since: number): void {
+  if (!noteId || since < (knownSince.get(noteId) ?? 0)) return
+  knownSince.set(noteId, since)
+  const value = (typeof icon === 'string' && icon.trim()) || null
+  const isNews = value !== getCachedNoteIcon(noteId)
+  icons.set(noteId, value)
+  if (isNews) for (const listener of watchers.get(noteId) ?? []) listener()
+}
+
+/** Whose icons these are. Another account finds none of them. */
+function enterAccount(): string {
+  const current = `${getServerUrl()} ${getTokenUserId()}`
+  if (account === current) return current
+  account = current
+  failures = 0
+  icons.clear()
+  knownSince.clear()
+  for (const listeners of watchers.values()) for (const listener of listeners) listener()
+  return current
+}
+
+let isFollowing = false
+
+/** From the first card on, as long as the page lives. */
+function followChanges(): void {
+  if (isFollowing) return
+  isFollowing = true
+  on(TOKEN_CHANGED_EVENT, () => {
+    enterAccount()
+    queueNoteIconLoad(watchers.keys())
+  })
+  realtimeClient.on('note:list-updated', ({ note }) => {
+    if (note?.id && note.icon !== undefined) setCachedNoteIcon(note.id, note.icon)
+  })
+  // Another device may have changed them while this page slept.
+  window.addEventListener('focus', () => void loadNoteIcons(watchers.keys()))
+}
