@@ -8,6 +8,7 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
 import { useLongPress } from '@/ui/useLongPress'
+import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { runNoteCommand, useNoteContext } from './commands'
 import type { NoteCreateKind } from './commands/createNote'
 import { useOpenNote } from './commands/openNote'
@@ -36,6 +37,10 @@ import { VirtualNoteList } from './VirtualNoteList'
 
 /** The notes of the current view, and what can be done with them. */
 export function NoteList() {
+  return useAreNotesOff() ? <NotesOff /> : <NotesOfView />
+}
+
+function NotesOfView() {
   const { t } = useTranslation()
   const app = useAppActions()
   const getState = useAppSnapshot()

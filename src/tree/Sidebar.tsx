@@ -8,6 +8,7 @@ import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
 import { useAppActions } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
+import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
 import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
 import { joinLoads } from './joinLoads'
@@ -26,6 +27,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
   const { t } = useTranslation()
   const { siteConfig } = useSiteConfig()
   const root = useRef<HTMLElement>(null)
+  const areNotesOff = useAreNotesOff()
   useNotebooksAndTags()
   useTreeKey(root)
   return (
@@ -43,9 +45,15 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
         {headerEnd}
       </header>
       <WorkspaceSwitcher />
-      {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('fixed.tree.heading')}</h2>}
-      <DesktopKnowledgeTreeHost variant={variant} />
-      <TagList variant={variant} />
+      {areNotesOff ? (
+        <NotesOff />
+      ) : (
+        <>
+          {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('fixed.tree.heading')}</h2>}
+          <DesktopKnowledgeTreeHost variant={variant} />
+          <TagList variant={variant} />
+        </>
+      )}
     </aside>
   )
 }

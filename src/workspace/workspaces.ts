@@ -8,6 +8,7 @@ import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { forgetOtherWorkspaces } from '@/offline'
 import { toast } from '@/shell/feedback'
+import { followWorkspaceFeatures } from './useWorkspaceFeatures'
 
 /** The only way to another space: whoever shows something of it hears of the change. */
 export function switchWorkspace(workspaceId: string): void {
@@ -76,6 +77,7 @@ export function WorkspaceWatch() {
   useEffect(() => {
     void reloadWorkspaces()
     const stops = [
+      followWorkspaceFeatures(),
       realtimeClient.on('open', reloadWorkspaces),
       realtimeClient.on('workspace:updated', ({ workspaceId, workspace }) => {
         if (workspaceId || workspace?.id) void reloadWorkspaces()

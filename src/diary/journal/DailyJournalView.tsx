@@ -19,7 +19,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE, setCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { PERSONAL_WORKSPACE } from '@/api/session'
 import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, monthCells, parseLocalDateKey } from '@/lib/dateKeys'
 import { announce } from '@/lib/events'
 import { parseServerDate } from '@/lib/serverTime'
@@ -34,6 +34,7 @@ import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
+import { switchWorkspace } from '@/workspace/workspaces'
 import { weekdayKeys } from '../moments/calendar/MomentsCalendar'
 import { formatMomentClock } from '../moments/momentTime'
 import { momentMoodEmoji } from '../moments/moods'
@@ -75,12 +76,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
     new Intl.DateTimeFormat(i18n.language, options).format(date)
 
   const openJournalNote = (opened: Note) => {
-    const space = opened.workspaceId || PERSONAL_WORKSPACE
-    if (space !== getCurrentWorkspace()) {
-      announce('sorna:before-note-switch')
-      setCurrentWorkspace(space)
-      announce(WORKSPACE_CHANGED_EVENT, { workspaceId: space })
-    }
+    switchWorkspace(opened.workspaceId || PERSONAL_WORKSPACE)
     openNote(opened.id, { note: opened, showsFolder: true })
   }
 

@@ -56,6 +56,7 @@ export const en = {
     members: '{{count}} members',
     members_one: '{{count}} member',
     removed: 'You no longer belong to this workspace, so your personal space is open.',
+    notesOff: 'Notes are switched off in this workspace.',
   },
   sidebar: {
     newNote: 'New Note',

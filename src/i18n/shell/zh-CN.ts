@@ -52,6 +52,7 @@ export const zhCN = {
     personal: '我的笔记',
     members: '{{count}} 位成员',
     removed: '您已不在该工作区中，已返回个人空间。',
+    notesOff: '该工作区已关闭笔记功能。',
   },
   sidebar: {
     newNote: '新建笔记',
