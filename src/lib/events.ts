@@ -37,6 +37,8 @@ export interface SornaEvents {
     redirected: boolean
   }
   'sorna:block-navigation': { noteId: string; blockId: string; createdAt: number }
+  /** The pane that shows the note opens one of its panels (`src/pane/NotePanels.tsx`). */
+  'sorna:open-note-panel': { noteId: string; panel: string }
   'sorna:request-note-format-conversion': { noteId: string; targetFormat: 'markdown' | 'tiptap-json' }
   'sorna:notebooks-invalidated': { reason: string }
   'sorna:note-transfer-complete': undefined

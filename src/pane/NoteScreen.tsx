@@ -19,6 +19,7 @@ import { MarkdownEditor, RichTextEditor } from './editors'
 import { MobileHeader } from './MobileHeader'
 import { NoteLoad } from './NoteLoad'
 import { NoteNotice } from './NoteNotice'
+import { NotePanels } from './NotePanels'
 import { useDeleteKey, useNoteActions } from './noteActions'
 import { NoteOutlinePanel } from './outline/NoteOutlinePanel'
 import { PhoneOutline } from './outline/PhoneOutline'
@@ -105,6 +106,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
           />
         )}
       </Shown>
+      <NotePanels note={note} controller={controller} />
       <LoadOverNote />
     </div>
   )

@@ -14,10 +14,12 @@ import {
 import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
+import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuSeparator } from '@/ui/Menu'
 import { Popover } from '@/ui/Popover'
+import { versionHistory } from './history/command'
 import { NotebookChoices } from './NotebookPicker'
 import type { PaneView } from './paneView'
 
@@ -53,11 +55,44 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
       <MenuItem icon={<ListTree />} onSelect={toggleOutline}>
         {t(isOutlineShown ? 'editor.hideOutline' : 'editor.showOutline')}
       </MenuItem>
+      <CommandGroup note={note} commands={[versionHistory]}>
+        {(entry, run) => (
+          <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
+            {entry.label}
+          </MenuItem>
+        )}
+      </CommandGroup>
       <MenuSeparator />
       <MenuItem danger icon={<Trash2 />} disabled={controller.isReadOnly} onSelect={actions.moveToTrash}>
         {t('editor.trashTooltip')}
       </MenuItem>
     </Menu>
+  )
+}
+
+interface CommandGroupProps {
+  note: Note
+  /** In the order of the menu. Those that this note has no use for are left out. */
+  commands: readonly NoteCommand[]
+  children(entry: { id: string; label: string; icon: ReactNode; disabled: boolean }, run: () => void): ReactNode
+}
+
+/** What one does with notes, as entries of a menu below a line. */
+function CommandGroup({ note, commands, children }: CommandGroupProps) {
+  const context = useNoteContext()
+  const entries = commands.flatMap((command) => {
+    const offer = command.isOffered([note])
+    if (!offer) return []
+    const { id } = command
+    const entry = { id, label: command.label([note]), icon: command.icon([note]), disabled: offer === 'disabled' }
+    return children(entry, () => void command.run(context, [note]))
+  })
+  if (entries.length === 0) return null
+  return (
+    <>
+      <hr className="ui-separator" />
+      {entries}
+    </>
   )
 }
 
@@ -133,6 +168,13 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <Item icon={<ListTree />} onClick={closing(toggleOutline)}>
         {t('editor.showOutline')}
       </Item>
+      <CommandGroup note={note} commands={[versionHistory]}>
+        {(entry, run) => (
+          <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
+            {entry.label}
+          </Item>
+        )}
+      </CommandGroup>
       <hr className="ui-separator" />
       <Item data-danger icon={<Trash2 />} disabled={controller.isReadOnly} onClick={closing(actions.moveToTrash)}>
         {t('editor.trashTooltip')}

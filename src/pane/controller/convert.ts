@@ -1,13 +1,12 @@
 import { api } from '@/api'
+import type { Note } from '@/api/records'
 import { t } from '@/i18n'
-import { announce, type SornaEvents } from '@/lib/events'
-import { clearDraft, confirmNoteSave, readNoteFromServer } from '@/offline'
+import type { SornaEvents } from '@/lib/events'
+import { readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
-import { settle } from './leave'
-import { showServerNote } from './remote'
-import { saveAgain } from './save'
-import { endStatus, type NoteSession, typedBeyondNote } from './state'
+import { bringToServer, takeRewritten } from './rewrite'
+import { endStatus, type NoteSession } from './state'
 
 export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
 
@@ -24,10 +23,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
   const { actions } = session.store
   session.setFlags({ isConverting: true })
   try {
-    await settle(session)
-    if (!(await saveAgain(session, { evenQueued: true })) || typedBeyondNote(session)) {
-      throw new Error('The text has not reached the server')
-    }
+    await bringToServer(session)
     const { convertNoteText } = await import('@/notes/convertNote')
     const server = await readNoteFromServer(session.noteId)
     const converted = await convertNoteText(server, target)
@@ -45,20 +41,11 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
   }
 }
 
-function finish(session: NoteSession, saved: Awaited<ReturnType<typeof api.updateNote>>, target: TargetFormat): void {
-  const { actions } = session.store
-  const mode = target === 'markdown' ? 'md' : 'tiptap'
-  confirmNoteSave(saved)
-  clearDraft(saved.id)
-  session.editor?.discardPending()
-  if (session.isShown) {
-    writeEditorMode(mode)
+function finish(session: NoteSession, saved: Note, target: TargetFormat): void {
+  if (session.isMain) {
+    writeEditorMode(target === 'markdown' ? 'md' : 'tiptap')
     dropEditorModeParam()
   }
-  showServerNote(session, saved)
-  endStatus(session, 'saved')
-  actions.refreshNotes()
-  const detail = { reason: 'note-format-converted', noteId: saved.id }
-  announce('sorna:knowledge-tree-changed', detail)
+  takeRewritten(session, saved, 'note-format-converted')
   toast.success(t(target === 'markdown' ? 'fixed.pane.convertedToMarkdown' : 'fixed.pane.convertedToRichText'))
 }

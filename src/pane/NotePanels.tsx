@@ -1,0 +1,38 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import { on } from '@/lib/events'
+import { toast } from '@/shell/feedback'
+import { type OnFirstUse, onFirstUse } from '@/ui/onFirstUse'
+import type { NoteController } from './controller'
+import type { NotePanelName } from './openNotePanel'
+
+export interface NotePanelProps {
+  note: Note
+  controller: NoteController
+  onClose(): void
+}
+
+const panels: Readonly<Record<NotePanelName, OnFirstUse<NotePanelProps>>> = {
+  history: onFirstUse(async () => (await import('./history/NoteHistory')).NoteHistory),
+}
+
+/** Dialogs about the note on screen, each opened by its command through `openNotePanel`. */
+export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>) {
+  const [openName, setOpenName] = useState<NotePanelName | null>(null)
+  const open = useEffectEvent(async (noteId: string | undefined, name: string | undefined) => {
+    if (noteId !== note.id || !name || !(name in panels)) return
+    try {
+      // What panels show comes from the server, which should know the last word.
+      await Promise.all([panels[name as NotePanelName].load(), controller.settle()])
+      setOpenName(name as NotePanelName)
+    } catch (error) {
+      console.error('[EditorPane] panel not loaded:', error)
+      toast.error(t('fixed.app.screenNotLoaded.title'))
+    }
+  })
+  useEffect(() => on('sorna:open-note-panel', (request) => void open(request?.noteId, request?.panel)), [])
+  if (!openName) return null
+  const Panel = panels[openName]
+  return <Panel note={note} controller={controller} onClose={() => setOpenName(null)} />
+}

@@ -1,0 +1,30 @@
+import type { Note } from '@/api/records'
+import { announce } from '@/lib/events'
+import { clearDraft, confirmNoteSave } from '@/offline'
+import { settle } from './leave'
+import { showServerNote } from './remote'
+import { saveAgain } from './save'
+import { endStatus, type NoteSession, typedBeyondNote } from './state'
+
+/*
+ * For whatever gives a note another text all at once: another format, an older version, a cut into chapters.
+ */
+
+/** Everything typed is on the server when this resolves. When it rejects, the note must stay as it is. */
+export async function bringToServer(session: NoteSession): Promise<void> {
+  await settle(session)
+  if (!(await saveAgain(session, { evenQueued: true })) || typedBeyondNote(session)) {
+    throw new Error('The text has not reached the server')
+  }
+}
+
+/** The server's new text takes the place of the one on screen. */
+export function takeRewritten(session: NoteSession, saved: Note, reason: string): void {
+  confirmNoteSave(saved)
+  clearDraft(saved.id)
+  session.editor?.discardPending()
+  showServerNote(session, saved)
+  endStatus(session, 'saved')
+  session.store.actions.refreshNotes()
+  announce('sorna:knowledge-tree-changed', { reason, noteId: saved.id })
+}

@@ -1,0 +1,16 @@
+import type { NotePanelProps } from '../NotePanels'
+import { VersionHistoryPanel } from './VersionHistoryPanel'
+
+/** The history of the note on screen. */
+export function NoteHistory({ note, controller, onClose }: NotePanelProps) {
+  return (
+    <VersionHistoryPanel
+      noteId={note.id}
+      noteTitle={note.title}
+      fixedBy={note.isTrashed ? 'trash' : controller.isReadOnly ? 'lock' : undefined}
+      beforeRestore={controller.bringToServer}
+      onRestore={(restored) => controller.takeRewritten(restored, 'note-version-restored')}
+      onClose={onClose}
+    />
+  )
+}

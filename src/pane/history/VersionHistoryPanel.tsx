@@ -1,0 +1,354 @@
+import '@/pane/texts'
+import clsx from 'clsx'
+import { CloudOff, History, X } from 'lucide-react'
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import type { NoteVersion } from '@/api/routes/sharing'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
+import { toast } from '@/shell/feedback'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { ScrollArea } from '@/ui/ScrollArea'
+import { Spinner } from '@/ui/Spinner'
+import { useVersions } from './useVersions'
+import { formatVersionTime, getContentFormatLabel, getVersionPreviewText } from './versionText'
+
+const words = {
+  listFailed: ['版本历史加载失败', 'The history could not be loaded'],
+  retry: ['重试', 'Try again'],
+  notSaved: [
+    '刚输入的内容尚未保存到服务器，因此没有恢复旧版本。请在连接恢复后重试',
+    'What you just wrote has not reached the server, so nothing was restored. Try again once it is saved.',
+  ],
+  restoreFailed: ['恢复版本失败，笔记保持不变', 'The version could not be restored. The note is unchanged.'],
+  lock: ['解锁笔记后才能恢复', 'Unlock the note to restore this version'],
+  trash: ['笔记在回收站中，不能恢复旧版本', 'Take the note out of the trash to restore this version'],
+} as const
+
+const kinds: Record<NoteVersion['changeType'], { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }> =
+  {
+    edit: { label: 'Edit', tone: 'text-quaternary' },
+    restore: { label: 'Restore', tone: 'text-success' },
+    comment: { label: 'Comment', tone: 'text-accent-strong' },
+    guest_edit: { label: 'GuestEdit', tone: 'text-warning' },
+  }
+
+interface VersionHistoryPanelProps {
+  noteId: string
+  noteTitle: string
+  /** Older texts can be looked at, and none takes the note's place. */
+  fixedBy?: 'lock' | 'trash' | undefined
+  /** Brings everything typed to the server, or rejects. */
+  beforeRestore(): Promise<void>
+  onRestore(restored: Note): void
+  onClose(): void
+}
+
+interface Selected {
+  version: NoteVersion
+  /** Absent while it loads. */
+  markdown?: string
+}
+
+/** What a note said before: to look at, bring back, or forget. */
+export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
+  const { noteId, noteTitle, onClose } = props
+  const { t } = useTranslation()
+  const list = useVersions(noteId)
+  const [selected, setSelected] = useState<Selected | null>(null)
+  const [ask] = useState(latest)
+  const listRef = useRef<HTMLDivElement>(null)
+
+  const select = async (version: NoteVersion) => {
+    const isLatest = ask()
+    if (selected?.version.id === version.id) return setSelected(null)
+    setSelected({ version })
+    try {
+      const full = await api.getNoteVersion(noteId, version.id)
+      if (isLatest()) setSelected({ version: full, markdown: getVersionPreviewText(full) })
+    } catch (error) {
+      console.error('加载版本内容失败:', error)
+      if (isLatest()) setSelected({ version, markdown: t('versions.loadFailed') })
+    }
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      title={t('versions.title')}
+      titleHidden
+      size="xl"
+      initialFocus={listRef}
+      className="md:h-[744px]"
+    >
+      <header className="flex h-[60px] shrink-0 items-center gap-2.5 border-line border-b pr-3 pl-5 max-md:pr-1.5 max-md:pl-4">
+        <History aria-hidden className="size-[18px] shrink-0 text-tertiary max-md:hidden" />
+        <div className="min-w-0 flex-1">
+          <p aria-hidden className="truncate font-semibold text-lg leading-5 tracking-tight">
+            {t('versions.title')}
+          </p>
+          <p className="truncate text-sm text-tertiary tabular-nums">
+            {noteTitle || t('versions.noTitle')} · {t('versions.countLabel', { count: list.total })}
+          </p>
+        </div>
+        {list.total > 0 && (
+          <ClearButtons
+            noteId={noteId}
+            onCleared={() => {
+              ask()
+              list.forgetAll()
+              setSelected(null)
+            }}
+          />
+        )}
+        <IconButton size="md" label={t('common.close')} title="" className="max-md:size-11" onClick={onClose}>
+          <X />
+        </IconButton>
+      </header>
+      <div className="flex min-h-0 flex-1 max-md:flex-col">
+        <VersionList ref={listRef} list={list} selectedId={selected?.version.id} onSelect={select} />
+        {selected ? (
+          <Preview key={selected.version.id} {...props} {...selected} />
+        ) : (
+          <p className="grid min-h-0 flex-1 place-items-center bg-bg p-6 text-center text-tertiary">
+            {list.total > 0 && t('versions.selectHint')}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+/** Asks in its own place, by a second press. */
+function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void }) {
+  const { t } = useTranslation()
+  const [isAsking, setAsking] = useState(false)
+  const [isClearing, setClearing] = useState(false)
+  const clear = async () => {
+    setClearing(true)
+    try {
+      const { count } = await api.clearNoteVersions(noteId)
+      onCleared()
+      toast.success(t('versions.clearSuccess', { count }))
+    } catch (error) {
+      console.error('清空版本历史失败:', error)
+      const reason = error instanceof Error && error.message
+      toast.error(`${t('versions.clearFailed')}${reason ? `: ${reason}` : ''}`)
+      setClearing(false)
+    }
+  }
+  if (!isAsking) {
+    return (
+      <Button variant="ghost" size="sm" className="hover:text-danger" onClick={() => setAsking(true)}>
+        {t('versions.clear')}
+      </Button>
+    )
+  }
+  return (
+    <>
+      <Button variant="ghost" size="sm" disabled={isClearing} onClick={() => setAsking(false)}>
+        {t('versions.cancel')}
+      </Button>
+      <Button variant="destructive" size="sm" busy={isClearing} onClick={clear}>
+        {t('versions.clearConfirmTitle')}
+      </Button>
+    </>
+  )
+}
+
+interface VersionListProps {
+  ref: React.Ref<HTMLDivElement>
+  list: ReturnType<typeof useVersions>
+  selectedId: string | undefined
+  onSelect(version: NoteVersion): void
+}
+
+function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(words)
+  const { versions, total, state, loadMore } = list
+  const retry = (
+    <Button variant="outline" size="sm" onClick={loadMore}>
+      {text('retry')}
+    </Button>
+  )
+  let end: ReactNode = null
+  if (state === 'loading') end = <Spinner label={t('common.loading')} className="mx-auto my-5" />
+  else if (state === 'failed' && versions.length > 0) {
+    end = (
+      <p role="alert" className="flex items-center justify-between gap-2 px-2.5 py-2 text-danger text-sm">
+        {text('listFailed')}
+        {retry}
+      </p>
+    )
+  } else if (state === 'failed')
+    end = <EmptyState failed icon={<CloudOff />} title={text('listFailed')} action={retry} />
+  else if (total === 0) {
+    end = <EmptyState icon={<History />} title={t('versions.empty')} description={t('versions.emptyHint')} />
+  } else if (versions.length < total) end = <WhenNear key={versions.length} run={loadMore} />
+
+  return (
+    <ScrollArea
+      ref={ref}
+      tabIndex={-1}
+      onKeyDown={moveByArrow}
+      className="shrink-0 border-line p-1.5 outline-none max-md:h-[262px] max-md:border-b md:w-[336px] md:border-r"
+    >
+      {versions.map((version) => (
+        <VersionRow
+          key={version.id}
+          version={version}
+          isSelected={version.id === selectedId}
+          onSelect={() => onSelect(version)}
+        />
+      ))}
+      {end}
+    </ScrollArea>
+  )
+}
+
+function moveByArrow(event: KeyboardEvent<HTMLDivElement>): void {
+  const step = event.key === 'ArrowDown' ? 1 : event.key === 'ArrowUp' ? -1 : 0
+  if (!step) return
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[aria-pressed]')]
+  event.preventDefault()
+  rows[Math.max(0, rows.indexOf(document.activeElement as HTMLElement) + step)]?.focus()
+}
+
+/** The end of a list that goes on. */
+function WhenNear({ run }: { run(): void }) {
+  const end = useRef<HTMLDivElement>(null)
+  const latestRun = useRef(run)
+  useEffect(() => {
+    latestRun.current = run
+  })
+  useEffect(() => {
+    const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && latestRun.current(), {
+      rootMargin: '200px',
+    })
+    if (end.current) watcher.observe(end.current)
+    return () => watcher.disconnect()
+  }, [])
+  return <div ref={end} className="h-px" />
+}
+
+interface VersionRowProps {
+  version: NoteVersion
+  isSelected: boolean
+  onSelect(): void
+}
+
+function VersionRow({ version, isSelected, onSelect }: VersionRowProps) {
+  const { t, i18n } = useTranslation()
+  const { label, tone } = kinds[version.changeType] ?? kinds.edit
+  return (
+    <button
+      type="button"
+      aria-pressed={isSelected}
+      onClick={onSelect}
+      className={clsx(
+        'flex h-[54px] w-full flex-col justify-center gap-0.5 rounded-button px-2.5 text-left text-secondary text-sm focus-visible:outline-offset-[-2px] max-md:h-14',
+        isSelected ? 'bg-active' : 'hover:bg-hover',
+      )}
+    >
+      <span className="flex w-full items-center leading-[18px] tabular-nums">
+        <span className={clsx('w-[66px] shrink-0 truncate font-medium text-xs', tone)}>
+          {t(`versions.type${label}`)}
+        </span>
+        <span className="font-semibold text-base text-primary">v{version.version}</span>
+        <span className="ml-auto text-quaternary text-xs">
+          {formatVersionTime(version.createdAt, t, i18n.language)}
+        </span>
+      </span>
+      <span className="flex w-full min-w-0 gap-2 leading-[18px]">
+        <span className="max-w-full shrink-0 truncate">{version.title || t('versions.noTitle')}</span>
+        {version.changeSummary && <span className="truncate text-quaternary">{version.changeSummary}</span>}
+      </span>
+    </button>
+  )
+}
+
+function Preview({ version, markdown, ...restoring }: VersionHistoryPanelProps & Selected) {
+  const { t, i18n } = useTranslation()
+  return (
+    <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
+      <header className="flex shrink-0 items-start gap-2 pt-[18px] pr-5 pl-8 max-md:pt-4 max-md:pr-4 max-md:pl-6">
+        <div className="min-w-0 flex-1">
+          <h3 className="truncate font-semibold text-[22px] text-primary leading-[30px] tracking-tight max-md:text-xl">
+            {version.title || t('versions.noTitle')}
+          </h3>
+          <p className="mt-0.5 flex flex-wrap items-center gap-2 text-sm text-tertiary tabular-nums">
+            {t('versions.versionLabel', { version: version.version })} ·{' '}
+            {formatVersionTime(version.createdAt, t, i18n.language)}
+            <Badge>{getContentFormatLabel(version.contentFormat)}</Badge>
+          </p>
+        </div>
+        <RestoreButtons {...restoring} versionId={version.id} />
+      </header>
+      <div className="min-h-0 flex-1 px-2 max-md:px-0">
+        {markdown === undefined ? (
+          <Spinner label={t('common.loading')} className="mx-auto my-10 size-5" />
+        ) : markdown.trim() ? (
+          <MarkdownPreview markdown={markdown} compact className="pb-4" />
+        ) : (
+          <p className="px-6 py-4 text-tertiary">{t('versions.emptyContent')}</p>
+        )}
+      </div>
+    </section>
+  )
+}
+
+type RestoreButtonsProps = VersionHistoryPanelProps & { versionId: string }
+
+function RestoreButtons({ noteId, versionId, fixedBy, beforeRestore, onRestore, onClose }: RestoreButtonsProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(words)
+  const [isAsking, setAsking] = useState(false)
+  const [isRestoring, setRestoring] = useState(false)
+
+  const restore = async () => {
+    setRestoring(true)
+    try {
+      await beforeRestore()
+    } catch (error) {
+      console.error('恢复版本失败:', error)
+      toast.error(text('notSaved'))
+      return setRestoring(false)
+    }
+    try {
+      onRestore(await api.restoreNoteVersion(noteId, versionId))
+      onClose()
+    } catch (error) {
+      console.error('恢复版本失败:', error)
+      toast.error(text('restoreFailed'))
+      setRestoring(false)
+    }
+  }
+
+  if (fixedBy) return <p className="max-w-44 pt-1.5 text-right text-sm text-tertiary">{text(fixedBy)}</p>
+  if (!isAsking) {
+    return (
+      <Button variant="outline" size="sm" className="max-md:h-9" onClick={() => setAsking(true)}>
+        {t('versions.restore')}
+      </Button>
+    )
+  }
+  return (
+    <>
+      <Button variant="ghost" size="sm" className="max-md:h-9" disabled={isRestoring} onClick={() => setAsking(false)}>
+        {t('versions.cancel')}
+      </Button>
+      <Button size="sm" className="max-md:h-9" busy={isRestoring} onClick={restore}>
+        {t('versions.restoreConfirm')}
+      </Button>
+    </>
+  )
+}

@@ -1,0 +1,14 @@
+import { History } from 'lucide-react'
+import { isWritableNote } from '@/api/records'
+import { t } from '@/i18n'
+import type { NoteCommand } from '@/notes/commands'
+import { openNotePanel } from '../openNotePanel'
+
+export const versionHistory: NoteCommand = {
+  id: 'version_history',
+  label: () => t('editor.versionHistory'),
+  icon: () => <History />,
+  // What was taken out of a note is not for its readers.
+  isOffered: ([note]) => note !== undefined && isWritableNote(note),
+  run: (_, [note]) => note && openNotePanel(note.id, 'history'),
+}

@@ -1,0 +1,52 @@
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { NoteVersion } from '@/api/routes/sharing'
+import { latest } from '@/lib/latest'
+
+const pageSize = 20
+
+interface Versions {
+  versions: readonly NoteVersion[]
+  /** On the server, whether they are in the list yet or not. */
+  total: number
+  state: 'loading' | 'failed' | 'ready'
+}
+
+const none: Versions = { versions: [], total: 0, state: 'loading' }
+
+/** The versions of a note, newest first, one page after the other. */
+export function useVersions(noteId: string) {
+  const [list, setList] = useState(none)
+  const [ask] = useState(latest)
+
+  const load = useCallback(
+    async (known: Versions) => {
+      const isLatest = ask()
+      setList({ ...known, state: 'loading' })
+      try {
+        const page = await api.getNoteVersions(noteId, pageSize, known.versions.length)
+        if (!isLatest()) return
+        // A version that began meanwhile has moved the others on.
+        const more = page.versions.filter(({ id }) => !known.versions.some((version) => version.id === id))
+        setList({ versions: [...known.versions, ...more], total: page.total, state: 'ready' })
+      } catch (error) {
+        console.error('加载版本历史失败:', error)
+        if (isLatest()) setList({ ...known, state: 'failed' })
+      }
+    },
+    [noteId, ask],
+  )
+  useEffect(() => {
+    void load(none)
+    return () => void ask()
+  }, [load, ask])
+
+  return {
+    ...list,
+    loadMore: () => load(list),
+    forgetAll: () => {
+      ask()
+      setList({ ...none, state: 'ready' })
+    },
+  }
+}

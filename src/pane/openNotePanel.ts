@@ -1,0 +1,9 @@
+import { announce } from '@/lib/events'
+
+/** The panels about an open note: `NotePanels.tsx` draws them. */
+export type NotePanelName = 'history'
+
+/** The note must be on screen. */
+export function openNotePanel(noteId: string, panel: NotePanelName): void {
+  announce('sorna:open-note-panel', { noteId, panel })
+}
