@@ -1,3 +1,4 @@
+import '@/editor/texts'
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'

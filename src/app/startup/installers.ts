@@ -4,6 +4,7 @@ import { installTwoFactorChallengeObserver } from '@/auth/twoFactorChallenge'
 import { installSaveChain } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { installTaskUpdateSafety } from '@/tasks/saveGuard'
+import { installEditorPerfRunner, installSaveSignoffRecorder } from '../performance/install'
 
 /** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
 const fetchLayers: readonly (() => void)[] = [
@@ -17,6 +18,8 @@ export const installers: readonly (() => void)[] = [
   ...fetchLayers,
   installSaveChain,
   installTaskUpdateSafety,
+  () => installEditorPerfRunner(),
+  installSaveSignoffRecorder,
   chooseDefaultTheme,
   markDesktopPlatform,
 ]

@@ -1,0 +1,113 @@
+import {
+  type EditorLifecycleSnapshot,
+  type EditorPerformanceRun,
+  type EditorWindowMetrics,
+  isEditorWindow,
+  isNonNegativeFinite,
+  type PerformancePlatform,
+  type PerformanceScenario,
+} from './scenario'
+
+export type HeapPhase = 'Before' | 'Opened' | 'Scrolled' | 'After'
+
+/** Keeps the figures of one run. Whatever was never recorded is not a number. */
+export function createEditorPerformanceCollector(
+  platform: PerformancePlatform,
+  scenario: PerformanceScenario,
+  clock: () => number,
+) {
+  const longTasks = observeLongTasks()
+  const run: EditorPerformanceRun = {
+    platform,
+    scenario,
+    inputLatencyMs: [],
+    longTaskMs: longTasks.durations,
+    longTaskObservationSupported: longTasks.isSupported,
+    noteSwitchMs: [],
+    firstInteractiveMs: Number.NaN,
+    peakDomNodes: Number.NaN,
+    peakNodeViews: Number.NaN,
+    heapBeforeBytes: Number.NaN,
+    heapOpenedBytes: Number.NaN,
+    heapScrolledBytes: Number.NaN,
+    heapAfterBytes: Number.NaN,
+    activeWorkersAfterClose: Number.NaN,
+    activeNodeViewsAfterClose: Number.NaN,
+    activeMediaRequestsAfterClose: Number.NaN,
+    lifecycleBaseline: undefined,
+    lifecycleSnapshots: [],
+    markdownRenderMatches: undefined,
+    editorMode: undefined,
+    sectionCount: Number.NaN,
+    peakMountedSections: Number.NaN,
+  }
+  const raise = (peak: 'peakDomNodes' | 'peakNodeViews' | 'peakMountedSections', value: number) => {
+    if (isNonNegativeFinite(value)) run[peak] = Number.isNaN(run[peak]) ? value : Math.max(run[peak], value)
+  }
+  const timed = (durations: number[]) => () => {
+    const start = clock()
+    return () => void durations.push(Math.max(0, clock() - start))
+  }
+  return {
+    isLongTaskObservationSupported: longTasks.isSupported,
+    /** Each begins a measurement, and gives the way to end it. */
+    inputStarted: timed(run.inputLatencyMs),
+    noteSwitchStarted: timed(run.noteSwitchMs),
+    recordFirstInteractive(milliseconds: number) {
+      run.firstInteractiveMs = milliseconds
+    },
+    recordHeap(phase: HeapPhase, bytes: number) {
+      if (isNonNegativeFinite(bytes)) run[`heap${phase}Bytes`] = bytes
+    },
+    recordDomNodes: (count: number) => raise('peakDomNodes', count),
+    recordNodeViews: (count: number) => raise('peakNodeViews', count),
+    recordEditorWindow(window: EditorWindowMetrics) {
+      if (!isEditorWindow(window)) return
+      run.editorMode = window.editorMode
+      run.sectionCount = window.sectionCount
+      raise('peakMountedSections', window.mountedSections)
+    },
+    recordLifecycleBaseline(snapshot: EditorLifecycleSnapshot) {
+      run.lifecycleBaseline = { ...snapshot }
+    },
+    recordSwitchLifecycle: (snapshot: EditorLifecycleSnapshot) => void run.lifecycleSnapshots.push({ ...snapshot }),
+    recordLifecycle({ workers, nodeViews, mediaRequests }: EditorLifecycleSnapshot) {
+      run.activeWorkersAfterClose = workers
+      run.activeNodeViewsAfterClose = nodeViews
+      run.activeMediaRequestsAfterClose = mediaRequests
+    },
+    finish(markdownRenderMatches?: boolean): EditorPerformanceRun {
+      longTasks.takeLast()
+      return structuredClone({ ...run, markdownRenderMatches })
+    },
+    dispose: longTasks.stop,
+  }
+}
+
+function observeLongTasks() {
+  const durations: number[] = []
+  const add = (entries: readonly PerformanceEntry[]) => {
+    for (const { duration } of entries) durations.push(duration)
+  }
+  let observer: PerformanceObserver | undefined
+  let isSupported = false
+  if (typeof PerformanceObserver !== 'undefined') {
+    const types: readonly string[] | undefined = PerformanceObserver.supportedEntryTypes
+    if (!types || types.includes('longtask')) {
+      observer = new PerformanceObserver((list) => add(list.getEntries()))
+      try {
+        observer.observe({ entryTypes: ['longtask'] })
+        isSupported = true
+      } catch {
+        observer.disconnect() // this web view can't
+      }
+    }
+  }
+  return {
+    durations,
+    isSupported,
+    /** The browser hands tasks over in batches. */
+    takeLast: () => add(observer?.takeRecords?.() ?? []),
+    stop: () => observer?.disconnect(),
+  }
+}

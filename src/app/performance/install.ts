@@ -1,0 +1,32 @@
+import type { EditorPerformanceRun, EditorPerformanceScenarioOptions } from './scenario'
+
+declare global {
+  interface Window {
+    __SORNA_EDITOR_PERF__?: EditorPerfRunner
+  }
+}
+
+type EditorPerfRunner = (options: EditorPerformanceScenarioOptions) => Promise<EditorPerformanceRun>
+
+/** For drivers outside the page that measure its editors. Its code comes with the first call. */
+export function installEditorPerfRunner(target: Window = window): EditorPerfRunner {
+  const run: EditorPerfRunner = async (options) => (await import('./runScenario')).runEditorPerformanceScenario(options)
+  target.__SORNA_EDITOR_PERF__ = run
+  return run
+}
+
+/** Only for developers who asked for it, and then the outermost layer around `fetch`. */
+export function installSaveSignoffRecorder(): void {
+  if (isSaveSignoffEnabled()) void import('./saveSignoff').then((recorder) => recorder.installSaveSignoffRecorder())
+}
+
+function isSaveSignoffEnabled(): boolean {
+  try {
+    return (
+      new URLSearchParams(location.search).get('saveSignoff') === '1' ||
+      localStorage.getItem('sorna.saveSignoff') === '1'
+    )
+  } catch {
+    return false
+  }
+}

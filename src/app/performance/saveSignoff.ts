@@ -1,0 +1,225 @@
+import { getDesktopBridge } from '@/platform/desktopBridge'
+import type { EditorPerformanceRun } from './scenario'
+import { captureEditorStabilitySnapshot, type EditorStabilitySnapshot, isSameSelectionSnapshot } from './stability'
+
+type SignoffPlatform = 'web' | 'electron'
+
+export interface SaveSignoffSample {
+  url: string
+  method: string
+  /** 0: the request failed. */
+  status: number
+  startedAt: number
+  durationMs: number
+  before: EditorStabilitySnapshot
+  after: EditorStabilitySnapshot
+  instanceStable: boolean
+  selectionStable: boolean
+  scrollDeltaPx: number | null
+  layoutShiftDelta: number
+}
+
+export interface MediaResourceSample {
+  phase: string
+  name: string
+  initiatorType: string
+  startTime: number
+  durationMs: number
+  transferSize: number
+  encodedBodySize: number
+  decodedBodySize: number
+  responseStatus: number | null
+  fromCache: boolean
+}
+
+export interface SaveSignoffSnapshot {
+  schemaVersion: 1
+  platform: SignoffPlatform
+  capturedAt: string
+  userAgent: string
+  layoutShiftTotal: number
+  saveSamples: SaveSignoffSample[]
+  mediaResources: MediaResourceSample[]
+  performanceRuns: EditorPerformanceRun[]
+}
+
+export interface SaveSignoffRecorder {
+  reset(): void
+  /** Names what the next attachments are loaded for. */
+  markMediaPhase(label: string): void
+  recordPerformanceRun(run: EditorPerformanceRun): void
+  snapshot(): SaveSignoffSnapshot
+  download(fileName?: string): void
+}
+
+declare global {
+  interface Window {
+    __SORNA_SAVE_SIGNOFF__?: SaveSignoffRecorder
+  }
+}
+
+/** Watches every save of a note: how long it took, and whether the editor held still. Once for each page. */
+export function installSaveSignoffRecorder(): SaveSignoffRecorder {
+  window.__SORNA_SAVE_SIGNOFF__ ??= createRecorder()
+  return window.__SORNA_SAVE_SIGNOFF__
+}
+
+function createRecorder(): SaveSignoffRecorder {
+  const platform: SignoffPlatform = getDesktopBridge()?.isDesktop === true ? 'electron' : 'web'
+  let phase = 'unmarked'
+  let layoutShiftTotal = 0
+  let saveSamples: SaveSignoffSample[] = []
+  let mediaResources: MediaResourceSample[] = []
+  let performanceRuns: EditorPerformanceRun[] = []
+  const seenResources = new Set<string>()
+
+  const observers = [
+    observe('layout-shift', (entry) => {
+      const { value } = entry as PerformanceEntry & { value?: number }
+      layoutShiftTotal += metricOrZero(value)
+    }),
+    observe('resource', (entry) => {
+      if (!entry.name.includes('/api/attachments/')) return
+      const key = `${entry.name}|${entry.startTime}|${entry.duration}`
+      if (seenResources.has(key)) return
+      seenResources.add(key)
+      mediaResources.push(mediaSampleOf(entry as PerformanceResourceTiming, phase))
+    }),
+  ]
+  const stop = () => {
+    for (const observer of observers) observer?.disconnect()
+  }
+  window.addEventListener('beforeunload', stop, { once: true })
+
+  const next = window.fetch
+  window.fetch = (input, init) => {
+    const url = requestUrlOf(input)
+    const method = requestMethodOf(input, init)
+    if (!isNoteSaveRequest(url, method)) return next.call(window, input, init)
+    const before = captureEditorStabilitySnapshot()
+    const shiftsBefore = layoutShiftTotal
+    const startedAt = performance.now()
+    const sample = (status: number) =>
+      afterNextPaint(() => {
+        const after = captureEditorStabilitySnapshot()
+        const hasScroll = before.scrollTop !== null && after.scrollTop !== null
+        saveSamples.push({
+          url,
+          method,
+          status,
+          startedAt,
+          durationMs: Math.max(0, performance.now() - startedAt),
+          before,
+          after,
+          instanceStable: before.editorInstanceId !== null && before.editorInstanceId === after.editorInstanceId,
+          selectionStable: isSameSelectionSnapshot(before.selection, after.selection),
+          scrollDeltaPx: hasScroll ? Number(after.scrollTop) - Number(before.scrollTop) : null,
+          layoutShiftDelta: Math.max(0, layoutShiftTotal - shiftsBefore),
+        })
+      })
+    const answer = next.call(window, input, init)
+    answer.then(
+      ({ status }) => sample(status),
+      () => sample(0),
+    )
+    return answer
+  }
+
+  const snapshot = (): SaveSignoffSnapshot => ({
+    schemaVersion: 1,
+    platform,
+    capturedAt: new Date().toISOString(),
+    userAgent: navigator.userAgent,
+    layoutShiftTotal,
+    saveSamples: structuredClone(saveSamples),
+    mediaResources: structuredClone(mediaResources),
+    performanceRuns: structuredClone(performanceRuns),
+  })
+
+  return {
+    reset() {
+      phase = 'unmarked'
+      layoutShiftTotal = 0
+      saveSamples = []
+      mediaResources = []
+      performanceRuns = []
+      seenResources.clear()
+      performance.clearResourceTimings?.()
+    },
+    markMediaPhase(label) {
+      phase = label
+    },
+    recordPerformanceRun(run) {
+      if (run?.platform !== platform) throw new Error(`performance run platform must match ${platform}`)
+      // Through JSON, as the file will hold it: what was never measured becomes null.
+      const copy: EditorPerformanceRun = JSON.parse(JSON.stringify(run))
+      const known = performanceRuns.findIndex(({ scenario }) => scenario === run.scenario)
+      if (known >= 0) performanceRuns[known] = copy
+      else performanceRuns.push(copy)
+    },
+    snapshot,
+    download(fileName = `save-signoff-${platform}-${new Date().toISOString().replace(/[:.]/g, '-')}.json`) {
+      const file = new Blob([JSON.stringify(snapshot(), null, 2)], { type: 'application/json' })
+      const link = document.createElement('a')
+      link.href = URL.createObjectURL(file)
+      link.download = fileName
+      document.body.append(link)
+      link.click()
+      link.remove()
+      URL.revokeObjectURL(link.href)
+    },
+  }
+}
+
+/** Also what happened before; a browser that can't goes without. */
+function observe(type: string, take: (entry: PerformanceEntry) => void): PerformanceObserver | undefined {
+  if (typeof PerformanceObserver === 'undefined') return undefined
+  const observer = new PerformanceObserver((list) => list.getEntries().forEach(take))
+  try {
+    observer.observe({ type, buffered: true })
+    return observer
+  } catch {
+    return undefined
+  }
+}
+
+function mediaSampleOf(entry: PerformanceResourceTiming, phase: string): MediaResourceSample {
+  const transferSize = metricOrZero(entry.transferSize)
+  const encodedBodySize = metricOrZero(entry.encodedBodySize)
+  const decodedBodySize = metricOrZero(entry.decodedBodySize)
+  return {
+    phase,
+    name: withoutQuery(entry.name),
+    initiatorType: entry.initiatorType || 'unknown',
+    startTime: entry.startTime,
+    durationMs: entry.duration,
+    transferSize,
+    encodedBodySize,
+    decodedBodySize,
+    responseStatus: Number.isFinite(entry.responseStatus) ? entry.responseStatus : null,
+    fromCache: transferSize === 0 && (encodedBodySize > 0 || decodedBodySize > 0),
+  }
+}
+
+/** An attachment's query is the right to read it, and the samples leave the page as a file. */
+const withoutQuery = (address: string) => address.replace(/[?#].*/s, '')
+
+const metricOrZero = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) && value >= 0 ? value : 0)
+
+const requestUrlOf = (input: RequestInfo | URL) => (input instanceof Request ? input.url : String(input))
+
+const requestMethodOf = (input: RequestInfo | URL, init?: RequestInit) =>
+  (init?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
+
+export function isNoteSaveRequest(url: string, method: string): boolean {
+  if (method !== 'PUT' && method !== 'PATCH') return false
+  try {
+    return /\/api\/notes\/[^/]+(?:\/blocks)?\/?$/.test(new URL(url, location.href).pathname)
+  } catch {
+    return false
+  }
+}
+
+function afterNextPaint(callback: () => void): void {
+  requestAnimationFrame(() => requestAnimationFrame(callback))
+}

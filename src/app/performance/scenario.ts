@@ -1,0 +1,141 @@
+export const PERFORMANCE_PLATFORMS = ['web', 'electron', 'android'] as const
+export type PerformancePlatform = (typeof PERFORMANCE_PLATFORMS)[number]
+
+export const PERFORMANCE_SCENARIOS = [
+  'markdown-2.4mb',
+  'tiptap-20000',
+  'tiptap-50000',
+  'list-batch-100',
+  'media-100',
+  'media-500',
+  'code-100',
+  'code-500',
+  'switch-20-and-close',
+] as const
+export type PerformanceScenario = (typeof PERFORMANCE_SCENARIOS)[number]
+
+type Answer<T> = T | Promise<T>
+
+export interface EditorWindowMetrics {
+  editorMode: 'monolithic' | 'windowed'
+  sectionCount: number
+  mountedSections: number
+}
+
+/** What is still at work. */
+export interface EditorLifecycleSnapshot {
+  workers: number
+  nodeViews: number
+  mediaRequests: number
+}
+
+/** Whoever measures brings the hands and the eyes: this page only keeps the time. */
+export interface EditorPerformanceDriver {
+  openScenario(scenario: PerformanceScenario): Answer<unknown>
+  waitUntilInteractive(): Answer<unknown>
+  performInput(index: number): Answer<unknown>
+  scrollToEnd(): Answer<unknown>
+  closeScenario(): Answer<unknown>
+  readDomNodeCount(): Answer<number>
+  readNodeViewCount(): Answer<number>
+  readEditorWindow(): Answer<EditorWindowMetrics>
+  readLifecycleSnapshot(): Answer<EditorLifecycleSnapshot>
+  /** For "switch-20-and-close". */
+  switchNote?(index: number): Answer<unknown>
+  /** For "markdown-2.4mb". */
+  readMarkdownRenderMatches?(): Answer<boolean>
+}
+
+export interface MemoryMetricsAdapter {
+  getMemoryMetrics(): Answer<{ heapBytes: number }>
+}
+
+export interface EditorPerformanceScenarioOptions {
+  platform: PerformancePlatform
+  scenario: PerformanceScenario
+  inputSampleCount?: number
+  driver: EditorPerformanceDriver
+  memoryAdapter?: MemoryMetricsAdapter
+  /** Milliseconds. */
+  clock?: () => number
+}
+
+export interface EditorPerformanceRun {
+  platform: PerformancePlatform
+  scenario: PerformanceScenario
+  inputLatencyMs: number[]
+  longTaskMs: number[]
+  longTaskObservationSupported: boolean
+  noteSwitchMs: number[]
+  firstInteractiveMs: number
+  peakDomNodes: number
+  peakNodeViews: number
+  heapBeforeBytes: number
+  heapOpenedBytes: number
+  heapScrolledBytes: number
+  heapAfterBytes: number
+  activeWorkersAfterClose: number
+  activeNodeViewsAfterClose: number
+  activeMediaRequestsAfterClose: number
+  lifecycleBaseline?: EditorLifecycleSnapshot
+  lifecycleSnapshots: EditorLifecycleSnapshot[]
+  markdownRenderMatches?: boolean
+  editorMode?: EditorWindowMetrics['editorMode']
+  sectionCount: number
+  peakMountedSections: number
+}
+
+const defaultInputSamples = 20
+
+const alwaysNeeded = [
+  'openScenario',
+  'waitUntilInteractive',
+  'performInput',
+  'scrollToEnd',
+  'closeScenario',
+  'readDomNodeCount',
+  'readNodeViewCount',
+  'readEditorWindow',
+  'readLifecycleSnapshot',
+] as const
+
+/** Gives the number of inputs. The options come from outside, so nothing about them is certain. */
+export function validatePerformanceScenario(options: EditorPerformanceScenarioOptions): number {
+  const { platform, scenario, driver, inputSampleCount = defaultInputSamples } = options ?? {}
+  if (!PERFORMANCE_PLATFORMS.includes(platform)) throw new Error('platform is missing or invalid')
+  if (!PERFORMANCE_SCENARIOS.includes(scenario)) throw new Error('scenario is missing or invalid')
+  if (!Number.isInteger(inputSampleCount) || inputSampleCount <= 0)
+    throw new Error('inputSampleCount must be a positive integer')
+  for (const name of alwaysNeeded) assertDriverMethod(driver, name)
+  if (scenario === 'switch-20-and-close') assertDriverMethod(driver, 'switchNote')
+  if (scenario === 'markdown-2.4mb') assertDriverMethod(driver, 'readMarkdownRenderMatches')
+  return inputSampleCount
+}
+
+export function assertDriverMethod(
+  driver: EditorPerformanceDriver | undefined,
+  name: keyof EditorPerformanceDriver,
+): void {
+  if (typeof driver?.[name] !== 'function') throw new Error(`driver.${name} is required`)
+}
+
+export const isNonNegativeFinite = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isFinite(value) && value >= 0
+
+export function isEditorWindow(value: EditorWindowMetrics | null | undefined): value is EditorWindowMetrics {
+  if (value?.editorMode !== 'monolithic' && value?.editorMode !== 'windowed') return false
+  const { sectionCount, mountedSections } = value
+  return (
+    Number.isInteger(sectionCount) &&
+    Number.isInteger(mountedSections) &&
+    mountedSections >= 1 &&
+    mountedSections <= sectionCount
+  )
+}
+
+export function validateLifecycleSnapshot(value: EditorLifecycleSnapshot): EditorLifecycleSnapshot {
+  const { workers, nodeViews, mediaRequests } = value ?? {}
+  if (![workers, nodeViews, mediaRequests].every(isNonNegativeFinite))
+    throw new Error('lifecycle snapshot is missing or invalid')
+  return { workers, nodeViews, mediaRequests }
+}
