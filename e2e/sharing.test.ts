@@ -51,7 +51,9 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   // A new note goes where its writer stands, and its owner reads it there.
   await guest.getByRole('button', { name: 'New Note' }).first().click()
   await guest.getByRole('menuitem').first().click()
-  await guest.getByPlaceholder(/title/i).first().fill('Tickets')
+  const title = guest.getByPlaceholder(/title/i).first()
+  await expect.poll(() => title.inputValue(), { timeout: 15_000 }).toBe('')
+  await title.fill('Tickets')
   await editor(guest).click()
   await guest.keyboard.type('Tickets are booked.')
   await owner.keyboard.press('Escape')

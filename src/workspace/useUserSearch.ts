@@ -13,22 +13,28 @@ interface Search {
   active: number | undefined
 }
 
-const idle: Search = { results: [], isLoading: false, error: null, active: undefined }
+const idle: Search & { answers?: string } = { results: [], isLoading: false, error: null, active: undefined }
 
 /** Looks for people while `isOn`, and again whenever what it is given changes. An answer that was overtaken is dropped. */
 export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMap<string, string>) {
-  const [search, setSearch] = useState(idle)
+  const [{ answers, ...search }, setSearch] = useState(idle)
   const sought = query.trim()
 
   useEffect(() => {
     if (!isOn) return
     let isCurrent = true
-    setSearch({ ...idle, isLoading: true })
+    // Whoever opens the same list again may pick from it at once.
+    setSearch((last) => ({ ...(last.answers === sought ? last : idle), isLoading: true }))
     const ask = async () => {
       try {
         const results = await api.searchUsers(sought || undefined)
-        const first = results.findIndex(({ id }) => !disabled.get(id))
-        if (isCurrent) setSearch({ ...idle, results, active: first === -1 ? undefined : first })
+        if (!isCurrent) return
+        setSearch((last) => {
+          const chosen = last.active === undefined ? undefined : last.results[last.active]?.id
+          const at = results.findIndex(({ id }) => id === chosen)
+          const first = at === -1 ? results.findIndex(({ id }) => !disabled.get(id)) : at
+          return { ...idle, answers: sought, results, active: first === -1 ? undefined : first }
+        })
       } catch (failure) {
         if (isCurrent) setSearch({ ...idle, error: failure instanceof Error ? failure.message : '' })
       }
