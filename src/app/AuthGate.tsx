@@ -5,6 +5,7 @@ import { getAuthToken } from '@/api/session'
 import { isAccountHistoryAvailable, saveAccountHistoryRecord } from '@/auth/accountHistory'
 import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen } from '@/platform/nativeApp'
+import { withShortcutHint } from '@/shell/shortcuts'
 import { AppProvider } from '@/shell/store'
 import { NamedSection } from '@/ui/NamedSection'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -59,7 +60,7 @@ export function AuthGate() {
   if (signedIn) {
     return (
       <AppProvider>
-        <TooltipProvider>
+        <TooltipProvider wording={withShortcutHint}>
           <NamedSection id="AppLayout">
             <AppLayout />
           </NamedSection>

@@ -128,6 +128,7 @@ export interface SornaEvents {
 
   // Search
   'sorna:open-command-palette': undefined
+  'sorna:open-shortcut-help': undefined
   'sorna:sidebar-search-change': { value: string }
   'sorna:sidebar-search-pending': { pending: boolean }
   'sorna:sidebar-search-sync': { value: string }

@@ -4,6 +4,7 @@ import {
   Database,
   Download,
   Info,
+  Keyboard,
   KeyRound,
   Palette,
   Settings,
@@ -31,6 +32,7 @@ import { DownloadClientsPanel } from './downloads/DownloadClientsPanel'
 import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
 import { SwitchesPanel } from './SwitchesPanel'
 import { SecuritySettingsPage } from './security/SecuritySettingsPage'
+import { ShortcutSettingsPanel } from './shortcuts/ShortcutSettingsPanel'
 import { AccessTokensPage } from './tokens/AccessTokensPage'
 import { useCurrentUser } from './useCurrentUser'
 import { useLatestRelease } from './useLatestRelease'
@@ -56,6 +58,13 @@ interface SettingsTab {
 const settingsTabs: readonly SettingsTab[] = [
   { id: 'appearance', labelKey: 'settings.appearance', icon: <Palette />, Panel: AppearancePanel },
   { id: 'switches', labelKey: 'settings.switches', icon: <ToggleRight />, Panel: SwitchesPanel },
+  {
+    id: 'shortcuts',
+    labelKey: 'fixed.settings.shortcutsTab',
+    icon: <Keyboard />,
+    Panel: ShortcutSettingsPanel,
+    isOffered: ({ surface }) => surface !== 'android',
+  },
   { id: 'security', labelKey: 'settings.security', icon: <Shield />, Panel: SecuritySettingsPage },
   { id: 'tokens', labelKey: 'settings.tokens', icon: <KeyRound />, Panel: AccessTokensPage },
   { id: 'users', labelKey: 'settings.users', icon: <Users />, Panel: UserManagementTab, adminOnly: true },

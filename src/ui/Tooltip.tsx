@@ -1,16 +1,25 @@
 import { Tooltip as Radix } from 'radix-ui'
 import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
 
-const HasProvider = createContext(false)
+/** What a tooltip says for a text. Nothing: no provider stands around. */
+const Wording = createContext<((text: string) => string) | null>(null)
+
+interface TooltipProviderProps {
+  /** Adds what belongs to a text at the moment it shows, as the keys that do the same. */
+  wording?(text: string): string
+  children: ReactNode
+}
 
 /** Mounted once around the page: after one tooltip has shown, its neighbours follow without delay. */
-export function TooltipProvider({ children }: { children: ReactNode }) {
+export function TooltipProvider({ wording = asItIs, children }: TooltipProviderProps) {
   return (
     <Radix.Provider delayDuration={450} skipDelayDuration={250} disableHoverableContent>
-      <HasProvider value={true}>{children}</HasProvider>
+      <Wording value={wording}>{children}</Wording>
     </Radix.Provider>
   )
 }
+
+const asItIs = (text: string) => text
 
 export interface TooltipProps {
   content: ReactNode
@@ -20,7 +29,7 @@ export interface TooltipProps {
 }
 
 export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
-  const hasProvider = useContext(HasProvider)
+  const wording = useContext(Wording)
   if (!content) return children
   const tooltip = (
     <Radix.Root>
@@ -40,10 +49,15 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
           collisionPadding={8}
           className="pointer-events-none z-tooltip max-w-72 animate-fade-in select-none rounded-button bg-tooltip px-2 py-1 text-sm text-on-tooltip"
         >
-          {content}
+          {typeof content === 'string' ? <Worded text={content} /> : content}
         </Radix.Content>
       </Radix.Portal>
     </Radix.Root>
   )
-  return hasProvider ? tooltip : <TooltipProvider>{tooltip}</TooltipProvider>
+  return wording ? tooltip : <TooltipProvider>{tooltip}</TooltipProvider>
+}
+
+/** Drawn, and so worded, each time the tooltip shows. */
+function Worded({ text }: { text: string }) {
+  return useContext(Wording)?.(text) ?? text
 }

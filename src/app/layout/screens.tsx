@@ -14,7 +14,7 @@ import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
-import { CommandPalette, PaletteHost } from '../palette/PaletteHost'
+import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
 import { MobileViewHeader } from './MobileViewHeader'
 import { OfflineIndicator } from './offline/OfflineIndicator'
 import { useNewNote } from './useNewNote'
@@ -56,7 +56,7 @@ export const companions: readonly ComponentType[] = [
   OfflineIndicator,
   NewNotes,
   NoteIconPlace,
-  PaletteHost,
+  KeyedDialogs,
   TaskQuickCapture,
   TaskDataTransfer,
   SettingsHost,

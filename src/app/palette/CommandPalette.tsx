@@ -12,6 +12,7 @@ import { Highlighted } from '@/notes/highlight'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { useSearch } from '@/notes/useSearch'
 import { useApp, useAppActions } from '@/shell/store'
+import { KeyCap } from '@/ui/KeyCap'
 import { useLayer } from '@/ui/layers'
 import { useReturnFocus } from '@/ui/returnFocus'
 import { Spinner } from '@/ui/Spinner'
@@ -104,9 +105,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
                 className="h-full min-w-0 flex-1 bg-transparent text-[16px] text-primary outline-none placeholder:text-faint"
               />
               {isLoading && <Spinner />}
-              <kbd className="ui-key rounded-[4px] border border-line px-[5px] font-medium leading-[18px] max-md:hidden">
-                Esc
-              </kbd>
+              <KeyCap className="max-md:hidden">Esc</KeyCap>
             </div>
             <div
               ref={list}
@@ -213,7 +212,7 @@ interface RowProps {
 function CommandRow({ command, ...row }: RowProps & { command: OfferedCommand }) {
   const { icon: Icon, label, description, shortcut } = command
   return (
-    <Row {...row} icon={<Icon />} end={shortcut && <kbd className="ui-key max-md:hidden">{shortcut}</kbd>}>
+    <Row {...row} icon={<Icon />} end={shortcut && <KeyCap className="max-md:hidden">{shortcut}</KeyCap>}>
       <span className="block truncate py-[7px]">
         <b className="font-medium text-primary">{label}</b>
         <span className="ml-2.5 text-sm text-tertiary">{description}</span>

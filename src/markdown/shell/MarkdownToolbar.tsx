@@ -4,7 +4,6 @@ import { ChevronDown, Columns2, Eye, type LucideIcon, PenLine, Redo2, Undo2 } fr
 import { Fragment, type MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
-import { withShortcutHint } from '@/shell/shortcuts'
 import { IconButton } from '@/ui/IconButton'
 import { focusLater, type MarkdownCommand } from '../commands/formatting'
 import type { TextSource } from '../source/createView'
@@ -129,20 +128,10 @@ function HistoryButtons({ getView, source, size }: Pick<ToolbarProps, 'getView' 
   }
   return (
     <>
-      <IconButton
-        label={t('tiptap.undo')}
-        title={withShortcutHint(t('tiptap.undo'))}
-        size={size}
-        onClick={run(source.undo)}
-      >
+      <IconButton label={t('tiptap.undo')} size={size} onClick={run(source.undo)}>
         <Undo2 />
       </IconButton>
-      <IconButton
-        label={t('tiptap.redo')}
-        title={withShortcutHint(t('tiptap.redo'))}
-        size={size}
-        onClick={run(source.redo)}
-      >
+      <IconButton label={t('tiptap.redo')} size={size} onClick={run(source.redo)}>
         <Redo2 />
       </IconButton>
     </>
@@ -186,7 +175,7 @@ export function EntryButton({
     onRun?.()
   }
   return (
-    <IconButton label={t(labelKey)} title={withShortcutHint(t(labelKey))} size={size} onClick={run}>
+    <IconButton label={t(labelKey)} size={size} onClick={run}>
       {typeof Icon === 'string' ? (
         <span className={size === 'lg' ? 'font-semibold text-md' : 'font-semibold text-sm'}>{Icon}</span>
       ) : (

@@ -8,6 +8,7 @@ export {
   matchesShortcut,
 } from './bindings'
 export { type FormatAction, FormatShortcutInterceptor } from './FormatShortcutInterceptor'
+export { groupShortcutCommands } from './groups'
 export { findShortcutByLabel, withShortcutHint } from './hints'
 export {
   type Chord,
@@ -15,6 +16,7 @@ export {
   detectShortcutPlatform,
   detectShortcutSurface,
   formatKeyCombo,
+  platformNames,
   type ShortcutPlatform,
   type ShortcutSurface,
 } from './keyboard'
@@ -26,9 +28,9 @@ export {
   resetShortcutOverrides,
   SHORTCUT_OVERRIDES_CHANGED_EVENT,
   setShortcutOverride,
+  setShortcutOverrides,
   validateShortcutChord,
 } from './overrides'
-export { useShortcutKeys } from './useShortcutKeys'
 export {
   getShortcutCategoryLabel,
   getShortcutDefinition,
@@ -37,3 +39,5 @@ export {
   shortcutCategories,
   shortcutCommands,
 } from './registry'
+export { useShortcutChanges } from './useShortcutChanges'
+export { useShortcutKeys } from './useShortcutKeys'

@@ -2,6 +2,11 @@ import { isDesktopApp } from '@/platform/desktopBridge'
 
 export const shortcutPlatforms = ['macos', 'windows', 'linux'] as const
 export type ShortcutPlatform = (typeof shortcutPlatforms)[number]
+export const platformNames: Readonly<Record<ShortcutPlatform, string>> = {
+  macos: 'macOS',
+  windows: 'Windows',
+  linux: 'Linux',
+}
 
 export type ShortcutSurface = 'web' | 'desktop' | 'android'
 

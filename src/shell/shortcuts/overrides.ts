@@ -65,8 +65,13 @@ export function hasShortcutOverride(id: string, platform: ShortcutPlatform): boo
 }
 
 export function setShortcutOverride(id: string, platform: ShortcutPlatform, chords: readonly Chord[]): void {
+  setShortcutOverrides(platform, { [id]: chords })
+}
+
+/** All of them, or none: storage that is full throws, and the keys before hold on. */
+export function setShortcutOverrides(platform: ShortcutPlatform, chords: Record<string, readonly Chord[]>): void {
   const overrides = loadShortcutOverrides()
-  overrides.platforms[platform] = { ...overrides.platforms[platform], [id]: chords }
+  overrides.platforms[platform] = { ...overrides.platforms[platform], ...chords }
   saveShortcutOverrides(overrides)
 }
 

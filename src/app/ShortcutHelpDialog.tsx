@@ -1,0 +1,88 @@
+import '@/shell/shortcuts/texts'
+import { Keyboard, TriangleAlert } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import {
+  detectShortcutPlatform,
+  detectShortcutSurface,
+  findShortcutCollisions,
+  getShortcutLabel,
+  groupShortcutCommands,
+  platformNames,
+  shortcutCommands,
+  useShortcutChanges,
+} from '@/shell/shortcuts'
+import { Dialog } from '@/ui/Dialog'
+import { Input } from '@/ui/Input'
+import { KeyCap } from '@/ui/KeyCap'
+
+/** Every command that has keys now, and which. Phones have none. */
+export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation()
+  const [query, setQuery] = useState('')
+  const search = useRef<HTMLInputElement>(null)
+  useShortcutChanges()
+  const surface = detectShortcutSurface()
+  if (surface === 'android') return null
+
+  const collisions = findShortcutCollisions().length
+  const groups = groupShortcutCommands(
+    shortcutCommands.filter(({ id }) => getShortcutLabel(id)),
+    query,
+    ({ category, secondaryCategories = [] }) => [category, ...secondaryCategories],
+  )
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      icon={<Keyboard />}
+      title={t('fixed.shortcutHelp.title')}
+      description={t('fixed.shortcutHelp.current', {
+        platform: platformNames[detectShortcutPlatform()],
+        surface: t(`fixed.shortcutHelp.surface.${surface}`),
+      })}
+      size="lg"
+      initialFocus={search}
+      className="md:max-h-[82vh]!"
+      footer={
+        <p className="flex flex-1 gap-4 text-quaternary text-sm">
+          <span className="flex-1">{t('fixed.shortcutHelp.sameKeys')}</span>
+          {t('fixed.shortcutHelp.escape')}
+        </p>
+      }
+    >
+      <Input
+        ref={search}
+        value={query}
+        onChange={(event) => setQuery(event.target.value)}
+        placeholder={t('fixed.shortcutHelp.search')}
+        aria-label={t('fixed.shortcutHelp.search')}
+        spellCheck={false}
+        autoComplete="off"
+      />
+      {collisions > 0 && (
+        <p className="mt-3 flex items-start gap-2 rounded-card bg-warning-muted px-3 py-2 text-warning">
+          <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0" />
+          {t('fixed.shortcutHelp.collisions', { count: collisions })}
+        </p>
+      )}
+      {groups.map(({ category, label, commands }) => (
+        <section key={category} className="mt-5">
+          <h3 className="ui-caption pb-1">{label}</h3>
+          <ul className="divide-y divide-line">
+            {commands.map(({ id, label, description }) => (
+              <li key={id} className="flex items-center gap-3 py-2">
+                <span className="min-w-0 flex-1 truncate">
+                  <b className="font-medium text-primary">{label}</b>
+                  <span className="ml-2.5 text-sm text-tertiary">{description}</span>
+                </span>
+                <KeyCap>{getShortcutLabel(id)}</KeyCap>
+              </li>
+            ))}
+          </ul>
+        </section>
+      ))}
+      {groups.length === 0 && <p className="py-10 text-center text-tertiary">{t('fixed.shortcutHelp.nothing')}</p>}
+    </Dialog>
+  )
+}

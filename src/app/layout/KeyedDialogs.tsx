@@ -1,0 +1,32 @@
+import { useEffect, useState } from 'react'
+import { announce, on } from '@/lib/events'
+import { useShortcutKeys } from '@/shell/shortcuts'
+import { onFirstUse } from '@/ui/onFirstUse'
+
+const meanwhile = { Waiting: () => null }
+
+export const CommandPalette = onFirstUse(
+  async () => (await import('../palette/CommandPalette')).CommandPalette,
+  meanwhile,
+)
+const ShortcutHelpDialog = onFirstUse(async () => (await import('../ShortcutHelpDialog')).ShortcutHelpDialog, meanwhile)
+
+/** What keys and menus open from anywhere; each takes the place of the other. */
+export function KeyedDialogs() {
+  const [open, setOpen] = useState<'palette' | 'help' | null>(null)
+  useShortcutKeys('command-palette', () => announce('sorna:open-command-palette'))
+  useShortcutKeys('shortcut-help', () => announce('sorna:open-shortcut-help'))
+  useEffect(() => {
+    const stops = [
+      on('sorna:open-command-palette', () => setOpen('palette')),
+      on('sorna:open-shortcut-help', () => setOpen('help')),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [])
+
+  const close = () => setOpen(null)
+  if (open === 'palette') return <CommandPalette onClose={close} />
+  return open === 'help' && <ShortcutHelpDialog onClose={close} />
+}

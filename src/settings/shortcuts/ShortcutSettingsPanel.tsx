@@ -1,0 +1,305 @@
+import '@/shell/shortcuts/texts'
+import clsx from 'clsx'
+import { Download, Lock, RotateCcw, Upload, X } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { saveBlob } from '@/files/download'
+import { pickFile } from '@/platform/pickFile'
+import { showConfirmDialog } from '@/shell/feedback'
+import {
+  type Chord,
+  detectShortcutPlatform,
+  detectShortcutSurface,
+  exportShortcutOverrides,
+  findShortcutConflicts,
+  formatKeyCombo,
+  getDefaultShortcutBindings,
+  getShortcutDefinition,
+  getShortcutLabel,
+  groupShortcutCommands,
+  hasShortcutOverride,
+  importShortcutOverrides,
+  platformNames,
+  removeShortcutOverride,
+  resetShortcutOverrides,
+  type ShortcutCommand,
+  setShortcutOverrides,
+  shortcutCommands,
+  useShortcutChanges,
+  validateShortcutChord,
+} from '@/shell/shortcuts'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { KeyCap } from '@/ui/KeyCap'
+import { useRecording } from './useRecording'
+
+interface Notice {
+  kind: 'success' | 'error'
+  text: string
+}
+
+/** Which keys run which command, for this device and the platform of its keyboard. */
+export function ShortcutSettingsPanel() {
+  const { t } = useTranslation()
+  const [query, setQuery] = useState('')
+  const [notice, setNotice] = useState<Notice | null>(null)
+  useShortcutChanges()
+  const platform = detectShortcutPlatform()
+  const surface = detectShortcutSurface() === 'desktop' ? 'desktop' : 'web'
+
+  const fail = (text: string) => setNotice({ kind: 'error', text })
+  /** `change` gives the news of its success. Storage that refuses throws, and then nothing has changed. */
+  const attempt = (change: () => string | null) => {
+    try {
+      const text = change()
+      setNotice(text ? { kind: 'success', text } : null)
+    } catch (error) {
+      fail(explain(error) || t('fixed.shortcutSettings.notStored'))
+    }
+  }
+
+  const bind = (id: string, chord: Chord, unbound: readonly string[] = []) =>
+    attempt(() => {
+      setShortcutOverrides(platform, { ...Object.fromEntries(unbound.map((other) => [other, []])), [id]: [chord] })
+      return t('fixed.shortcutSettings.saved')
+    })
+
+  const recording = useRecording(async (id, chord) => {
+    const refusal = chord ? validateShortcutChord(chord) : t('fixed.shortcutSettings.incomplete')
+    if (!chord || refusal) {
+      fail(refusal ?? '')
+      return
+    }
+    const conflicts = findShortcutConflicts(id, chord, platform)
+    const taken = [...new Set(conflicts.map(({ commandId }) => commandId))]
+    const fixed = taken.map(getShortcutDefinition).filter((command) => command && !command.customizable)
+    if (fixed.length > 0) {
+      const commands = fixed.map((command) => command?.label).join(', ')
+      fail(t('fixed.shortcutSettings.takenByFixed', { commands }))
+      return
+    }
+    recording.stop()
+    if (taken.length === 0) {
+      bind(id, chord)
+      return
+    }
+    setNotice(null)
+    const holders = taken.map((other) => {
+      const surfaces = conflicts.filter(({ commandId }) => commandId === other).map((conflict) => conflict.surface)
+      return t('fixed.shortcutSettings.takenBy', {
+        command: getShortcutDefinition(other)?.label ?? other,
+        surfaces: surfaces.map((one) => t(`fixed.shortcutHelp.surface.${one as 'web' | 'desktop'}`)).join(', '),
+      })
+    })
+    const agreed = await showConfirmDialog({
+      title: t('fixed.shortcutSettings.conflict'),
+      description: [t('fixed.shortcutSettings.taken', { keys: formatKeyCombo(chord, platform) }), ...holders].join(
+        '\n\n',
+      ),
+      confirmText: t('fixed.shortcutSettings.takeOver'),
+    })
+    if (agreed) bind(id, chord, taken)
+  })
+
+  const save = () => {
+    const day = new Date().toISOString().slice(0, 10)
+    const file = new Blob([exportShortcutOverrides()], { type: 'application/json;charset=utf-8' })
+    saveBlob(file, `sorna-shortcuts-${day}.json`)
+  }
+
+  const load = async () => {
+    const text = await (await pickFile('application/json,.json'))?.text()
+    if (text === undefined) return
+    attempt(() => {
+      const customizable = shortcutCommands.filter((command) => command.customizable)
+      const count = importShortcutOverrides(text, {
+        ids: new Set(shortcutCommands.map(({ id }) => id)),
+        customizableIds: new Set(customizable.map(({ id }) => id)),
+        validate: validateShortcutChord,
+      })
+      return t('fixed.shortcutSettings.imported', { count })
+    })
+  }
+
+  const resetAll = async () => {
+    const agreed = await showConfirmDialog({
+      title: t('fixed.shortcutSettings.resetQuestion', { platform: platformNames[platform] }),
+      confirmText: t('fixed.shortcutSettings.restore'),
+    })
+    if (!agreed) return
+    attempt(() => {
+      resetShortcutOverrides(platform)
+      return t('fixed.shortcutSettings.resetDone')
+    })
+  }
+
+  const groups = groupShortcutCommands(
+    shortcutCommands.filter(({ availableIn }) => availableIn.includes(surface)),
+    query,
+    ({ category }) => [category],
+  )
+  return (
+    <>
+      <h3 className="font-semibold text-md text-primary">{t('fixed.shortcutSettings.title')}</h3>
+      <p className="mt-0.5 text-sm text-tertiary">
+        {t('fixed.shortcutSettings.current', {
+          platform: platformNames[platform],
+          surface: t(`fixed.shortcutHelp.surface.${surface}`),
+        })}
+      </p>
+      <div className="mt-4 flex flex-wrap gap-2">
+        <Input
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+          placeholder={t('fixed.shortcutHelp.search')}
+          aria-label={t('fixed.shortcutHelp.search')}
+          spellCheck={false}
+          className="h-8 min-w-40 flex-1"
+        />
+        <Button variant="outline" icon={<Download />} onClick={save}>
+          {t('fixed.shortcutSettings.export')}
+        </Button>
+        <Button variant="outline" icon={<Upload />} onClick={load}>
+          {t('fixed.shortcutSettings.import')}
+        </Button>
+        <Button variant="outline" icon={<RotateCcw />} onClick={resetAll}>
+          {t('fixed.shortcutSettings.resetAll')}
+        </Button>
+      </div>
+      {notice && <NoticeBox notice={notice} onClose={() => setNotice(null)} />}
+      <p className="mt-3 rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
+        {t('fixed.shortcutSettings.note')}
+      </p>
+      {groups.map(({ category, label, commands }) => (
+        <section key={category} className="mt-6">
+          <h4 className="ui-caption pb-1">{label}</h4>
+          <ul className="divide-y divide-line">
+            {commands.map((command) => (
+              <CommandLine
+                key={command.id}
+                command={command}
+                isRecording={recording.recordedId === command.id}
+                onRecord={(on) => {
+                  setNotice(null)
+                  recording.record(on ? command.id : null)
+                }}
+                onStop={recording.stop}
+                onClear={() =>
+                  attempt(() => {
+                    setShortcutOverrides(platform, { [command.id]: [] })
+                    return null
+                  })
+                }
+                onRestore={() =>
+                  attempt(() => {
+                    removeShortcutOverride(command.id, platform)
+                    return null
+                  })
+                }
+              />
+            ))}
+          </ul>
+        </section>
+      ))}
+      {groups.length === 0 && <p className="py-10 text-center text-tertiary">{t('fixed.shortcutSettings.nothing')}</p>}
+    </>
+  )
+}
+
+function NoticeBox({ notice: { kind, text }, onClose }: { notice: Notice; onClose(): void }) {
+  const { t } = useTranslation()
+  const isError = kind === 'error'
+  return (
+    <div
+      role={isError ? 'alert' : 'status'}
+      className={clsx('sticky top-0 z-10 mt-3 rounded-card bg-elevated', isError ? 'text-danger' : 'text-success')}
+    >
+      <div
+        className={clsx(
+          'flex items-center gap-2 rounded-card py-1.5 pr-1.5 pl-3',
+          isError ? 'bg-danger-muted' : 'bg-success-muted',
+        )}
+      >
+        <span className="min-w-0 flex-1 break-words">{text}</span>
+        <IconButton label={t('fixed.shortcutSettings.closeNotice')} title="" onClick={onClose}>
+          <X />
+        </IconButton>
+      </div>
+    </div>
+  )
+}
+
+interface CommandLineProps {
+  command: ShortcutCommand
+  isRecording: boolean
+  onRecord(on: boolean): void
+  onStop(): void
+  onClear(): void
+  onRestore(): void
+}
+
+function CommandLine({ command, isRecording, onRecord, onStop, onClear, onRestore }: CommandLineProps) {
+  const { t } = useTranslation()
+  const { id, label, description, customizable } = command
+  const platform = detectShortcutPlatform()
+  const isChanged = hasShortcutOverride(id, platform)
+  const [usual] = getDefaultShortcutBindings(id)
+  return (
+    <li className="flex items-center gap-x-3 gap-y-1.5 py-2.5 max-sm:flex-wrap">
+      <div className="min-w-0 flex-1 max-sm:basis-full">
+        <p className="flex items-center gap-1.5 font-medium text-primary">
+          {label}
+          {!customizable && <Lock aria-hidden className="size-3 text-faint" />}
+          {isChanged && <Badge tone="accent">{t('fixed.shortcutSettings.changed')}</Badge>}
+        </p>
+        <p className="text-sm text-tertiary">
+          {description}
+          <span className="text-quaternary">
+            {' · '}
+            {usual
+              ? t('fixed.shortcutSettings.default', { keys: formatKeyCombo(usual, platform) })
+              : t('fixed.shortcutSettings.noDefault')}
+          </span>
+        </p>
+      </div>
+      <KeyCap className={clsx(isRecording && 'border-accent! bg-accent-muted text-accent-strong!')}>
+        {isRecording
+          ? t('fixed.shortcutSettings.pressKeys')
+          : getShortcutLabel(id) || t('fixed.shortcutSettings.unbound')}
+      </KeyCap>
+      {customizable ? (
+        <div className="flex items-center gap-1">
+          <Button
+            size="sm"
+            variant="outline"
+            aria-label={isRecording ? undefined : t('fixed.shortcutSettings.recordFor', { command: label })}
+            onClick={() => onRecord(!isRecording)}
+            onBlur={() => isRecording && onStop()}
+          >
+            {t(isRecording ? 'common.cancel' : 'fixed.shortcutSettings.record')}
+          </Button>
+          <Button
+            size="sm"
+            variant="ghost"
+            aria-label={t('fixed.shortcutSettings.clearFor', { command: label })}
+            onClick={onClear}
+          >
+            {t('fixed.shortcutSettings.clear')}
+          </Button>
+          <IconButton label={t('fixed.shortcutSettings.restore')} disabled={!isChanged} onClick={onRestore}>
+            <RotateCcw />
+          </IconButton>
+        </div>
+      ) : (
+        <span className="text-quaternary text-sm">{t('fixed.shortcutSettings.fixed')}</span>
+      )}
+    </li>
+  )
+}
+
+/** Faults of an imported file say what they are. Refusals of the browser's storage speak to programmers. */
+function explain(error: unknown): string {
+  return error instanceof Error && !(error instanceof DOMException) ? error.message : ''
+}

@@ -1,0 +1,43 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { type Chord, chordFromKeyEvent, detectShortcutPlatform } from '@/shell/shortcuts'
+import { useLayer } from '@/ui/layers'
+
+/**
+ * While the keys of one command are recorded, every press belongs to the recording, and nothing else hears of it. Escape
+ * ends it. `onPress` gets the chord, or nothing for a modifier pressed alone.
+ */
+export function useRecording(onPress: (id: string, chord: Chord | undefined) => void) {
+  const [recordedId, record] = useState<string | null>(null)
+  const stop = () => record(null)
+  useLayer(recordedId !== null, stop)
+  const tell = useEffectEvent((chord?: Chord) => {
+    if (recordedId) onPress(recordedId, chord)
+  })
+
+  const isRecording = recordedId !== null
+  useEffect(() => {
+    if (!isRecording) return
+    const platform = detectShortcutPlatform()
+    let last = ''
+    const listen = (event: KeyboardEvent) => {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      if (event.type === 'keydown') {
+        last = event.key
+        const chord = chordFromKeyEvent(event, platform)
+        if (chord && !event.repeat) tell(chord)
+      } else if (event.key === last && !chordFromKeyEvent(event, platform)) {
+        // On the way to a whole chord, a modifier is no mistake yet.
+        tell()
+      }
+    }
+    window.addEventListener('keydown', listen, true)
+    window.addEventListener('keyup', listen, true)
+    return () => {
+      window.removeEventListener('keydown', listen, true)
+      window.removeEventListener('keyup', listen, true)
+    }
+  }, [isRecording])
+
+  return { recordedId, record, stop }
+}

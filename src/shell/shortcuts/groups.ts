@@ -1,0 +1,27 @@
+import { getShortcutCategoryLabel, type ShortcutCategory, type ShortcutCommand, shortcutCategories } from './registry'
+
+export interface ShortcutGroup {
+  category: ShortcutCategory
+  label: string
+  commands: readonly ShortcutCommand[]
+}
+
+/** The commands that have `query` in their texts or those of their categories, under each category that they stand in. */
+export function groupShortcutCommands(
+  commands: readonly ShortcutCommand[],
+  query: string,
+  categoriesOf: (command: ShortcutCommand) => readonly ShortcutCategory[],
+): ShortcutGroup[] {
+  const wanted = query.trim().toLowerCase()
+  const found = commands.filter((command) => {
+    const texts = [command.label, command.description, ...categoriesOf(command).map(getShortcutCategoryLabel)]
+    return texts.join(' ').toLowerCase().includes(wanted)
+  })
+  return shortcutCategories
+    .map((category) => ({
+      category,
+      label: getShortcutCategoryLabel(category),
+      commands: found.filter((command) => categoriesOf(command).includes(category)),
+    }))
+    .filter((group) => group.commands.length > 0)
+}

@@ -1,0 +1,12 @@
+import clsx from 'clsx'
+import type { ComponentProps } from 'react'
+
+/** Keys to press, drawn as on a keyboard. */
+export function KeyCap({ className, ...rest }: ComponentProps<'kbd'>) {
+  return (
+    <kbd
+      {...rest}
+      className={clsx('ui-key rounded-[4px] border border-line px-[5px] font-medium leading-[18px]', className)}
+    />
+  )
+}
