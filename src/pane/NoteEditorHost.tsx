@@ -2,6 +2,7 @@ import { useLayoutEffect, useState } from 'react'
 import { useAppValue } from '@/shell/store'
 import { EditorPane } from './EditorPane'
 import { type EditorMode, getEditorKind, getEditorModeForKind, getPaneKey, setEditorModeOverride } from './editorMode'
+import { HeadingSplitHost } from './headingSplit/HeadingSplitHost'
 
 /** The editor column. A pane serves one note in one editor kind; another note, or another format, gets a new one. */
 export function NoteEditorHost() {
@@ -9,7 +10,12 @@ export function NoteEditorHost() {
     if (!activeNote) return { key: 'empty', mode: null }
     return { key: getPaneKey(activeNote), mode: getEditorModeForKind(getEditorKind(activeNote)) }
   })
-  return <PaneInMode key={key} mode={mode} />
+  return (
+    <>
+      <PaneInMode key={key} mode={mode} />
+      <HeadingSplitHost />
+    </>
+  )
 }
 
 function PaneInMode({ mode }: { mode: EditorMode | null }) {

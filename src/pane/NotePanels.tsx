@@ -13,19 +13,22 @@ export interface NotePanelProps {
   onClose(): void
 }
 
-const panels: Readonly<Record<NotePanelName, OnFirstUse<NotePanelProps>>> = {
+type PanelOfPane = Exclude<NotePanelName, 'split'>
+
+const panels: Readonly<Record<PanelOfPane, OnFirstUse<NotePanelProps>>> = {
   history: onFirstUse(async () => (await import('./history/NoteHistory')).NoteHistory),
+  relations: onFirstUse(async () => (await import('./relations/NoteRelations')).NoteRelations),
 }
 
 /** Dialogs about the note on screen, each opened by its command through `openNotePanel`. */
 export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>) {
-  const [openName, setOpenName] = useState<NotePanelName | null>(null)
+  const [openName, setOpenName] = useState<PanelOfPane | null>(null)
   const open = useEffectEvent(async (noteId: string | undefined, name: string | undefined) => {
     if (noteId !== note.id || !name || !(name in panels)) return
     try {
       // What panels show comes from the server, which should know the last word.
-      await Promise.all([panels[name as NotePanelName].load(), controller.settle()])
-      setOpenName(name as NotePanelName)
+      await Promise.all([panels[name as PanelOfPane].load(), controller.settle()])
+      setOpenName(name as PanelOfPane)
     } catch (error) {
       console.error('[EditorPane] panel not loaded:', error)
       toast.error(t('fixed.app.screenNotLoaded.title'))

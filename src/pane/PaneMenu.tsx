@@ -15,13 +15,17 @@ import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
+import { useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuSeparator } from '@/ui/Menu'
 import { Popover } from '@/ui/Popover'
+import { splitByHeadings } from './headingSplit/command'
 import { versionHistory } from './history/command'
 import { NotebookChoices } from './NotebookPicker'
 import type { PaneView } from './paneView'
+import { backlinks } from './relations/command'
+import { backlinkBadge, useBacklinkCount } from './relations/useBacklinkCount'
 
 interface PaneMenuProps {
   note: Note
@@ -55,7 +59,7 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
       <MenuItem icon={<ListTree />} onSelect={toggleOutline}>
         {t(isOutlineShown ? 'editor.hideOutline' : 'editor.showOutline')}
       </MenuItem>
-      <CommandGroup note={note} commands={[versionHistory]}>
+      <CommandGroup note={note} commands={[splitByHeadings, versionHistory]}>
         {(entry, run) => (
           <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
             {entry.label}
@@ -80,8 +84,10 @@ interface CommandGroupProps {
 /** What one does with notes, as entries of a menu below a line. */
 function CommandGroup({ note, commands, children }: CommandGroupProps) {
   const context = useNoteContext()
+  const hasSplit = useAppValue((state) => state.editorSplit !== null)
   const entries = commands.flatMap((command) => {
-    const offer = command.isOffered([note])
+    // Cutting a note needs the column for itself.
+    const offer = !(hasSplit && command === splitByHeadings) && command.isOffered([note])
     if (!offer) return []
     const { id } = command
     const entry = { id, label: command.label([note]), icon: command.icon([note]), disabled: offer === 'disabled' }
@@ -114,6 +120,7 @@ interface PhoneMenuProps {
 export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMoveListChange }: PhoneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, toggleOutline } = view
+  const backlinkCount = useBacklinkCount(note.id)
   const isTrashed = note.isTrashed === 1
   const closing = (act: () => unknown) => () => {
     onOpenChange(false)
@@ -168,10 +175,11 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <Item icon={<ListTree />} onClick={closing(toggleOutline)}>
         {t('editor.showOutline')}
       </Item>
-      <CommandGroup note={note} commands={[versionHistory]}>
+      <CommandGroup note={note} commands={[versionHistory, backlinks, splitByHeadings]}>
         {(entry, run) => (
           <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
             {entry.label}
+            {entry.id === backlinks.id && ` ${backlinkBadge(backlinkCount)}`}
           </Item>
         )}
       </CommandGroup>

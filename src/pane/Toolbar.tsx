@@ -3,6 +3,7 @@ import { ChevronDown, Lock, Maximize, Minimize, Pin, Star } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
+import { useNoteContext } from '@/notes/commands'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
@@ -11,6 +12,8 @@ import { ScrollArea } from '@/ui/ScrollArea'
 import { NotebookChoices, NotebookPath } from './NotebookPicker'
 import { PaneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
+import { backlinks } from './relations/command'
+import { backlinkBadge, useBacklinkCount } from './relations/useBacklinkCount'
 import { SyncStatusButton } from './SyncStatusButton'
 
 /** The bar above an open note on wide screens. */
@@ -68,6 +71,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       >
         <Star className={clsx(note.isFavorite === 1 && 'fill-current text-star')} />
       </IconButton>
+      <BacklinksButton note={note} />
       <IconButton
         label={t(isFullscreen ? 'fixed.pane.exitFullscreen' : 'fixed.pane.fullscreen')}
         onClick={toggleEditorFullscreen}
@@ -76,6 +80,29 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       </IconButton>
       <PaneMenu note={note} view={view} onMove={() => setPickerOpen(true)} />
     </header>
+  )
+}
+
+/** How many notes link here, and which. */
+function BacklinksButton({ note }: { note: Note }) {
+  const { t } = useTranslation()
+  const context = useNoteContext()
+  const badge = backlinkBadge(useBacklinkCount(note.id))
+  const label = t('fixed.pane.backlinks')
+  return (
+    <span className="relative">
+      <IconButton label={badge ? `${label} ${badge}` : label} onClick={() => backlinks.run(context, [note])}>
+        {backlinks.icon([note])}
+      </IconButton>
+      {badge && (
+        <Badge
+          aria-hidden
+          className="pointer-events-none absolute top-0 left-4 h-3! border-transparent! bg-bg px-px! text-accent-strong! tabular-nums"
+        >
+          {badge}
+        </Badge>
+      )}
+    </span>
   )
 }
 

@@ -1,0 +1,356 @@
+import './texts'
+import { Check, Scissors } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { Note, NoteSplitResult } from '@/api/records'
+import { type NoteSection, type SectionLevel, scanSections } from '@/content/headingSections'
+import { randomUuid } from '@/lib/randomUuid'
+import { messageOf } from '@/notes/commands/writeNotes'
+import { readNoteFromServer } from '@/offline'
+import { useAppActions } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Dialog } from '@/ui/Dialog'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { bringToServer, takeRewritten } from '../controller/rewrite'
+import type { NoteSession } from '../controller/state'
+import { detectSplitLevel } from './splitLevel'
+import { NoteSplitError, splitNoteByHeadings, undoNoteSplit } from './splitRequests'
+import { useTargetNotebooks } from './useTargetNotebooks'
+
+interface NoteSplitDialogProps {
+  session: NoteSession
+  onClose(): void
+}
+
+const levels = [1, 2] as const
+
+/** Cuts the note on screen into several at its headings, and takes that back. */
+export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
+  const { t } = useTranslation()
+  const app = useAppActions()
+  const { note, loadError } = useLatestText(session)
+  const [level, setLevel] = useState<SectionLevel>(() => detectSplitLevel(session.note) ?? 1)
+  const [selected, setSelected] = useState<ReadonlySet<number>>(new Set())
+  const [keepsPreamble, setKeepsPreamble] = useState(true)
+  const [notebookId, setNotebookId] = useState(session.note.notebookId)
+  const [blockLinks, setBlockLinks] = useState(0)
+  const [busy, setBusy] = useState<'split' | 'undo' | null>(null)
+  const [error, setError] = useState('')
+  const [result, setResult] = useState<NoteSplitResult | null>(null)
+  const operation = useRef({ key: '', id: '' })
+  const body = useRef<HTMLDivElement>(null)
+
+  const sectionsOf = useMemo(() => {
+    const untitled = (number: number) => t('fixed.noteSplit.untitled', { number })
+    const scan = (at: SectionLevel) =>
+      note ? scanSections(note.content ?? '', note.contentFormat, at, untitled).sections : []
+    return { 1: scan(1), 2: scan(2) }
+  }, [note, t])
+  const sections = sectionsOf[level]
+  useEffect(() => {
+    setSelected(new Set(sections.map(({ index }) => index)))
+    setBlockLinks(0)
+  }, [sections])
+
+  function choose(next: ReadonlySet<number>) {
+    setSelected(next)
+    setBlockLinks(0)
+  }
+
+  function show(source: Note) {
+    takeRewritten(session, source, 'note-split')
+    void app.refreshNotebooks()
+  }
+
+  async function apply() {
+    if (!note) return
+    setBusy('split')
+    setError('')
+    const request = {
+      version: note.version,
+      headingLevel: level,
+      sectionIndexes: [...selected].sort((a, b) => a - b),
+      targetNotebookId: notebookId || note.notebookId,
+      preservePreamble: keepsPreamble,
+      acknowledgeBlockLinkRisk: blockLinks > 0,
+    }
+    // An answer may get lost: the same request again finds out what became of it.
+    const key = JSON.stringify(request)
+    if (operation.current.key !== key) operation.current = { key, id: randomUuid() }
+    try {
+      const answer = await splitNoteByHeadings(note.id, { ...request, operationId: operation.current.id })
+      setResult(answer)
+      setBlockLinks(0)
+      show(answer.sourceNote)
+    } catch (reason) {
+      const { code, blockLinkCount = 0 } = reason instanceof NoteSplitError ? reason : {}
+      if (code === 'BLOCK_LINKS_REQUIRE_CONFIRMATION' && blockLinkCount > 0) setBlockLinks(blockLinkCount)
+      else setError(messageOf(reason) || t('fixed.noteSplit.failed'))
+    }
+    setBusy(null)
+  }
+
+  async function undo() {
+    if (!result) return
+    setBusy('undo')
+    setError('')
+    try {
+      show((await undoNoteSplit(result.sourceNote.id, result.operationId)).sourceNote)
+      onClose()
+    } catch (reason) {
+      setError(messageOf(reason) || t('fixed.noteSplit.undoFailed'))
+      setBusy(null)
+    }
+  }
+
+  const isRichText = note?.contentFormat === 'tiptap-json'
+  const canApply = note !== null && sections.length >= 2 && selected.size > 0
+  const shownError = error || loadError
+
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      icon={<Scissors />}
+      title={t('fixed.noteSplit.title')}
+      description={!result && t(isRichText ? 'fixed.noteSplit.richTextHint' : 'fixed.noteSplit.markdownHint')}
+      size="lg"
+      initialFocus={body}
+      className="md:max-h-[min(100%,720px)] md:max-w-xl"
+      footer={
+        result ? (
+          <>
+            <Button variant="outline" busy={busy === 'undo'} onClick={undo}>
+              {t('fixed.noteSplit.undo')}
+            </Button>
+            <Button onClick={onClose}>{t('fixed.noteSplit.finish')}</Button>
+          </>
+        ) : (
+          <>
+            <Button variant="ghost" onClick={onClose}>
+              {t('common.cancel')}
+            </Button>
+            <Button
+              variant={blockLinks > 0 ? 'destructive' : 'default'}
+              busy={busy === 'split'}
+              disabled={!canApply}
+              onClick={apply}
+            >
+              {blockLinks > 0 ? t('fixed.noteSplit.acceptRisk') : t('fixed.noteSplit.apply', { count: selected.size })}
+            </Button>
+          </>
+        )
+      }
+    >
+      <div ref={body} tabIndex={-1} className="outline-none">
+        {result ? (
+          <SplitResult result={result} />
+        ) : note ? (
+          <div className="space-y-4">
+            <fieldset aria-label={t('fixed.noteSplit.level')} className="grid grid-cols-2 gap-2">
+              {levels.map((option) => (
+                <Button
+                  key={option}
+                  variant="outline"
+                  aria-pressed={option === level}
+                  className="aria-pressed:border-accent aria-pressed:bg-accent-muted aria-pressed:text-accent-strong"
+                  onClick={() => setLevel(option)}
+                >
+                  {t('fixed.noteSplit.levelOption', { level: option, count: sectionsOf[option].length })}
+                </Button>
+              ))}
+            </fieldset>
+            <NotebookField note={note} value={notebookId} onChange={setNotebookId} />
+            <div>
+              <Checkbox
+                checked={keepsPreamble}
+                onCheckedChange={setKeepsPreamble}
+                label={t('fixed.noteSplit.keepPreamble')}
+              />
+              <p className="mt-0.5 pl-6 text-sm text-tertiary">{t('fixed.noteSplit.preambleHint')}</p>
+            </div>
+            {sections.length < 2 ? (
+              <p className="rounded-card bg-warning-muted px-3 py-2 text-warning">
+                {t('fixed.noteSplit.tooFew', { level, count: sections.length })}
+              </p>
+            ) : (
+              <SectionList sections={sections} selected={selected} onChange={choose} />
+            )}
+            {blockLinks > 0 && (
+              <div role="alert" className="rounded-card bg-warning-muted px-3 py-2 text-warning">
+                <p className="font-medium">{t('fixed.noteSplit.blockLinks', { count: blockLinks })}</p>
+                <p className="mt-0.5 text-sm">
+                  {t(isRichText ? 'fixed.noteSplit.blockLinksRichText' : 'fixed.noteSplit.blockLinksMarkdown')}
+                </p>
+              </div>
+            )}
+          </div>
+        ) : (
+          !loadError && (
+            <p role="status" className="flex items-center justify-center gap-2 py-12 text-tertiary">
+              <Spinner />
+              {t('fixed.noteSplit.loading')}
+            </p>
+          )
+        )}
+        {shownError && (
+          <p role="alert" className="mt-4 rounded-card bg-danger-muted px-3 py-2 text-danger">
+            {shownError}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+/** The server's own text is what gets cut, so everything typed goes there first. */
+function useLatestText(session: NoteSession) {
+  const { t } = useTranslation()
+  const [note, setNote] = useState<Note | null>(null)
+  const [loadError, setLoadError] = useState('')
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the dialog opens
+  useEffect(() => {
+    let isGone = false
+    const load = async () => {
+      try {
+        await bringToServer(session)
+      } catch (error) {
+        console.error('[NoteSplitDialog] not saved:', error)
+        return setLoadError(t('fixed.noteSplit.notSaved'))
+      }
+      try {
+        const latest = await readNoteFromServer(session.noteId)
+        if (isGone) return
+        if (latest.contentFormat === 'markdown' || latest.contentFormat === 'tiptap-json') setNote(latest)
+        else setLoadError(t('fixed.noteSplit.unsupported'))
+      } catch (error) {
+        setLoadError(messageOf(error) || t('fixed.noteSplit.loadFailed'))
+      }
+    }
+    void load()
+    return () => {
+      isGone = true
+    }
+  }, [session])
+  return { note, loadError }
+}
+
+interface NotebookFieldProps {
+  note: Note
+  value: string
+  onChange(notebookId: string): void
+}
+
+function NotebookField({ note, value, onChange }: NotebookFieldProps) {
+  const { t } = useTranslation()
+  const options = useTargetNotebooks(note)
+  if (options.length === 0) return null
+  return (
+    <div>
+      <p className="mb-1 font-medium text-secondary">{t('fixed.noteSplit.notebook')}</p>
+      <Select
+        aria-label={t('fixed.noteSplit.notebook')}
+        className="w-full"
+        value={value}
+        onValueChange={onChange}
+        options={options}
+      />
+    </div>
+  )
+}
+
+interface SectionListProps {
+  sections: readonly NoteSection[]
+  selected: ReadonlySet<number>
+  onChange(selected: ReadonlySet<number>): void
+}
+
+function SectionList({ sections, selected, onChange }: SectionListProps) {
+  const { t, i18n } = useTranslation()
+  const count = sections.length
+  const retained = count - selected.size
+  const indexes = sections.map(({ index }) => index)
+  const toggle = (index: number) => {
+    const next = new Set(selected)
+    if (!next.delete(index)) next.add(index)
+    onChange(next)
+  }
+  return (
+    <section aria-label={t('fixed.noteSplit.sections')}>
+      <header className="flex items-center gap-1 border-line border-b pb-1.5">
+        <p className="min-w-0 flex-1 text-sm text-tertiary tabular-nums">
+          {t('fixed.noteSplit.selected', { chosen: selected.size, count })}
+          {retained > 0 ? t('fixed.noteSplit.retained', { count: retained }) : t('fixed.noteSplit.all')}
+        </p>
+        <Button size="sm" variant="ghost" disabled={retained === 0} onClick={() => onChange(new Set(indexes))}>
+          {t('fixed.noteSplit.selectAll')}
+        </Button>
+        <Button
+          size="sm"
+          variant="ghost"
+          onClick={() => onChange(new Set(indexes.filter((index) => !selected.has(index))))}
+        >
+          {t('fixed.noteSplit.invert')}
+        </Button>
+      </header>
+      <ul>
+        {sections.map(({ index, title, sourceCharacters }) => (
+          <li key={index} className="flex items-center border-line border-b last:border-b-0">
+            <Checkbox
+              className="min-w-0 flex-1 py-2 max-md:py-3"
+              checked={selected.has(index)}
+              onCheckedChange={() => toggle(index)}
+              label={
+                <>
+                  <span className="w-5 shrink-0 text-right text-quaternary tabular-nums">{index + 1}</span>
+                  <span className="truncate text-primary">{title}</span>
+                </>
+              }
+            />
+            <span className="shrink-0 pl-3 text-quaternary text-sm tabular-nums">
+              {t('fixed.noteSplit.characters', { formatted: sourceCharacters.toLocaleString(i18n.language) })}
+            </span>
+          </li>
+        ))}
+      </ul>
+      {selected.size === 0 && <p className="pt-2 text-warning">{t('fixed.noteSplit.noneSelected')}</p>}
+    </section>
+  )
+}
+
+function SplitResult({ result }: { result: NoteSplitResult }) {
+  const { t } = useTranslation()
+  const { createdNotes, retainedSectionCount, blockLinkWarningCount = 0 } = result
+  return (
+    <div className="space-y-3">
+      <div role="status" className="flex items-start gap-2">
+        <Check aria-hidden className="mt-0.5 size-4 shrink-0 text-success" />
+        <div>
+          <p className="font-semibold">{t('fixed.noteSplit.done')}</p>
+          <p className="text-secondary">
+            {t('fixed.noteSplit.created', { count: createdNotes.length })}{' '}
+            {retainedSectionCount > 0
+              ? t('fixed.noteSplit.alsoRetained', { count: retainedSectionCount })
+              : t('fixed.noteSplit.isDirectory')}
+          </p>
+        </div>
+      </div>
+      {blockLinkWarningCount > 0 && (
+        <p className="rounded-card bg-warning-muted px-3 py-2 text-warning">
+          {t('fixed.noteSplit.acceptedLinks', { count: blockLinkWarningCount })}
+        </p>
+      )}
+      <ol className="divide-y divide-line border-line border-y">
+        {createdNotes.map(({ id, title }, index) => (
+          <li key={id} className="flex gap-2 py-1.5">
+            <span className="w-5 shrink-0 text-right text-quaternary tabular-nums">{index + 1}</span>
+            <span className="min-w-0 truncate">{title}</span>
+          </li>
+        ))}
+      </ol>
+      <p className="text-sm text-tertiary">{t('fixed.noteSplit.undoHint')}</p>
+    </div>
+  )
+}

@@ -1,0 +1,21 @@
+import { Scissors } from 'lucide-react'
+import { isWritableNote } from '@/api/records'
+import { t } from '@/i18n'
+import type { NoteCommand } from '@/notes/commands'
+import { openNotePanel } from '../openNotePanel'
+import { detectSplitLevel } from './splitLevel'
+
+/** For the note on screen: whether it can be cut is seen in its text. */
+export const splitByHeadings: NoteCommand = {
+  id: 'split_by_headings',
+  label: () => t('fixed.pane.splitDocument'),
+  icon: () => <Scissors />,
+  isOffered: ([note]) =>
+    note !== undefined &&
+    'content' in note &&
+    !note.isLocked &&
+    !note.isTrashed &&
+    isWritableNote(note) &&
+    detectSplitLevel(note) !== null,
+  run: (_, [note]) => note && openNotePanel(note.id, 'split'),
+}

@@ -1,0 +1,31 @@
+import type { Note } from '@/api/records'
+import { detectSectionLevel, type SectionLevel } from '@/content/headingSections'
+
+type SplitNote = Pick<Note, 'id' | 'version' | 'updatedAt' | 'contentFormat' | 'content'>
+
+const mostKept = 32
+const known = new Map<string, { fingerprint: string; level: SectionLevel | null }>()
+
+/** The level at which this note can be cut, or null. Menus ask whenever they are drawn, so the last answers are kept. */
+export function detectSplitLevel(note: SplitNote): SectionLevel | null {
+  const fingerprint = splitLevelFingerprint(note)
+  const last = known.get(note.id)
+  const isKnown = last?.fingerprint === fingerprint
+  const level = isKnown ? last.level : readLevel(note)
+  known.delete(note.id)
+  known.set(note.id, { fingerprint, level })
+  const [oldest] = known.keys()
+  if (known.size > mostKept && oldest) known.delete(oldest)
+  return level
+}
+
+function readLevel({ content, contentFormat }: SplitNote): SectionLevel | null {
+  return contentFormat === 'markdown' || contentFormat === 'tiptap-json'
+    ? detectSectionLevel(content, contentFormat)
+    : null
+}
+
+function splitLevelFingerprint({ version, updatedAt, contentFormat, content }: SplitNote): string {
+  const end = content.length > 64 ? content.slice(-64) : ''
+  return [version, updatedAt, contentFormat, content.length, content.slice(0, 64), end].join('|')
+}

@@ -1,0 +1,58 @@
+import { getBaseUrl } from '@/api'
+import { callServer, isAbort } from '@/api/callServer'
+import type { Note, NoteSplitRequest, NoteSplitResult } from '@/api/records'
+import { route } from '@/api/routeHelpers'
+import { resolvedLanguage, t } from '@/i18n'
+
+export class NoteSplitError extends Error {
+  override readonly name = 'NoteSplitError'
+
+  constructor(
+    message: string,
+    readonly code?: string,
+    /** Absent when no answer came in time. */
+    readonly status?: number,
+    readonly currentVersion?: number,
+    readonly blockLinkCount?: number,
+  ) {
+    super(message)
+  }
+}
+
+const timeLimit = 60_000
+
+export function splitNoteByHeadings(noteId: string, request: NoteSplitRequest): Promise<NoteSplitResult> {
+  return postNoteSplitRequest(route`/notes/${noteId}/split`, request)
+}
+
+export function undoNoteSplit(noteId: string, operationId: string): Promise<{ sourceNote: Note }> {
+  return postNoteSplitRequest(route`/notes/${noteId}/split/${operationId}/undo`, {})
+}
+
+/** Never queued: what a split would find later is anybody's guess. */
+async function postNoteSplitRequest<T>(path: string, body: object): Promise<T> {
+  const call = {
+    method: 'POST',
+    // The server names chapters without a title.
+    headers: { 'Content-Type': 'application/json', 'Accept-Language': resolvedLanguage() },
+    body: JSON.stringify(body),
+    timeLimit,
+  }
+  try {
+    return await callServer(getBaseUrl() + path, call, async (response) => {
+      const answer = (await response.json().catch(() => null)) ?? {}
+      if (response.ok) return answer as T
+      const { error, code, currentVersion, blockLinkCount } = answer as Record<string, unknown>
+      throw new NoteSplitError(
+        typeof error === 'string' ? error : `HTTP ${response.status}`,
+        typeof code === 'string' ? code : undefined,
+        response.status,
+        typeof currentVersion === 'number' ? currentVersion : undefined,
+        typeof blockLinkCount === 'number' ? blockLinkCount : undefined,
+      )
+    })
+  } catch (error) {
+    if (!isAbort(error)) throw error
+    throw new NoteSplitError(t('fixed.noteSplit.timeout'), 'NOTE_SPLIT_TIMEOUT')
+  }
+}

@@ -1,0 +1,12 @@
+import { Waypoints } from 'lucide-react'
+import { t } from '@/i18n'
+import type { NoteCommand } from '@/notes/commands'
+import { openNotePanel } from '../openNotePanel'
+
+export const backlinks: NoteCommand = {
+  id: 'backlinks',
+  label: () => t('fixed.pane.backlinks'),
+  icon: () => <Waypoints />,
+  isOffered: ([note]) => note !== undefined,
+  run: (_, [note]) => note && openNotePanel(note.id, 'relations'),
+}
