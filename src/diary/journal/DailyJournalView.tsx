@@ -7,6 +7,7 @@ import {
   Files,
   FileText,
   FolderTree,
+  Link,
   NotebookPen,
   Plus,
   RefreshCw,
@@ -19,6 +20,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
+import type { NoteBacklink } from '@/api/routes/notes'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, monthCells, parseLocalDateKey } from '@/lib/dateKeys'
 import { announce } from '@/lib/events'
@@ -43,6 +45,7 @@ import { useJournalArchive } from './useJournalArchive'
 import { spaceOf, useJournalDay, useSpaceTree } from './useJournalDay'
 
 const shownChildren = 8
+const shownBacklinks = 8
 
 interface DailyJournalViewProps {
   selectedDate: string
@@ -115,7 +118,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
     setCreatingChild(false)
   }
 
-  async function openChild(noteId: string) {
+  async function openLinkedNote(noteId: string) {
     try {
       openJournalNote(await api.getNote(noteId))
     } catch (error) {
@@ -263,6 +266,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                 )}
               </section>
               <DayMoments moments={day.moments} onWriteMoment={onWriteMoment} />
+              <LinkedPages backlinks={day.backlinks} onOpen={openLinkedNote} />
             </>
           ) : hasFailed ? (
             <EmptyState
@@ -292,6 +296,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
               value={note ? [...notePlainText(note.content, note.contentText)].length : 0}
               label={t('fixed.dailyRecords.characters')}
             />
+            <Figure icon={<Link />} value={day?.backlinks.length ?? 0} label={t('fixed.dailyRecords.linkedPages')} />
             <Figure icon={<Files />} value={children.length} label={t('fixed.dailyRecords.children')} />
           </div>
         </section>
@@ -317,7 +322,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                 key={id}
                 type="button"
                 className="-mx-2 flex h-8 w-[calc(100%+1rem)] items-center gap-2 rounded-button px-2 text-left text-secondary hover:bg-hover"
-                onClick={() => openChild(String(resourceId))}
+                onClick={() => openLinkedNote(String(resourceId))}
               >
                 <FileText aria-hidden className="size-4 shrink-0 text-faint" />
                 <span className="truncate">{title}</span>
@@ -370,6 +375,43 @@ function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[];
               {contentText || t('fixed.diary.media')}
             </span>
             {media.length + images.length > 0 && <Badge>{t('fixed.dailyRecords.hasMedia')}</Badge>}
+          </li>
+        ))}
+      </ul>
+    </section>
+  )
+}
+
+interface LinkedPagesProps {
+  backlinks: readonly NoteBacklink[]
+  onOpen(noteId: string): void
+}
+
+function LinkedPages({ backlinks, onOpen }: LinkedPagesProps) {
+  const { t } = useTranslation()
+  return (
+    <section>
+      <h3 className="border-line border-b pb-1.5 font-semibold">{t('fixed.dailyRecords.backlinks')}</h3>
+      {backlinks.length === 0 && (
+        <p className="px-3 py-5 text-center text-sm text-tertiary">{t('fixed.dailyRecords.noBacklinks')}</p>
+      )}
+      <ul className="divide-y divide-line">
+        {backlinks.slice(0, shownBacklinks).map(({ sourceNoteId, title, excerpt, linkText }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a note may link to the day twice
+          <li key={index}>
+            <button
+              type="button"
+              className="flex w-full gap-2.5 py-2 text-left hover:bg-hover"
+              onClick={() => onOpen(sourceNoteId)}
+            >
+              <FileText aria-hidden className="mt-0.5 size-4 shrink-0 text-faint" />
+              <span className="min-w-0">
+                <span className="block truncate font-medium">{title || t('common.untitledNote')}</span>
+                <span className="line-clamp-2 text-sm text-tertiary">
+                  {excerpt || linkText || t('fixed.dailyRecords.linksHere')}
+                </span>
+              </span>
+            </button>
           </li>
         ))}
       </ul>

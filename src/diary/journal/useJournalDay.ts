@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
+import type { NoteBacklink } from '@/api/routes/notes'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
@@ -12,12 +13,14 @@ import type { KnowledgeTreeNode } from '@/tree/model'
 import { messageOf, treeStore } from '@/tree/treeStore'
 
 const momentLimit = 100
+const backlinkLimit = 100
 
 export interface JournalDay {
   /** Which day and journal this is, so that nothing stands under another's date. */
   key: string
   note: Note | null
   moments: readonly DiaryPost[]
+  backlinks: readonly NoteBacklink[]
   canWrite: boolean
 }
 
@@ -37,9 +40,10 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
         checkJournal(dateKey, scope),
         api.getDiaryTimeline(null, momentLimit, { from: dateKey, to: addDaysToDateKey(dateKey, 1) }),
       ])
-      const note = status.exists && status.noteId ? await api.getNote(status.noteId) : null
+      const noteId = status.exists ? status.noteId : null
+      const [note, backlinks] = noteId ? await Promise.all([api.getNote(noteId), linksTo(noteId)]) : [null, []]
       if (!isLatest()) return
-      setDay({ key, note, moments: items, canWrite: status.canWrite })
+      setDay({ key, note, moments: items, backlinks, canWrite: status.canWrite })
       setFailedKey('')
     } catch (error) {
       if (!isLatest()) return
@@ -54,6 +58,16 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
   }, [reload, ask])
 
   return { day: day?.key === key ? day : null, hasFailed: failedKey === key, reload }
+}
+
+/** The day shows without them, too. */
+async function linksTo(noteId: string): Promise<NoteBacklink[]> {
+  try {
+    return (await api.getBacklinks(noteId, backlinkLimit)).backlinks
+  } catch (error) {
+    console.error('[DailyJournalView] backlinks not loaded:', error)
+    return []
+  }
 }
 
 /** The space's knowledge tree: the one that the sidebar shows, or read once for another space. */
