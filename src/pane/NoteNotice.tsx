@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { Button } from '@/ui/Button'
 import type { NoteController } from './controller'
+import { isFullHtmlDocument } from './html/htmlNote'
 import type { NoteActions } from './noteActions'
 
 /** One line above the title for a note that takes no text: why, and the way out. */
@@ -18,9 +19,9 @@ export function NoteNotice({
   const notice = () => {
     if (note.isTrashed) return [t('fixed.pane.inTrash'), t('fixed.pane.restore'), actions.restore] as const
     if (note.isLocked) return [t('fixed.pane.isLocked'), t('fixed.pane.unlock'), actions.toggleLock] as const
-    if (!controller.isHtml) return null
-    const convert = () => controller.convertFormat('tiptap-json')
-    return [t('editor.htmlPreview.banner'), t('editor.htmlPreview.switchToEdit'), convert] as const
+    if (!controller.isHtmlView) return null
+    const banner = isFullHtmlDocument(note.content) ? 'fullPageBanner' : 'banner'
+    return [t(`editor.htmlPreview.${banner}`), t('editor.htmlPreview.switchToEdit'), controller.toggleHtmlView] as const
   }
   const [text, wayOut, leave] = notice() ?? []
   if (!text) return null

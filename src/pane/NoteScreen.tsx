@@ -7,16 +7,12 @@ import type { Note } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
-import { LargeRichTextText } from '@/markdown/LargeRichTextText'
 import { clearWritingStart, getWritingStart } from '@/notes/writingStart'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { useAppValue } from '@/shell/store'
-import { Spinner } from '@/ui/Spinner'
 import type { NoteController } from './controller'
-import { EditorErrorBoundary } from './EditorErrorBoundary'
-import { getEditorKind } from './editorMode'
-import { MarkdownEditor, RichTextEditor } from './editors'
 import { MobileHeader } from './MobileHeader'
+import { NoteBody } from './NoteBody'
 import { NoteLoad } from './NoteLoad'
 import { NoteNotice } from './NoteNotice'
 import { NotePanels } from './NotePanels'
@@ -57,12 +53,6 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   // Under a finger the keyboard would cover what is just sliding in.
   const [startAt] = useState(() => (isTouchDevice() ? undefined : getWritingStart(note.id)))
   useEffect(() => clearWritingStart(note.id), [note.id])
-  const { editorRef, handleUpdate, onTitlePause, onTagsChange, openNote } = controller
-  const kind = getEditorKind(note)
-  const inputs = {
-    ...{ ref: editorRef, note, onTagsChange, editable: controller.isEditable, startAt },
-    ...{ onUpdate: handleUpdate, onTitlePause, onHeadingsChange: setHeadings, onEditorReady: takeScrollTo },
-  }
 
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 animate-fade-in flex-col bg-bg">
@@ -76,19 +66,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
         )}
         <NoteNotice {...{ note, controller, actions }} />
         <div inert={isLeaving} className="@container relative flex min-h-0 flex-1">
-          <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
-            <EditorErrorBoundary resetKey={note.id}>
-              {kind === 'large-text' && <LargeRichTextText {...inputs} />}
-              {kind === 'markdown' && <MarkdownEditor {...inputs} />}
-              {(kind === 'tiptap' || kind === 'html-preview') && <RichTextEditor {...inputs} onOpenNote={openNote} />}
-            </EditorErrorBoundary>
-            {controller.isConverting && (
-              <div role="status" className="absolute inset-0 z-20 flex items-center justify-center gap-2 bg-bg/80">
-                <Spinner />
-                {t('editor.modeSwitch.switchingLabel')}
-              </div>
-            )}
-          </div>
+          <NoteBody {...{ note, controller, startAt }} onHeadingsChange={setHeadings} onEditorReady={takeScrollTo} />
           {isOutlineShown && (
             <NoteOutlinePanel
               {...{ headings, width: outline.width, onSelect: goTo }}

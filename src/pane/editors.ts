@@ -5,6 +5,10 @@ export const RichTextEditor = onFirstUse(async () => (await import('@/editor/Ric
   Waiting: NoteSkeleton,
 })
 
+export const HtmlPreview = onFirstUse(async () => (await import('./html/HtmlNotePreview')).HtmlNotePreview, {
+  Waiting: NoteSkeleton,
+})
+
 export const MarkdownEditor = onFirstUse(
   async () => (await import('@/markdown/MarkdownEditor')).MarkdownEditorInitializationRuntime,
   { Waiting: NoteSkeleton },

@@ -171,6 +171,8 @@ const zhCN = {
       isLocked: '这篇笔记已锁定，不能编辑。',
       unlock: '解锁',
       resizeOutline: '拖拽调整大纲宽度 / 双击恢复默认',
+      resizeSplitRight: '左右拖动调整分屏',
+      resizeSplitDown: '上下拖动调整分屏',
       crash: {
         title: '编辑器加载失败',
         retry: '重试',
@@ -360,6 +362,8 @@ const en = {
       isLocked: "This note is locked and can't be edited.",
       unlock: 'Unlock',
       resizeOutline: 'Drag to resize the outline / double-click to reset',
+      resizeSplitRight: 'Drag left or right to resize the panes',
+      resizeSplitDown: 'Drag up or down to resize the panes',
       crash: {
         title: 'The editor failed to load',
         retry: 'Retry',

@@ -9,6 +9,8 @@ import {
   Pencil,
   Plus,
   SmilePlus,
+  SquareSplitHorizontal,
+  SquareSplitVertical,
   Trash2,
   Users,
 } from 'lucide-react'
@@ -35,6 +37,8 @@ interface TreeNodeMenuHostProps {
 
 const icons: Record<string, LucideIcon> = {
   open: File,
+  split_right: SquareSplitHorizontal,
+  split_down: SquareSplitVertical,
   create: Plus,
   new_note: FilePlus,
   new_markdown: FileCode,
@@ -72,6 +76,8 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     if (id === 'delete' && !actions.isUnlocked(node)) actions.setPassword({ node, mode: 'unlock' })
     else if (kind) actions.startCreate(node, kind)
     else if (id === 'open') actions.open(node)
+    else if (id === 'split_right') actions.openBeside(node, 'right')
+    else if (id === 'split_down') actions.openBeside(node, 'down')
     else if (id === 'change_icon') setIconOf({ node, top: menu.y, left: menu.x })
     else if (id === 'rename') void actions.rename(node)
     else if (id === 'move') actions.setMoving(node)

@@ -14,6 +14,7 @@ const shown = (target: KnowledgeTreeNode, loaded: Note | null) =>
     .map(({ id, separator, disabled }) => (separator ? '-' : disabled ? `(${id})` : id))
     .join(' ')
 
+const open = 'open split_right split_down'
 const flags = 'toggle_pin toggle_favorite toggle_lock'
 
 it.each([
@@ -21,22 +22,22 @@ it.each([
     'own document',
     node('note', all),
     note({}),
-    `open - create - ${flags} convert_format - rename move permissions - delete`,
+    `${open} - create - ${flags} convert_format - rename move permissions - delete`,
   ],
   [
     'locked document',
     node('note', all),
     note({ isLocked: 1 }),
-    `open - create - ${flags} (convert_format) - (rename) (move) permissions - (delete)`,
+    `${open} - create - ${flags} (convert_format) - (rename) (move) permissions - (delete)`,
   ],
   [
     'document still loading',
     node('note', { canEdit: true, canDelete: true }),
     null,
-    'open - (toggle_pin) (toggle_favorite) (toggle_lock) (convert_format) - rename - (delete)',
+    `${open} - (toggle_pin) (toggle_favorite) (toggle_lock) (convert_format) - rename - (delete)`,
   ],
-  ['shared document', node('note', all, 'root'), note({}), 'open - create - rename permissions - delete'],
-  ['document to read', node('note', {}), note({}), 'open'],
+  ['shared document', node('note', all, 'root'), note({}), `${open} - create - rename permissions - delete`],
+  ['document to read', node('note', {}), note({}), open],
   ['own folder', node('notebook', all), null, 'create - change_icon folder_password rename move permissions - delete'],
   ['folder to read', node('notebook', {}), null, ''],
 ])('offers for a(n) %s', (_, target, loaded, expected) => {

@@ -26,7 +26,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
   })
 
   const groups: Record<string, (ContextMenuItem | false)[]> = {
-    'sep-open': [isNote && item('open')],
+    'sep-open': isNote ? [item('open'), item('split_right'), item('split_down')] : [],
     'sep-create': [
       canCreate && item('create', { children: [item('new_note'), item('new_markdown'), item('new_folder')] }),
     ],

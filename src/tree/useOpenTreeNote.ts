@@ -1,32 +1,40 @@
 import { useCallback } from 'react'
 import type { TextKey } from '@/i18n'
-import { useOpenNote } from '@/notes/commands/openNote'
+import { useNoteContext } from '@/notes/commands'
+import { openBeside, openNote } from '@/notes/commands/openNote'
 import { toast } from '@/shell/feedback'
-import { useAppActions } from '@/shell/store'
+import type { EditorSplitState } from '@/shell/store'
 import { getNodeAncestors, type KnowledgeTreeNode } from './model'
 import { readRecentNodes, recordRecentNode, writeRecentNodes } from './treePrefs'
 import { messageOf, treeStore } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
+interface OpenTreeNoteOptions {
+  failureKey?: TextKey
+  /** Beside the open note, not in its place. */
+  direction?: EditorSplitState['direction']
+}
+
 /** Opens a document of the tree in the editor, with its notebook in the list beside it. Always the same function. */
 export function useOpenTreeNote(variant: TreeVariant) {
-  const actions = useAppActions()
-  const openNote = useOpenNote()
+  const context = useNoteContext()
 
   return useCallback(
-    (node: KnowledgeTreeNode, failureKey: TextKey = 'fixed.tree.openFailed') => {
+    (node: KnowledgeTreeNode, { failureKey = 'fixed.tree.openFailed', direction }: OpenTreeNoteOptions = {}) => {
       const { resourceId: noteId, title, nodeType } = node
       writeRecentNodes(recordRecentNode(readRecentNodes(), node.id, Date.now()))
-      if (variant === 'mobile') actions.setMobileSidebar(false)
+      if (variant === 'mobile') context.app.setMobileSidebar(false)
 
       const folder = getNodeAncestors(node, treeStore.getState().nodes).findLast((above) => above.nodeType === 'folder')
       const contentFormat = nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
-      openNote(noteId, {
+      const options = {
         summary: { title, notebookId: folder?.resourceId ?? '', contentFormat },
         showsFolder: true,
-        onError: (error) => toast.error(messageOf(error, failureKey)),
-      })
+        onError: (error: unknown) => toast.error(messageOf(error, failureKey)),
+      } as const
+      if (direction) openBeside(context, noteId, direction, options)
+      else openNote(context, noteId, options)
     },
-    [actions, openNote, variant],
+    [context, variant],
   )
 }

@@ -103,6 +103,7 @@ export function useTreeActions(variant: TreeVariant) {
         if (node.nodeType === 'folder') toggle(node)
         else openNote(node)
       },
+      openBeside: (node: KnowledgeTreeNode, direction: 'right' | 'down') => openNote(node, { direction }),
 
       startCreate(parent: KnowledgeTreeNode | null, kind: NodeKind): void {
         if (parent && !parent.access.capabilities.canCreate) return
@@ -140,7 +141,7 @@ export function useTreeActions(variant: TreeVariant) {
         if (kind === 'folder') toast.success(t('fixed.tree.create.folderCreated'))
         else {
           setWritingStart(node.resourceId, 'text')
-          openNote(node, 'fixed.tree.create.openFailed')
+          openNote(node, { failureKey: 'fixed.tree.create.openFailed' })
         }
         await finish('node-created-inline')
         // Until the new list stands, the field holds the new node's place.

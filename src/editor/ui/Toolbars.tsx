@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { ChevronDown } from 'lucide-react'
-import { Fragment } from 'react'
+import { Fragment, useLayoutEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { useRichTextEditor } from '../editorContext'
@@ -12,13 +12,25 @@ import { phoneGroups, tableEntries, toolbarGroups } from './toolbarEntries'
 const foldedKey = 'sorna-editor-tools-folded'
 /** Whoever folds the tools wants that in the next note and beside it as well. null: as it was kept on this device. */
 const foldedNow = createValue<boolean | null>(null)
+/** Beside another note there is no room for three rows of them. */
+const ROOM_FOR_ALL = 620
 
-function useFoldedTools(): [isFolded: boolean, fold: (isFolded: boolean) => void] {
+function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolded: boolean) => void] {
+  const [isNarrow, setNarrow] = useState(false)
+  useLayoutEffect(() => {
+    if (!row || typeof ResizeObserver === 'undefined') return
+    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < ROOM_FOR_ALL)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(row)
+    return () => observer.disconnect()
+  }, [row])
   const fold = (isFolded: boolean) => {
     writeChoice(foldedKey, isFolded ? '1' : '0')
     foldedNow.set(isFolded)
   }
-  return [useValue(foldedNow) ?? readChoice(foldedKey) === '1', fold]
+  const chosen = useValue(foldedNow) ?? readChoice(foldedKey)
+  return [chosen === null ? isNarrow : chosen === true || chosen === '1', fold]
 }
 
 /** What the phone's first row lacks. */
@@ -68,7 +80,7 @@ export function FullToolbar() {
   const { t } = useTranslation()
   const { session, isPhone } = useRichTextEditor()
   const isScrolled = useValue(session.isScrolled)
-  const [isFolded, fold] = useFoldedTools()
+  const [isFolded, fold] = useFoldedTools(useValue(session.topOverlay))
   const isWhole = !isFolded || isPhone
   const isInTable = useCaret(({ state }) => findBlockAround(state.selection, 'table') !== null)
   const onlyWide = isWhole ? '' : '@max-[1380px]:hidden'

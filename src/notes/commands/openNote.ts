@@ -3,7 +3,13 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { type EditorSplitState, findShownNote, type NoteTab, type PendingNoteSummary } from '@/shell/store'
+import {
+  type EditorSplitState,
+  findShownNote,
+  type NoteTab,
+  type PendingNoteSummary,
+  type ViewMode,
+} from '@/shell/store'
 import { applyLargeRichTextPolicy } from '../largeNotePolicy'
 import { type NoteContext, useNoteContext } from './context'
 
@@ -67,6 +73,8 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
   })
 }
 
+const viewsWithEditor: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
+
 /** Shows a note beside the open one; without one, in its place. */
 export function openBeside(
   context: NoteContext,
@@ -75,10 +83,12 @@ export function openBeside(
   options?: OpenNoteOptions,
 ): void {
   const { app, getState } = context
-  if (!getState().activeNote) {
+  const { activeNote, viewMode } = getState()
+  if (!activeNote) {
     openNote(context, noteId, options)
     return
   }
+  if (!viewsWithEditor.includes(viewMode)) app.setViewMode('all')
   app.setMobileView('editor')
   app.splitEditor({ noteId, direction })
 }

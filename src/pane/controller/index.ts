@@ -13,7 +13,6 @@ import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import { isWritableNote, type Note, type NoteTag } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
@@ -29,7 +28,7 @@ import {
   useAppSnapshot,
   useAppValue,
 } from '@/shell/store'
-import { getEditorKind } from '../editorMode'
+import { isHtmlNote } from '../editorMode'
 import { convertNote, type TargetFormat } from './convert'
 import { handOver, keepTypedTitle, settle, watchPageLeave } from './leave'
 import { syncAll } from './manualSync'
@@ -222,16 +221,6 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
 
 const noFlags: PaneFlags = { isConverting: false, isCheckingDraft: false, isTextUnkept: false, isSaving: false }
 const subscribeToNothing = () => () => {}
-
-const BEGINS_WITH_TAG = /^[\s\uFEFF\u200B\u200C\u200D]*</
-
-/** Its formatting would not survive the rich-text editor. */
-function isHtmlNote(note: Note): boolean {
-  const kind = getEditorKind(note)
-  if (kind !== 'html-preview' && kind !== 'tiptap') return false
-  // Looking closer means reading the whole text, with every edit.
-  return BEGINS_WITH_TAG.test(note.content) && detectFormat(note.content) === 'html'
-}
 
 /** The editor's text as of now, for the second view of the note. */
 function mirror(session: NoteSession): void {

@@ -116,6 +116,7 @@ const copies: readonly TabText[] = ['copyWikiLink', 'copyMarkdownLink', 'copyTit
 function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
   const { t } = useTranslation()
   const { menu, menuRef, openMenu, closeMenu } = useContextMenu()
+  const hasSplit = useAppValue((state) => state.editorSplit !== null)
   const tab = tabs.find(({ id }) => id === menu.targetId)
   const isGone = menu.isOpen && !tab
   useEffect(() => {
@@ -129,6 +130,10 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
   const items = [
     { ...entry('close'), ...(closeKeys && { shortcut: closeKeys }) },
     ...(['closeOtherTabs', 'closeTabsToRight', 'closeTabsToLeft', 'closeAllTabs'] as const).map(entry),
+    line('split'),
+    entry('splitRight'),
+    entry('splitDown'),
+    ...(hasSplit ? [entry('closeSplit'), entry('closeAllSplits')] : []),
     line('copy'),
     ...copies.map(entry),
     line('pin'),
@@ -145,6 +150,10 @@ function useTabMenu(tabs: readonly NoteTab[], actions: NoteTabs) {
     else if (id === 'closeTabsToRight') actions.closeToRight(tab)
     else if (id === 'closeTabsToLeft') actions.closeToLeft(tab)
     else if (id === 'closeAllTabs') actions.closeAll()
+    else if (id === 'splitRight') actions.split(tab, 'right')
+    else if (id === 'splitDown') actions.split(tab, 'down')
+    else if (id === 'closeSplit') actions.closeSplit()
+    else if (id === 'closeAllSplits') actions.closeAllSplits()
     else actions.togglePinned(tab)
   }
   const view = <ContextMenu {...menu} isOpen={menu.isOpen && !!tab} menuRef={menuRef} items={items} onAction={act} />

@@ -3,11 +3,11 @@ import type { ContentFormat } from '@/api/records'
 import { t } from '@/i18n'
 import { useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
-import { closeNote } from '@/notes/commands/openNote'
+import { closeNote, openBeside } from '@/notes/commands/openNote'
 import { listNotebooksForNew } from '@/notes/lockedNotebooks'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
-import { type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
+import { type EditorSplitState, type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
 import { type DropMark, findNeighborTab, keepTabsBeside, moveTab, type TabText, textOfTab } from './tabList'
 import { useOpenTab } from './useOpenTab'
 
@@ -66,6 +66,9 @@ export function useNoteTabs() {
         const moved = moveTab(tabs(), id, mark)
         if (moved) app.setNoteTabs(moved)
       },
+      split: (tab: NoteTab, direction: EditorSplitState['direction']) => openBeside(context, tab.id, direction),
+      closeSplit: app.closeEditorSplit,
+      closeAllSplits: app.clearEditorSplits,
       togglePinned: (tab: NoteTab) => app.updateNoteTab({ id: tab.id, pinned: !tab.pinned }),
       async copy(kind: TabText, tab: NoteTab): Promise<void> {
         const text = textOfTab(kind, tab, t('editorTabs.noTitle'), getState().notebooks)

@@ -1,0 +1,47 @@
+import { useTranslation } from 'react-i18next'
+import type { Note } from '@/api/records'
+import type { NoteEditorInputs } from '@/editor/saveContract'
+import { LargeRichTextText } from '@/markdown/LargeRichTextText'
+import { useAppValue } from '@/shell/store'
+import { Spinner } from '@/ui/Spinner'
+import type { NoteController } from './controller'
+import { EditorErrorBoundary } from './EditorErrorBoundary'
+import { getEditorKind } from './editorMode'
+import { HtmlPreview, MarkdownEditor, RichTextEditor } from './editors'
+
+interface NoteBodyProps extends Pick<NoteEditorInputs, 'startAt' | 'onHeadingsChange' | 'onEditorReady'> {
+  note: Note
+  controller: NoteController
+  /** Less than the controller allows. */
+  editable?: boolean
+}
+
+/** The text of an open note, in the editor or the view that its format asks for. */
+export function NoteBody({ note, controller, editable = controller.isEditable, ...outline }: NoteBodyProps) {
+  const { t } = useTranslation()
+  const { editorRef, handleUpdate, onTitlePause, onTagsChange, openNote, mirrorUpdate, isHtmlView } = controller
+  const kind = getEditorKind(note)
+  // What the list was searched for is marked in the note.
+  const searchQuery = useAppValue((state) => (state.viewMode === 'search' ? state.searchQuery : ''))
+  const isRichText = kind === 'tiptap' || kind === 'html-preview'
+  const inputs = {
+    ...{ ref: editorRef, note, editable, onTagsChange, onTitlePause, onUpdate: handleUpdate },
+    ...outline,
+  }
+  return (
+    <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
+      <EditorErrorBoundary resetKey={note.id}>
+        {kind === 'large-text' && <LargeRichTextText {...inputs} />}
+        {kind === 'markdown' && <MarkdownEditor {...inputs} onLocalUpdate={mirrorUpdate} />}
+        {isRichText && isHtmlView && <HtmlPreview {...inputs} />}
+        {isRichText && !isHtmlView && <RichTextEditor {...inputs} onOpenNote={openNote} searchQuery={searchQuery} />}
+      </EditorErrorBoundary>
+      {controller.isConverting && (
+        <div role="status" className="absolute inset-0 z-20 flex items-center justify-center gap-2 bg-bg/80">
+          <Spinner />
+          {t('editor.modeSwitch.switchingLabel')}
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,127 @@
+import '@/editor/texts'
+import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { resolveAttachmentUrl } from '@/api'
+import editorStyles from '@/editor/editor.css?inline'
+import { NoteTagBar } from '@/editor/NoteTagBar'
+import type { EditorHandle, NoteEditorInputs } from '@/editor/saveContract'
+import clipStyles from './clip.css?inline'
+import {
+  isFullHtmlDocument,
+  prepareHtmlFrameDocument,
+  rewriteHtmlImageSources,
+  sanitizeHtmlNoteFragment,
+} from './htmlNote'
+import { buildHtmlOutline, scrollToHtmlHeading } from './htmlOutline'
+import '@/editor/editor.css'
+
+export type HtmlPreviewInputs = Pick<
+  NoteEditorInputs,
+  'note' | 'onTagsChange' | 'onHeadingsChange' | 'onEditorReady'
+> & { ref?: Ref<EditorHandle> }
+
+/** A clipped or cloned web page as it was stored. Nothing here ever writes. */
+export function HtmlNotePreview({ ref, ...inputs }: HtmlPreviewInputs) {
+  const { note } = inputs
+  useImperativeHandle(
+    ref,
+    () => ({
+      flushSave: async () => {},
+      discardPending: () => {},
+      getSnapshot: () => ({ content: note.content, contentText: note.content.replace(/<[^>]*>/g, '') }),
+      isReady: () => true,
+    }),
+    [note],
+  )
+  return isFullHtmlDocument(note.content) ? <FullPage {...inputs} /> : <Clip {...inputs} />
+}
+
+/** 1:1, in a frame of its own that runs no scripts. */
+function FullPage({ note, onHeadingsChange, onEditorReady }: HtmlPreviewInputs) {
+  const frame = useRef<HTMLIFrameElement>(null)
+  const html = useMemo(
+    () => prepareHtmlFrameDocument(rewriteHtmlImageSources(note.content, resolveAttachmentUrl, true)),
+    [note.content],
+  )
+  useEffect(() => {
+    onHeadingsChange?.(buildHtmlOutline(new DOMParser().parseFromString(html, 'text/html').body))
+  }, [html, onHeadingsChange])
+  const body = () => frame.current?.contentDocument?.body
+  useEffect(() => {
+    onEditorReady?.((index) => {
+      buildHtmlOutline(frame.current?.contentDocument?.body)
+      scrollToHtmlHeading(frame.current?.contentDocument?.body, index)
+    })
+  }, [onEditorReady])
+  return (
+    <iframe
+      ref={frame}
+      title="HTML Preview"
+      sandbox="allow-same-origin allow-popups allow-popups-to-escape-sandbox"
+      srcDoc={html}
+      className="min-h-0 w-full flex-1 bg-white"
+      onLoad={() => onHeadingsChange?.(buildHtmlOutline(body()))}
+    />
+  )
+}
+
+function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPreviewInputs) {
+  const { t } = useTranslation()
+  const host = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLElement | null>(null)
+  const html = useMemo(
+    () => rewriteHtmlImageSources(sanitizeHtmlNoteFragment(note.content), resolveAttachmentUrl, false),
+    [note.content],
+  )
+
+  // In a shadow root the clip's styles reach nothing but the clip.
+  useLayoutEffect(() => {
+    if (!host.current) return
+    const root = host.current.shadowRoot ?? host.current.attachShadow({ mode: 'open' })
+    root.innerHTML = `<style>${editorStyles}${clipStyles}</style><div class="html-preview-content note-text"></div>`
+    const container = root.querySelector<HTMLElement>('.html-preview-content')
+    if (!container) return
+    container.innerHTML = html
+    content.current = container
+    const open = (event: MouseEvent) => openLink(event, root)
+    container.addEventListener('click', open)
+    return () => container.removeEventListener('click', open)
+  }, [html])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text, another outline
+  useEffect(() => onHeadingsChange?.(buildHtmlOutline(content.current)), [html, onHeadingsChange])
+  useEffect(() => {
+    onEditorReady?.((index) => {
+      buildHtmlOutline(content.current)
+      scrollToHtmlHeading(content.current, index)
+    })
+  }, [onEditorReady])
+
+  return (
+    <div className="note-sheet">
+      <article className="note-column">
+        <h1 className="font-bold text-3xl text-pm-heading tracking-tight max-md:text-2xl">
+          {note.title || t('tiptap.titlePlaceholder')}
+        </h1>
+        {onTagsChange && (
+          <div className="mt-2 mb-4">
+            <NoteTagBar noteId={note.id} noteTags={note.tags ?? []} onTagsChange={onTagsChange} />
+          </div>
+        )}
+        {/* Twice: a clip can restyle its host, but not what stands around it. */}
+        <div className="[contain:layout_paint]">
+          <div ref={host} className="[contain:layout_paint]" />
+        </div>
+      </article>
+    </div>
+  )
+}
+
+function openLink(event: MouseEvent, root: ShadowRoot): void {
+  const link = event.target instanceof Element ? event.target.closest('a') : null
+  if (!link) return
+  event.preventDefault()
+  const address = link.getAttribute('href')
+  if (!address) return
+  if (address.startsWith('#')) root.getElementById(decodeURIComponent(address.slice(1)))?.scrollIntoView()
+  else window.open(address, '_blank', 'noopener,noreferrer')
+}

@@ -1,0 +1,124 @@
+import { sanitize } from '@/content/sanitize'
+
+/*
+ * Web pages and clips as notes: what they are made of comes from outside. Whole pages are shown in a frame that runs no
+ * scripts, clips in the note pane itself.
+ */
+
+export function isFullHtmlDocument(content: string): boolean {
+  const head = content
+    .trimStart()
+    .replace(/^(?:<!--[\s\S]*?-->\s*)+/, '')
+    .slice(0, 30)
+    .toLowerCase()
+  return head.startsWith('<!doctype') || head.startsWith('<html')
+}
+
+const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html')
+
+function serialize({ doctype, documentElement }: Document): string {
+  return (doctype ? `<!DOCTYPE ${doctype.name}>` : '') + documentElement.outerHTML
+}
+
+export function rewriteHtmlImageSources(html: string, address: (source: string) => string, isFull: boolean): string {
+  if (!html) return ''
+  // Styles at the start of a clip would go to the head, and get lost.
+  const page = parse(isFull ? html : `<body>${html}`)
+  for (const image of page.querySelectorAll('img[src]')) {
+    const source = image.getAttribute('src')
+    if (source) image.setAttribute('src', address(source))
+  }
+  return isFull ? serialize(page) : page.body.innerHTML
+}
+
+const words = (text: string) => text.trim().split(/\s+/)
+
+const fragmentProfile = {
+  ALLOWED_TAGS: words(`
+    h1 h2 h3 h4 h5 h6 p br hr strong b em i u s del ins mark sub sup small abbr time code kbd samp var div span section
+    article aside header footer nav main figure figcaption details summary blockquote pre address ul ol li dl dt dd table
+    thead tbody tfoot tr th td caption colgroup col img picture source video audio a style
+  `),
+  ALLOWED_ATTR: words(`
+    href src alt title width height class id style target rel colspan rowspan scope headers controls autoplay loop muted
+    poster preload datetime open loading decoding
+  `),
+  ALLOW_DATA_ATTR: true,
+  // Or styles at the very start are lost.
+  FORCE_BODY: true,
+}
+
+export function sanitizeHtmlNoteFragment(html: string): string {
+  return sanitize(html, fragmentProfile)
+}
+
+const ADDRESSES = words('href xlink:href src action formaction data poster background ping')
+/** What a browser skips inside an address. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these very characters
+const BLANKS = /[\u0000-\u0020]/g
+const SCRIPT = /^(?:javascript|vbscript):/i
+
+/**
+ * A whole page, ready for a frame that runs no scripts. What opens outside the frame, in a window of its own, isn't held
+ * by it: so nothing may be left that would run there with the reader's rights.
+ */
+export function prepareHtmlFrameDocument(html: string): string {
+  const page = parse(html)
+  clean(page, page.querySelector('base')?.getAttribute('href') ?? '')
+  return serialize(page)
+}
+
+function clean(root: Document | DocumentFragment, base: string): void {
+  for (const element of root.querySelectorAll('script, meta[http-equiv], animate, set')) {
+    const changesNoLink = !/href/i.test(element.getAttribute('attributeName') ?? '')
+    const isHarmless =
+      element.localName === 'meta'
+        ? /^(?:content-type|content-language)$/i.test(element.getAttribute('http-equiv') ?? '')
+        : element.localName !== 'script' && changesNoLink
+    if (!isHarmless) element.remove()
+  }
+  for (const element of root.querySelectorAll('*')) {
+    for (const { name, value } of [...element.attributes]) {
+      const isScript = ADDRESSES.includes(name.toLowerCase()) && SCRIPT.test(value.replace(BLANKS, ''))
+      if (isScript || name.toLowerCase().startsWith('on')) element.removeAttribute(name)
+    }
+    if (element instanceof HTMLTemplateElement) clean(element.content, base)
+    else if (element.localName === 'base') element.removeAttribute('target')
+    else if (element.localName === 'a' || element.localName === 'area') cleanLink(element, base)
+    else if (/^(?:iframe|frame|object|embed)$/.test(element.localName)) cleanFrame(element, base)
+  }
+}
+
+/** The frame stays with its page: a link leads to a place in it, or to a window of its own. */
+function cleanLink(link: Element, base: string): void {
+  const name = link.hasAttribute('href') ? 'href' : 'xlink:href'
+  const address = link.getAttribute(name)?.trim()
+  if (address === undefined) return
+  if (address.startsWith('#')) {
+    link.removeAttribute('target')
+    link.setAttribute(name, `about:srcdoc${address}`)
+    return
+  }
+  if (/^https?:/i.test(base) && URL.canParse(address, base)) link.setAttribute(name, new URL(address, base).href)
+  link.setAttribute('target', '_blank')
+  link.setAttribute('rel', 'noopener noreferrer')
+}
+
+/** A page within the page. One of our own server would bring back what was taken out here. */
+function cleanFrame(frame: Element, base: string): void {
+  const inner = frame.getAttribute('srcdoc')
+  if (inner !== null) frame.setAttribute('srcdoc', prepareHtmlFrameDocument(inner))
+  for (const name of ['src', 'data']) {
+    const address = frame.getAttribute(name)
+    if (address !== null && !isForeign(address, base)) frame.removeAttribute(name)
+  }
+}
+
+function isForeign(address: string, base: string): boolean {
+  try {
+    const { protocol, origin } = new URL(address, new URL(base, window.location.href))
+    return /^https?:$/.test(protocol) && origin !== window.location.origin
+  } catch {
+    return false
+  }
+}

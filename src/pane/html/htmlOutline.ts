@@ -1,0 +1,44 @@
+import type { DocumentHeading } from '@/editor/saveContract'
+
+/** `pos` counts the headings: the outline hands it back to go there. */
+
+export function slugifyHeading(text: string): string {
+  const slug = text
+    .trim()
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/[^a-z0-9\u4e00-\u9fff]+/g, '-')
+    .replace(/^-|-$/g, '')
+  return slug || 'heading'
+}
+
+type Root = ParentNode | null | undefined
+
+function listHeadings(root: Root): HTMLElement[] {
+  const headings = [...(root?.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6') ?? [])]
+  return headings.filter((heading) => heading.textContent?.trim())
+}
+
+/** Gives headings without an anchor theirs, too. */
+export function buildHtmlOutline(root: Root): DocumentHeading[] {
+  const uses = new Map<string, number>()
+  return listHeadings(root).map((element, pos) => {
+    const text = (element.textContent ?? '').replace(/\s+/g, ' ').trim()
+    const base = slugifyHeading(text)
+    const count = (uses.get(base) ?? 0) + 1
+    uses.set(base, count)
+    const id = count === 1 ? base : `${base}-${count}`
+    // The page's own links lead to the anchors that it has.
+    element.id ||= id
+    element.classList.add('scroll-mt-24')
+    return { id, level: Number(element.localName.slice(1)), text, pos }
+  })
+}
+
+/** `false`: there is no such heading. */
+export function scrollToHtmlHeading(root: Root, index: number): boolean {
+  const heading = listHeadings(root)[index]
+  heading?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  return heading !== undefined
+}

@@ -1,0 +1,61 @@
+import clsx from 'clsx'
+import { type CSSProperties, useRef, useState } from 'react'
+import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { type EditorSplitState, useAppValue } from '@/shell/store'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { NoteEditorHost } from '../NoteEditorHost'
+import { readSplitRatio, writeSplitRatio } from './splitRatio'
+
+const Nothing = () => null
+
+export const SecondPane = onFirstUse(async () => (await import('./SecondaryEditorPane')).SecondaryEditorPane)
+const Separator = onFirstUse(async () => (await import('./SplitSeparator')).SplitSeparator, { Waiting: Nothing })
+const Tabs = onFirstUse(async () => (await import('../tabs/NoteTabsBar')).NoteTabsBar, { Waiting: Nothing })
+
+/** The editor column: the open note, and another one beside or below it. The first editor stays as it is meanwhile. */
+export function EditorSplitView() {
+  const split = useAppValue(({ activeNote, editorSplit }) => (activeNote ? editorSplit : null))
+  const { prefs } = useUserPreferences()
+  const isPhone = useMediaQuery('(max-width: 767px)')
+  const direction = isPhone ? 'down' : (split?.direction ?? 'right')
+  const area = useRef<HTMLDivElement>(null)
+  const { ratio, setRatio } = useRatio(direction)
+  const isDown = direction === 'down'
+  return (
+    <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+      {split && prefs.enableNoteTabs && !isPhone && <Tabs />}
+      <div
+        ref={area}
+        style={{ '--split-ratio': ratio } as CSSProperties}
+        className={clsx('flex min-h-0 min-w-0 flex-1', isDown && 'flex-col')}
+      >
+        <div className={clsx('flex min-h-0 min-w-0 basis-0 flex-col', split ? 'grow-(--split-ratio)' : 'grow')}>
+          <NoteEditorHost />
+        </div>
+        {split && (
+          <>
+            <Separator
+              {...{ direction, area, ratio }}
+              onPreview={(shown) => area.current?.style.setProperty('--split-ratio', String(shown))}
+              onChange={setRatio}
+            />
+            <div className="flex min-h-0 min-w-0 grow-[calc(1-var(--split-ratio))] basis-0 flex-col">
+              <SecondPane split={split} />
+            </div>
+          </>
+        )}
+      </div>
+    </div>
+  )
+}
+
+function useRatio(direction: EditorSplitState['direction']) {
+  const [state, setState] = useState(() => ({ direction, ratio: readSplitRatio(direction) }))
+  const current = state.direction === direction ? state : { direction, ratio: readSplitRatio(direction) }
+  if (current !== state) setState(current)
+  return {
+    ratio: current.ratio,
+    setRatio: (ratio: number) => setState({ direction, ratio: writeSplitRatio(direction, ratio) }),
+  }
+}

@@ -1,0 +1,50 @@
+import { useLayoutEffect, useState } from 'react'
+import type { Note } from '@/api/records'
+import { mergeEditorUpdate } from '@/editor/saveContract'
+import { LargeRichTextText } from '@/markdown/LargeRichTextText'
+import { useOpenNote } from '@/notes/commands/openNote'
+import { readEditorSplitMirrorUpdate, requestEditorSplitMirror } from '@/shell/store'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { getEditorKind, isHtmlNote } from '../editorMode'
+import { HtmlPreview, RichTextEditor } from '../editors'
+import { NoteSkeleton } from '../NoteSkeleton'
+
+/** The source alone: what the main editor saves is none of its business. */
+const MarkdownView = onFirstUse(
+  async () => (await import('@/markdown/source/MarkdownSourceEditor')).MarkdownSourceEditor,
+  { Waiting: NoteSkeleton },
+)
+
+const keepNothing = () => {}
+
+/** The open note once more, to read another part of it. It follows the main editor and takes no keys. */
+export function MirrorPane({ note }: { note: Note }) {
+  const shown = useMirroredNote(note)
+  const openNote = useOpenNote()
+  const kind = getEditorKind(shown)
+  const inputs = { note: shown, editable: false, isGuest: true, onUpdate: keepNothing }
+  if (kind === 'large-text') return <LargeRichTextText {...inputs} />
+  if (kind === 'markdown') return <MarkdownView {...inputs} />
+  if (isHtmlNote(shown)) return <HtmlPreview note={shown} />
+  return <RichTextEditor {...inputs} onOpenNote={openNote} />
+}
+
+/** Markdown reaches the store only once it is saved; the editor tells of it sooner. */
+function useMirroredNote(note: Note): Note {
+  const [shown, setShown] = useState(note)
+  const isMarkdown = getEditorKind(note) === 'markdown'
+  useLayoutEffect(() => {
+    setShown(note)
+    if (isMarkdown) requestEditorSplitMirror(note.id)
+  }, [note, isMarkdown])
+  useLayoutEffect(() => {
+    const take = (event: Event) => {
+      const change = readEditorSplitMirrorUpdate(event)
+      if (change?.noteId === note.id) setShown((before) => mergeEditorUpdate(before, change.update))
+    }
+    window.addEventListener('sorna:update-editor-split-mirror', take)
+    requestEditorSplitMirror(note.id)
+    return () => window.removeEventListener('sorna:update-editor-split-mirror', take)
+  }, [note.id])
+  return shown
+}

@@ -1,0 +1,152 @@
+import '@/notes/texts'
+import '@/pane/texts'
+import '@/editor/texts'
+import { ArrowLeftRight, BookOpen, PanelLeftClose, X } from 'lucide-react'
+import { type CSSProperties, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { announce } from '@/lib/events'
+import { useNoteContext } from '@/notes/commands'
+import { tabOfNote } from '@/notes/commands/openNote'
+import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
+import { type EditorSplitState, useAppActions, useAppValue } from '@/shell/store'
+import { useLayoutFallback } from '@/shell/useLayoutFallback'
+import { Badge } from '@/ui/Badge'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { settleAll } from '../controller'
+import { getPaneKey } from '../editorMode'
+import { NoteLoadingView } from '../NoteLoadingView'
+import { MirrorPane } from './MirrorPane'
+import { SidePane, type SideState } from './SidePane'
+import { useSideNote } from './useSideNote'
+
+const quietGround = { '--color-bg': 'var(--color-surface)' } as CSSProperties
+const untold: SideState = { isSaving: false, isClosed: false, isOpenLocked: false, unlockHere() {} }
+
+/** The second note. When both panes hold the same one, it mirrors the first. */
+export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
+  const { t } = useTranslation()
+  const { noteId, direction, note } = split
+  const active = useAppValue((state) => state.activeNote)
+  const tabTitle = useAppValue((state) => state.openNoteTabs.find(({ id }) => id === noteId)?.title)
+  const { closeEditorSplit } = useAppActions()
+  const mirrored = active?.id === noteId ? active : null
+  const loading = useSideNote(noteId, mirrored !== null)
+  const [side, setSide] = useState(untold)
+  const promotion = usePromotion()
+
+  // Another note, or another direction, begins as one to write in.
+  const [reference, setReference] = useState({ of: '', isOn: false })
+  const choice = `${direction}:${noteId}`
+  const isReference = reference.isOn && reference.of === choice
+  const isReadOnly = mirrored !== null || isReference || (note !== undefined && (side.isClosed || side.isOpenLocked))
+  const toggleReference = () => {
+    if (side.isOpenLocked) side.unlockHere()
+    setReference({ of: choice, isOn: !isReadOnly })
+  }
+
+  const title = (mirrored ?? note)?.title || tabTitle || t('editorTabs.noTitle')
+  const why = t(mirrored ? 'editorTabs.sameDocumentMirror' : 'editorTabs.readOnlyReference')
+  const switchName = t(isReadOnly ? 'editorTabs.enableSplitEditing' : 'editorTabs.useAsReference')
+  const size = useMediaQuery('(max-width: 767px)') ? 'lg' : 'sm'
+  return (
+    <section
+      aria-label={title}
+      style={isReadOnly ? quietGround : undefined}
+      className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg"
+    >
+      <header className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:pr-2 max-md:pl-4">
+        <h2 className="truncate font-medium text-secondary">{title}</h2>
+        {isReadOnly && (
+          <Badge title={why} className="ml-1 max-sm:hidden">
+            {t(mirrored ? 'editorTabs.mirror' : 'editorTabs.readOnly')}
+          </Badge>
+        )}
+        {side.isSaving && !mirrored && (
+          <Spinner label={t('editor.savingStatus')} className="ml-1 size-3.5 text-accent" />
+        )}
+        <span className="flex-1" />
+        <HideListButton />
+        <IconButton
+          size={size}
+          label={mirrored ? why : switchName}
+          pressed={isReadOnly}
+          disabled={mirrored !== null || side.isClosed}
+          className="aria-pressed:bg-active aria-pressed:text-accent-strong"
+          onClick={toggleReference}
+        >
+          <BookOpen />
+        </IconButton>
+        <IconButton
+          size={size}
+          label={t('editorTabs.promoteSplit')}
+          disabled={mirrored !== null || !note || promotion.isRunning}
+          onClick={promotion.run}
+        >
+          <ArrowLeftRight />
+        </IconButton>
+        <IconButton size={size} label={t('editorTabs.closeSplit')} onClick={closeEditorSplit}>
+          <X />
+        </IconButton>
+      </header>
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        {mirrored ? (
+          <MirrorPane key={getPaneKey(mirrored)} note={mirrored} />
+        ) : (
+          note && <SidePane key={getPaneKey(note)} isReference={isReference} onChange={setSide} />
+        )}
+        {loading.state.visible && (
+          <NoteLoadingView
+            mode="overlay"
+            showHeader={false}
+            state={loading.state}
+            onRetry={loading.retry}
+            loadingLabel={t('editor.noteLoading')}
+            errorTitle={t('noteList.loadErrorTitle')}
+            errorDescription={t('noteList.loadErrorDesc')}
+            retryLabel={t('noteList.retryLoad')}
+          />
+        )}
+      </div>
+    </section>
+  )
+}
+
+function HideListButton() {
+  const { t } = useTranslation()
+  const isPhone = useMediaQuery('(max-width: 767px)')
+  const isCollapsed = useAppValue((state) => state.noteListCollapsed)
+  const isAway = useLayoutFallback() !== null
+  const { toggleNoteListCollapsed } = useAppActions()
+  if (isPhone || isCollapsed || isAway) return null
+  return (
+    <IconButton label={t('editorTabs.hideNoteListForSplit')} onClick={toggleNoteListCollapsed}>
+      <PanelLeftClose />
+    </IconButton>
+  )
+}
+
+/** The notes change places, once both are saved or known to be kept. */
+function usePromotion() {
+  const { app, getState, loader, hasTabs } = useNoteContext()
+  const [isRunning, setRunning] = useState(false)
+  const run = async () => {
+    setRunning(true)
+    await settleAll()
+    // What was typed meanwhile.
+    announce('sorna:before-note-switch')
+    setRunning(false)
+    const { activeNote, editorSplit, noteLoadingState } = getState()
+    const note = editorSplit?.note
+    if (!activeNote || !note || note.id === activeNote.id) return
+    if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
+    const { direction } = editorSplit
+    app.setActiveNote(applyLargeRichTextPolicy(note))
+    app.splitEditor({ noteId: activeNote.id, direction, note: activeNote })
+    if (!hasTabs()) return
+    app.openNoteTab(tabOfNote(note))
+    app.openNoteTab(tabOfNote(activeNote))
+  }
+  return { run, isRunning }
+}

@@ -1,0 +1,106 @@
+import '@/pane/texts'
+import clsx from 'clsx'
+import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { EditorSplitState } from '@/shell/store'
+import { clampSplitRatio, LARGEST_RATIO, SMALLEST_RATIO } from './splitRatio'
+
+interface SplitSeparatorProps {
+  direction: EditorSplitState['direction']
+  /** What the two panes share. */
+  area: RefObject<HTMLElement | null>
+  ratio: number
+  /** Many times while it is dragged: only the screen follows. */
+  onPreview(ratio: number): void
+  onChange(ratio: number): void
+}
+
+const keyStep = 0.02
+
+/** The edge between the panes: drag it, move it with the arrow keys, or double-click for equal shares. */
+export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: SplitSeparatorProps) {
+  const { t } = useTranslation()
+  const isDown = direction === 'down'
+  const endDrag = useRef<(() => void) | null>(null)
+  useEffect(() => () => endDrag.current?.(), [])
+
+  const begin = (event: PointerEvent<HTMLElement>) => {
+    if (event.button !== 0) return
+    event.preventDefault()
+    endDrag.current?.()
+    const handle = event.currentTarget
+    const { style } = document.body
+    const { cursor, userSelect } = style
+    let shown = ratio
+    let frame = 0
+    const follow = ({ clientX, clientY }: { clientX: number; clientY: number }) => {
+      const box = area.current?.getBoundingClientRect()
+      if (!box) return
+      shown = clampSplitRatio(isDown ? (clientY - box.top) / box.height : (clientX - box.left) / box.width)
+      frame ||= requestAnimationFrame(() => {
+        frame = 0
+        onPreview(shown)
+      })
+    }
+    const end = () => {
+      cancelAnimationFrame(frame)
+      handle.removeEventListener('pointermove', follow)
+      handle.removeEventListener('lostpointercapture', end)
+      Object.assign(style, { cursor, userSelect })
+      endDrag.current = null
+      onChange(shown)
+    }
+    endDrag.current = end
+    handle.setPointerCapture(event.pointerId)
+    handle.addEventListener('pointermove', follow)
+    handle.addEventListener('lostpointercapture', end)
+    Object.assign(style, { cursor: isDown ? 'row-resize' : 'col-resize', userSelect: 'none' })
+    follow(event)
+  }
+  const moveByKey = (event: KeyboardEvent) => {
+    const [back, on] = isDown ? ['ArrowUp', 'ArrowDown'] : ['ArrowLeft', 'ArrowRight']
+    if (event.key !== back && event.key !== on) return
+    const step = event.key === on ? keyStep : -keyStep
+    event.preventDefault()
+    onChange(clampSplitRatio(ratio + step))
+  }
+
+  const name = t(isDown ? 'fixed.pane.resizeSplitDown' : 'fixed.pane.resizeSplitRight')
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a rule can't be moved
+    <div
+      role="separator"
+      aria-orientation={isDown ? 'horizontal' : 'vertical'}
+      aria-valuemin={SMALLEST_RATIO * 100}
+      aria-valuemax={LARGEST_RATIO * 100}
+      aria-valuenow={Math.round(ratio * 100)}
+      aria-label={name}
+      title={name}
+      tabIndex={0}
+      className={clsx(
+        'group relative z-10 shrink-0 touch-none',
+        isDown ? '-my-1 h-2 cursor-row-resize' : '-mx-1 w-2 cursor-col-resize',
+      )}
+      onPointerDown={begin}
+      onDoubleClick={() => onChange(0.5)}
+      onKeyDown={moveByKey}
+    >
+      <span
+        aria-hidden
+        className={clsx(
+          'absolute bg-line group-hover:bg-accent group-active:bg-accent',
+          isDown ? 'inset-x-0 top-1 h-px' : 'inset-y-0 left-1 w-px',
+        )}
+      />
+      <span
+        aria-hidden
+        className={clsx(
+          'absolute rounded-full bg-line-strong group-hover:bg-accent group-active:bg-accent',
+          isDown
+            ? 'top-[3px] left-1/2 h-[3px] w-8 -translate-x-1/2'
+            : 'top-1/2 left-[3px] h-8 w-[3px] -translate-y-1/2',
+        )}
+      />
+    </div>
+  )
+}

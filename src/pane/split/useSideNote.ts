@@ -1,0 +1,59 @@
+import { useEffect, useState } from 'react'
+import { api } from '@/api'
+import { t } from '@/i18n'
+import { useNoteContext } from '@/notes/commands'
+import { tabOfNote } from '@/notes/commands/openNote'
+import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
+import { NoteLoadController, type NoteLoadSink } from '@/notes/noteLoadController'
+import { loadNoteCachedFirst } from '@/notes/noteLoadSource'
+import { applyRevalidated } from '@/notes/useNoteLoader'
+import { createInitialNoteLoadingState, type NoteLoadingState, sidePlace } from '@/shell/store'
+
+/** Loads the split's note into its place, unless it came there from the main editor. */
+export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoadingState; retry(): void } {
+  const context = useNoteContext()
+  const [state, setState] = useState(createInitialNoteLoadingState)
+  const [loads] = useState(() => new NoteLoadController())
+
+  useEffect(() => {
+    const { app, getState, hasTabs } = context
+    if (isMirror || sidePlace.read(getState())) return
+    const tab = getState().openNoteTabs.find(({ id }) => id === noteId)
+    const { title, notebookId = '', contentFormat } = tab ?? {}
+    void loads.run({
+      noteId,
+      summary: { title: title || t('editorTabs.noTitle'), notebookId, ...(contentFormat && { contentFormat }) },
+      sink: sinkOf(setState),
+      request: () =>
+        loadNoteCachedFirst({
+          noteId,
+          fetchRemote: () => api.getNote(noteId),
+          onRevalidated: (remote, cached) => applyRevalidated(app, getState, remote, cached),
+        }),
+      onSuccess(note) {
+        app.putSplitNote(applyLargeRichTextPolicy(note, { isBeside: true }))
+        if (hasTabs()) app.openNoteTab(tabOfNote(note))
+      },
+    })
+    return () => loads.cancel()
+  }, [context, loads, noteId, isMirror])
+
+  return { state, retry: () => void loads.retry() }
+}
+
+/** The pane's own state of loading goes through the same steps as the main editor's. */
+function sinkOf(setState: (change: (state: NoteLoadingState) => NoteLoadingState) => void): NoteLoadSink {
+  const change = (requestId: number, fields: Partial<NoteLoadingState>) =>
+    setState((state) => (state.requestId === requestId ? { ...state, ...fields } : state))
+  return {
+    begin: ({ requestId, noteId, summary, startedAt }) =>
+      setState(() => ({
+        ...createInitialNoteLoadingState(),
+        ...{ requestId, startedAt, pendingNoteId: noteId, pendingSummary: summary },
+      })),
+    show: (requestId) => change(requestId, { visible: true }),
+    markSlow: (requestId) => change(requestId, { slow: true }),
+    finish: (requestId) => change(requestId, createInitialNoteLoadingState()),
+    fail: (requestId, error) => change(requestId, { visible: true, slow: false, error }),
+  }
+}
