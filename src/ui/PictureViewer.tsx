@@ -31,6 +31,9 @@ export interface PictureViewerProps {
   onClose(): void
 }
 
+/** Room for the picture, between the controls. */
+const [width, height] = ['90vw', 'calc(100dvh - 8rem)']
+
 const words = {
   title: ['图片预览', 'Picture'],
   failed: ['图片加载失败', 'The picture could not be loaded'],
@@ -141,8 +144,8 @@ export function PictureViewer({ pictures, index: first = 0, zoom, onClose }: Pic
                 draggable={false}
                 onError={() => setFailed(picture.src)}
                 style={{
-                  maxWidth: isSideways ? '88dvh' : '90vw',
-                  maxHeight: isSideways ? '90vw' : '88dvh',
+                  maxWidth: isSideways ? height : width,
+                  maxHeight: isSideways ? width : height,
                   transform: [
                     `scale(${view.scale}) translate(${view.x / view.scale}px, ${view.y / view.scale}px)`,
                     rotation ? `rotate(${rotation}deg)` : '',

@@ -60,11 +60,13 @@ export function renderTransformedImage(input: {
   const { width, height } = fitWithinMaxEdge(natural.width, natural.height, maxEdge)
   const canvas = rotate ? createSizedCanvas(height, width) : createSizedCanvas(width, height)
   const context = getCanvasContext2d(canvas)
+  context.save()
   context.imageSmoothingQuality = 'high'
   context.translate(canvas.width / 2, canvas.height / 2)
   context.rotate((rotate * Math.PI) / 180)
   context.scale(flipX ? -1 : 1, flipY ? -1 : 1)
   context.drawImage(image, -width / 2, -height / 2, width, height)
+  context.restore()
   return canvas
 }
 

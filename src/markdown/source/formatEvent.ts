@@ -1,3 +1,4 @@
+import { openSearchPanel } from '@codemirror/search'
 import type { EditorView } from '@codemirror/view'
 import { useEffect } from 'react'
 import { isEditorAddressed, joinEditors, markEditorFocused } from '@/editor/focusedEditor'
@@ -41,7 +42,9 @@ export function useFormatEvents(view: EditorView | null): void {
     const stopFormats = on('sorna:format', (action) => {
       if (action && !view.state.readOnly && isEditorAddressed(view)) applyFormat(view, action)
     })
+    const stopSearch = on('sorna:open-search', () => isEditorAddressed(view) && openSearchPanel(view))
     return () => {
+      stopSearch()
       leaveEditors()
       view.dom.removeEventListener('focusin', focused)
       stopFormats()
