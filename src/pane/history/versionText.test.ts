@@ -19,7 +19,8 @@ it.each([
 
 it('says how long ago a version was, and after a week when', () => {
   const now = Date.parse('2024-05-09T08:00:00Z')
-  const translate = ((key: string, { n = '' } = {}) => `${key.replace('versions.', '')} ${n}`.trim()) as TFunction
+  const translate = ((key: string, options?: { n: number }) =>
+    `${key.replace('versions.', '')} ${options?.n ?? ''}`.trim()) as TFunction
   const shown = (time: string) => formatVersionTime(time, translate, 'en-US', now)
   expect(shown('2024-05-09 07:59:30')).toBe('justNow')
   expect(shown('2024-05-09 07:00:01')).toBe('minutesAgo 59')
