@@ -79,7 +79,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
   })
 })
 
-it('keeps text whose note was deleted for good until its writer discards it', async () => {
+it('keeps text whose note was deleted for good, as a note of its own', async () => {
   const { page, note } = await openNewNote(world, 'Deleted elsewhere', 'markdown')
   await page.context().setOffline(true)
   await page.keyboard.type('written too late')
@@ -87,16 +87,12 @@ it('keeps text whose note was deleted for good until its writer discards it', as
   await world.request(`/notes/${note.id}`, { method: 'DELETE' })
   await page.context().setOffline(false)
 
-  await page.getByRole('button', { name: 'View and retry' }).click({ timeout: 20_000 })
-  const panel = page.getByRole('region', { name: 'Not synced yet' })
-  await panel.getByText('written too late').waitFor()
-  await panel.getByRole('button', { name: 'Discard' }).click()
-  await page.getByRole('dialog').getByRole('button', { name: 'Discard' }).click()
-  await panel.waitFor({ state: 'detached' })
+  const copy = page.locator('[role=option][data-note-id]', { hasText: 'Deleted elsewhere (' })
+  await copy.click({ timeout: 30_000 })
+  await editor(page).getByText('written too late').waitFor()
   await page.reload()
-  await page.getByRole('button', { name: 'New Note' }).first().waitFor()
-  await page.waitForTimeout(500) // for a draft offered again
-  expect(await page.getByText('written too late').count()).toBe(0)
+  await copy.waitFor()
+  expect(await copy.count()).toBe(1)
   await page.context().close()
 })
 

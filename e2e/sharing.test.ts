@@ -52,7 +52,7 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   await guest.getByRole('button', { name: 'New Note' }).first().click()
   await guest.getByRole('menuitem').first().click()
   const title = guest.getByPlaceholder(/title/i).first()
-  await expect.poll(() => title.inputValue(), { timeout: 15_000 }).toBe('')
+  await expect.poll(() => title.inputValue(), { timeout: 15_000 }).toBe('Untitled Note')
   await title.fill('Tickets')
   await editor(guest).click()
   await guest.keyboard.type('Tickets are booked.')
