@@ -5,6 +5,7 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskStatus } from '@/api/routes/tasks'
 import { isMobileAgent } from '@/platform/isMobileAgent'
+import { firstClick } from '@/ui/firstClick'
 import { taskDueDay } from '../model/fields'
 import { isDone } from '../model/tree'
 import { isTaskOverdue } from '../planning/calendar'
@@ -59,7 +60,7 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
             key={status}
             aria-label={t(labelKey)}
             className={clsx(
-              'flex w-60 shrink-0 flex-col rounded-card px-2 transition-colors xl:flex-1',
+              'flex w-60 shrink-0 flex-col rounded-card px-2 transition-colors xl:min-w-0 xl:flex-1',
               isTarget && 'bg-accent-muted',
             )}
             onDragOver={(event) => {
@@ -183,7 +184,7 @@ function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDrag
                 title={t(labelKey)}
                 aria-label={t(labelKey)}
                 className="grid size-5 place-items-center rounded-[4px] text-tertiary hover:bg-hover hover:text-primary"
-                onClick={() => onStatus(status)}
+                onClick={firstClick(() => onStatus(status))}
               >
                 <Icon aria-hidden className="size-3.5" />
               </button>

@@ -1,6 +1,7 @@
 import { useId } from 'react'
 import type { NewCalendarExportTarget } from '@/api/routes/habits'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
@@ -66,6 +67,9 @@ export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
               value={form[name]}
               placeholder={placeholder}
               onChange={(event) => setForm({ ...form, [name]: event.target.value })}
+              onKeyDown={(event) => {
+                if (event.key === 'Enter' && !isComposing(event.nativeEvent) && !saving) onSubmit()
+              }}
             />
           </div>
         ))}

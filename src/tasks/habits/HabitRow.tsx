@@ -7,6 +7,7 @@ import type { CheckinStatus, Habit } from '@/api/routes/habits'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
+import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { checkinStatusClass } from '../planning/stats'
@@ -84,7 +85,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
                 disabled={isBusy}
                 busy={running === status}
                 aria-pressed={habit.todayStatus === status}
-                onClick={() => act(status, () => onCheckin(habit, status, note))}
+                onClick={firstClick(() => act(status, () => onCheckin(habit, status, note)))}
               >
                 {t(`habits.actions.${status}`)}
               </Button>
@@ -92,7 +93,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
           <IconButton
             label={t(isArchived ? 'habits.actions.unarchive' : 'habits.actions.archive')}
             disabled={isBusy}
-            onClick={() => act('archive', () => onArchiveToggle(habit, !isArchived))}
+            onClick={firstClick(() => act('archive', () => onArchiveToggle(habit, !isArchived)))}
           >
             {isArchived ? <ArchiveRestore /> : <Archive />}
           </IconButton>

@@ -2,6 +2,7 @@ import '@/tasks/texts'
 import {
   CalendarDays,
   CheckCheck,
+  FolderCheck,
   Globe,
   Inbox,
   type LucideIcon,
@@ -10,6 +11,7 @@ import {
   Plus,
   RefreshCw,
   TextSelect,
+  Zap,
 } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
@@ -17,9 +19,9 @@ import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce, on } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { openTaskCapture } from '@/shell/taskCapture'
-import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
+import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { deleteTaskInboxItem, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
@@ -35,6 +37,7 @@ const sources: Record<string, { icon: LucideIcon; label: keyof typeof texts }> =
   note: { icon: NotebookText, label: 'fromNote' },
   diary: { icon: NotebookPen, label: 'fromDiary' },
   selection: { icon: TextSelect, label: 'fromSelection' },
+  global: { icon: Globe, label: 'fromAnywhere' },
 }
 
 const capture = () => openTaskCapture({ sourceType: 'manual' })
@@ -118,14 +121,14 @@ export function TaskInbox(props: PlanningPanelProps) {
         <>
           <Inbox />
           {items.length > 0 && (
-            <Badge tone="accent" className="absolute -top-2 left-3 px-1 text-xs">
+            <span className="absolute -top-1.5 left-2.5 min-w-[15px] rounded-full bg-accent-strong px-1 text-center font-semibold text-[10px] text-inverse leading-[15px]">
               {items.length > 99 ? '99+' : items.length}
-            </Badge>
+            </span>
           )}
         </>
       }
       title={text('title')}
-      detail={items.length > 0 && <span className="text-tertiary">{`${items.length} ${text('remaining')}`}</span>}
+      detail={items.length > 0 && `${items.length} ${text('remaining')}`}
       subtitle={text('subtitle')}
       isExpanded={isExpanded}
       standalone={standalone}
@@ -146,13 +149,13 @@ export function TaskInbox(props: PlanningPanelProps) {
           <Spinner />
         </div>
       ) : items.length === 0 ? (
-        <button type="button" className="w-full rounded-card hover:bg-hover" onClick={capture}>
+        <button type="button" className="w-full border-line border-t hover:bg-hover" onClick={capture}>
           <EmptyState icon={<CheckCheck />} title={text('empty')} description={text('emptyHint')} />
         </button>
       ) : (
-        <>
+        <div className="border-line border-t px-4 pb-6 md:px-6">
           <ul
-            className={`divide-y divide-line ${initiallyExpanded || standalone ? '' : 'max-h-[300px] overflow-y-auto'}`}
+            className={`max-w-205 divide-y divide-line ${initiallyExpanded || standalone ? '' : 'max-h-[300px] overflow-y-auto'}`}
           >
             {items.map((item) => (
               <Entry
@@ -164,8 +167,8 @@ export function TaskInbox(props: PlanningPanelProps) {
               />
             ))}
           </ul>
-          <p className="pt-3 text-sm text-tertiary">{text('organizeHint')}</p>
-        </>
+          <p className="max-w-205 border-line border-t pt-3 text-sm text-tertiary">{text('organizeHint')}</p>
+        </div>
       )}
     </PlanningPanel>
   )
@@ -182,7 +185,7 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
   const { text, isChinese } = useInlineTexts(texts)
   const due = formatTaskDueLabel(item, isChinese)
   const excerpt = item.captureExcerpt?.trim()
-  const { icon: Icon, label } = sources[item.captureSourceType ?? ''] ?? { icon: Globe, label: 'fromAnywhere' }
+  const { icon: Icon, label } = sources[item.captureSourceType ?? ''] ?? { icon: Zap, label: 'fromAnywhere' }
   const source = item.captureSourceTitle || text(label)
   return (
     <li className="flex items-start gap-3 py-3">
@@ -191,7 +194,7 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
       </span>
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-center gap-x-2">
-          <span className="min-w-0 font-medium">
+          <span className="min-w-0 font-medium text-md">
             <TaskTitleView title={item.title} compact isCompleted={false} />
           </span>
           {item.priority === 3 && <span className="text-danger text-sm">{text('high')}</span>}
@@ -211,8 +214,15 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
           <span className="shrink-0">· {`${text('captured')} ${formatRelativeHours(item.inboxAt, isChinese)}`}</span>
         </p>
       </div>
-      <Button size="sm" variant="ghost" disabled={isBusy} title={text('organizeHint')} onClick={onOrganize}>
-        {text('organize')}
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={<FolderCheck />}
+        disabled={isBusy}
+        title={text('organizeHint')}
+        onClick={firstClick(onOrganize)}
+      >
+        <span className="max-md:sr-only">{text('organize')}</span>
       </Button>
     </li>
   )

@@ -129,6 +129,18 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                 >
                   {Number(day.slice(8))}
                 </button>
+                <span className="flex items-center gap-0.5 px-1 text-2xs md:hidden">
+                  {own.slice(0, chipsPerDay).map((task) => (
+                    <span
+                      key={task.id}
+                      className={clsx(
+                        'size-1.5 rounded-full',
+                        isDone(task) ? 'bg-field' : isTaskOverdue(task) ? 'bg-danger' : 'bg-accent',
+                      )}
+                    />
+                  ))}
+                  {own.length > chipsPerDay && `+${own.length - chipsPerDay}`}
+                </span>
                 {own.slice(0, chipsPerDay).map((task) => {
                   const title = titleText(task.title)
                   return (
@@ -138,7 +150,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                       title={title}
                       {...drag(task)}
                       className={clsx(
-                        'block w-full truncate rounded-[4px] px-1 text-left text-xs leading-[18px] hover:bg-hover',
+                        'block w-full truncate rounded-[4px] px-1 text-left text-xs leading-[18px] hover:bg-hover max-md:hidden',
                         lookOf(task),
                         dragged === task.id && 'opacity-40',
                       )}
@@ -152,7 +164,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                   )
                 })}
                 {own.length > chipsPerDay && (
-                  <span className="px-1 text-quaternary text-xs">+{own.length - chipsPerDay}</span>
+                  <span className="px-1 text-quaternary text-xs max-md:hidden">+{own.length - chipsPerDay}</span>
                 )}
               </div>
             )

@@ -1,16 +1,20 @@
 import '@/tasks/texts'
-import { CircleAlert, Plus, RefreshCw, Search, Star, Sun, X } from 'lucide-react'
+import clsx from 'clsx'
+import { Plus, RefreshCw, Search, Star, Sun, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { dateKeyFromToday, parseLocalDateKey } from '@/lib/dateKeys'
+import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
 import { EmptyState } from '@/ui/EmptyState'
+import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { isDone } from '../model/tree'
+import { Meter } from '../panels/Meter'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
@@ -120,6 +124,7 @@ export function MyDay(props: PlanningPanelProps) {
   }
 
   const planned = useMemo(() => orderDayPlanTasks(tasks, plan), [tasks, plan])
+  const isFocus = (task: Task) => plan.focusTaskIds.includes(task.id)
   const completed = planned.filter(isDone).length
   const percent = percentOf(completed, planned.length)
   const query = search.trim().toLowerCase()
@@ -142,55 +147,60 @@ export function MyDay(props: PlanningPanelProps) {
     <PlanningPanel
       icon={<Sun />}
       title={text('title')}
-      detail={
-        <>
-          <span className="text-tertiary">{dayLabel}</span>
-          <span className="flex items-center gap-2 text-tertiary tabular-nums">
-            <span aria-hidden className="h-1 w-20 overflow-hidden rounded-full bg-hover">
-              <span
-                className="block h-full rounded-full bg-accent transition-[width]"
-                style={{ width: `${percent}%` }}
-              />
-            </span>
-            {`${completed}/${planned.length} ${text('completed')}`}
-          </span>
-        </>
-      }
+      detail={dayLabel}
+      subtitle={text('subtitle')}
       isExpanded={isExpanded}
       standalone={standalone}
       onToggle={toggle}
       actions={
-        <IconButton label={text('refresh')} disabled={isLoading} onClick={load}>
-          <RefreshCw className={isLoading ? 'animate-spin' : undefined} />
-        </IconButton>
+        <>
+          <Meter percent={percent} className="max-md:hidden" />
+          <span className="text-sm text-tertiary tabular-nums">
+            {`${completed}/${planned.length} ${text('completed')}`}
+          </span>
+          <IconButton label={text('refresh')} disabled={isLoading} onClick={load}>
+            <RefreshCw className={isLoading ? 'animate-spin' : undefined} />
+          </IconButton>
+        </>
       }
     >
-      <p className="pb-4 text-tertiary">{text('subtitle')}</p>
       {isLoading && tasks.length === 0 ? (
         <div className="grid h-32 place-items-center text-tertiary">
           <Spinner />
         </div>
       ) : (
-        <div className={`grid gap-8 lg:grid-cols-[1fr_300px] ${standalone ? '' : 'max-h-[42vh] overflow-y-auto'}`}>
-          <div className="min-w-0">
-            <h3 className="flex items-center gap-2 pb-2 font-medium">
-              {text('planned')}
+        <div
+          className={clsx(
+            'flex flex-1 @max-3xl:flex-col border-line border-t',
+            !standalone && 'max-h-[42vh] overflow-y-auto',
+          )}
+        >
+          <div className="min-w-0 px-4 pt-4 pb-6 @3xl:flex-1 md:px-6">
+            <h2 className="flex h-7 items-center gap-2 font-semibold text-md">
+              <span className="flex-1">{text('planned')}</span>
               {plan.focusTaskIds.length > 0 && (
-                <span className="flex items-center gap-1 font-normal text-sm text-tertiary">
-                  <Star aria-hidden className="size-3.5 fill-warning text-warning" />
+                <span className="flex items-center gap-2 font-normal text-sm text-tertiary">
+                  <Star aria-hidden className="size-4 fill-star text-star" />
                   {`${text('focus')} ${plan.focusTaskIds.length}/${mostFocusTasks}`}
                 </span>
               )}
-            </h3>
+            </h2>
             {planned.length === 0 && (
               <EmptyState icon={<Sun />} title={text('empty')} description={text('emptyHint')} />
             )}
-            <ul className="divide-y divide-line">
-              {planned.map((task) => {
-                const hasFocus = plan.focusTaskIds.includes(task.id)
-                const isOverdue = isOverdueOn(task, day)
+            <ul className="pt-1">
+              {planned.map((task, index) => {
+                const hasFocus = isFocus(task)
+                const before = planned[index - 1]
                 return (
-                  <li key={task.id} className="group/plan flex min-h-11 items-center gap-3 py-2">
+                  <li
+                    key={task.id}
+                    className={clsx(
+                      'group/plan -mx-3 flex items-center gap-3 rounded-button py-1.5 pr-2 pl-3 hover:bg-hover',
+                      hasFocus ? 'min-h-15' : 'min-h-11',
+                      before && isFocus(before) && !hasFocus && 'mt-3',
+                    )}
+                  >
                     <span className="grid size-4 shrink-0 place-items-center">
                       {busyId === task.id ? (
                         <Spinner />
@@ -199,45 +209,47 @@ export function MyDay(props: PlanningPanelProps) {
                       )}
                     </span>
                     <span className="min-w-0 flex-1">
-                      <span className="flex items-center gap-1.5">
+                      <span className={clsx('flex items-center gap-2', hasFocus && 'font-semibold text-lg')}>
                         <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
-                        {hasFocus && <Star aria-hidden className="size-3.5 shrink-0 fill-warning text-warning" />}
+                        {hasFocus && <Star aria-hidden className="size-3.5 shrink-0 fill-star text-star" />}
                       </span>
-                      {isOverdue ? (
+                      {isOverdueOn(task, day) ? (
                         <span className="flex items-center gap-1 text-danger text-sm">
-                          <CircleAlert aria-hidden className="size-3.5" />
+                          <TriangleAlert aria-hidden className="size-3" />
                           {text('overdue')}
                         </span>
                       ) : (
                         isDueOn(task, day) && <span className="text-sm text-tertiary">{text('dueToday')}</span>
                       )}
                     </span>
-                    <IconButton
-                      label={text(hasFocus ? 'unsetFocus' : 'setFocus')}
-                      disabled={isSaving}
-                      onClick={() => toggleFocus(task.id)}
-                    >
-                      <Star className={hasFocus ? 'fill-warning text-warning' : undefined} />
-                    </IconButton>
-                    <IconButton
-                      label={text('remove')}
-                      disabled={isSaving}
-                      onClick={() =>
-                        save({
-                          taskIds: without(plan.taskIds, task.id),
-                          focusTaskIds: without(plan.focusTaskIds, task.id),
-                        })
-                      }
-                    >
-                      <X />
-                    </IconButton>
+                    <span className="flex shrink-0 gap-1 pointer-fine:opacity-0 focus-within:opacity-100 group-hover/plan:opacity-100">
+                      <IconButton
+                        label={text(hasFocus ? 'unsetFocus' : 'setFocus')}
+                        disabled={isSaving}
+                        onClick={firstClick(() => toggleFocus(task.id))}
+                      >
+                        <Star className={hasFocus ? 'fill-star text-star' : undefined} />
+                      </IconButton>
+                      <IconButton
+                        label={text('remove')}
+                        disabled={isSaving}
+                        onClick={firstClick(() =>
+                          save({
+                            taskIds: without(plan.taskIds, task.id),
+                            focusTaskIds: without(plan.focusTaskIds, task.id),
+                          }),
+                        )}
+                      >
+                        <X />
+                      </IconButton>
+                    </span>
                   </li>
                 )
               })}
             </ul>
           </div>
-          <div className="min-w-0">
-            <div className="relative pb-3">
+          <div className="min-w-0 border-line @3xl:w-80 shrink-0 px-4 pt-4 pb-6 @max-3xl:border-t @3xl:border-l md:px-6">
+            <div className="relative pb-4">
               <Search aria-hidden className="pointer-events-none absolute top-2.5 left-2.5 size-4 text-faint" />
               <Input
                 value={search}
@@ -245,24 +257,28 @@ export function MyDay(props: PlanningPanelProps) {
                 aria-label={text('search')}
                 className="pl-8"
                 onChange={(event) => setSearch(event.target.value)}
+                onKeyDown={(event) => {
+                  const [first] = offered
+                  if (event.key === 'Enter' && !isComposing(event.nativeEvent) && query && first) add(first.id)
+                }}
               />
             </div>
-            <h3 className="ui-caption pb-1">{text(query ? 'searchResults' : 'suggestions')}</h3>
+            <h2 className="pb-1 font-semibold text-md">{text(query ? 'searchResults' : 'suggestions')}</h2>
             {offered.length === 0 && <p className="py-3 text-tertiary">{text('noSuggestions')}</p>}
-            <ul>
+            <ul className="-mx-2">
               {offered.map((task) => (
                 <li key={task.id}>
                   <button
                     type="button"
                     title={text('add')}
                     disabled={isSaving}
-                    className="ui-menu-item w-full text-left"
-                    onClick={() => add(task.id)}
+                    className="ui-menu-item h-9 w-full text-left text-secondary"
+                    onClick={firstClick(() => add(task.id))}
                   >
                     <Plus aria-hidden />
                     <span className="min-w-0 flex-1 truncate">{titleText(task.title)}</span>
                     {isOverdueOn(task, day) && (
-                      <CircleAlert role="img" aria-label={text('overdue')} className="text-danger" />
+                      <TriangleAlert role="img" aria-label={text('overdue')} className="text-danger" />
                     )}
                   </button>
                 </li>

@@ -65,7 +65,7 @@ interface NextViewKindProps {
   onChange(kind: TaskViewKind): void
 }
 
-/** On phones one button goes round: list, board, calendar. */
+/** On phones one button goes round: list, board, calendar. It stays in sight while the strip scrolls. */
 export function NextViewKind({ viewKind, onChange }: NextViewKindProps) {
   const { t } = useTranslation()
   const round = offeredViewKinds().filter(({ value }) => value !== 'timeline')
@@ -74,8 +74,10 @@ export function NextViewKind({ viewKind, onChange }: NextViewKindProps) {
   if (!next) return null
   const Icon = next.icon
   return (
-    <IconButton label={t(next.labelKey)} size="md" onClick={() => onChange(next.value)}>
-      <Icon />
-    </IconButton>
+    <span className="-right-3 -mr-3 sticky shrink-0 bg-bg pr-2 pl-1">
+      <IconButton label={t(next.labelKey)} size="md" onClick={() => onChange(next.value)}>
+        <Icon />
+      </IconButton>
+    </span>
   )
 }

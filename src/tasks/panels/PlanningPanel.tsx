@@ -39,30 +39,25 @@ interface FrameProps {
   children: ReactNode
 }
 
-/** The common frame of inbox, day and hours. */
+/** The common frame of inbox, day and hours: one line as on the task list, one quiet sentence, then the work. */
 export function PlanningPanel(props: FrameProps) {
   const { icon, detail, subtitle, actions, isExpanded, standalone, onToggle, children } = props
   const body = useId()
-  const heading = 'flex min-w-0 flex-1 items-center gap-3 text-left'
+  const heading = 'flex min-w-0 flex-1 items-center gap-2.5 text-left'
   const title = (
     <>
-      <span aria-hidden className="relative shrink-0 text-tertiary [&>svg]:size-5">
+      <span aria-hidden className="relative shrink-0 text-tertiary [&>svg]:size-[18px]">
         {icon}
       </span>
-      <span className="min-w-0 flex-1">
-        <span className="flex flex-wrap items-baseline gap-x-3">
-          <span className={clsx('font-semibold', standalone && 'text-xl tracking-tight')}>{props.title}</span>
-          {detail}
-        </span>
-        {subtitle && <span className="block truncate text-tertiary max-md:hidden">{subtitle}</span>}
-      </span>
+      <span className={clsx('shrink-0 font-semibold', standalone && 'text-xl tracking-tight')}>{props.title}</span>
+      {detail && <span className="min-w-0 flex-1 truncate text-secondary">{detail}</span>}
     </>
   )
   return (
-    <section className={clsx(standalone ? 'mx-auto w-full max-w-5xl p-4 md:p-6' : 'border-line border-b px-4')}>
-      <header className="flex min-h-12 items-center gap-2">
+    <section className={clsx('@container flex flex-col', standalone ? 'min-h-full' : 'border-line border-b')}>
+      <header className="flex h-13 shrink-0 items-center gap-2 px-4 md:pl-6">
         {standalone ? (
-          <div className={heading}>{title}</div>
+          <h1 className={heading}>{title}</h1>
         ) : (
           <button type="button" aria-expanded={isExpanded} aria-controls={body} className={heading} onClick={onToggle}>
             {title}
@@ -75,7 +70,8 @@ export function PlanningPanel(props: FrameProps) {
         {actions}
       </header>
       {isExpanded && (
-        <div id={body} className={standalone ? 'pt-4' : 'pb-4'}>
+        <div id={body} className="flex flex-1 flex-col">
+          {subtitle && <p className="-mt-1.5 px-6 pb-4 text-tertiary max-md:hidden">{subtitle}</p>}
           {children}
         </div>
       )}

@@ -1,20 +1,22 @@
 import clsx from 'clsx'
-import { ChevronLeft, ChevronRight, Clock, Pencil, Plus, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
+import { ChevronLeft, ChevronRight, Clock, Pencil, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { toast } from '@/shell/feedback'
-import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
+import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { useLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { DateField } from '../detail/DateField'
 import { isDone } from '../model/tree'
+import { Meter } from '../panels/Meter'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
@@ -43,6 +45,7 @@ import {
 import { titleText } from '../rows/titleParts'
 import { texts } from './texts'
 
+const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const marks: Record<number, string> = { 3: '● ', 2: '• ' }
 const byStart = (blocks: readonly PlannedBlock[]) =>
   [...blocks].sort((a, b) => (a.startAt < b.startAt ? -1 : Number(a.startAt > b.startAt)))
@@ -183,24 +186,26 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     <PlanningPanel
       icon={<Clock />}
       title={text('title')}
-      detail={<span className="text-tertiary">{formatPlannerDayLabel(day, isChinese)}</span>}
+      detail={formatPlannerDayLabel(day, isChinese)}
       subtitle={text('subtitle')}
       isExpanded={isExpanded}
       standalone={standalone}
       onToggle={toggle}
       actions={
-        <span className="flex gap-2 max-md:hidden">
-          <Badge tone={isOver ? 'danger' : 'plain'}>{`${text('capacity')} ${format(scheduled)} / 8h`}</Badge>
+        <span className="flex shrink-0 gap-2 text-sm tabular-nums max-md:hidden">
+          <span className={clsx(chip, isOver ? 'bg-danger-muted text-danger' : 'bg-hover text-secondary')}>
+            {`${text('capacity')} ${format(scheduled)} / 8h`}
+          </span>
           {overlapping.size > 0 && (
-            <Badge tone="warning">
+            <span className={clsx(chip, 'bg-warning-muted text-warning')}>
               <TriangleAlert aria-hidden className="size-3" />
               {`${text('conflicts')} ${overlapping.size}`}
-            </Badge>
+            </span>
           )}
         </span>
       }
     >
-      <div className="flex items-center gap-1 pb-4">
+      <div className="flex h-11 shrink-0 items-center gap-1 border-line border-t px-3 md:px-4">
         <IconButton label={text('previousDay')} onClick={() => setDay(addDaysToDateKey(day, -1))}>
           <ChevronLeft />
         </IconButton>
@@ -228,8 +233,8 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
           <Spinner />
         </div>
       ) : (
-        <div className="grid gap-8 lg:grid-cols-[minmax(280px,340px)_1fr]">
-          <div className="space-y-4">
+        <div className="flex flex-1 @max-3xl:flex-col border-line border-t">
+          <div className="@3xl:w-80 shrink-0 space-y-4 border-line @max-3xl:border-b px-4 pt-4 pb-6 @3xl:border-r md:px-6">
             <Field label={text('task')}>
               {(id) => (
                 // A native list: it stays quick with thousands of tasks.
@@ -249,22 +254,22 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               )}
             </Field>
             <div>
-              <p className="flex items-baseline justify-between pb-1.5 text-secondary">
+              <p className="flex items-baseline justify-between pb-1.5 text-sm text-tertiary">
                 {text('estimate')}
                 {selected?.estimatedMinutes ? (
-                  <button type="button" className="text-accent-strong text-sm" onClick={() => estimate(null)}>
+                  <button type="button" className="text-accent-strong" onClick={() => estimate(null)}>
                     {text('clearEstimate')}
                   </button>
                 ) : null}
               </p>
-              <div className="flex flex-wrap gap-1.5">
+              <div className="flex flex-wrap gap-1">
                 {PLANNER_ESTIMATE_PRESETS.map((minutes) => (
                   <button
                     key={minutes}
                     type="button"
                     disabled={!selected}
                     aria-pressed={selected?.estimatedMinutes === minutes}
-                    className="h-6.5 rounded-button border border-line px-2 text-sm tabular-nums hover:bg-hover disabled:opacity-40 aria-pressed:border-accent aria-pressed:bg-accent-muted aria-pressed:text-accent-strong"
+                    className="h-7 min-w-14 rounded-button bg-hover px-2 text-secondary text-sm tabular-nums hover:text-primary disabled:opacity-40 aria-pressed:bg-active aria-pressed:text-accent-strong"
                     onClick={() => estimate(minutes)}
                   >
                     {format(minutes)}
@@ -273,40 +278,27 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               </div>
             </div>
             <HoursFields {...{ start, length }} onStart={setStart} onLength={setLength} />
-            <Button
-              className="w-full"
-              icon={<Plus />}
-              disabled={!selected || isSaving}
-              busy={isSaving}
-              onClick={schedule}
-            >
+            <Button className="w-full" disabled={!selected} busy={isSaving} onClick={firstClick(schedule)}>
               {text('add')}
             </Button>
           </div>
-          <div className="min-w-0">
-            <div className="flex flex-wrap items-end justify-between gap-x-6 gap-y-2 pb-3">
-              <div>
-                <h3 className="font-medium">{text('scheduled')}</h3>
-                <p className="text-tertiary tabular-nums">
-                  {`${format(scheduled)} · ${blocks.length} ${text('blocks')}`}
-                  {occupied !== scheduled && ` · ${text('occupied')} ${format(occupied)}`}
-                </p>
-              </div>
-              <div className="flex items-center gap-2 text-sm text-tertiary tabular-nums">
+          <div className="min-w-0 flex-1 px-4 pt-4 pb-6 md:px-6">
+            <div className="flex flex-wrap items-center gap-x-2 pb-2 text-sm text-tertiary tabular-nums">
+              <h2 className="font-semibold text-md text-primary">{text('scheduled')}</h2>
+              <p className="flex-1 whitespace-nowrap">
+                {`${format(scheduled)} · ${blocks.length} ${text('blocks')}`}
+                {occupied !== scheduled && ` · ${text('occupied')} ${format(occupied)}`}
+              </p>
+              <p className="flex items-center gap-1.5 text-quaternary text-xs">
                 0h
-                <span aria-hidden className="h-1.5 w-32 overflow-hidden rounded-full bg-hover">
-                  <span
-                    className={clsx('block h-full rounded-full', isOver ? 'bg-danger' : 'bg-accent')}
-                    style={{ width: `${percent}%` }}
-                  />
-                </span>
+                <Meter percent={percent} isOver={isOver} />
                 8h
-              </div>
+              </p>
             </div>
             {isOver && <Warning>{text('overCapacity')}</Warning>}
             {overlapping.size > 0 && <Warning>{text('conflictHint')}</Warning>}
             {blocks.length === 0 && <EmptyState icon={<Clock />} title={text('noBlocks')} />}
-            <ul className={clsx('space-y-2', !standalone && 'max-h-80 overflow-y-auto')}>
+            <ul className={clsx('divide-y divide-line', !standalone && 'max-h-80 overflow-y-auto')}>
               {blocks.map((block) => (
                 <li key={block.id}>
                   <BlockCard
@@ -331,8 +323,8 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
 function Field({ label, children }: { label: string; children(id: string): ReactNode }) {
   const id = useId()
   return (
-    <div className="min-w-0 flex-1">
-      <label htmlFor={id} className="block pb-1.5 text-secondary">
+    <div className="min-w-30 flex-1">
+      <label htmlFor={id} className="block pb-1.5 text-sm text-tertiary">
         {label}
       </label>
       {children(id)}
@@ -392,62 +384,97 @@ interface BlockCardProps {
   onDelete(): void
 }
 
-function BlockCard({ block, overlaps, isEdited, isSaving, onEdit, onSave, onDelete }: BlockCardProps) {
+/** The start stands out, so that the day reads down the left edge. */
+function BlockCard(props: BlockCardProps) {
+  const { block, overlaps, isEdited, onEdit, onDelete } = props
   const { text, isChinese } = useInlineTexts(texts)
-  const [start, setStart] = useState('')
-  const [length, setLength] = useState(30)
+  const pencil = useRef<HTMLButtonElement>(null)
+  const isCompleted = block.isCompleted === 1
   const minutes = minutesBetween(block.startAt, block.endAt)
-  const frame = clsx(
-    'rounded-card border bg-elevated px-3 py-2.5',
-    overlaps ? 'border-warning' : 'border-line',
-    block.isCompleted === 1 && 'opacity-60',
-  )
-  if (isEdited) {
-    return (
-      <div className={clsx(frame, 'space-y-3')}>
-        <HoursFields {...{ start, length }} onStart={setStart} onLength={setLength} />
-        <div className="flex justify-end gap-2">
-          <Button size="sm" variant="ghost" onClick={() => onEdit(false)}>
-            {text('cancel')}
-          </Button>
-          <Button size="sm" busy={isSaving} disabled={!start} onClick={() => onSave(start, length)}>
-            {text('save')}
-          </Button>
-        </div>
-      </div>
-    )
+  const end = () => {
+    onEdit(false)
+    // The fields go away with the keyboard.
+    requestAnimationFrame(() => pencil.current?.focus())
   }
   return (
-    <div className={clsx(frame, 'flex items-center gap-4')}>
-      <div className="w-28 shrink-0 tabular-nums">
-        <p className="font-semibold">{formatClockTime(block.startAt)}</p>
-        <p className="text-sm text-tertiary">
-          {`${formatClockTime(block.endAt)} · ${formatDurationMinutes(minutes, isChinese)}`}
-        </p>
-      </div>
-      <div className="min-w-0 flex-1">
-        <p className={clsx('truncate', block.isCompleted === 1 && 'line-through')}>{titleText(block.taskTitle)}</p>
-        <p className="flex flex-wrap gap-x-3 text-sm text-tertiary">
-          {block.estimatedMinutes ? (
-            <span>{`${text('estimate')} ${formatDurationMinutes(block.estimatedMinutes, isChinese)}`}</span>
-          ) : null}
-          {block.isCompleted === 1 && <span>{text('completed')}</span>}
-          {overlaps && <span className="text-warning">{text('conflicts')}</span>}
-        </p>
-      </div>
-      <IconButton
-        label={text('edit')}
-        onClick={() => {
-          setStart(formatClockTime(block.startAt))
-          setLength(minutes)
-          onEdit(true)
-        }}
-      >
-        <Pencil />
-      </IconButton>
-      <IconButton label={text('delete')} onClick={onDelete}>
-        <Trash2 />
-      </IconButton>
+    <div
+      className={clsx(
+        'relative flex min-h-14 items-center gap-1 py-2 pl-4',
+        'before:absolute before:inset-y-2.5 before:left-0 before:w-[3px] before:rounded-full',
+        overlaps ? 'before:bg-warning' : isCompleted ? 'before:bg-field' : 'before:bg-accent',
+        isCompleted && 'opacity-60',
+      )}
+    >
+      {isEdited ? (
+        <BlockEditor {...props} minutes={minutes} onCancel={end} />
+      ) : (
+        <>
+          <div className="w-28 shrink-0 tabular-nums">
+            <p className="font-semibold text-md">{formatClockTime(block.startAt)}</p>
+            <p className="text-sm text-tertiary">
+              {`${formatClockTime(block.endAt)} · ${formatDurationMinutes(minutes, isChinese)}`}
+            </p>
+          </div>
+          <div className="min-w-0 flex-1">
+            <p className={clsx('truncate text-md', isCompleted ? 'line-through' : 'font-medium')}>
+              {titleText(block.taskTitle)}
+            </p>
+            <p className="flex flex-wrap gap-x-3 text-sm text-tertiary">
+              {block.estimatedMinutes ? (
+                <span>{`${text('estimate')} ${formatDurationMinutes(block.estimatedMinutes, isChinese)}`}</span>
+              ) : null}
+              {isCompleted && <span>{text('completed')}</span>}
+              {overlaps && (
+                <span className="flex items-center gap-1 text-warning">
+                  <TriangleAlert aria-hidden className="size-3" />
+                  {text('conflicts')}
+                </span>
+              )}
+            </p>
+          </div>
+          <IconButton ref={pencil} label={text('edit')} onClick={() => onEdit(true)}>
+            <Pencil />
+          </IconButton>
+          <IconButton label={text('delete')} onClick={firstClick(onDelete)}>
+            <Trash2 />
+          </IconButton>
+        </>
+      )}
     </div>
+  )
+}
+
+interface BlockEditorProps extends Pick<BlockCardProps, 'block' | 'isSaving' | 'onSave'> {
+  minutes: number
+  onCancel(): void
+}
+
+function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditorProps) {
+  const { text } = useInlineTexts(texts)
+  const [start, setStart] = useState(() => formatClockTime(block.startAt))
+  const [length, setLength] = useState(minutes)
+  const form = useRef<HTMLFormElement>(null)
+  useLayer(true, onCancel, 'page')
+  useEffect(() => form.current?.querySelector('input')?.focus(), [])
+  return (
+    <form
+      ref={form}
+      className="flex min-w-0 flex-1 flex-wrap items-end gap-3"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (start && !isSaving) onSave(start, length)
+      }}
+    >
+      <p className="min-w-40 flex-1 truncate pb-2 font-medium text-md">{titleText(block.taskTitle)}</p>
+      <HoursFields {...{ start, length }} onStart={setStart} onLength={setLength} />
+      <span className="ml-auto flex gap-1 pb-1">
+        <Button size="sm" variant="ghost" onClick={onCancel}>
+          {text('cancel')}
+        </Button>
+        <Button type="submit" size="sm" busy={isSaving} disabled={!start}>
+          {text('save')}
+        </Button>
+      </span>
+    </form>
   )
 }

@@ -52,6 +52,8 @@ export function TaskGanttView(props: TaskGanttViewProps) {
   const [mode, setMode] = useState<'week' | 'month'>('week')
   const [start, setStart] = useState(thisWeek)
   const [drag, setDrag] = useState<Drag | null>(null)
+  /** Fingers scroll the chart: they move no bar, and open it with the click that follows their tap. */
+  const isMouse = useRef(true)
   const chart = useRef<HTMLDivElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
   const count = lengths[mode]
@@ -69,7 +71,8 @@ export function TaskGanttView(props: TaskGanttViewProps) {
     setStart(mode === 'week' ? addDaysToDateKey(start, by * 7) : addMonthsToDateKey(start, by))
 
   function press(event: ReactPointerEvent, task: Task, dragMode: DragMode) {
-    if (event.button !== 0 || event.pointerType !== 'mouse') return
+    isMouse.current = event.pointerType === 'mouse'
+    if (event.button !== 0 || !isMouse.current) return
     event.preventDefault()
     event.stopPropagation()
     event.currentTarget.setPointerCapture(event.pointerId)
@@ -192,6 +195,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                     ]
                     return (
                       <div key={task.id} className="relative h-8">
+                        {/* biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: its name is the button for the keyboard */}
                         <div
                           title={[titleText(task.title), ...hints.filter(Boolean).map((hint) => `(${hint})`)].join(' ')}
                           data-task-bar={task.id}
@@ -206,6 +210,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                             backgroundColor: isLate(task, today) ? '#ef4444' : colorOf(task, projects),
                             opacity: isDone(task) ? 0.4 : 0.8,
                           }}
+                          onClick={() => !isMouse.current && onSelect(task)}
                           onPointerDown={(event) => press(event, task, 'move')}
                           onPointerMove={move}
                           onPointerUp={() => release(task)}

@@ -1,0 +1,20 @@
+import clsx from 'clsx'
+
+interface MeterProps {
+  /** 0 to 100 */
+  percent: number
+  isOver?: boolean
+  className?: string
+}
+
+/** How far a day is filled; the figures stand beside it. */
+export function Meter({ percent, isOver, className }: MeterProps) {
+  return (
+    <span aria-hidden className={clsx('h-[3px] w-30 shrink-0 overflow-hidden rounded-full bg-line', className)}>
+      <span
+        className={clsx('block h-full rounded-full transition-[width]', isOver ? 'bg-danger' : 'bg-accent')}
+        style={{ width: `${percent}%` }}
+      />
+    </span>
+  )
+}
