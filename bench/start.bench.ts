@@ -9,6 +9,7 @@ export function rows(): Promise<BenchRow[]> {
     const page = await browser.newPage()
     await page.addInitScript((token) => {
       localStorage.setItem('sorna-token', token)
+      localStorage.setItem('sorna-note-workspace-layout', 'three-column')
       // What is fetched ahead in idle moments keeps nobody waiting.
       window.requestIdleCallback = () => 0
     }, user.token)

@@ -10,12 +10,13 @@ import type { Attachment, Note, Notebook } from '@/api/records'
 import { startTestServer, type Visitor } from './testServer'
 
 const clientFolder = mkdtempSync(join(tmpdir(), 'sorna-client-'))
+const clientPage = '<title>page</title><script type="module" crossorigin src="./assets/main-1a2b.js"></script>'
 let server: Awaited<ReturnType<typeof startTestServer>>
 let admin: Visitor
 
 beforeAll(async () => {
   mkdirSync(join(clientFolder, 'assets'))
-  writeFileSync(join(clientFolder, 'index.html'), '<title>page</title>')
+  writeFileSync(join(clientFolder, 'index.html'), clientPage)
   writeFileSync(join(clientFolder, 'favicon.svg'), '<svg/>')
   writeFileSync(join(clientFolder, 'assets/main-1a2b.js'), 'run()')
   server = await startTestServer({ clientFolder })
@@ -45,7 +46,7 @@ it('answers every page address with the page, and assets under any prefix', asyn
     const answer = await server.visitor().fetch(path)
     return [answer.status, answer.headers.get('cache-control'), await answer.text()]
   }
-  const page = [200, 'no-cache', '<title>page</title>']
+  const page = [200, 'no-cache', clientPage]
   for (const path of ['/', '/login?a=//x', '/share/x.y', '/index.html', '/notebook-share/%E4%BC%9A', '/x//[']) {
     expect(await get(path)).toEqual(page)
   }
@@ -57,7 +58,8 @@ it('answers every page address with the page, and assets under any prefix', asyn
   ])
   expect(await get('/share/favicon.svg')).toEqual([200, expect.any(String), '<svg/>'])
   expect((await get('/assets/main-old.js'))[0]).toBe(404)
-  expect((await get('/..%2f..%2fsecret.key'))[2]).toBe('<title>page</title>')
+  expect((await server.visitor().ask('/version')).body).toHaveProperty('frontendBuildId', 'main-1a2b.js')
+  expect((await get('/..%2f..%2fsecret.key'))[2]).toBe(clientPage)
   expect(await admin.ask('/nowhere')).toMatchObject({ status: 404, body: { code: 'UNKNOWN_ROUTE' } })
 })
 

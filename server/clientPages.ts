@@ -49,6 +49,13 @@ export function installClientPages(app: FastifyInstance, folder: string) {
   })
 }
 
+/** The file name of the page's main script, which changes with every build; nothing before the first one. */
+export async function readBuildId(folder: string): Promise<string | undefined> {
+  const page = await readFile(join(folder, 'index.html'), 'utf8').catch(() => '')
+  const script = /<script\b[^>]*\btype="module"[^>]*>/.exec(page)?.[0] ?? ''
+  return /\bsrc="(?:[^"]*\/)?([^"/?#]+)/.exec(script)?.[1]
+}
+
 /**
  * The page's own policy has to serve shells, too. From here only scripts of this server run, and those that stand in the
  * page as it was built: whatever else finds its way into the page stays dead.

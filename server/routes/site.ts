@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { ServerVersionInfo, SiteSettings } from '@/api/records'
 import packageInfo from '../../package.json' with { type: 'json' }
+import { readBuildId } from '../clientPages'
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, speaksChinese } from '../refusal'
@@ -10,6 +11,9 @@ import type { RouteFamily } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
 const forVisitors = { config: { open: true } } as const
+
+/** Set by a release that older clients can't speak with any more. */
+const minClientVersion: string | undefined = undefined
 
 const largestFont = 64 * 2 ** 20
 
@@ -46,7 +50,15 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
   if (settings.opensWebPages) writeSetting(db, 'web_ui_enabled', 'true')
 
   app.get('/health', forVisitors, () => ({ status: 'ok' }))
-  app.get('/version', forVisitors, (): ServerVersionInfo => ({ appVersion: packageInfo.version }))
+  app.get(
+    '/version',
+    forVisitors,
+    async (): Promise<ServerVersionInfo> => ({
+      appVersion: packageInfo.version,
+      frontendBuildId: await readBuildId(settings.clientFolder),
+      minClientVersion,
+    }),
+  )
 
   app.get('/releases/latest', forVisitors, createReleases(settings.releases))
 

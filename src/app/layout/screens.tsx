@@ -18,6 +18,7 @@ import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
 import { MobileViewHeader } from './MobileViewHeader'
 import { OfflineIndicator } from './offline/OfflineIndicator'
 import { useNewNote } from './useNewNote'
+import { VersionWatch } from './VersionWatch'
 
 /*
  * What the layout shows. A screen that stands here is on offer; one that doesn't has no rail button, no shortcut and no
@@ -54,6 +55,7 @@ export const pages: Partial<Record<PageViewMode, ComponentType>> = {
 export const companions: readonly ComponentType[] = [
   WorkspaceWatch,
   OfflineIndicator,
+  VersionWatch,
   NewNotes,
   NoteIconPlace,
   KeyedDialogs,

@@ -1,0 +1,185 @@
+import { Info, TriangleAlert, X } from 'lucide-react'
+import { Dialog as Radix } from 'radix-ui'
+import { useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { ServerVersionInfo } from '@/api/records'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { APP_VERSION } from '@/lib/appVersion'
+import { useLatestRelease } from '@/settings/useLatestRelease'
+import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { useLayer } from '@/ui/layers'
+import { dismissalKey, findVersionNews, type PageVersion } from './serverVersion'
+
+const texts = {
+  newVersion: ['有新版本', 'New version'],
+  current: ['，当前', ', yours is'],
+  refresh: ['刷新', 'Reload'],
+  later: ['稍后再说', 'Later'],
+  tooOld: ['需要更新应用', 'Please update the app'],
+  tooOldText: [
+    '当前版本 v{current} 已不兼容服务端（需 v{needed} 或更高）。请下载并安装新版本 APK 后继续使用。',
+    'Version v{current} no longer works with this server, which needs v{needed} or later. Install the new version to go on.',
+  ],
+  toDownloads: ['前往下载页', 'Go to the downloads'],
+  releasePage: ['发布页 · 请选择最新的 Android APK 资源', 'Release page · choose the newest Android APK'],
+  askAdmin: ['请向管理员索取新版本。', 'Ask your administrator for the new version.'],
+} as const
+
+const checkInterval = 5 * 60_000
+
+/** Says when the server runs a newer version than this page. */
+export function VersionBanner() {
+  const server = useServerVersion()
+  const [dismissed, setDismissed] = useState(readDismissedUpdateVersion)
+  const [page] = useState(readPageVersion)
+  const news = server && findVersionNews(server, page, dismissed)
+  if (!news) return null
+  if (news.kind === 'too-old') return <TooOld needed={news.version} />
+
+  const remember = () => rememberDismissedUpdateVersion(dismissalKey(server, page))
+  return (
+    <NewerVersion
+      version={news.version}
+      onRefresh={async () => {
+        if (!(await saveBeforeLeaving())) return
+        remember()
+        location.reload()
+      }}
+      onLater={() => {
+        remember()
+        setDismissed(dismissalKey(server, page))
+      }}
+    />
+  )
+}
+
+function NewerVersion({
+  version,
+  onRefresh,
+  onLater,
+}: {
+  version: string
+  onRefresh(): Promise<void>
+  onLater(): void
+}) {
+  const { text } = useInlineTexts(texts)
+  const [isLeaving, setLeaving] = useState(false)
+  const refresh = async () => {
+    setLeaving(true)
+    await onRefresh().finally(() => setLeaving(false))
+  }
+  return (
+    <div className="pointer-events-none fixed inset-x-0 top-[calc(var(--safe-area-top,0px)+8px)] z-question flex justify-center">
+      <div
+        role="status"
+        className="ui-panel pointer-events-auto flex max-w-[min(28rem,92vw)] animate-rise-in items-center gap-2 py-1.5 pr-1.5 pl-3"
+      >
+        <Info aria-hidden className="size-4 shrink-0 text-accent-strong" />
+        <span className="min-w-0 flex-1">
+          {text('newVersion')} <code className="text-sm">v{version}</code>
+          {text('current')} <code className="text-sm">v{APP_VERSION}</code>
+        </span>
+        <Button size="sm" busy={isLeaving} onClick={refresh}>
+          {text('refresh')}
+        </Button>
+        <IconButton label={text('later')} onClick={onLater}>
+          <X />
+        </IconButton>
+      </div>
+    </div>
+  )
+}
+
+/** There is no way around it: whatever this app sent could do harm. */
+function TooOld({ needed }: { needed: string }) {
+  const { text } = useInlineTexts(texts)
+  const address = useLatestRelease().lastFound?.htmlUrl
+  useLayer(true, () => {})
+  return (
+    <Radix.Root open>
+      <Radix.Portal>
+        <Radix.Overlay className="fixed inset-0 z-[10001] flex items-center justify-center bg-backdrop p-4 pt-[calc(var(--safe-area-top,0px)+16px)] backdrop-blur-sm">
+          <Radix.Content role="alertdialog" aria-modal="true" className="ui-panel w-full max-w-md p-5 outline-none">
+            <TriangleAlert aria-hidden className="mb-3 size-6 text-warning" />
+            <Radix.Title className="font-semibold text-lg tracking-tight">{text('tooOld')}</Radix.Title>
+            <Radix.Description className="mt-1.5 text-secondary leading-normal">
+              {text('tooOldText').replace('{current}', APP_VERSION).replace('{needed}', needed)}
+            </Radix.Description>
+            {address ? (
+              <>
+                <a
+                  href={address}
+                  target="_blank"
+                  rel="noopener noreferrer"
+                  data-variant="default"
+                  className="ui-button mt-4 w-full"
+                >
+                  {text('toDownloads')}
+                </a>
+                <p className="mt-2 text-center text-quaternary text-sm">{text('releasePage')}</p>
+              </>
+            ) : (
+              <p className="mt-3 font-medium">{text('askAdmin')}</p>
+            )}
+          </Radix.Content>
+        </Radix.Overlay>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}
+
+/** The last answer. One that doesn't come changes nothing. */
+function useServerVersion(): ServerVersionInfo | null {
+  const [server, setServer] = useState<ServerVersionInfo | null>(null)
+  useEffect(() => {
+    const check = () => {
+      api.getVersion().then(setServer, () => {}) // asked again soon
+    }
+    const checkOnReturn = () => {
+      if (document.visibilityState === 'visible') check()
+    }
+    check()
+    const timer = window.setInterval(check, checkInterval)
+    document.addEventListener('visibilitychange', checkOnReturn)
+    return () => {
+      window.clearInterval(timer)
+      document.removeEventListener('visibilitychange', checkOnReturn)
+    }
+  }, [])
+  return server
+}
+
+function readPageVersion(): PageVersion {
+  const script = document.querySelector<HTMLScriptElement>('script[type="module"][src]')
+  return {
+    version: APP_VERSION,
+    bundleId: (script && new URL(script.src, location.href).pathname.split('/').at(-1)) || undefined,
+    isAndroidApp: document.documentElement.dataset.native === 'android',
+  }
+}
+
+const dismissedKey = 'sorna-update-dismissed-version'
+
+function readDismissedUpdateVersion(): string {
+  return readFrom(() => localStorage) || readFrom(() => sessionStorage)
+}
+
+function rememberDismissedUpdateVersion(key: string): void {
+  for (const open of [() => sessionStorage, () => localStorage]) {
+    try {
+      open().setItem(dismissedKey, key)
+    } catch {
+      // Then it is offered again after the next start.
+    }
+  }
+}
+
+function readFrom(open: () => Storage): string {
+  try {
+    return open().getItem(dismissedKey) ?? ''
+  } catch {
+    return '' // as above
+  }
+}

@@ -1,0 +1,22 @@
+import { type ComponentType, useEffect, useState } from 'react'
+
+const firstLook = 3000
+const nextTry = 60_000
+
+/** Nobody waits for it at the start. It has to be there before the server changes, since then its file is gone. */
+export function VersionWatch() {
+  const [Banner, setBanner] = useState<ComponentType | null>(null)
+  useEffect(() => {
+    let timer = window.setTimeout(load, firstLook)
+    async function load() {
+      try {
+        const { VersionBanner } = await import('./VersionBanner')
+        setBanner(() => VersionBanner)
+      } catch {
+        timer = window.setTimeout(load, nextTry)
+      }
+    }
+    return () => window.clearTimeout(timer)
+  }, [])
+  return Banner && <Banner />
+}

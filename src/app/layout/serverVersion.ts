@@ -1,0 +1,41 @@
+import type { ServerVersionInfo } from '@/api/records'
+
+/** What a page knows of itself. */
+export interface PageVersion {
+  version: string
+  /** The file name of its main script. */
+  bundleId: string | undefined
+  isAndroidApp: boolean
+}
+
+export type VersionNews =
+  /** The server has a newer version, which a reload brings. */
+  | { kind: 'newer'; version: string }
+  /** The server no longer speaks with an app as old as this one. */
+  | { kind: 'too-old'; version: string }
+
+/** Piece by piece, by the number that each begins with: -1 when `a` is the lower one, 1 when it is the higher. */
+export function compareVersions(a: string, b: string): -1 | 0 | 1 {
+  const [ours, theirs] = [a, b].map((version) => version.split(/[.+-]/).map((piece) => Number.parseInt(piece, 10) || 0))
+  for (let index = 0; index < Math.max(ours?.length ?? 0, theirs?.length ?? 0); index += 1) {
+    const difference = (ours?.[index] ?? 0) - (theirs?.[index] ?? 0)
+    if (difference !== 0) return difference < 0 ? -1 : 1
+  }
+  return 0
+}
+
+/** By this, an offer that was put off is known again. Another build of the same version is a new offer. */
+export function dismissalKey(server: ServerVersionInfo, { bundleId }: PageVersion): string {
+  const { frontendBuildId, appVersion } = server
+  return frontendBuildId && bundleId && frontendBuildId !== bundleId ? `build:${frontendBuildId}` : appVersion
+}
+
+export function findVersionNews(server: ServerVersionInfo, page: PageVersion, dismissed: string): VersionNews | null {
+  const { appVersion, minClientVersion } = server
+  if (page.isAndroidApp && minClientVersion && compareVersions(page.version, minClientVersion) < 0) {
+    return { kind: 'too-old', version: minClientVersion }
+  }
+  if (!appVersion || appVersion === '0.0.0' || appVersion === page.version) return null
+  if (compareVersions(page.version, appVersion) > 0 || dismissalKey(server, page) === dismissed) return null
+  return { kind: 'newer', version: appVersion }
+}
