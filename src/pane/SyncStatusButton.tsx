@@ -1,8 +1,9 @@
 import clsx from 'clsx'
-import { Check, CloudOff, RefreshCw, TriangleAlert } from 'lucide-react'
+import { Check, CloudOff, Files, RefreshCw, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { currentLanguage, t as translate } from '@/i18n'
-import type { SyncStatus } from '@/shell/store'
+import { hasOpenConflict } from '@/offline'
+import { type SyncStatus, useAppValue } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
 
 interface SyncState {
@@ -30,9 +31,12 @@ const looks: Record<SyncStatus, { Icon: typeof Check; color: string }> = {
 export function SyncStatusButton({ syncStatus, lastSyncedAt, onManualSync, compact = false }: SyncStatusButtonProps) {
   // Draws anew when the language changes.
   useTranslation()
-  const { Icon, color } = looks[syncStatus]
-  const label = describeStatus({ syncStatus, lastSyncedAt })
-  const tooltip = explainStatus({ syncStatus, lastSyncedAt })
+  const noteId = useAppValue((state) => state.activeNote?.id)
+  // The line is fine then: somebody else wrote here at the same time.
+  const isConflict = syncStatus === 'queued' && noteId !== undefined && hasOpenConflict(noteId)
+  const { Icon, color } = isConflict ? { Icon: Files, color: 'text-warning' } : looks[syncStatus]
+  const label = isConflict ? translate('editor.bothKeptStatus') : describeStatus({ syncStatus, lastSyncedAt })
+  const tooltip = isConflict ? translate('editor.bothKept') : explainStatus({ syncStatus, lastSyncedAt })
   return (
     <Tooltip content={tooltip}>
       <button
