@@ -118,7 +118,8 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       return {
         noteIds: notes.map((note) => note.id),
         noteTitle: first.title,
-        notebookId: first.notebookId,
+        // Notes of several folders can be gathered in any of them.
+        notebookId: notes.every((note) => note.notebookId === first.notebookId) ? first.notebookId : '',
         sourceWorkspaceId: first.workspaceId || null,
         notebooks: listOpenNotebooks(getState().notebooks),
       }
