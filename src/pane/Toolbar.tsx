@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { ChevronDown, Lock, Maximize, Minimize, Pin, Star } from 'lucide-react'
+import { ChevronDown, Eye, Lock, Maximize, Minimize, Pin, Star } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
@@ -59,6 +59,15 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       <span className="flex-1" />
 
       <SyncStatusButton {...saveState} onManualSync={controller.manualSync} />
+      {controller.isHtml && !controller.isHtmlView && (
+        <IconButton
+          label={t('editor.htmlPreview.switchToPreview')}
+          title={t('editor.htmlPreview.switchToPreviewTooltip')}
+          onClick={controller.toggleHtmlView}
+        >
+          <Eye />
+        </IconButton>
+      )}
       <IconButton label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')} onClick={actions.toggleLock}>
         <Lock className={clsx(note.isLocked === 1 ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
       </IconButton>

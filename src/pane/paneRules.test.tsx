@@ -7,6 +7,7 @@ import { EditorErrorBoundary } from './EditorErrorBoundary'
 import { buildSortedNotebookTree, getNotebookPathNames, notebookIconOrDefault } from './notebookTree'
 import { readOutlineWidth, writeOutlineWidth } from './outline/outlineWidth'
 import { explainStatus } from './SyncStatusButton'
+import { readSplitRatio, writeSplitRatio } from './split/splitRatio'
 import { findNeighborTab, keepTabsBeside, moveTab, textOfTab } from './tabs/tabList'
 
 afterEach(cleanup)
@@ -49,6 +50,15 @@ it('keeps the outline between its limits', () => {
   }
   expect(['150', '600', 'wide', '', '300'].map(stored)).toEqual([224, 224, 224, 224, 300])
   expect([writeOutlineWidth(9999), readOutlineWidth(), writeOutlineWidth(0)]).toEqual([480, 480, 200])
+})
+
+it('shares the room between two notes as it was shared last, in each direction', () => {
+  const stored = (text: string) => {
+    localStorage.setItem('sorna.editorSplit.ratio.down', text)
+    return readSplitRatio('down')
+  }
+  expect(['0.95', '0.1', 'abc', ' ', '0.3'].map(stored)).toEqual([0.8, 0.2, 0.5, 0.5, 0.3])
+  expect([writeSplitRatio('right', 0), readSplitRatio('right'), readSplitRatio('down')]).toEqual([0.2, 0.2, 0.3])
 })
 
 it('tells how long ago the note was saved', () => {

@@ -1,4 +1,4 @@
-import { cleanup } from '@testing-library/react'
+import { act, cleanup } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import { openPage, signIn, TestServer } from '@/offline/testBench'
@@ -310,6 +310,117 @@ describe('converting', () => {
     await pane.settled()
     expect(pane.state.activeNote).toMatchObject({ content: 'typed', contentFormat: 'tiptap-json' })
     expect(pane.controller.isConverting).toBe(false)
+  })
+})
+
+describe('a clipped page', () => {
+  const html = '<p>Clip</p>'
+  const openClip = async () => {
+    server.add({ id: 'n1', content: html, contentFormat: 'html' })
+    return openNote()
+  }
+
+  it('is only looked at, until somebody agrees to lose some of its looks', async () => {
+    vi.doMock('@/shell/feedback', async (original) => ({
+      ...(await original<object>()),
+      showConfirmDialog: vi.fn(async () => true),
+    }))
+    const { pane } = await openClip()
+    expect(pane.controller).toMatchObject({ isHtmlView: true, isEditable: false })
+    await act(() => pane.controller.toggleHtmlView())
+    vi.doUnmock('@/shell/feedback')
+    expect(pane.controller).toMatchObject({ isHtml: true, isHtmlView: false, isEditable: true })
+    expect(server.notes.get('n1')).toMatchObject({ content: html, contentFormat: 'html', version: 1 })
+
+    const { editor } = pane
+    await pane.type('{"type":"doc","content":[]}')
+    expect(server.notes.get('n1')).toMatchObject({ contentFormat: 'tiptap-json', version: 2 })
+    expect(pane.controller).toMatchObject({ isHtml: false, isEditable: true })
+    expect(pane.editor).toBe(editor)
+  })
+
+  it('keeps its format when only its title changes', async () => {
+    const { pane } = await openClip()
+    await act(() => pane.controller.handleUpdate({ title: 'Renamed', _noteId: 'n1' }))
+    expect(server.notes.get('n1')).toMatchObject({ title: 'Renamed', content: html, contentFormat: 'html' })
+  })
+})
+
+describe('two notes side by side', () => {
+  async function openBoth() {
+    const opened = await openNote()
+    const note = rich('n2', 'other')
+    const show = (id: string) =>
+      act(async () => opened.pane.actions.splitEditor({ noteId: id, direction: 'right', note }))
+    await show('n2')
+    return opened
+  }
+
+  it('are both kept when they change places and the page goes while the server is down', async () => {
+    const { pane } = await openBoth()
+    server.isDown = true
+    pane.editor.type('left')
+    await act(() => pane.beside.editor.pause())
+    pane.beside.editor.type('right')
+    const { settleAll } = await import('.')
+    await act(settleAll)
+    const { activeNote, editorSplit } = pane.state
+    await act(async () => {
+      pane.actions.setActiveNote(editorSplit!.note!)
+      pane.actions.splitEditor({ noteId: 'n1', direction: 'right', note: activeNote! })
+    })
+    expect([pane.editor.content, pane.beside.editor.content]).toEqual(['right', 'left'])
+    pane.editor.type('right, later')
+    pane.beside.editor.type('left, later')
+    window.dispatchEvent(new Event('pagehide'))
+
+    const next = await openPage()
+    server.isDown = false
+    await next.syncNow()
+    expect(server.texts()).toEqual(['left, later', 'right, later'])
+  })
+
+  it('tell of text that waits in the other pane', async () => {
+    const { pane } = await openBoth()
+    server.before = ({ path }) => (path.endsWith('n2') ? { status: 503, body: {} } : undefined)
+    pane.beside.editor.type('waits')
+    await act(() => pane.beside.editor.pause())
+    await pane.type('saved')
+    expect(server.texts()).toEqual(['other', 'saved'])
+    expect(pane.state.syncStatus).toBe('queued')
+  })
+
+  it('show the second one in the main editor with its last word', async () => {
+    const { pane } = await openBoth()
+    const letGo = holdNextWrite()
+    pane.beside.editor.type('just written')
+    const { openNote: open } = await import('@/notes/commands/openNote')
+    const context = { app: pane.actions, getState: () => pane.state, loader: {} as never, hasTabs: () => false }
+    await act(async () => open(context, 'n2'))
+    expect(pane.editor.content).toBe('just written')
+    await act(async () => letGo())
+    // The note that made room for it has said all, too.
+    expect(pane.state).toMatchObject({ activeNote: { id: 'n2' }, editorSplit: { noteId: 'n2' } })
+
+    await pane.type('and on')
+    await pane.open(server.notes.get('n1')!)
+    expect(pane.beside.editor.content).toBe('and on')
+    await pane.settled()
+    expect(server.texts()).toEqual(['and on', 'old'])
+  })
+
+  it('mirror what is typed in one note', async () => {
+    const { pane } = await openBoth()
+    const { readEditorSplitMirrorUpdate, requestEditorSplitMirror } = await import('@/shell/store')
+    const heard: unknown[] = []
+    const hear = (event: Event) => heard.push(readEditorSplitMirrorUpdate(event)?.update.content)
+    window.addEventListener('sorna:update-editor-split-mirror', hear)
+    pane.editor.type('now')
+    requestEditorSplitMirror('n1')
+    requestEditorSplitMirror('n2')
+    window.dispatchEvent(new CustomEvent('sorna:update-editor-split-mirror', { detail: { noteId: 'n1', update: {} } }))
+    window.removeEventListener('sorna:update-editor-split-mirror', hear)
+    expect(heard).toEqual(['now', undefined])
   })
 })
 

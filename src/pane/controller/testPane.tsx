@@ -3,7 +3,16 @@ import { useImperativeHandle, useLayoutEffect } from 'react'
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorUpdate, SaveAcknowledgement } from '@/editor/saveContract'
 import { announce } from '@/lib/events'
-import { AppProvider, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import {
+  type AppActions,
+  AppProvider,
+  mainPlace,
+  type NotePlace,
+  sidePlace,
+  useAppActions,
+  useAppSnapshot,
+  useAppValue,
+} from '@/shell/store'
 import { type NoteController, useNoteController } from '.'
 
 /*
@@ -83,10 +92,16 @@ class TestEditor implements EditorHandle {
   }
 }
 
-/** The open pane, always as of now. */
-export interface TestPane {
+interface Shown {
   controller: NoteController
   editor: TestEditor
+}
+
+/** The open pane, always as of now. */
+export interface TestPane extends Shown {
+  /** What stands beside it. */
+  beside: Shown
+  actions: AppActions
   state: ReturnType<ReturnType<typeof useAppSnapshot>>
   /** As the note list does it. */
   open(note: Note | null): Promise<void>
@@ -94,7 +109,7 @@ export interface TestPane {
   settled(): Promise<void>
 }
 
-function Editor({ pane, controller }: { pane: TestPane; controller: NoteController }) {
+function Editor({ pane, controller }: { pane: Shown; controller: NoteController }) {
   const { note, handleUpdate, editorRef } = controller as NoteController & { note: Note }
   // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the pane's whole life
   useLayoutEffect(() => {
@@ -107,8 +122,8 @@ function Editor({ pane, controller }: { pane: TestPane; controller: NoteControll
   return null
 }
 
-function Pane({ pane }: { pane: TestPane }) {
-  const controller = useNoteController()
+function Pane({ pane, place }: { pane: Shown; place: NotePlace }) {
+  const controller = useNoteController(place)
   useLayoutEffect(() => {
     pane.controller = controller
   })
@@ -119,19 +134,27 @@ function Host({ pane }: { pane: TestPane }) {
   const actions = useAppActions()
   const getState = useAppSnapshot()
   const id = useAppValue((state) => state.activeNote?.id)
+  const besideId = useAppValue((state) => state.editorSplit?.note?.id)
   useLayoutEffect(() => {
     Object.defineProperty(pane, 'state', { get: getState, configurable: true })
+    pane.actions = actions
     pane.open = (note) =>
       act(async () => {
         announce('sorna:before-note-switch')
         actions.setActiveNote(note)
       })
   }, [pane, actions, getState])
-  return <Pane key={id ?? 'empty'} pane={pane} />
+  return (
+    <>
+      <Pane key={id ?? 'empty'} pane={pane} place={mainPlace} />
+      {besideId && besideId !== id && <Pane key={`beside ${besideId}`} pane={pane.beside} place={sidePlace} />}
+    </>
+  )
 }
 
 export async function openPane(first: Note): Promise<TestPane> {
   const pane = {
+    beside: {} as Shown,
     settled: () => act(() => new Promise<void>((resolve) => setTimeout(resolve, 60))),
     type: (content) =>
       act(async () => {
