@@ -1,16 +1,11 @@
 import clsx from 'clsx'
-import { CloudAlert, FolderPlus, SearchX } from 'lucide-react'
-import { type ReactNode, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { FolderPlus, SearchX } from 'lucide-react'
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isNodeUnlocked } from '@/api/folderUnlock'
-import { on } from '@/lib/events'
-import { getDesktopBridge } from '@/platform/desktopBridge'
-import { isNativeApp } from '@/platform/nativeApp'
-import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
-import { Button } from '@/ui/Button'
+import { useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { ScrollArea } from '@/ui/ScrollArea'
-import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
 import {
@@ -25,35 +20,17 @@ import {
   type TreeRowEntry,
 } from './model'
 import { NewNodeRow } from './NewNodeRow'
-import { TreeRow, type TreeRowHandlers } from './TreeRow'
+import type { TreeViewProps } from './TreeHost'
+import { LoadError, SharedLoadError } from './TreeLoadErrors'
+import { TreeRow } from './TreeRow'
 import { TreeToolbar } from './TreeToolbar'
-import { FOCUS_TREE_EVENT } from './treeEvents'
-import { type TreeState, treeStore } from './treeStore'
-import type { NewNodeEntry, TreeActions } from './useTreeActions'
+import { useCompactToolbar, useFocusRequests, useSearchScope } from './toolbarHooks'
+import { treeStore } from './treeStore'
 import { useTreeKeys } from './useTreeKeys'
-import type { TreeVariant } from './useTreeNodes'
 import { useTreePointer } from './useTreePointer'
 
-export interface DesktopKnowledgeTreeProps {
-  variant: TreeVariant
-  className?: string
-  isActive: boolean
-  tree: TreeState
-  /** The nodes that are not below a locked folder. */
-  visible: readonly KnowledgeTreeNode[]
-  unlocked: ReadonlySet<string>
-  filter: string
-  newNode: NewNodeEntry | null
-  actions: TreeActions
-  handlers: TreeRowHandlers
-  rowHeight: number
-  onCreateAtRoot(anchor: DOMRect): void
-  /** Covers the tree: the move panel. */
-  children?: ReactNode
-}
-
 /** The outline of the current space and of what others shared. */
-export function DesktopKnowledgeTree(props: DesktopKnowledgeTreeProps) {
+export function DesktopKnowledgeTree(props: TreeViewProps) {
   const { variant, className, isActive, tree, visible, unlocked, filter, newNode, actions, handlers, rowHeight } = props
   const { t } = useTranslation()
   const root = useRef<HTMLDivElement>(null)
@@ -195,36 +172,9 @@ export function DesktopKnowledgeTree(props: DesktopKnowledgeTreeProps) {
             {shared.length > 0 && section(shared, 'shared')}
           </>
         )}
-        {tree.sharedError && (
-          <div title={tree.sharedError} className="flex items-center gap-2 px-2 py-1 text-sm text-tertiary">
-            <span className="min-w-0 flex-1">{t('fixed.tree.load.sharedNotice')}</span>
-            <Button variant="ghost" size="sm" disabled={tree.isLoading} onClick={() => void treeStore.reload()}>
-              {t('fixed.tree.load.retry')}
-            </Button>
-          </div>
-        )}
+        <SharedLoadError tree={tree} />
       </ScrollArea>
       {props.children}
-    </div>
-  )
-}
-
-function LoadError({ error, isLoading }: { error: string; isLoading: boolean }) {
-  const { t } = useTranslation()
-  return (
-    <div role="alert" className="mb-2 rounded-card border bg-bg p-3 text-sm text-tertiary">
-      <p className="mb-1 flex items-center gap-1.5 font-medium text-base text-primary">
-        <CloudAlert className="size-4 text-warning" />
-        {t('fixed.tree.load.errorTitle')}
-      </p>
-      <p>{t('fixed.tree.load.errorText')}</p>
-      <Button variant="outline" size="sm" busy={isLoading} className="my-2" onClick={() => void treeStore.reload()}>
-        {t('fixed.tree.load.again')}
-      </Button>
-      <details>
-        <summary>{t('fixed.tree.load.details')}</summary>
-        <p className="mt-1 select-text break-words">{error}</p>
-      </details>
     </div>
   )
 }
@@ -240,50 +190,6 @@ function NothingHere({ isFiltering }: { isFiltering: boolean }) {
       className="px-2"
     />
   )
-}
-
-const narrowest = 280
-
-/** Browsers and phones have the compact toolbar; the desktop application only while its tree is narrow. */
-function useCompactToolbar(variant: TreeVariant, root: React.RefObject<HTMLElement | null>): boolean {
-  const [isBrowser] = useState(() => !isNativeApp() && getDesktopBridge()?.isDesktop !== true)
-  const [isNarrow, setNarrow] = useState(false)
-  const isMeasured = variant === 'desktop' && !isBrowser
-  useEffect(() => {
-    if (!isMeasured || !root.current) return
-    const sizes = new ResizeObserver(([entry]) => {
-      const width = entry?.contentRect.width ?? 0
-      setNarrow(width > 0 && width < narrowest)
-    })
-    sizes.observe(root.current)
-    return () => sizes.disconnect()
-  }, [isMeasured, root])
-  return !isMeasured || isNarrow
-}
-
-/** The same words can narrow the tree or be looked for in the notes. */
-function useSearchScope(filter: string, setFilter: (text: string) => void) {
-  const actions = useAppActions()
-  const getState = useAppSnapshot()
-  const { isSearching, hasNotebook } = useAppValue(({ viewMode, selectedNotebookId }) => ({
-    isSearching: viewMode === 'search',
-    hasNotebook: selectedNotebookId !== null,
-  }))
-  const changeScope = (scope: SearchScope) => {
-    if (scope === 'content') {
-      // The search has the words now, and gives them back with the scope; the tree is whole meanwhile.
-      actions.setSearchQuery(filter.trim())
-      setFilter('')
-      actions.setViewMode('search')
-      actions.setMobileSidebar(false)
-      actions.setMobileView('list')
-    } else {
-      setFilter(getState().searchQuery)
-      actions.setSearchQuery('')
-      actions.setViewMode(hasNotebook ? 'notebook' : 'all')
-    }
-  }
-  return { scope: isSearching ? ('content' as const) : ('tree' as const), changeScope }
 }
 
 /**
@@ -322,22 +228,4 @@ function useFilterScroll(scroller: React.RefObject<HTMLDivElement | null>, query
     before.current = { query, top }
     box.scrollTop = query ? 0 : top
   }, [scroller, query])
-}
-
-function useFocusRequests(
-  isActive: boolean,
-  filterRef: React.RefObject<HTMLInputElement | null>,
-  setFilter: (text: string) => void,
-): void {
-  const take = useCallback(
-    (request?: { query: string }) => {
-      if (typeof request?.query === 'string') setFilter(request.query)
-      requestAnimationFrame(() => filterRef.current?.focus())
-    },
-    [filterRef, setFilter],
-  )
-  useEffect(() => {
-    if (!isActive) return
-    return on(FOCUS_TREE_EVENT, take)
-  }, [isActive, take])
 }

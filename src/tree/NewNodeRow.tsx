@@ -11,12 +11,14 @@ import type { TreeVariant } from './useTreeNodes'
 interface NewNodeRowProps {
   entry: NewNodeEntry
   level: number
+  /** Without the room that a chevron takes. */
+  isBare?: boolean
   variant: TreeVariant
   actions: TreeActions
 }
 
 /** The field that names a new node, where the node will stand. */
-export function NewNodeRow({ entry, level, variant, actions }: NewNodeRowProps) {
+export function NewNodeRow({ entry, level, isBare = false, variant, actions }: NewNodeRowProps) {
   const { t } = useTranslation()
   const input = useRef<HTMLInputElement>(null)
   const { parentId, kind, title, saving, error } = entry
@@ -37,7 +39,7 @@ export function NewNodeRow({ entry, level, variant, actions }: NewNodeRowProps) 
   return (
     <div
       data-knowledge-tree-inline-create=""
-      style={{ paddingLeft: indentOf(level, variant) + (variant === 'desktop' ? 24 : 32) }}
+      style={{ paddingLeft: isBare ? 8 : indentOf(level, variant) + (variant === 'desktop' ? 24 : 32) }}
       className="relative flex h-7 items-center gap-1.5 pr-1 pointer-coarse:h-[38px]"
     >
       <NodeIcon node={{ nodeType: kind, icon: '' }} />

@@ -1,5 +1,5 @@
 import { PanelLeftDashed } from 'lucide-react'
-import { type ReactNode, type RefObject, useEffect, useRef } from 'react'
+import { Activity, type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
@@ -8,12 +8,15 @@ import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
 import { useAppActions } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
+import { onFirstUse } from '@/ui/onFirstUse'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
 import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
 import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
 import { joinLoads } from './joinLoads'
 import { TagList } from './TagList'
 import { FOCUS_TREE_EVENT, TREE_CHANGED_EVENT } from './treeEvents'
+import { useDesktopTreeViewMode, useMobileTreeViewMode } from './treePrefs'
+import type { TreeVariant } from './useTreeNodes'
 
 export interface SidebarProps {
   /** "mobile" stands in the phone's drawer. */
@@ -21,6 +24,11 @@ export interface SidebarProps {
   /** The last of the header's buttons. */
   headerEnd?: ReactNode
 }
+
+/** Fetched ahead on phones, where it is the usual tree. */
+export const NavigatorKnowledgeTree = onFirstUse(
+  async () => (await import('./navigator/NavigatorKnowledgeTree')).NavigatorKnowledgeTree,
+)
 
 /** The column between rail and note list: the site's title, the content tree, the tags. */
 export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
@@ -50,11 +58,32 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
       ) : (
         <>
           {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('fixed.tree.heading')}</h2>}
-          <DesktopKnowledgeTreeHost variant={variant} />
+          <ContentTree variant={variant} />
           <TagList variant={variant} />
         </>
       )}
     </aside>
+  )
+}
+
+/** As an outline or level by level, as this device wants it. The phone's levels stay as they were while the outline shows. */
+function ContentTree({ variant }: { variant: TreeVariant }) {
+  const desktopMode = useDesktopTreeViewMode()
+  const isOutline = useMobileTreeViewMode() === 'tree'
+  const hasNavigated = useRef(false)
+  if (variant === 'desktop') {
+    return desktopMode === 'quick' ? <NavigatorKnowledgeTree variant="desktop" /> : <DesktopKnowledgeTreeHost />
+  }
+  hasNavigated.current ||= !isOutline
+  return (
+    <>
+      {hasNavigated.current && (
+        <Activity mode={isOutline ? 'hidden' : 'visible'}>
+          <NavigatorKnowledgeTree />
+        </Activity>
+      )}
+      {isOutline && <DesktopKnowledgeTreeHost variant="mobile" />}
+    </>
   )
 }
 

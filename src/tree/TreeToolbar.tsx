@@ -1,13 +1,11 @@
 import clsx from 'clsx'
-import { ChevronsDownUp, ChevronsUpDown, Ellipsis, Plus, RefreshCw, Search, X } from 'lucide-react'
+import { ChevronsDownUp, ChevronsUpDown, Plus, RefreshCw } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useFieldLayer } from '@/ui/layers'
-import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator } from '@/ui/Menu'
-import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
+import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { AllNotesEntry } from './AllNotesEntry'
-import { type TreeSortMode, treeSortModes } from './model'
-import { getTreeSortMode, setTreeSortMode } from './treePrefs'
+import { TreeFilterBox, TreeMoreMenu, TreeSortMenu } from './TreeControls'
+import { setTreeSortMode, useTreeSortMode } from './treePrefs'
 import type { TreeVariant } from './useTreeNodes'
 
 interface TreeToolbarProps {
@@ -30,17 +28,33 @@ interface TreeToolbarProps {
 export function TreeToolbar(props: TreeToolbarProps) {
   const { variant, isCompact, onToggleAll, isAllExpanded, canToggleAll, isLoading, onRefresh, filter } = props
   const { t } = useTranslation()
+  const sort = useTreeSortMode()
   const toggleLabel = t(isAllExpanded ? 'fixed.tree.collapseAll' : 'fixed.tree.expandAll')
+  const filterBox = (
+    <TreeFilterBox
+      {...props}
+      placeholder={t('fixed.tree.filter.placeholder')}
+      label={t('fixed.tree.filter.label')}
+      title={t('fixed.tree.filter.tooltip')}
+      clearLabel={t('fixed.tree.filter.clear')}
+    />
+  )
   if (isCompact) {
     return (
       <div className="flex shrink-0 flex-col gap-1 px-2 pb-1">
-        <FilterBox {...props} />
+        {filterBox}
         <div className="flex items-center gap-0.5">
           <div data-knowledge-tree-all-notes-host="mobile-toolbar" className="min-w-0 flex-1">
             <AllNotesEntry variant={variant} compact />
           </div>
           <NewRootButton onCreate={props.onCreate} />
-          <MoreMenu {...props} toggleLabel={toggleLabel} />
+          <TreeMoreMenu
+            label={t('fixed.tree.moreActions')}
+            sort={sort}
+            onSort={setTreeSortMode}
+            toggle={{ label: toggleLabel, disabled: !canToggleAll, run: onToggleAll }}
+            refresh={{ label: t('fixed.tree.refreshShort'), disabled: isLoading, run: onRefresh }}
+          />
         </div>
       </div>
     )
@@ -48,7 +62,13 @@ export function TreeToolbar(props: TreeToolbarProps) {
   return (
     <div className="flex shrink-0 flex-col gap-1 px-2 pb-1">
       <div className="flex items-center gap-0.5">
-        <FilterBox {...props} />
+        {filterBox}
+        <TreeSortMenu
+          sort={sort}
+          onSort={setTreeSortMode}
+          isMarked={sort !== 'manual'}
+          label={t('fixed.tree.sort.currentLabel', { mode: t(`fixed.tree.sort.${sort}`) })}
+        />
         <button
           type="button"
           disabled={!canToggleAll}
@@ -78,49 +98,6 @@ export function TreeToolbar(props: TreeToolbarProps) {
   )
 }
 
-function FilterBox({ filter, filterRef, onFilter, scope, onScope }: TreeToolbarProps) {
-  const { t } = useTranslation()
-  const clearing = useFieldLayer(filter !== '', () => onFilter(''))
-  return (
-    <div data-tree-filter-surface="true" className="relative flex min-w-0 flex-1 items-center">
-      <Search aria-hidden className="pointer-events-none absolute left-2 size-3.5 text-faint" />
-      <input
-        ref={filterRef}
-        value={filter}
-        data-knowledge-tree-search=""
-        data-search-scope="tree"
-        placeholder={t('fixed.tree.filter.placeholder')}
-        aria-label={t('fixed.tree.filter.label')}
-        title={t('fixed.tree.filter.tooltip')}
-        enterKeyHint="search"
-        onChange={(event) => onFilter(event.target.value)}
-        {...clearing}
-        className={clsx(
-          'ui-field h-7 text-ellipsis border-line pl-7 pointer-coarse:h-9',
-          filter ? 'pr-[72px] pointer-coarse:pr-[104px]' : 'pr-12 pointer-coarse:pr-[72px]',
-        )}
-      />
-      <div className="absolute right-1 flex items-center">
-        {filter && (
-          <button
-            type="button"
-            title={t('fixed.tree.filter.clear')}
-            aria-label={t('fixed.tree.filter.clear')}
-            onClick={() => {
-              onFilter('')
-              filterRef.current?.focus()
-            }}
-            className="ui-icon-button size-5 pointer-coarse:size-8"
-          >
-            <X className="size-3.5" />
-          </button>
-        )}
-        <SearchScopeSwitch compact scope={scope} onChange={onScope} />
-      </div>
-    </div>
-  )
-}
-
 function NewRootButton({ onCreate }: Pick<TreeToolbarProps, 'onCreate'>) {
   const { t } = useTranslation()
   return (
@@ -135,42 +112,5 @@ function NewRootButton({ onCreate }: Pick<TreeToolbarProps, 'onCreate'>) {
     >
       <Plus />
     </button>
-  )
-}
-
-interface MoreMenuProps extends TreeToolbarProps {
-  toggleLabel: string
-}
-
-function MoreMenu({ toggleLabel, canToggleAll, onToggleAll, isLoading, onRefresh }: MoreMenuProps) {
-  const { t } = useTranslation()
-  const trigger = (
-    <button
-      type="button"
-      title={t('fixed.tree.moreActions')}
-      aria-label={t('fixed.tree.moreActions')}
-      className="ui-icon-button"
-    >
-      <Ellipsis />
-    </button>
-  )
-  return (
-    <Menu trigger={trigger} align="end">
-      <MenuLabel>{t('fixed.tree.sort.title')}</MenuLabel>
-      <MenuRadioGroup value={getTreeSortMode()} onValueChange={(mode) => setTreeSortMode(mode as TreeSortMode)}>
-        {treeSortModes.map((mode) => (
-          <MenuRadioItem key={mode} value={mode}>
-            {t(`fixed.tree.sort.${mode}`)}
-          </MenuRadioItem>
-        ))}
-      </MenuRadioGroup>
-      <MenuSeparator />
-      <MenuItem disabled={!canToggleAll} onSelect={onToggleAll}>
-        {toggleLabel}
-      </MenuItem>
-      <MenuItem disabled={isLoading} onSelect={onRefresh}>
-        {t('fixed.tree.refreshShort')}
-      </MenuItem>
-    </Menu>
   )
 }

@@ -10,7 +10,7 @@ import {
   refuseMove,
   type TreeSortMode,
 } from './model'
-import { pickRecentNotes } from './navigator'
+import { pickRecentNotes } from './navigator/nodes'
 
 const allowed = {
   canCreate: true,

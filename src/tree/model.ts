@@ -58,7 +58,18 @@ function kindRank(node: KnowledgeTreeNode): number {
   return node.resourceType === 'note' && node.isPinned === 1 ? 1 : 2
 }
 
-const timeOf = (text: string) => Date.parse(text) || 0
+const times = new Map<string, number>()
+
+/** Sorting asks for the time of a node again and again. */
+function timeOf(text: string): number {
+  let time = times.get(text)
+  if (time === undefined) {
+    if (times.size > 50_000) times.clear()
+    time = Date.parse(text) || 0
+    times.set(text, time)
+  }
+  return time
+}
 
 export function compareTreeNodes(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {
   return (
@@ -129,13 +140,19 @@ export function collectDescendantIds(id: string, children: TreeChildren): Set<st
   return found
 }
 
-/** Root first, without the node itself. */
+export type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
+
+export function indexTreeNodes(nodes: readonly KnowledgeTreeNode[]): TreeIndex {
+  return new Map(nodes.map((node) => [node.id, node]))
+}
+
+/** Root first, without the node itself. Whoever asks for many nodes makes the index once. */
 export function getNodeAncestors(
   node: KnowledgeTreeNode | undefined,
-  nodes: readonly KnowledgeTreeNode[],
+  nodes: readonly KnowledgeTreeNode[] | TreeIndex,
 ): KnowledgeTreeNode[] {
   if (!node) return []
-  const byId = new Map(nodes.map((entry) => [entry.id, entry]))
+  const byId = nodes instanceof Map ? (nodes as TreeIndex) : indexTreeNodes(nodes as readonly KnowledgeTreeNode[])
   const path = new Set<KnowledgeTreeNode>()
   for (let at = byId.get(node.parentId ?? ''); at && at.id !== node.id && !path.has(at); ) {
     path.add(at)

@@ -1,5 +1,6 @@
+import { useSyncExternalStore } from 'react'
 import { readChoice, writeChoice } from '@/lib/choices'
-import { announce } from '@/lib/events'
+import { announce, on } from '@/lib/events'
 import { type TreeSortMode, treeSortModes } from './model'
 import { announceTreeChange } from './treeEvents'
 
@@ -17,42 +18,72 @@ const keys = {
   mobileCompact: 'sorna.mobileKnowledgeTree.compact.v1',
 }
 
+/** Set where storage refuses a choice: it then lasts as long as the page. */
+const unstored = new Map<string, string>()
+
+const read = (key: string) => unstored.get(key) ?? readChoice(key)
+
+function write(key: string, value: string): void {
+  if (writeChoice(key, value)) unstored.delete(key)
+  else unstored.set(key, value)
+}
+
 function oneOf<T extends string>(choices: readonly T[], stored: string | null, fallback: T): T {
   return choices.find((choice) => choice === stored) ?? fallback
 }
 
-export const getTreeSortMode = () => oneOf(treeSortModes, readChoice(keys.sort), 'manual')
+export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manual')
 
 export function setTreeSortMode(mode: TreeSortMode): void {
-  writeChoice(keys.sort, mode)
+  write(keys.sort, mode)
   announce('sorna:knowledge-tree-sort-changed', { mode })
   announceTreeChange('sort-mode-changed')
 }
 
-export const getNavigatorSortMode = () => oneOf(treeSortModes, readChoice(keys.navigatorSort), 'updated-desc')
-export const setNavigatorSortMode = (mode: TreeSortMode) => writeChoice(keys.navigatorSort, mode)
+export const getNavigatorSortMode = () => oneOf(treeSortModes, read(keys.navigatorSort), 'updated-desc')
+export const setNavigatorSortMode = (mode: TreeSortMode) => write(keys.navigatorSort, mode)
 
 export const getDesktopTreeViewMode = () =>
-  oneOf<DesktopTreeViewMode>(['quick', 'tree'], readChoice(keys.desktopViewMode), 'tree')
+  oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
 
 export function setDesktopTreeViewMode(mode: DesktopTreeViewMode): void {
-  writeChoice(keys.desktopViewMode, mode)
+  write(keys.desktopViewMode, mode)
   announce('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
 }
 
 export const getMobileTreeViewMode = () =>
-  oneOf<MobileTreeViewMode>(['navigator', 'tree'], readChoice(keys.mobileViewMode), 'navigator')
+  oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
 
 export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
-  writeChoice(keys.mobileViewMode, mode)
+  write(keys.mobileViewMode, mode)
   announce('sorna:mobile-knowledge-tree-view-mode-changed', { mode })
 }
 
-export const isMobileTreeCompact = () => readChoice(keys.mobileCompact) === 'true'
+export const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
 
 export function setMobileTreeCompact(compact: boolean): void {
-  writeChoice(keys.mobileCompact, String(compact))
+  write(keys.mobileCompact, String(compact))
   announce('sorna:mobile-knowledge-tree-compact-changed', { compact })
+}
+
+export const useTreeSortMode = () => useSyncExternalStore(followChoices, getTreeSortMode)
+export const useDesktopTreeViewMode = () => useSyncExternalStore(followChoices, getDesktopTreeViewMode)
+export const useMobileTreeViewMode = () => useSyncExternalStore(followChoices, getMobileTreeViewMode)
+export const useMobileTreeCompact = () => useSyncExternalStore(followChoices, isMobileTreeCompact)
+
+/** Chosen here, or in another window. */
+function followChoices(listener: () => void): () => void {
+  const stops = [
+    on('sorna:knowledge-tree-sort-changed', listener),
+    on('sorna:desktop-knowledge-tree-view-mode-changed', listener),
+    on('sorna:mobile-knowledge-tree-view-mode-changed', listener),
+    on('sorna:mobile-knowledge-tree-compact-changed', listener),
+  ]
+  window.addEventListener('storage', listener)
+  return () => {
+    for (const stop of stops) stop()
+    window.removeEventListener('storage', listener)
+  }
 }
 
 export interface RecentNodeEntry {
@@ -68,7 +99,7 @@ const newestFirst = (entries: RecentNodeEntry[], cap: number) =>
 
 export function readRecentNodes(): RecentNodeEntry[] {
   try {
-    const stored: unknown = JSON.parse(readChoice(keys.recent) ?? '[]')
+    const stored: unknown = JSON.parse(read(keys.recent) ?? '[]')
     return Array.isArray(stored) ? newestFirst(stored.filter(isRecentEntry), recentCap) : []
   } catch {
     return [] // unreadable counts as empty
@@ -81,7 +112,12 @@ function isRecentEntry(value: unknown): value is RecentNodeEntry {
 }
 
 export function writeRecentNodes(entries: readonly RecentNodeEntry[]): void {
-  writeChoice(keys.recent, JSON.stringify(entries.slice(0, recentCap)))
+  write(keys.recent, JSON.stringify(entries.slice(0, recentCap)))
+}
+
+/** Other windows write the same list, so it is read again each time. */
+export function rememberOpenedNode(nodeId: string): void {
+  writeRecentNodes(recordRecentNode(readRecentNodes(), nodeId, Date.now()))
 }
 
 /** The list with one more opened node, each node once. */

@@ -5,7 +5,7 @@ import { openBeside, openNote } from '@/notes/commands/openNote'
 import { toast } from '@/shell/feedback'
 import type { EditorSplitState } from '@/shell/store'
 import { getNodeAncestors, type KnowledgeTreeNode } from './model'
-import { readRecentNodes, recordRecentNode, writeRecentNodes } from './treePrefs'
+import { rememberOpenedNode } from './treePrefs'
 import { messageOf, treeStore } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
@@ -22,7 +22,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
   return useCallback(
     (node: KnowledgeTreeNode, { failureKey = 'fixed.tree.openFailed', direction }: OpenTreeNoteOptions = {}) => {
       const { resourceId: noteId, title, nodeType } = node
-      writeRecentNodes(recordRecentNode(readRecentNodes(), node.id, Date.now()))
+      rememberOpenedNode(node.id)
       if (variant === 'mobile') context.app.setMobileSidebar(false)
 
       const folder = getNodeAncestors(node, treeStore.getState().nodes).findLast((above) => above.nodeType === 'folder')

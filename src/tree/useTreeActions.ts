@@ -28,8 +28,8 @@ export interface NewNodeEntry {
 export interface PasswordRequest {
   node: KnowledgeTreeNode
   mode: 'unlock' | 'manage'
-  /** The user wanted to look into the folder. */
-  thenExpand?: boolean
+  /** What the user wanted of the folder. */
+  afterwards?(): void
 }
 
 export function defaultNodeTitle(kind: NodeKind): string {
@@ -70,7 +70,7 @@ export function useTreeActions(variant: TreeVariant) {
 
     function toggle(node: KnowledgeTreeNode): void {
       if (isUnlocked(node)) setOpen([node], !treeStore.getState().expanded.has(node.id))
-      else setPassword({ node, mode: 'unlock', thenExpand: true })
+      else setPassword({ node, mode: 'unlock', afterwards: () => setOpen([node], true) })
     }
 
     /** Sidebar and tree load again by themselves; the note list is asked to. */
@@ -206,10 +206,9 @@ export function useTreeActions(variant: TreeVariant) {
       },
       move,
 
-      unlocked(id: string, token: string, thenExpand = false): void {
+      unlocked(id: string, token: string, afterwards?: () => void): void {
         setFolderUnlockToken(id, token)
-        const node = treeStore.getState().nodes.find((entry) => entry.id === id)
-        if (node && thenExpand) setOpen([node], true)
+        afterwards?.()
       },
 
       passwordChanged(id: string, isProtected: boolean): void {

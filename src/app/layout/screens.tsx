@@ -11,7 +11,7 @@ import { SettingsContent } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
-import { Sidebar } from '@/tree/Sidebar'
+import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
@@ -84,6 +84,7 @@ export const railPlaces: Partial<RailPlaces> = {}
  */
 export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   CommandPalette.load,
+  NavigatorKnowledgeTree.load,
   NoteScreen.load,
   RichTextEditor.load,
   MarkdownEditor.load,

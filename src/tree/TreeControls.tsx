@@ -1,0 +1,171 @@
+import clsx from 'clsx'
+import { ArrowDownUp, Ellipsis, Search, X } from 'lucide-react'
+import type { RefObject } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useFieldLayer } from '@/ui/layers'
+import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator } from '@/ui/Menu'
+import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
+import { type TreeSortMode, treeSortModes } from './model'
+
+/** The parts that the toolbars of both trees are made of. */
+
+interface TreeFilterBoxProps {
+  filter: string
+  filterRef: RefObject<HTMLInputElement | null>
+  onFilter(text: string): void
+  scope: SearchScope
+  onScope(scope: SearchScope): void
+  placeholder: string
+  label: string
+  title?: string
+  clearLabel: string
+  /** The keys that lead here, shown while the field is empty. */
+  keys?: string
+  'data-mobile-knowledge-tree-search'?: string
+}
+
+export function TreeFilterBox({
+  filter,
+  filterRef,
+  onFilter,
+  scope,
+  onScope,
+  placeholder,
+  label,
+  title,
+  clearLabel,
+  keys,
+  'data-mobile-knowledge-tree-search': navigatorMarker,
+}: TreeFilterBoxProps) {
+  const clearing = useFieldLayer(filter !== '', () => onFilter(''))
+  return (
+    <div data-tree-filter-surface="true" className="relative flex min-w-0 flex-1 items-center">
+      <Search aria-hidden className="pointer-events-none absolute left-2 size-3.5 text-faint" />
+      <input
+        ref={filterRef}
+        value={filter}
+        data-knowledge-tree-search={navigatorMarker === undefined ? '' : undefined}
+        data-mobile-knowledge-tree-search={navigatorMarker}
+        data-search-scope="tree"
+        placeholder={placeholder}
+        aria-label={label}
+        title={title}
+        enterKeyHint="search"
+        onChange={(event) => onFilter(event.target.value)}
+        {...clearing}
+        className={clsx(
+          'ui-field h-7 text-ellipsis border-line pl-7 pointer-coarse:h-9',
+          filter ? 'pr-[72px] pointer-coarse:pr-[104px]' : 'pr-12 pointer-coarse:pr-[72px]',
+        )}
+      />
+      <div className="absolute right-1 flex items-center">
+        {keys && !filter && <kbd className="ui-key mr-1">{keys}</kbd>}
+        {filter && (
+          <button
+            type="button"
+            title={clearLabel}
+            aria-label={clearLabel}
+            onClick={() => {
+              onFilter('')
+              filterRef.current?.focus()
+            }}
+            className="ui-icon-button size-5 pointer-coarse:size-8"
+          >
+            <X className="size-3.5" />
+          </button>
+        )}
+        <SearchScopeSwitch compact scope={scope} onChange={onScope} />
+      </div>
+    </div>
+  )
+}
+
+interface SortChoice {
+  sort: TreeSortMode
+  onSort(mode: TreeSortMode): void
+}
+
+function SortEntries({ sort, onSort, modes = treeSortModes }: SortChoice & { modes?: readonly TreeSortMode[] }) {
+  const { t } = useTranslation()
+  return (
+    <MenuRadioGroup
+      data-knowledge-tree-sort-menu=""
+      value={sort}
+      onValueChange={(mode) => onSort(mode as TreeSortMode)}
+    >
+      {modes.map((mode) => (
+        <MenuRadioItem key={mode} value={mode}>
+          {t(`fixed.tree.sort.${mode}`)}
+        </MenuRadioItem>
+      ))}
+    </MenuRadioGroup>
+  )
+}
+
+interface TreeSortMenuProps extends SortChoice {
+  label: string
+  /** An order that somebody has chosen stands out. */
+  isMarked: boolean
+  modes?: readonly TreeSortMode[]
+}
+
+export function TreeSortMenu({ label, isMarked, ...choice }: TreeSortMenuProps) {
+  const { t } = useTranslation()
+  const trigger = (
+    <button
+      type="button"
+      data-knowledge-tree-sort-button=""
+      title={t('fixed.tree.sort.current', { mode: t(`fixed.tree.sort.${choice.sort}`) })}
+      aria-label={label}
+      className={clsx('ui-icon-button data-[state=open]:bg-active', isMarked && 'text-accent-strong')}
+    >
+      <ArrowDownUp />
+    </button>
+  )
+  return (
+    <Menu trigger={trigger} align="end">
+      <SortEntries {...choice} />
+    </Menu>
+  )
+}
+
+interface MenuAction {
+  label: string
+  disabled: boolean
+  run(): void
+}
+
+interface TreeMoreMenuProps extends Partial<SortChoice> {
+  label: string
+  modes?: readonly TreeSortMode[]
+  toggle?: MenuAction
+  refresh: MenuAction
+}
+
+/** What a narrow toolbar has no room for. */
+export function TreeMoreMenu({ label, sort, onSort, modes, toggle, refresh }: TreeMoreMenuProps) {
+  const { t } = useTranslation()
+  const trigger = (
+    <button type="button" title={label} aria-label={label} className="ui-icon-button">
+      <Ellipsis />
+    </button>
+  )
+  const entry = ({ label, disabled, run }: MenuAction) => (
+    <MenuItem disabled={disabled} onSelect={run}>
+      {label}
+    </MenuItem>
+  )
+  return (
+    <Menu trigger={trigger} align="end">
+      {sort && onSort && (
+        <>
+          <MenuLabel>{t('fixed.tree.sort.title')}</MenuLabel>
+          <SortEntries sort={sort} onSort={onSort} modes={modes} />
+          <MenuSeparator />
+        </>
+      )}
+      {toggle && entry(toggle)}
+      {entry(refresh)}
+    </Menu>
+  )
+}

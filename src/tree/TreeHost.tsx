@@ -1,0 +1,147 @@
+import { type ComponentType, type ReactNode, useMemo, useState } from 'react'
+import { filterUnlockedBranches, isNodeUnlocked } from '@/api/folderUnlock'
+import { useContextMenu } from '@/shell/store'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { groupTreeChildren, type KnowledgeTreeNode } from './model'
+import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
+import { TreeNodeMenuHost } from './TreeNodeMenuHost'
+import type { TreeRowHandlers } from './TreeRow'
+import { announceTreeChange } from './treeEvents'
+import type { TreeState } from './treeStore'
+import { useSharedNotebooks } from './useSharedNotebooks'
+import { type NewNodeEntry, type TreeActions, useTreeActions } from './useTreeActions'
+import { type TreeVariant, useTreeNodes, useTreeSurfaceActive, useUnlockedFolderIds } from './useTreeNodes'
+
+const Waiting = () => null
+const FolderPasswordDialog = onFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog, {
+  Waiting,
+})
+const NodePermissionsDialog = onFirstUse(async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog, {
+  Waiting,
+})
+const TreeMovePanel = onFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel, { Waiting })
+
+export interface TreeViewProps {
+  variant: TreeVariant
+  className?: string
+  isActive: boolean
+  tree: TreeState
+  /** The nodes that are not below a locked folder. */
+  visible: readonly KnowledgeTreeNode[]
+  unlocked: ReadonlySet<string>
+  filter: string
+  newNode: NewNodeEntry | null
+  actions: TreeActions
+  handlers: TreeRowHandlers
+  rowHeight: number
+  onCreateAtRoot(anchor: DOMRect): void
+  /** Covers the tree: the move panel. */
+  children?: ReactNode
+}
+
+interface TreeHostProps {
+  variant: TreeVariant
+  className?: string
+  /** Otherwise as high as the kit's rows are for this pointer. */
+  rowHeight?: number
+  /** How the tree is shown. */
+  View: ComponentType<TreeViewProps>
+}
+
+/** One view of the content tree with all that it opens: menus, the move panel, the password dialog. */
+export function TreeHost({ variant, className, rowHeight: ownHeight, View }: TreeHostProps) {
+  const isActive = useTreeSurfaceActive(variant)
+  const tree = useTreeNodes(isActive)
+  const unlocked = useUnlockedFolderIds()
+  const { actions, filter, newNode, moving, membersOf, password } = useTreeActions(variant)
+  const kitHeight = useMediaQuery('(pointer: coarse)') ? 38 : 28
+  const rowHeight = ownHeight ?? kitHeight
+
+  const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
+  const createMenu = useContextMenu()
+  const [createRequest, setCreateRequest] = useState<CreateMenuRequest | null>(null)
+  const openCreateMenuAt = createMenu.openMenuAt
+
+  const handlers = useMemo((): TreeRowHandlers & { createAtRoot(anchor: DOMRect): void } => {
+    const openCreateMenu = (parentId: string | null, anchor: DOMRect) => {
+      setCreateRequest({ parentId, anchor })
+      openCreateMenuAt(anchor.left, anchor.bottom, parentId ?? '', 'knowledge-node-create')
+    }
+    return {
+      open: actions.open,
+      toggle: actions.toggle,
+      openCreateMenu: (node, anchor) => openCreateMenu(node.id, anchor),
+      openMenuAt: (x, y, node) => openMenuAt(x, y, node.id, 'knowledge-node'),
+      createAtRoot: (anchor) => openCreateMenu(null, anchor),
+    }
+  }, [actions, openMenuAt, openCreateMenuAt])
+
+  useSharedNotebooks(tree.nodes)
+  const visible = useMemo(() => filterUnlockedBranches(tree.nodes, unlocked), [tree.nodes, unlocked])
+  const find = (id: string | null) => visible.find((node) => node.id === id)
+
+  return (
+    <>
+      <View
+        variant={variant}
+        className={className}
+        isActive={isActive}
+        tree={tree}
+        visible={visible}
+        unlocked={unlocked}
+        filter={filter}
+        newNode={newNode}
+        actions={actions}
+        handlers={handlers}
+        rowHeight={rowHeight}
+        onCreateAtRoot={handlers.createAtRoot}
+      >
+        {moving && (
+          <TreeMovePanel
+            node={moving}
+            accessible={visible.filter((node) => isNodeUnlocked(node, unlocked))}
+            grouping={groupTreeChildren(tree.nodes)}
+            rowHeight={rowHeight}
+            onClose={() => actions.setMoving(null)}
+            onMove={async (parentId) => {
+              if (parentId === moving.parentId || (await actions.move(moving, parentId))) actions.setMoving(null)
+            }}
+          />
+        )}
+      </View>
+      <TreeNodeMenuHost
+        menu={menu}
+        menuRef={menuRef}
+        node={find(menu.targetId)}
+        onClose={closeMenu}
+        actions={actions}
+      />
+      <TreeCreateMenu
+        menu={createMenu.menu.isOpen ? createRequest : null}
+        menuRef={createMenu.menuRef}
+        onCreate={(parentId, kind) => {
+          createMenu.closeMenu()
+          const parent = parentId === null ? null : find(parentId)
+          if (parent !== undefined) actions.startCreate(parent, kind)
+        }}
+      />
+      {membersOf && (
+        <NodePermissionsDialog
+          node={membersOf}
+          onClose={() => actions.setMembersOf(null)}
+          onChanged={(reason) => announceTreeChange(reason)}
+        />
+      )}
+      {password && (
+        <FolderPasswordDialog
+          node={password.node}
+          mode={password.mode}
+          onClose={() => actions.setPassword(null)}
+          onUnlocked={(id, token) => actions.unlocked(id, token, password.afterwards)}
+          onChanged={actions.passwordChanged}
+        />
+      )}
+    </>
+  )
+}

@@ -1,0 +1,40 @@
+import { CloudAlert } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { type TreeState, treeStore } from './treeStore'
+
+/** Above what is still known. */
+export function LoadError({ error, isLoading }: { error: string; isLoading: boolean }) {
+  const { t } = useTranslation()
+  return (
+    <div role="alert" className="mb-2 rounded-card border bg-bg p-3 text-sm text-tertiary">
+      <p className="mb-1 flex items-center gap-1.5 font-medium text-base text-primary">
+        <CloudAlert className="size-4 text-warning" />
+        {t('fixed.tree.load.errorTitle')}
+      </p>
+      <p>{t('fixed.tree.load.errorText')}</p>
+      <Button variant="outline" size="sm" busy={isLoading} className="my-2" onClick={() => void treeStore.reload()}>
+        {t('fixed.tree.load.again')}
+      </Button>
+      <details>
+        <summary>{t('fixed.tree.load.details')}</summary>
+        <p className="mt-1 select-text break-words">{error}</p>
+      </details>
+    </div>
+  )
+}
+
+/** Below the user's own content, which is there. */
+export function SharedLoadError({ tree }: { tree: TreeState }) {
+  const { t } = useTranslation()
+  return (
+    tree.sharedError && (
+      <div title={tree.sharedError} className="flex items-center gap-2 px-2 py-1 text-sm text-tertiary">
+        <span className="min-w-0 flex-1">{t('fixed.tree.load.sharedNotice')}</span>
+        <Button variant="ghost" size="sm" disabled={tree.isLoading} onClick={() => void treeStore.reload()}>
+          {t('fixed.tree.load.retry')}
+        </Button>
+      </div>
+    )
+  )
+}

@@ -1,0 +1,56 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { useLayoutEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { IconText } from '@/ui/IconText'
+import type { KnowledgeTreeNode } from '../model'
+import { nodeTitle } from '../nodeTitle'
+
+interface BreadcrumbProps {
+  /** Root first; the last one is listed now. */
+  path: readonly KnowledgeTreeNode[]
+  goTo(id: string | null): void
+}
+
+export function Breadcrumb({ path, goTo }: BreadcrumbProps) {
+  const { t } = useTranslation()
+  const steps = useRef<HTMLOListElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another path ends elsewhere
+  useLayoutEffect(() => {
+    if (steps.current) steps.current.scrollLeft = steps.current.scrollWidth
+  }, [path])
+  return (
+    <nav
+      aria-label={t('fixed.navigator.path')}
+      data-mobile-knowledge-tree-breadcrumb=""
+      className="flex shrink-0 items-center px-2 pb-0.5"
+    >
+      <button
+        type="button"
+        title={t('fixed.navigator.back')}
+        aria-label={t('fixed.navigator.back')}
+        onClick={() => goTo(path.at(-2)?.id ?? null)}
+        className="ui-icon-button"
+      >
+        <ChevronLeft className="size-4" />
+      </button>
+      <ol
+        ref={steps}
+        className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto whitespace-nowrap [scrollbar-width:none]"
+      >
+        {[null, ...path].map((node, index) => (
+          <li key={node?.id ?? 'root'} className="flex shrink-0 items-center gap-1">
+            {index > 0 && <ChevronRight aria-hidden className="size-3 text-faint" />}
+            <button
+              type="button"
+              aria-current={index === path.length ? 'page' : undefined}
+              onClick={() => goTo(node?.id ?? null)}
+              className="max-w-40 truncate rounded-button px-1 py-1 text-tertiary hover:text-primary aria-[current=page]:font-semibold aria-[current=page]:text-primary"
+            >
+              {node ? <IconText text={nodeTitle(node)} /> : t('fixed.tree.currentSpace')}
+            </button>
+          </li>
+        ))}
+      </ol>
+    </nav>
+  )
+}

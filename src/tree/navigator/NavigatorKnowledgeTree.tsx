@@ -1,0 +1,386 @@
+import clsx from 'clsx'
+import { FolderOpen, History, SearchX } from 'lucide-react'
+import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isNodeUnlocked } from '@/api/folderUnlock'
+import { useAppValue } from '@/shell/store'
+import { EmptyState } from '@/ui/EmptyState'
+import { ScrollArea } from '@/ui/ScrollArea'
+import { Spinner } from '@/ui/Spinner'
+import { TabPanel, Tabs } from '@/ui/Tabs'
+import { VirtualRows } from '@/ui/VirtualRows'
+import { AllNotesEntry } from '../AllNotesEntry'
+import {
+  countOwnedNotes,
+  countRootFolderNotes,
+  type KnowledgeTreeNode,
+  listTreeRows,
+  type TreeRowEntry,
+} from '../model'
+import { NewNodeRow } from '../NewNodeRow'
+import { nodeTitle } from '../nodeTitle'
+import { TreeHost, type TreeViewProps } from '../TreeHost'
+import { LoadError, SharedLoadError } from '../TreeLoadErrors'
+import type { TreeRowHandlers } from '../TreeRow'
+import { useCompactToolbar, useFocusRequests, useSearchScope } from '../toolbarHooks'
+import { getNavigatorSortMode, readRecentNodes, rememberOpenedNode, setNavigatorSortMode } from '../treePrefs'
+import { type TreeState, treeStore } from '../treeStore'
+import { rowOf, useTreeKeys } from '../useTreeKeys'
+import type { TreeVariant } from '../useTreeNodes'
+import { useTreePointer } from '../useTreePointer'
+import { Breadcrumb } from './Breadcrumb'
+import { NavigatorRow } from './NavigatorRow'
+import { NavigatorToolbar } from './NavigatorToolbar'
+import { formatUpdateTime, type NavigatorNodes, pickRecentNotes, readNavigatorNodes } from './nodes'
+import { useLevel, useListPlace } from './useLevel'
+import './texts'
+
+interface NavigatorKnowledgeTreeProps {
+  variant?: TreeVariant
+}
+
+/** The content tree one level at a time, with the documents used last. */
+export function NavigatorKnowledgeTree({ variant = 'mobile' }: NavigatorKnowledgeTreeProps) {
+  return <TreeHost variant={variant} rowHeight={variant === 'mobile' ? 44 : undefined} View={NavigatorView} />
+}
+
+/** Room for a second line. */
+const detailsHeight = 14
+
+function NavigatorView(props: TreeViewProps) {
+  const { variant, className, isActive, tree, visible, unlocked, filter, newNode, actions, rowHeight } = props
+  const { t, i18n } = useTranslation()
+  const root = useRef<HTMLDivElement>(null)
+  const scroller = useRef<HTMLDivElement>(null)
+  const filterRef = useRef<HTMLInputElement>(null)
+  const isCompact = useCompactToolbar(variant, root)
+  const activeNoteId = useAppValue((state) => state.activeNote?.id)
+  const { scope, changeScope } = useSearchScope(filter, actions.setFilter)
+  const [tab, setTab] = useState<'browse' | 'recent'>('browse')
+  const [isExpanded, setExpanded] = useState(false)
+  const [sort, setSort] = useState(getNavigatorSortMode)
+
+  const nodes = useMemo(() => readNavigatorNodes(visible, sort), [visible, sort])
+  const { folder, path, goTo } = useLevel(nodes, unlocked, tree.isKnown)
+  const counts = useMemo(() => countRootFolderNotes(visible), [visible])
+  const recents = useRecentNodes(tree.nodes, activeNoteId)
+  const query = filter.trim()
+  const list = query ? 'search' : tab
+  const isDesktop = variant === 'desktop'
+  const isWhole = isDesktop && isExpanded && list === 'browse'
+
+  const enter = useCallback(
+    (node: KnowledgeTreeNode) => {
+      const show = () => {
+        setTab('browse')
+        actions.setFilter('')
+        goTo(node.id)
+      }
+      if (actions.isUnlocked(node)) show()
+      else actions.setPassword({ node, mode: 'unlock', afterwards: show })
+    },
+    [actions, goTo],
+  )
+  const { openCreateMenu, openMenuAt } = props.handlers
+  const handlers = useMemo((): TreeRowHandlers => {
+    const open = (node: KnowledgeTreeNode) => (node.nodeType === 'folder' ? enter(node) : actions.open(node))
+    return { open, toggle: enter, openCreateMenu, openMenuAt }
+  }, [actions, enter, openCreateMenu, openMenuAt])
+
+  // A new node gets its name where it will stand.
+  const newIn = newNode?.parentId
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another kind or place is another new node
+  useEffect(() => {
+    if (newIn === undefined) return
+    setTab('browse')
+    goTo(newIn)
+  }, [newIn, newNode?.kind])
+
+  const folderId = folder?.id ?? null
+  const isNewHere = list === 'browse' && newIn === folderId
+  const [owned, shared] = useMemo(() => {
+    const rows = (listed: readonly KnowledgeTreeNode[]) => listRows(nodes, listed, isWhole ? unlocked : undefined)
+    if (list === 'search') return [rows(nodes.search(query)), []]
+    if (list === 'recent') return [rows(pickRecentNotes(visible, recents)), []]
+    const children = nodes.children.get(folderId) ?? []
+    const isOwn = (node: KnowledgeTreeNode) => folderId !== null || !node.sharedRootId
+    const own = rows(children.filter(isOwn))
+    return [isNewHere ? [{ node: null, level: 0 }, ...own] : own, rows(children.filter((node) => !isOwn(node)))]
+  }, [nodes, visible, recents, list, query, folderId, isNewHere, isWhole, unlocked])
+
+  const keyActions = useMemo(() => ({ ...actions, open: handlers.open, toggle: handlers.toggle }), [actions, handlers])
+  const keys = useTreeKeys({ scroller, owned, shared, activeNoteId, actions: keyActions })
+  const pointer = useTreePointer({ visible, unlocked, actions, openMenuAt })
+  const place = useListPlace(scroller, `${list} ${list === 'browse' ? folderId : query}`, folder)
+  useFocusRequests(isActive, filterRef, actions.setFilter)
+
+  const goUpByKey = (event: KeyboardEvent) => {
+    const isFirstLevel = rowOf(event.target)?.getAttribute('aria-level') === '1'
+    if (event.key !== 'ArrowLeft' || !folder || list !== 'browse' || !isFirstLevel) return false
+    event.preventDefault()
+    goTo(path.at(-2)?.id ?? null)
+    return true
+  }
+
+  const hasDetails = list !== 'browse'
+  const height = rowHeight + (hasDetails ? detailsHeight : 0)
+  const rows = (entries: readonly TreeRowEntry[], label: string) => (
+    <div role="tree" aria-label={label}>
+      <VirtualRows
+        count={entries.length}
+        rowHeight={height}
+        scroller={scroller}
+        kept={[keys.tabStop, null].map((id) => entries.findIndex(({ node }) => (node?.id ?? null) === id))}
+        row={(index) => {
+          const entry = entries[index] as TreeRowEntry
+          if (!entry.node) {
+            return (
+              newNode && (
+                <div
+                  key="new"
+                  data-mobile-knowledge-tree-inline-create=""
+                  style={{ height }}
+                  className="flex flex-col justify-center"
+                >
+                  <NewNodeRow entry={newNode} level={0} isBare variant={variant} actions={actions} />
+                </div>
+              )
+            )
+          }
+          const { node, level, hasChildren } = entry
+          const isUnlocked = isNodeUnlocked(node, unlocked)
+          const isRoot = list === 'browse' && folderId === null && level === 0
+          return (
+            <NavigatorRow
+              key={node.id}
+              node={node}
+              variant={variant}
+              height={height}
+              level={level}
+              hasChildren={hasChildren}
+              isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
+              isTabStop={node.id === keys.tabStop}
+              count={isRoot && isUnlocked ? counts.get(node.id) : undefined}
+              details={
+                hasDetails
+                  ? [nodes.getNodePathLabel(node), formatUpdateTime(node.updatedAt, i18n.language)]
+                      .filter(Boolean)
+                      .join(' · ')
+                  : undefined
+              }
+              handlers={handlers}
+            />
+          )
+        }}
+      />
+    </div>
+  )
+
+  return (
+    <div
+      ref={root}
+      data-sorna-mobile-knowledge-tree={isDesktop ? undefined : 'flat-navigation'}
+      data-sorna-desktop-knowledge-tree={isDesktop ? 'quick-navigation' : undefined}
+      data-knowledge-tree-compact-toolbar={isCompact}
+      data-sidebar-surface-active={isActive}
+      className={clsx('relative flex min-h-0 flex-1 flex-col', className)}
+    >
+      <Tabs
+        value={list}
+        onValueChange={(next) => {
+          if (next !== 'search') setTab(next)
+          actions.setFilter('')
+        }}
+        label={t('fixed.navigator.tabs')}
+        tabs={[
+          { value: 'recent', label: t('fixed.navigator.recent') },
+          { value: 'browse', label: t('fixed.navigator.browse') },
+        ]}
+        className={clsx('flex-1', !isDesktop && '[&_[role=tab]]:h-11 [&_[role=tab]]:text-lg')}
+      >
+        <TabPanel value={list} className="flex flex-col pt-2">
+          <NavigatorToolbar
+            isCompact={isCompact}
+            filter={filter}
+            filterRef={filterRef}
+            onFilter={actions.setFilter}
+            scope={scope}
+            onScope={changeScope}
+            sort={tab === 'browse' ? sort : undefined}
+            onSort={(mode) => {
+              setNavigatorSortMode(mode)
+              setSort(mode)
+            }}
+            expansion={
+              isDesktop && tab === 'browse'
+                ? {
+                    isExpanded,
+                    canChange: !query && (isExpanded || owned.some((entry) => entry.node && entry.hasChildren)),
+                    toggle: () => setExpanded(!isExpanded),
+                  }
+                : undefined
+            }
+            folder={tab === 'browse' ? folder : undefined}
+            isLoading={tree.isLoading}
+            onRefresh={() => void treeStore.reload()}
+            onCreate={(anchor) =>
+              tab === 'browse' && folder ? openCreateMenu(folder, anchor) : props.onCreateAtRoot(anchor)
+            }
+          />
+          {list === 'browse' && path.length > 0 && <Breadcrumb path={path} goTo={goTo} />}
+          <ScrollArea
+            ref={scroller}
+            data-swipe-blocker="knowledge-tree-scroll"
+            className="flex-1 px-2 pb-2 [-webkit-touch-callout:none]"
+            {...place}
+            {...keys.handlers}
+            onKeyDown={(event) => goUpByKey(event) || keys.handlers.onKeyDown(event)}
+            {...pointer.handlers}
+          >
+            {tree.error && <LoadError error={tree.error} isLoading={tree.isLoading} />}
+            {list === 'search' && (
+              <Section view="search" title={t('fixed.navigator.results', { count: owned.length })}>
+                {owned.length > 0 ? (
+                  rows(owned, t('fixed.navigator.results', { count: owned.length }))
+                ) : (
+                  <Nothing
+                    icon={<SearchX />}
+                    title={t('fixed.navigator.noResults')}
+                    hint={t('fixed.navigator.noResultsHint')}
+                  />
+                )}
+              </Section>
+            )}
+            {list === 'recent' && (
+              <Section view="recent" title={t('fixed.navigator.recentTitle')} hint={t('fixed.navigator.recentHint')}>
+                {owned.length > 0
+                  ? rows(owned, t('fixed.navigator.recentTitle'))
+                  : !isWaiting(tree) && (
+                      <Nothing
+                        icon={<History />}
+                        title={t('fixed.navigator.noRecent')}
+                        hint={t('fixed.navigator.noRecentHint')}
+                      />
+                    )}
+              </Section>
+            )}
+            {list === 'browse' && (
+              <>
+                {!folder && <AllNotesPlace variant={variant} />}
+                {folder
+                  ? rows(owned, nodeTitle(folder))
+                  : owned.length > 0 && (
+                      <Section
+                        name="owned"
+                        title={t('fixed.tree.currentSpace')}
+                        count={isDesktop ? countOwnedNotes(tree.nodes) : undefined}
+                      >
+                        {rows(owned, t('fixed.tree.currentSpace'))}
+                      </Section>
+                    )}
+                {shared.length > 0 && (
+                  <Section name="shared" title={t('fixed.tree.sharedWithMe')}>
+                    {rows(shared, t('fixed.tree.sharedWithMe'))}
+                  </Section>
+                )}
+                {owned.length + shared.length === 0 && !tree.error && !isWaiting(tree) && (
+                  <Nothing
+                    icon={<FolderOpen />}
+                    title={t(folder ? 'fixed.navigator.emptyFolder' : 'fixed.navigator.empty')}
+                    hint={t(folder ? 'fixed.navigator.emptyFolderHint' : 'fixed.navigator.emptyHint')}
+                  />
+                )}
+              </>
+            )}
+            {isWaiting(tree) && (
+              <div className="grid place-items-center py-10 text-tertiary">
+                <Spinner label={t('common.loading')} className="size-5" />
+              </div>
+            )}
+            <SharedLoadError tree={tree} />
+          </ScrollArea>
+        </TabPanel>
+      </Tabs>
+      {props.children}
+    </div>
+  )
+}
+
+const isWaiting = (tree: TreeState) => tree.isLoading && tree.nodes.length === 0 && !tree.error
+
+/** `unlocked`: with all that can be seen below them. */
+function listRows(
+  nodes: NavigatorNodes,
+  listed: readonly KnowledgeTreeNode[],
+  unlocked: ReadonlySet<string> | undefined,
+): TreeRowEntry[] {
+  if (unlocked) {
+    const rows = listTreeRows(listed, nodes.children, (node) => isNodeUnlocked(node, unlocked))
+    // To the keyboard they are closed: the key for opening a row goes into it.
+    return rows.map((row) => (row.node ? { ...row, isExpanded: false } : row))
+  }
+  const hasChildren = (node: KnowledgeTreeNode) => node.childCount > 0 || nodes.children.has(node.id)
+  return listed.map((node) => ({ node, level: 0, hasChildren: hasChildren(node), isExpanded: false }))
+}
+
+/** The open note counts as used, wherever it was opened. */
+function useRecentNodes(nodes: readonly KnowledgeTreeNode[], activeNoteId: string | undefined) {
+  const [entries, setEntries] = useState(readRecentNodes)
+  const openId = useMemo(
+    () => nodes.find(({ resourceType, resourceId }) => resourceType === 'note' && resourceId === activeNoteId)?.id,
+    [nodes, activeNoteId],
+  )
+  useEffect(() => {
+    if (openId) rememberOpenedNode(openId)
+    const read = () => setEntries(readRecentNodes())
+    read()
+    window.addEventListener('storage', read)
+    return () => window.removeEventListener('storage', read)
+  }, [openId])
+  return entries
+}
+
+interface SectionProps {
+  name?: 'owned' | 'shared'
+  view?: 'search' | 'recent'
+  title: string
+  hint?: string
+  count?: number
+  children: ReactNode
+}
+
+function Section({ name, view, title, hint, count, children }: SectionProps) {
+  const { t } = useTranslation()
+  return (
+    <section data-mobile-knowledge-tree-section={name} data-mobile-knowledge-tree-view={view} className="pb-2">
+      <div className="ui-caption flex min-h-6 items-center gap-2 pr-1 pl-2">
+        <span className="flex-1">{title}</span>
+        {count !== undefined && (
+          <small
+            role="img"
+            data-mobile-knowledge-tree-notebook-count=""
+            aria-label={t('fixed.tree.countInSpace', { count })}
+            className="px-1 font-normal text-quaternary text-xs tabular-nums"
+          >
+            {count}
+          </small>
+        )}
+      </div>
+      {hint && <p className="px-2 pb-1 text-quaternary text-xs">{hint}</p>}
+      {children}
+    </section>
+  )
+}
+
+function Nothing({ icon, title, hint }: { icon: ReactNode; title: string; hint: string }) {
+  return <EmptyState icon={icon} title={title} description={hint} className="px-2" />
+}
+
+/** The way from one folder's notes back to all of them. */
+function AllNotesPlace({ variant }: { variant: TreeVariant }) {
+  return (
+    <div className={clsx('pb-1', variant === 'mobile' && '[&>button]:h-11 [&>button]:text-lg [&_svg]:mx-1')}>
+      <AllNotesEntry variant={variant} compact={false} />
+    </div>
+  )
+}

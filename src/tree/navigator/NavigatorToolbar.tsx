@@ -1,0 +1,115 @@
+import clsx from 'clsx'
+import { ChevronsDownUp, ChevronsUpDown, Plus, RefreshCw } from 'lucide-react'
+import type { RefObject } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatKeyCombo } from '@/shell/shortcuts'
+import type { SearchScope } from '@/ui/SearchScopeSwitch'
+import type { KnowledgeTreeNode, TreeSortMode } from '../model'
+import { nodeTitle } from '../nodeTitle'
+import { TreeFilterBox, TreeMoreMenu, TreeSortMenu } from '../TreeControls'
+
+interface NavigatorToolbarProps {
+  isCompact: boolean
+  filter: string
+  filterRef: RefObject<HTMLInputElement | null>
+  onFilter(text: string): void
+  scope: SearchScope
+  onScope(scope: SearchScope): void
+  /** Undefined where the list has an order of its own. */
+  sort: TreeSortMode | undefined
+  onSort(mode: TreeSortMode): void
+  /** Undefined where there are no levels to expand. */
+  expansion: { isExpanded: boolean; canChange: boolean; toggle(): void } | undefined
+  folder: KnowledgeTreeNode | undefined
+  isLoading: boolean
+  onRefresh(): void
+  onCreate(anchor: DOMRect): void
+}
+
+/** Last changes first, since that is what people look for here. */
+const modes: readonly TreeSortMode[] = ['updated-desc', 'title-asc', 'title-desc', 'created-desc', 'manual']
+
+export function NavigatorToolbar(props: NavigatorToolbarProps) {
+  const { isCompact, filter, sort, onSort, expansion, folder, isLoading, onRefresh } = props
+  const { t } = useTranslation()
+  const toggleLabel = t(expansion?.isExpanded ? 'fixed.tree.collapseAll' : 'fixed.tree.expandAll')
+  const createLabel = folder
+    ? t('fixed.navigator.createIn', { title: nodeTitle(folder) })
+    : t('fixed.tree.create.button')
+  const create = (
+    <button
+      type="button"
+      title={createLabel}
+      aria-label={createLabel}
+      aria-haspopup="menu"
+      disabled={folder?.access.capabilities.canCreate === false}
+      onClick={(event) => props.onCreate(event.currentTarget.getBoundingClientRect())}
+      className="ui-icon-button"
+    >
+      <Plus />
+    </button>
+  )
+  const search = (
+    <TreeFilterBox
+      {...props}
+      data-mobile-knowledge-tree-search=""
+      placeholder={t(isCompact ? 'fixed.navigator.searchShort' : 'fixed.navigator.search')}
+      label={t('fixed.navigator.search')}
+      clearLabel={t('fixed.navigator.clearSearch')}
+      keys={isCompact ? undefined : formatKeyCombo(['Mod', 'Shift', 'K'])}
+    />
+  )
+  if (isCompact) {
+    return (
+      <div className="flex shrink-0 items-center gap-0.5 px-2 pb-1">
+        {search}
+        {create}
+        <TreeMoreMenu
+          label={t('fixed.navigator.moreActions')}
+          sort={sort}
+          onSort={onSort}
+          modes={modes}
+          toggle={expansion && { label: toggleLabel, disabled: !expansion.canChange, run: expansion.toggle }}
+          refresh={{ label: t('fixed.navigator.refreshShort'), disabled: isLoading, run: onRefresh }}
+        />
+      </div>
+    )
+  }
+  return (
+    <div className="flex shrink-0 items-center gap-0.5 px-2 pb-1">
+      {search}
+      {sort && (
+        <TreeSortMenu
+          sort={sort}
+          onSort={onSort}
+          modes={modes}
+          isMarked={sort !== 'updated-desc'}
+          label={t('fixed.navigator.sortLabel', { mode: t(`fixed.tree.sort.${sort}`) })}
+        />
+      )}
+      {expansion && (
+        <button
+          type="button"
+          disabled={!expansion.canChange}
+          title={filter.trim() ? t('fixed.navigator.toggleWhileSearching') : toggleLabel}
+          aria-label={toggleLabel}
+          onClick={expansion.toggle}
+          className="ui-icon-button"
+        >
+          {expansion.isExpanded ? <ChevronsDownUp /> : <ChevronsUpDown />}
+        </button>
+      )}
+      {create}
+      <button
+        type="button"
+        disabled={isLoading}
+        title={t('fixed.navigator.refresh')}
+        aria-label={t('fixed.navigator.refresh')}
+        onClick={onRefresh}
+        className="ui-icon-button"
+      >
+        <RefreshCw className={clsx('size-[15px]', isLoading && 'animate-spin')} />
+      </button>
+    </div>
+  )
+}

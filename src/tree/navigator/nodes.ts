@@ -1,0 +1,104 @@
+import { t } from '@/i18n'
+import { parseServerDate } from '@/lib/serverTime'
+import {
+  compareTreeNodes,
+  getNodeAncestors,
+  indexTreeNodes,
+  type KnowledgeTreeNode,
+  type TreeChildren,
+  type TreeSortMode,
+} from '../model'
+import type { RecentNodeEntry } from '../treePrefs'
+
+/** The tree read level by level, by words and by what was opened last. */
+
+export interface NavigatorNodes {
+  /** In their order, by parent; null for the roots. */
+  children: TreeChildren
+  find(id: string): KnowledgeTreeNode | undefined
+  search(query: string): readonly KnowledgeTreeNode[]
+  getNodeAncestors(node: KnowledgeTreeNode): KnowledgeTreeNode[]
+  /** The folders above a node, or the section in which a root stands. */
+  getNodePathLabel(node: KnowledgeTreeNode): string
+}
+
+/** Sorted and grouped once for each tree, so that a key or a step only picks. */
+export function readNavigatorNodes(nodes: readonly KnowledgeTreeNode[], mode: TreeSortMode): NavigatorNodes {
+  const sorted = sortNavigatorNodes(
+    nodes.filter((node) => node.isDeleted !== 1),
+    mode,
+  )
+  const children = new Map<string | null, KnowledgeTreeNode[]>()
+  for (const node of sorted) {
+    const siblings = children.get(node.parentId ?? null)
+    if (siblings) siblings.push(node)
+    else children.set(node.parentId ?? null, [node])
+  }
+  const byId = indexTreeNodes(nodes)
+  let titles: string[] | undefined
+  return {
+    children,
+    find: (id) => byId.get(id),
+    search(query) {
+      const wanted = query.trim().toLocaleLowerCase()
+      if (!wanted) return []
+      titles ??= sorted.map(({ title }) => title.toLocaleLowerCase())
+      return sorted.filter((_, index) => titles?.[index]?.includes(wanted))
+    },
+    getNodeAncestors: (node) => getNodeAncestors(node, byId),
+    getNodePathLabel(node) {
+      const above = getNodeAncestors(node, byId)
+      if (above.length > 0) return above.map(({ title }) => title).join(' / ')
+      return t(node.sharedRootId ? 'fixed.tree.sharedWithMe' : 'fixed.tree.currentSpace')
+    },
+  }
+}
+
+export function sortNavigatorNodes(
+  nodes: readonly KnowledgeTreeNode[],
+  mode: TreeSortMode = 'updated-desc',
+): KnowledgeTreeNode[] {
+  return [...nodes].sort((a, b) => compareTreeNodes(a, b, mode))
+}
+
+/** Pinned documents, then opened ones, then the rest; in each run the latest first. */
+export function pickRecentNotes(
+  nodes: readonly KnowledgeTreeNode[],
+  entries: readonly RecentNodeEntry[],
+  limit = 40,
+): KnowledgeTreeNode[] {
+  const openedAt = new Map(entries.map((entry) => [entry.nodeId, entry.openedAt]))
+  return nodes
+    .filter((node) => node.resourceType === 'note' && node.isDeleted !== 1)
+    .map((node) => ({ node, opened: openedAt.get(node.id) ?? 0, unplaced: { ...node, sortOrder: 0 } }))
+    .sort(
+      (a, b) =>
+        b.node.isPinned - a.node.isPinned ||
+        b.opened - a.opened ||
+        compareTreeNodes(a.unplaced, b.unplaced, a.opened && !a.node.isPinned ? 'title-asc' : 'updated-desc'),
+    )
+    .slice(0, limit)
+    .map(({ node }) => node)
+}
+
+const formats = new Map<string, Intl.DateTimeFormat>()
+
+/** Day and time, with the year when it is another one. */
+export function formatUpdateTime(updatedAt: string, language: string, now = new Date()): string {
+  const time = parseServerDate(updatedAt)
+  if (!time) return ''
+  const isOtherYear = time.getFullYear() !== now.getFullYear()
+  const key = `${language} ${isOtherYear}`
+  let format = formats.get(key)
+  if (!format) {
+    format = new Intl.DateTimeFormat(language, {
+      ...(isOtherYear && { year: 'numeric' }),
+      month: 'numeric',
+      day: 'numeric',
+      hour: '2-digit',
+      minute: '2-digit',
+    })
+    formats.set(key, format)
+  }
+  return format.format(time)
+}

@@ -1,0 +1,66 @@
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { isNodeUnlocked } from '@/api/folderUnlock'
+import type { KnowledgeTreeNode } from '../model'
+import { rowSelector } from '../useTreeKeys'
+import type { NavigatorNodes } from './nodes'
+
+/**
+ * Which folder is listed. One that is gone or locked again gives way to the nearest above it that is still open, and at
+ * last to the root.
+ */
+export function useLevel(nodes: NavigatorNodes, unlocked: ReadonlySet<string>, isKnown: boolean) {
+  const [steps, setSteps] = useState<readonly string[]>([])
+  const path = useMemo(() => {
+    const isOpen = (id: string) => {
+      const node = nodes.find(id)
+      return node !== undefined && isNodeUnlocked(node, unlocked)
+    }
+    const folder = nodes.find(steps.findLast(isOpen) ?? '')
+    return folder ? [...nodes.getNodeAncestors(folder), folder] : []
+  }, [nodes, unlocked, steps])
+
+  const goTo = useCallback(
+    (id: string | null) => {
+      const node = id === null ? undefined : nodes.find(id)
+      setSteps(node ? [...nodes.getNodeAncestors(node), node].map((step) => step.id) : [])
+    },
+    [nodes],
+  )
+
+  // A folder that has moved takes its new way with it; one that is gone is forgotten.
+  useEffect(() => {
+    const now = path.map(({ id }) => id)
+    if (isKnown && now.join() !== steps.join()) setSteps(now)
+  }, [isKnown, path, steps])
+
+  return { folder: path.at(-1), path, goTo }
+}
+
+/** Each list begins at its top, and stands where it stood when one comes back to it. */
+export function useListPlace(
+  scroller: React.RefObject<HTMLDivElement | null>,
+  list: string,
+  folder: KnowledgeTreeNode | undefined,
+) {
+  const tops = useRef(new Map<string, number>())
+  const last = useRef({ list, folder })
+  useLayoutEffect(() => {
+    const box = scroller.current
+    const before = last.current
+    last.current = { list, folder }
+    if (!box || before.list === list) return
+    const cameFrom = before.folder?.parentId === (folder?.id ?? null) ? before.folder.id : undefined
+    if (!cameFrom) tops.current.delete(list)
+    box.scrollTop = tops.current.get(list) ?? 0
+    // The row that had the keyboard went with its list.
+    if (document.activeElement !== document.body) return
+    const rows = [...box.querySelectorAll<HTMLElement>(rowSelector)]
+    const row = rows.find(({ dataset }) => dataset.knowledgeTreeNodeId === cameFrom) ?? rows[0]
+    row?.focus({ preventScroll: true })
+  }, [scroller, list, folder])
+  return {
+    onScroll: () => {
+      if (scroller.current) tops.current.set(last.current.list, scroller.current.scrollTop)
+    },
+  }
+}

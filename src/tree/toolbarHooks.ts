@@ -1,0 +1,73 @@
+import { type RefObject, useCallback, useEffect, useState } from 'react'
+import { on } from '@/lib/events'
+import { getDesktopBridge } from '@/platform/desktopBridge'
+import { isNativeApp } from '@/platform/nativeApp'
+import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import type { SearchScope } from '@/ui/SearchScopeSwitch'
+import { FOCUS_TREE_EVENT } from './treeEvents'
+import type { TreeVariant } from './useTreeNodes'
+
+/** What the toolbars of both trees have in common. */
+
+const narrowest = 280
+
+/** Browsers and phones have the compact toolbar; the desktop application only while its tree is narrow. */
+export function useCompactToolbar(variant: TreeVariant, root: RefObject<HTMLElement | null>): boolean {
+  const [isBrowser] = useState(() => !isNativeApp() && getDesktopBridge()?.isDesktop !== true)
+  const [isNarrow, setNarrow] = useState(false)
+  const isMeasured = variant === 'desktop' && !isBrowser
+  useEffect(() => {
+    if (!isMeasured || !root.current) return
+    const sizes = new ResizeObserver(([entry]) => {
+      const width = entry?.contentRect.width ?? 0
+      setNarrow(width > 0 && width < narrowest)
+    })
+    sizes.observe(root.current)
+    return () => sizes.disconnect()
+  }, [isMeasured, root])
+  return !isMeasured || isNarrow
+}
+
+/** The same words can narrow the tree or be looked for in the notes. */
+export function useSearchScope(filter: string, setFilter: (text: string) => void) {
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+  const { isSearching, hasNotebook } = useAppValue(({ viewMode, selectedNotebookId }) => ({
+    isSearching: viewMode === 'search',
+    hasNotebook: selectedNotebookId !== null,
+  }))
+  const changeScope = (scope: SearchScope) => {
+    if (scope === 'content') {
+      // The search has the words now, and gives them back with the scope; the tree is whole meanwhile.
+      actions.setSearchQuery(filter.trim())
+      setFilter('')
+      actions.setViewMode('search')
+      actions.setMobileSidebar(false)
+      actions.setMobileView('list')
+    } else {
+      setFilter(getState().searchQuery)
+      actions.setSearchQuery('')
+      actions.setViewMode(hasNotebook ? 'notebook' : 'all')
+    }
+  }
+  return { scope: isSearching ? ('content' as const) : ('tree' as const), changeScope }
+}
+
+/** Keys, buttons and the search centre lead into the visible tree's search field. */
+export function useFocusRequests(
+  isActive: boolean,
+  filterRef: RefObject<HTMLInputElement | null>,
+  setFilter: (text: string) => void,
+): void {
+  const take = useCallback(
+    (request?: { query: string }) => {
+      if (typeof request?.query === 'string') setFilter(request.query)
+      requestAnimationFrame(() => filterRef.current?.focus())
+    },
+    [filterRef, setFilter],
+  )
+  useEffect(() => {
+    if (!isActive) return
+    return on(FOCUS_TREE_EVENT, take)
+  }, [isActive, take])
+}
