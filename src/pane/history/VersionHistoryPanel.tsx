@@ -14,6 +14,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
+import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
@@ -157,7 +158,7 @@ function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void
       <Button variant="ghost" size="sm" disabled={isClearing} onClick={() => setAsking(false)}>
         {t('versions.cancel')}
       </Button>
-      <Button variant="destructive" size="sm" busy={isClearing} onClick={clear}>
+      <Button variant="destructive" size="sm" busy={isClearing} onClick={firstClick(clear)}>
         {t('versions.clearConfirmTitle')}
       </Button>
     </>
@@ -346,7 +347,7 @@ function RestoreButtons({ noteId, versionId, fixedBy, beforeRestore, onRestore, 
       <Button variant="ghost" size="sm" className="max-md:h-9" disabled={isRestoring} onClick={() => setAsking(false)}>
         {t('versions.cancel')}
       </Button>
-      <Button size="sm" className="max-md:h-9" busy={isRestoring} onClick={restore}>
+      <Button size="sm" className="max-md:h-9" busy={isRestoring} onClick={firstClick(restore)}>
         {t('versions.restoreConfirm')}
       </Button>
     </>

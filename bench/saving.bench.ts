@@ -1,0 +1,75 @@
+import { createAccess } from '../server/access'
+import { openDatabase, transactionOf } from '../server/db'
+import { recordFileUses } from '../server/fileUses'
+import { findNote, insertNote, type StoredNote, saveText } from '../server/notes/notes'
+import { indexNote } from '../server/notes/searchIndex'
+import { createSecrets } from '../server/secrets'
+import { startTestServer } from '../server/testServer'
+import type { BenchRow } from './run'
+
+const SIZE = 2 ** 20
+const LINKS = 200
+const ROUNDS = 40
+
+/** A word typed into a long note, from the version check to the disk, beside the same without history and links. */
+export async function rows(): Promise<BenchRow[]> {
+  const server = await startTestServer()
+  const db = openDatabase(server.dataFolder)
+  try {
+    const transaction = transactionOf(db)
+    const notes = { db, access: createAccess(db, createSecrets(server.dataFolder)) }
+    const user = { id: db.prepare('SELECT id FROM users').pluck().get() as string }
+    const create = () =>
+      insertNote(notes, user, { userId: user.id, workspaceId: null, parent: null, contentFormat: 'markdown' }).id
+    const targets = transaction(() => Array.from({ length: LINKS }, create))
+    const [noteId, twinId] = transaction(() => [create(), create()] as const)
+
+    const store = db.prepare(
+      'UPDATE notes SET content = @content, contentText = @contentText, version = @version WHERE id = @id',
+    )
+    const save = (text: string) => {
+      const note = findNote(db, noteId) as StoredNote
+      saveText(notes, user, note, { content: text, contentText: text }, note.version)
+    }
+    const saveBare = (text: string) => {
+      const note = findNote(db, twinId) as StoredNote
+      if (note.content === text) return
+      Object.assign(note, { content: text, contentText: text, version: note.version + 1 })
+      store.run(note)
+      indexNote(db, note)
+      recordFileUses(notes, user, 'noteId', note.id, text)
+    }
+
+    let text = longText(targets)
+    const ours: number[] = []
+    const bare: number[] = []
+    for (let round = 0; round < ROUNDS; round += 1) {
+      text = `${text.slice(0, SIZE / 2)}word ${text.slice(SIZE / 2)}`
+      ours.push(timeOf(() => transaction(() => save(text))))
+      bare.push(timeOf(() => transaction(() => saveBare(text))))
+    }
+    const name = 'Saving 1 MB of text with history and links, beside the same without'
+    return [{ name, ours: middle(ours), bare: middle(bare), goal: 1.25, unit: 'ms' }]
+  } finally {
+    db.close()
+    await server.close()
+  }
+}
+
+function longText(targets: readonly string[]): string {
+  const paragraphs: string[] = []
+  for (let length = 0; length < SIZE; length += paragraphs.at(-1)?.length ?? 0) {
+    const index = paragraphs.length
+    const topic = index % 25 ? 'the weather' : `[another note](note:${targets[(index / 25) % LINKS]})`
+    paragraphs.push(`Paragraph ${index} has some words about ${topic}, and a few more.\n\n`)
+  }
+  return paragraphs.join('')
+}
+
+function timeOf(work: () => unknown): number {
+  const start = performance.now()
+  work()
+  return performance.now() - start
+}
+
+const middle = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] as number
