@@ -3,11 +3,11 @@ import type { ContentFormat } from '@/api/records'
 import type { KnowledgeGraph } from '@/api/routes/blocks'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { listLinkTargets, listOutgoingLinks } from '@/content/outgoingLinks'
+import { sliceText } from '@/lib/sliceText'
 import type { Access, Asker, Thing } from '../access'
 import type { Database } from '../db'
 import { speaksChinese } from '../refusal'
 import type { Services } from '../services'
-import { excerpt } from './searchText'
 
 interface LinkedText {
   id: string
@@ -113,12 +113,24 @@ export function listBacklinks(
         ...(sourceBlockId && { sourceBlockId }),
         title,
         linkType: link.blockId ? 'block' : 'note',
-        excerpt: excerpt(context, linkText ? [linkText] : []),
+        excerpt: excerptAround(context, linkText),
         linkText,
       })
     }
   }
   return backlinks
+}
+
+const excerptLength = 200
+
+/** A long text is cut before the beginning of a word. */
+function excerptAround(context: string, linkText: string): string {
+  const text = context.replace(/\s+/g, ' ').trim()
+  if (text.length <= excerptLength) return text
+  const from = Math.min(text.indexOf(linkText) - 60, text.length - excerptLength)
+  const start = from <= 0 ? 0 : from + (/^\S{0,20} /.exec(text.slice(from))?.[0].length ?? 0)
+  const piece = sliceText(text, start, start + excerptLength).trim()
+  return `${start > 0 ? '…' : ''}${piece}${start + excerptLength < text.length ? '…' : ''}`
 }
 
 /** How many links of other notes lead to one of these blocks. */

@@ -35,7 +35,7 @@ export interface GraphLayout {
 }
 
 /** More would lie on one another. */
-const mostInCircle = 18
+const mostInCircle = 16
 
 /** One circle, the first node at its top. Where there are more than it has room for, wider ones lie around it. */
 export function layOutGraph(nodes: KnowledgeGraph['nodes']): GraphLayout {
