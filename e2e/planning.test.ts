@@ -55,6 +55,8 @@ it('a card that is moved changes its task; a day is planned, and hours that over
 it('all tasks of a space fit into one file, and come back whole and once', async () => {
   const trip = await add({ title: 'Trip', description: 'One day', dueDate: '2027-01-05', repeatRule: 'monthly' })
   await add({ title: 'Passport', parentId: trip.id, isCompleted: 1, completedAt: '2026-12-01T20:00:00.000Z' })
+  const moved = await add({ title: 'Pack', dueAt: '2027-01-04T18:00' })
+  await world.request(`/tasks/${moved.id}`, { method: 'PUT', body: { dueDate: '2027-01-05' } })
   await world.request(`/task-reminders/${trip.id}`, { method: 'POST', body: { offsetMinutes: 45 } })
   const page = await openTasks()
   const picture = { name: 'map.png', mimeType: 'image/png', buffer: await page.screenshot() }

@@ -91,7 +91,8 @@ export function createTaskStore(services: Services) {
     if (input.priority !== undefined) change.priority = clampTaskInteger(input.priority, 1, 3, 2) as TaskPriority
     for (const name of ['startDate', 'dueDate', 'dueAt'] as const) if (name in input) change[name] = dateOf(input, name)
     if ('dueDate' in input) change.dueDate = taskDatePart(change.dueDate) || null
-    if (change.dueAt) change.dueDate = taskDatePart(change.dueAt)
+    // Both are kept as sent: a bar moved on the timeline leaves the time where it was.
+    if (change.dueAt && !change.dueDate) change.dueDate = taskDatePart(change.dueAt)
 
     if ('parentId' in input) change.parentId = parentOf(space, idOf(input, 'parentId'), self)
     if ('projectId' in input) {
