@@ -391,11 +391,12 @@ function BlockCard(props: BlockCardProps) {
   const pencil = useRef<HTMLButtonElement>(null)
   const isCompleted = block.isCompleted === 1
   const minutes = minutesBetween(block.startAt, block.endAt)
-  const end = () => {
-    onEdit(false)
+  const wasEdited = useRef(isEdited)
+  useEffect(() => {
     // The fields go away with the keyboard.
-    requestAnimationFrame(() => pencil.current?.focus())
-  }
+    if (wasEdited.current && !isEdited && document.activeElement === document.body) pencil.current?.focus()
+    wasEdited.current = isEdited
+  }, [isEdited])
   return (
     <div
       className={clsx(
@@ -406,7 +407,7 @@ function BlockCard(props: BlockCardProps) {
       )}
     >
       {isEdited ? (
-        <BlockEditor {...props} minutes={minutes} onCancel={end} />
+        <BlockEditor {...props} minutes={minutes} onCancel={() => onEdit(false)} />
       ) : (
         <>
           <div className="w-28 shrink-0 tabular-nums">
