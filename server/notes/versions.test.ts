@@ -98,7 +98,7 @@ it.each<[string, number, (note: Note) => Promise<unknown>]>([
 
 it('keeps what a note held before its first change, unless that was nothing', async () => {
   const brought = await create({ content: half, contentText: half, updatedAt: '2015-05-01 08:00:00' })
-  expect(await list(brought)).toEqual({ versions: [], total: 0 })
+  expect(await list(brought)).toEqual({ versions: [], total: 0, mayClear: true })
   await save(brought, 'new')
   expect(await texts(brought)).toEqual(['new', half])
   expect((await list(brought)).versions[1]?.createdAt).toBe('2015-05-01 08:00:00')
@@ -135,7 +135,7 @@ it('notes changes without a new text, and keeps the old one for whoever asks', a
 
   const cleared = await ann.ask(`/shares/note/${note.id}/versions`, { method: 'DELETE' })
   expect(cleared.body).toEqual({ count: 5 })
-  expect(await list(note)).toEqual({ versions: [], total: 0 })
+  expect((await list(note)).total).toBe(0)
 })
 
 it('shows a picture that was taken out to writers only, and keeps its file', async () => {
@@ -176,6 +176,7 @@ it('shows a picture that was taken out to writers only, and keeps its file', asy
   const history = `/shares/note/${note.id}/versions`
   expect((await reader.ask(history)).status).toBe(403)
   expect((await restore(note, versions[1], reader)).status).toBe(403)
+  expect((await writer.ask(history)).body).toMatchObject({ mayClear: false })
   expect((await writer.ask(history, { method: 'DELETE' })).status).toBe(403)
   expect((await restore(note, versions[1], writer)).body.content).toContain(photo.id)
   expect(await seen(reader)).toBe(200)

@@ -1,4 +1,4 @@
-import type { NoteVersion } from '@/api/routes/sharing'
+import type { NoteVersion, NoteVersionPage } from '@/api/routes/sharing'
 import { createAttachments } from '../attachments'
 import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
@@ -17,11 +17,18 @@ export const versionRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const attachments = createAttachments(services)
 
-  app.get<OneNote & { Querystring: { limit?: string; offset?: string } }>('/shares/note/:id/versions', (request) => {
-    const note = library.note(auth.requireUser(request), request.params.id, 'write')
-    const { limit, offset } = request.query
-    return listVersions(db, note, Math.min(countOf(limit) || 20, largestPage), countOf(offset))
-  })
+  app.get<OneNote & { Querystring: { limit?: string; offset?: string } }>(
+    '/shares/note/:id/versions',
+    (request): NoteVersionPage => {
+      const user = auth.requireUser(request)
+      const note = library.note(user, request.params.id, 'write')
+      const { limit, offset } = request.query
+      return {
+        ...listVersions(db, note, Math.min(countOf(limit) || 20, largestPage), countOf(offset)),
+        mayClear: library.access.may(user, 'maintain', note),
+      }
+    },
+  )
 
   app.get<OneVersion>('/shares/note/:id/versions/:versionId', (request): NoteVersion => {
     const note = library.note(auth.requireUser(request), request.params.id, 'write')

@@ -117,6 +117,14 @@ export interface NoteVersion {
   accessUrls?: Record<string, string>
 }
 
+export interface NoteVersionPage {
+  versions: NoteVersion[]
+  /** Of the whole history. */
+  total: number
+  /** Clearing takes more than the right to write. */
+  mayClear?: boolean
+}
+
 export interface NoteComment {
   id: string
   userId: string | null
@@ -220,7 +228,7 @@ export const sharingRoutes = {
   getSharedNoteIds: () => getJson<string[]>('/shares/status/batch'),
 
   getNoteVersions: (noteId: string, limit = 20, offset = 0) =>
-    getJson<{ versions: NoteVersion[]; total: number }>(
+    getJson<NoteVersionPage>(
       withQuery(route`/shares/note/${noteId}/versions`, { limit: always(limit), offset: always(offset) }),
     ),
   getNoteVersion: async (noteId: string, versionId: string) => {

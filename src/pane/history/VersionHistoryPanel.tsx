@@ -5,6 +5,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { ApiError } from '@/api/request'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
@@ -28,7 +29,7 @@ const words = {
     '刚输入的内容尚未保存到服务器，因此没有恢复旧版本。请在连接恢复后重试',
     'What you just wrote has not reached the server, so nothing was restored. Try again once it is saved.',
   ],
-  restoreFailed: ['恢复版本失败，笔记保持不变', 'The version could not be restored. The note is unchanged.'],
+  restoreFailed: ['恢复版本失败，笔记保持不变。', 'The version could not be restored. The note is unchanged.'],
   lock: ['解锁笔记后才能恢复', 'Unlock the note to restore this version'],
   trash: ['笔记在回收站中，不能恢复旧版本', 'Take the note out of the trash to restore this version'],
 } as const
@@ -66,6 +67,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
   const [selected, setSelected] = useState<Selected | null>(null)
   const [ask] = useState(latest)
   const listRef = useRef<HTMLDivElement>(null)
+  const isCounted = list.state === 'ready' || list.total > 0
 
   const select = async (version: NoteVersion) => {
     const isLatest = ask()
@@ -97,10 +99,11 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
             {t('versions.title')}
           </p>
           <p className="truncate text-sm text-tertiary tabular-nums">
-            {noteTitle || t('versions.noTitle')} · {t('versions.countLabel', { count: list.total })}
+            {noteTitle || t('versions.noTitle')}
+            {isCounted && ` · ${t('versions.countLabel', { count: list.total })}`}
           </p>
         </div>
-        {list.total > 0 && (
+        {list.mayClear && list.total > 0 && (
           <ClearButtons
             noteId={noteId}
             onCleared={() => {
@@ -233,6 +236,7 @@ function WhenNear({ run }: { run(): void }) {
   })
   useEffect(() => {
     const watcher = new IntersectionObserver(([entry]) => entry?.isIntersecting && latestRun.current(), {
+      root: end.current?.parentElement ?? null,
       rootMargin: '200px',
     })
     if (end.current) watcher.observe(end.current)
@@ -329,7 +333,9 @@ function RestoreButtons({ noteId, versionId, fixedBy, beforeRestore, onRestore, 
       onClose()
     } catch (error) {
       console.error('恢复版本失败:', error)
-      toast.error(text('restoreFailed'))
+      // What the server says is worth reading; what the network says is not.
+      const reason = error instanceof ApiError && error.status ? ` ${error.message}` : ''
+      toast.error(text('restoreFailed') + reason)
       setRestoring(false)
     }
   }

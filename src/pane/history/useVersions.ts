@@ -9,10 +9,11 @@ interface Versions {
   versions: readonly NoteVersion[]
   /** On the server, whether they are in the list yet or not. */
   total: number
+  mayClear: boolean
   state: 'loading' | 'failed' | 'ready'
 }
 
-const none: Versions = { versions: [], total: 0, state: 'loading' }
+const none: Versions = { versions: [], total: 0, mayClear: false, state: 'loading' }
 
 /** The versions of a note, newest first, one page after the other. */
 export function useVersions(noteId: string) {
@@ -28,7 +29,8 @@ export function useVersions(noteId: string) {
         if (!isLatest()) return
         // A version that began meanwhile has moved the others on.
         const more = page.versions.filter(({ id }) => !known.versions.some((version) => version.id === id))
-        setList({ versions: [...known.versions, ...more], total: page.total, state: 'ready' })
+        const { total, mayClear = true } = page
+        setList({ versions: [...known.versions, ...more], total, mayClear, state: 'ready' })
       } catch (error) {
         console.error('加载版本历史失败:', error)
         if (isLatest()) setList({ ...known, state: 'failed' })
