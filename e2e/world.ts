@@ -18,7 +18,8 @@ export interface World {
   open(options?: BrowserContextOptions & { signedIn?: boolean; path?: string }): Promise<Page>
   /** Another window of the same browser profile. */
   openBeside(page: Page, path?: string): Promise<Page>
-  startServer(): Promise<void>
+  /** `settings`: further environment variables. */
+  startServer(settings?: Record<string, string>): Promise<void>
   /** Without warning, as a power cut would. */
   stopServer(): Promise<void>
   /** A request as the administrator, past the client. */
@@ -33,7 +34,7 @@ export async function createWorld(): Promise<World> {
   let server: ChildProcess | undefined
   let token = ''
 
-  async function startServer() {
+  async function startServer(settings: Record<string, string> = {}) {
     server = spawn(process.execPath, ['--import', 'tsx', 'server/main.ts'], {
       env: {
         ...process.env,
@@ -41,6 +42,7 @@ export async function createWorld(): Promise<World> {
         SORNA_HOST: '127.0.0.1',
         SORNA_DATA: data,
         SORNA_ADMIN_PASSWORD: admin.password,
+        ...settings,
       },
       stdio: ['ignore', 'ignore', 'inherit'],
     })
