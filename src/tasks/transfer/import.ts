@@ -124,31 +124,47 @@ export async function importTasks(value: TaskBackup, options: TaskImportOptions 
     server = await openTaskServer()
     return { ...(await write(server, backup, options, created)), server }
   } catch (error) {
-    if (server) await rollbackTaskImport(server, created)
+    const isClean = !server || (await rollbackTaskImport(server, created))
     const reason = messageOf(error)
-    throw new Error(
-      say(
-        `导入失败，本次新建数据已尽量回滚：${reason}`,
-        `The import failed, and what it had made was removed: ${reason}`,
-      ),
-    )
+    if (isClean) {
+      throw new Error(
+        say(
+          `导入失败，本次新建数据已尽量回滚：${reason}`,
+          `The import failed, and what it had made was removed: ${reason}`,
+        ),
+      )
+    }
+    const rest =
+      options.duplicateMode === 'append'
+        ? say('已导入的部分仍保留', 'A part of the tasks is there already')
+        : say(
+            '已导入的部分仍保留，再次导入同一文件即可补全，不会重复',
+            'A part of the tasks is there already; import the file again to complete them, without doubles',
+          )
+    throw new Error(say(`导入中断：${reason}。${rest}。`, `The import stopped: ${reason}. ${rest}.`))
   }
 }
 
 export const importTaskBackupV2 = async (backup: TaskBackup, options?: TaskImportOptions) =>
   (await importTasks(backup, options)).result
 
-/** Newest first, children before their parents; what can't be deleted stays. */
-export async function rollbackTaskImport(server: TaskServer, created: Created) {
+/** Newest first, children before their parents. False: some couldn't be deleted, and are still there. */
+export async function rollbackTaskImport(server: TaskServer, created: Created): Promise<boolean> {
   const steps = [
     [created.dependencies, server.deleteDependency],
     [created.reminders, server.deleteReminder],
     [created.tasks, server.deleteTask],
     [created.projects, server.deleteProject],
   ] as const
+  let isClean = true
   for (const [ids, remove] of steps) {
-    for (const id of [...ids].reverse()) await remove(id).catch(() => {})
+    for (const id of [...ids].reverse()) {
+      await remove(id).catch((error) => {
+        if (!wasRefused(error) || error.status !== 404) isClean = false
+      })
+    }
   }
+  return isClean
 }
 
 async function write(server: TaskServer, { data }: TaskBackup, options: TaskImportOptions, created: Created) {
