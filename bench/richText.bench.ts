@@ -7,6 +7,13 @@ const ROUNDS = 5
 
 export const rows = async () => [
   await measureTyping({ name: 'A key in a note of 5,000 blocks', page, line: 'Line 2500 of', goal: 1.5 }),
+  await measureTyping({
+    name: 'A key there with 1,000 places found',
+    page,
+    search: 'search',
+    line: 'Line 2500 of',
+    goal: 1.5,
+  }),
   await measureOpening(),
 ]
 

@@ -4,6 +4,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { createRoot } from 'react-dom/client'
 import type { Note } from '@/api/records'
 import { RichTextNoteEditor } from '@/editor/RichTextNoteEditor'
+import { tellSearch } from '@/editor/search/replaceMatches'
 import { startI18n } from '@/i18n'
 import { AppProvider } from '@/shell/store'
 import '@/ui/styles.css'
@@ -39,6 +40,8 @@ window.opened = (async () => {
 
 const root = document.getElementById('root') as HTMLElement
 
+const wishes = new URLSearchParams(location.search)
+
 if (location.search === '?bare') {
   const sheet = document.createElement('div')
   sheet.style.cssText = 'height: 100%; overflow: auto'
@@ -52,4 +55,11 @@ if (location.search === '?bare') {
       <RichTextNoteEditor note={note} editable onUpdate={() => {}} />
     </AppProvider>,
   )
+  // Every fifth line; the twin is the same editor with nothing searched.
+  if (wishes.has('search') && !wishes.has('bare')) {
+    void window.opened.then(() => {
+      const { editor } = document.querySelector('.ProseMirror') as Element & { editor: Editor }
+      tellSearch(editor, { query: 'Line \\d*[05] of', useRegex: true })
+    })
+  }
 }

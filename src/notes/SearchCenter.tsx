@@ -14,6 +14,7 @@ import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { Spinner } from '@/ui/Spinner'
 import { useOpenNote } from './commands/openNote'
+import { setFoundWords } from './foundWords'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { labelNotebooks } from './notebookPaths'
 import { OpenDrawerButton } from './OpenDrawerButton'
@@ -267,12 +268,13 @@ function useWaysOut() {
       const { id, title, notebookId, contentFormat } = hit
       actions.setSelectedNotebook(notebookId)
       actions.clearSelectedTags()
+      setFoundWords(id, getState().searchQuery)
       actions.setSearchQuery('')
       actions.setViewMode('notebook')
       actions.setMobileSidebar(false)
       openNote(id, { summary: { title, notebookId, contentFormat }, showsFolder: true })
     },
-    [actions, openNote],
+    [actions, getState, openNote],
   )
 
   return { leave, switchToTree, open }

@@ -4,10 +4,15 @@ import { readMarkedText } from './markedText'
 
 const marks = 'search-result-html [&_mark]:rounded-[3px] [&_mark]:bg-star/30 [&_mark]:text-inherit'
 
-/** Every occurrence of a word of the query, marked. Chinese words need no blanks around them. */
-export function highlightSearchTerms(text: string, query: string): ReactNode {
+/** The words of a query, the longest first. Chinese words need no blanks around them. */
+export function searchTerms(query: string): string[] {
   const words = new Set(query.match(/\p{Script=Han}+|[^\s\p{Script=Han}]+/gu))
-  const terms = [...words].sort((a, b) => b.length - a.length)
+  return [...words].sort((a, b) => b.length - a.length)
+}
+
+/** Every occurrence of a word of the query, marked. */
+export function highlightSearchTerms(text: string, query: string): ReactNode {
+  const terms = searchTerms(query)
   if (!text || terms.length === 0) return text
   const pattern = new RegExp(`(${terms.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|')})`, 'gi')
   return text.split(pattern).map((piece, index) =>

@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import type { NoteEditorInputs } from '@/editor/saveContract'
 import { LargeRichTextText } from '@/markdown/LargeRichTextText'
-import { useAppValue } from '@/shell/store'
+import { useFoundWords } from '@/notes/foundWords'
 import { Spinner } from '@/ui/Spinner'
 import type { NoteController } from './controller'
 import { EditorErrorBoundary } from './EditorErrorBoundary'
@@ -21,8 +21,7 @@ export function NoteBody({ note, controller, editable = controller.isEditable, .
   const { t } = useTranslation()
   const { editorRef, handleUpdate, onTitlePause, onTagsChange, openNote, mirrorUpdate, isHtmlView } = controller
   const kind = getEditorKind(note)
-  // What the list was searched for is marked in the note.
-  const searchQuery = useAppValue((state) => (state.viewMode === 'search' ? state.searchQuery : ''))
+  const searchQuery = useFoundWords(note.id)
   const isRichText = kind === 'tiptap' || kind === 'html-preview'
   const inputs = {
     ...{ ref: editorRef, note, editable, onTagsChange, onTitlePause, onUpdate: handleUpdate },

@@ -8,6 +8,7 @@ import { useTranslation } from 'react-i18next'
 import type { SearchHit } from '@/api/records'
 import { isComposing } from '@/lib/isComposing'
 import { useOpenNote } from '@/notes/commands/openNote'
+import { setFoundWords } from '@/notes/foundWords'
 import { Highlighted } from '@/notes/highlight'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { useSearch } from '@/notes/useSearch'
@@ -27,7 +28,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
   const isForCommands = /^[>＞》]/.test(query)
   const { hits, isLoading, error, commands } = useAnswers(query, isForCommands)
 
-  const actions = useActions(onClose)
+  const actions = useActions(onClose, query)
   const rows = [...commands.map((command) => () => actions.run(command)), ...hits.map((hit) => () => actions.open(hit))]
   // While notes are searched, the first note is meant, though commands stand above it.
   const first = isForCommands ? 0 : commands.length
@@ -156,7 +157,7 @@ function useAnswers(query: string, isForCommands: boolean) {
   return { ...found, hits, commands: findPaletteCommands(state, isForCommands ? query.slice(1) : query) }
 }
 
-function useActions(onClose: () => void) {
+function useActions(onClose: () => void, query: string) {
   const app = useAppActions()
   const { state } = useApp()
   const openNote = useOpenNote()
@@ -169,6 +170,7 @@ function useActions(onClose: () => void) {
       onClose()
       app.setSelectedNotebook(notebookId)
       app.clearSelectedTags()
+      setFoundWords(id, query)
       app.setSearchQuery('')
       app.setViewMode('all')
       app.setMobileSidebar(false)

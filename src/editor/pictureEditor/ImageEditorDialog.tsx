@@ -250,7 +250,7 @@ function OpenDialog({ src, onClose, onSave }: Omit<ImageEditorDialogProps, 'open
 
       <footer className="flex flex-none flex-col border-t px-3 py-2 md:px-4">
         {tool && (
-          <div className="flex min-h-9 items-center gap-1.5 overflow-x-auto px-0.5 pb-2 [scrollbar-width:none]">
+          <div className="flex min-h-9 items-center gap-2 overflow-x-auto px-1 pt-1 pb-2 [scrollbar-width:none]">
             <ToolOptions
               {...{ tool, pens, hasCrop: crop !== null }}
               onChange={setPens}

@@ -18,11 +18,13 @@ export interface SearchOptions {
 /** The most that one search collects where highlights don't follow every key. */
 export const SEARCH_MATCH_CAP = 500
 
+export const escapeForExpression = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+
 /** null without a query, and for a pattern that is none. */
 export function buildSearchExpression(options: SearchOptions): RegExp | null {
   const { query, caseSensitive, wholeWord, useRegex } = options
   if (!query) return null
-  const pattern = useRegex ? query : query.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  const pattern = useRegex ? query : escapeForExpression(query)
   try {
     return new RegExp(wholeWord ? `\\b(?:${pattern})\\b` : pattern, caseSensitive ? 'g' : 'gi')
   } catch {
