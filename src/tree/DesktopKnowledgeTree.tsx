@@ -5,7 +5,6 @@ import { useTranslation } from 'react-i18next'
 import { isNodeUnlocked } from '@/api/folderUnlock'
 import { useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
-import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
 import {
@@ -23,6 +22,7 @@ import { NewNodeRow } from './NewNodeRow'
 import type { TreeViewProps } from './TreeHost'
 import { LoadError, SharedLoadError } from './TreeLoadErrors'
 import { TreeRow } from './TreeRow'
+import { TreeScroller } from './TreeScroller'
 import { TreeToolbar } from './TreeToolbar'
 import { useCompactToolbar, useFocusRequests, useSearchScope } from './toolbarHooks'
 import { treeStore } from './treeStore'
@@ -152,13 +152,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
         onRefresh={() => void treeStore.reload()}
         onCreate={props.onCreateAtRoot}
       />
-      <ScrollArea
-        ref={scroller}
-        data-swipe-blocker="knowledge-tree-scroll"
-        className="flex-1 px-2 [-webkit-touch-callout:none]"
-        {...keys.handlers}
-        {...pointer.handlers}
-      >
+      <TreeScroller variant={variant} ref={scroller} {...keys.handlers} {...pointer.handlers}>
         {tree.error && <LoadError error={tree.error} isLoading={tree.isLoading} />}
         {tree.isLoading && tree.nodes.length === 0 && !tree.error ? (
           <div className="grid place-items-center py-10 text-tertiary">
@@ -173,7 +167,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
           </>
         )}
         <SharedLoadError tree={tree} />
-      </ScrollArea>
+      </TreeScroller>
       {props.children}
     </div>
   )

@@ -603,6 +603,7 @@ export const en = {
     tree: {
       rename: 'Rename',
       heading: 'Content',
+      scrollbar: 'Scrollbar of the tree',
       currentSpace: 'Current space',
       sharedWithMe: 'Shared with me',
       sort: {

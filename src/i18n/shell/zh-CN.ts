@@ -572,6 +572,7 @@ export const zhCN = {
     tree: {
       rename: '重命名',
       heading: '内容',
+      scrollbar: '内容树滚动条',
       currentSpace: '当前空间',
       sharedWithMe: '共享给我',
       sort: {

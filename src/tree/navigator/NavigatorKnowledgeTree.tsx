@@ -5,7 +5,6 @@ import { useTranslation } from 'react-i18next'
 import { isNodeUnlocked } from '@/api/folderUnlock'
 import { useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
-import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
 import { TabPanel, Tabs } from '@/ui/Tabs'
 import { VirtualRows } from '@/ui/VirtualRows'
@@ -22,6 +21,7 @@ import { nodeTitle } from '../nodeTitle'
 import { TreeHost, type TreeViewProps } from '../TreeHost'
 import { LoadError, SharedLoadError } from '../TreeLoadErrors'
 import type { TreeRowHandlers } from '../TreeRow'
+import { TreeScroller } from '../TreeScroller'
 import { useCompactToolbar, useFocusRequests, useSearchScope } from '../toolbarHooks'
 import { getNavigatorSortMode, readRecentNodes, rememberOpenedNode, setNavigatorSortMode } from '../treePrefs'
 import { type TreeState, treeStore } from '../treeStore'
@@ -228,10 +228,9 @@ function NavigatorView(props: TreeViewProps) {
             }
           />
           {list === 'browse' && path.length > 0 && <Breadcrumb path={path} goTo={goTo} />}
-          <ScrollArea
+          <TreeScroller
+            variant={variant}
             ref={scroller}
-            data-swipe-blocker="knowledge-tree-scroll"
-            className="flex-1 px-2 pb-2 [-webkit-touch-callout:none]"
             {...place}
             {...keys.handlers}
             onKeyDown={(event) => goUpByKey(event) || keys.handlers.onKeyDown(event)}
@@ -298,7 +297,7 @@ function NavigatorView(props: TreeViewProps) {
               </div>
             )}
             <SharedLoadError tree={tree} />
-          </ScrollArea>
+          </TreeScroller>
         </TabPanel>
       </Tabs>
       {props.children}

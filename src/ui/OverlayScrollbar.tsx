@@ -1,0 +1,161 @@
+import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef } from 'react'
+
+interface OverlayScrollbarProps {
+  /** Stands in the same positioned parent, has this id, and holds one element with all its content. */
+  scroller: RefObject<HTMLElement | null>
+  scrollerId: string
+  label: string
+}
+
+interface Scrolled {
+  scrollTop: number
+  scrollHeight: number
+  clientHeight: number
+  trackHeight?: number
+  minThumbHeight?: number
+}
+
+export interface ScrollbarThumbGeometry {
+  visible: boolean
+  thumbHeight: number
+  thumbTop: number
+  maxScrollTop: number
+  maxThumbTop: number
+}
+
+/**
+ * A scrollbar that lies over what it scrolls and takes no room from it. The scroller hides its own by the class
+ * `sorna-knowledge-tree-custom-scroll-host`.
+ */
+export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollbarProps) {
+  const track = useRef<HTMLDivElement>(null)
+  const thumb = useRef<HTMLDivElement>(null)
+  const drag = useRef<{ pointerId: number; y: number; scrollTop: number }>(undefined)
+
+  const measure = () => (scroller.current ? computeScrollbarThumb(scroller.current) : undefined)
+
+  // Past React: nothing else changes while the list moves.
+  useEffect(() => {
+    const box = scroller.current
+    if (!box) return
+    let frame = 0
+    const draw = () => {
+      frame = 0
+      if (!track.current || !thumb.current) return
+      const { visible, thumbHeight, thumbTop, maxScrollTop } = computeScrollbarThumb(box)
+      track.current.hidden = box.clientHeight <= 0
+      track.current.dataset.scrollable = String(visible)
+      track.current.ariaDisabled = visible ? null : 'true'
+      track.current.ariaValueMax = String(Math.round(maxScrollTop))
+      track.current.ariaValueNow = String(Math.round(box.scrollTop))
+      track.current.style.top = `${box.offsetTop}px`
+      track.current.style.height = `${box.clientHeight}px`
+      thumb.current.style.height = `${thumbHeight}px`
+      thumb.current.style.transform = `translateY(${thumbTop}px)`
+    }
+    const drawSoon = () => {
+      frame ||= requestAnimationFrame(draw)
+    }
+    const sizes = new ResizeObserver(drawSoon)
+    for (const element of [box, box.parentElement, box.firstElementChild]) if (element) sizes.observe(element)
+    box.addEventListener('scroll', drawSoon, { passive: true })
+    draw()
+    return () => {
+      cancelAnimationFrame(frame)
+      sizes.disconnect()
+      box.removeEventListener('scroll', drawSoon)
+    }
+  }, [scroller])
+
+  const startDrag = (event: PointerEvent<HTMLDivElement>) => {
+    const box = scroller.current
+    const geometry = measure()
+    if (!box || !geometry?.visible || event.button !== 0) return
+    event.preventDefault()
+    event.stopPropagation()
+    const bar = event.currentTarget
+    bar.focus({ preventScroll: true })
+    if (event.target !== thumb.current) {
+      const { thumbHeight, maxThumbTop, maxScrollTop } = geometry
+      const wanted = event.clientY - bar.getBoundingClientRect().top - thumbHeight / 2
+      box.scrollTop = maxThumbTop && (Math.max(0, Math.min(maxThumbTop, wanted)) / maxThumbTop) * maxScrollTop
+    }
+    drag.current = { pointerId: event.pointerId, y: event.clientY, scrollTop: box.scrollTop }
+    bar.dataset.dragging = 'true'
+    bar.setPointerCapture(event.pointerId)
+  }
+  const moveDrag = (event: PointerEvent) => {
+    const geometry = measure()
+    if (!scroller.current || !geometry || drag.current?.pointerId !== event.pointerId) return
+    event.preventDefault()
+    const { y, scrollTop } = drag.current
+    const ratio = geometry.maxThumbTop && geometry.maxScrollTop / geometry.maxThumbTop
+    scroller.current.scrollTop = scrollTop + (event.clientY - y) * ratio
+  }
+  const endDrag = (event: PointerEvent<HTMLDivElement>) => {
+    if (drag.current?.pointerId !== event.pointerId) return
+    drag.current = undefined
+    delete event.currentTarget.dataset.dragging
+  }
+
+  const scrollByKey = (event: KeyboardEvent) => {
+    const box = scroller.current
+    const geometry = measure()
+    if (!box || !geometry) return
+    const page = Math.max(40, box.clientHeight * 0.85)
+    const top = {
+      ArrowDown: box.scrollTop + 40,
+      ArrowUp: box.scrollTop - 40,
+      PageDown: box.scrollTop + page,
+      PageUp: box.scrollTop - page,
+      Home: 0,
+      End: geometry.maxScrollTop,
+    }[event.key]
+    if (top === undefined) return
+    event.preventDefault()
+    const isCalm = window.matchMedia?.('(prefers-reduced-motion: reduce)').matches
+    box.scrollTo({ top, behavior: isCalm ? 'auto' : 'smooth' })
+  }
+
+  return (
+    <div
+      ref={track}
+      role="scrollbar"
+      tabIndex={0}
+      aria-label={label}
+      aria-controls={scrollerId}
+      aria-orientation="vertical"
+      aria-valuemin={0}
+      aria-valuemax={0}
+      aria-valuenow={0}
+      onPointerDown={startDrag}
+      onPointerMove={moveDrag}
+      onPointerUp={endDrag}
+      onPointerCancel={endDrag}
+      onKeyDown={scrollByKey}
+      className="sorna-knowledge-tree-custom-scroll-track"
+    >
+      <div ref={thumb} className="sorna-knowledge-tree-custom-scroll-thumb" />
+    </div>
+  )
+}
+
+export function computeScrollbarThumb({
+  scrollTop,
+  scrollHeight,
+  clientHeight,
+  trackHeight = clientHeight,
+  minThumbHeight = 36,
+}: Scrolled): ScrollbarThumbGeometry {
+  const viewport = Math.max(0, clientHeight)
+  const content = Math.max(viewport, scrollHeight)
+  const track = Math.max(0, trackHeight)
+  const maxScrollTop = content - viewport
+  if (viewport === 0 || maxScrollTop <= 1 || track === 0) {
+    return { visible: false, thumbHeight: track, thumbTop: 0, maxScrollTop, maxThumbTop: 0 }
+  }
+  const thumbHeight = Math.min(track, Math.max(minThumbHeight, (track * viewport) / content))
+  const maxThumbTop = track - thumbHeight
+  const position = Math.max(0, Math.min(maxScrollTop, scrollTop))
+  return { visible: true, thumbHeight, thumbTop: (position / maxScrollTop) * maxThumbTop, maxScrollTop, maxThumbTop }
+}
