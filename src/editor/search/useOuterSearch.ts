@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { useEffect } from 'react'
 import { searchTerms } from '@/notes/highlight'
 import { tellSearch } from './replaceMatches'
+import { scrollMatchIntoView } from './scrollMatchIntoView'
 import { escapeForExpression } from './searchMatches'
 import { readSearch } from './searchReplace'
 
@@ -21,19 +22,34 @@ export function useOuterSearch(editor: Editor | null, noteId: string, searchQuer
       const words = searchTerms(query).map(escapeForExpression).join('|')
       tellSearch(editor, { query: words, ...usual, useRegex: true })
     }
-    const frame = requestAnimationFrame(() => {
-      const match = !editor.isDestroyed && readSearch(editor.state).matches[0]
-      if (!match) return
-      const { node } = editor.view.domAtPos(match.from)
-      const element = node instanceof Element ? node : node.parentElement
-      element?.scrollIntoView({ behavior: 'smooth', block: 'center' })
-    })
+    const letGo = keepMatchInView(editor)
     const end = () => {
-      cancelAnimationFrame(frame)
+      letGo()
       surface.removeEventListener('beforeinput', end)
       if (!editor.isDestroyed) tellSearch(editor, { query: '' })
     }
     surface.addEventListener('beforeinput', end)
     return end
   }, [editor, query, noteId])
+}
+
+const SETTLING_TIME = 4000
+
+/** Pictures above push the place away as they arrive: it is brought back until they are there, or the reader moves on. */
+function keepMatchInView({ view }: Editor): () => void {
+  const show = () => {
+    const match = !view.isDestroyed && readSearch(view.state).matches[0]
+    if (match) scrollMatchIntoView(view, match)
+  }
+  const sizes = new ResizeObserver(show)
+  sizes.observe(view.dom)
+  const letGo = () => {
+    clearTimeout(timer)
+    sizes.disconnect()
+    for (const event of signs) window.removeEventListener(event, letGo, true)
+  }
+  const timer = setTimeout(letGo, SETTLING_TIME)
+  const signs = ['wheel', 'pointerdown', 'keydown'] as const
+  for (const event of signs) window.addEventListener(event, letGo, true)
+  return letGo
 }
