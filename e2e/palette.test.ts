@@ -1,0 +1,76 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { createWorld, editor, type World } from './world'
+
+let world: World
+const patient = { timeout: 15_000 }
+
+beforeAll(async () => {
+  world = await createWorld()
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  for (const title of ['Garden', 'Recipes']) {
+    const body = { notebookId: notebook?.id, title, content: '', contentFormat: 'tiptap-json' }
+    await world.request<Note>('/notes', { method: 'POST', body })
+  }
+})
+afterAll(() => world.close())
+
+it('opens the note one thought of, keeps the sentence typed before, and works on without the server', async () => {
+  const page = await world.open()
+  const title = () => page.locator('.note-sheet input').first().inputValue()
+  // By then the palette is at hand: its letters go nowhere else.
+  const ask = async () => {
+    await page.keyboard.press('Control+k')
+    await page.getByRole('combobox', { name: /Search notes/ }).waitFor()
+  }
+  await ask()
+  await page.keyboard.type('gar')
+  await page.keyboard.press('Enter')
+  await expect.poll(title, patient).toBe('Garden')
+  await editor(page).click()
+  await page.keyboard.type('The beds get six hours of sun.')
+  await page.locator('[data-unified-sidebar] header').click()
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('rec')
+  await page.keyboard.press('Enter')
+  await expect.poll(title, patient).toBe('Recipes')
+  await ask()
+  await page.keyboard.type('gar')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => editor(page).innerText(), patient).toBe('The beds get six hours of sun.')
+
+  await world.stopServer()
+  await ask()
+  await page.keyboard.type('full')
+  await page.getByRole('alert').filter({ hasText: 'Search failed' }).waitFor()
+  await page.getByRole('option', { name: /Enter full screen/ }).click()
+  await expect.poll(() => page.locator('.nav-rail').count()).toBe(0)
+  await world.startServer()
+  await page.context().close()
+})
+
+it('gives a command other keys, which tooltips and text follow at once, also after a reload', async () => {
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('tab', { name: 'Shortcuts' }).click()
+  await page.getByRole('button', { name: 'Record keys for “Bold”' }).click()
+  await page.keyboard.press('Control+Alt+j')
+  await page.getByRole('status').filter({ hasText: 'Saved' }).waitFor()
+  await page.keyboard.press('Escape')
+  for (const note of ['Recipes', 'Garden']) {
+    await page.locator('[role=option][data-note-id]', { hasText: note }).click()
+    await expect.poll(() => page.locator('.note-sheet input').first().inputValue(), patient).toBe(note)
+    await editor(page).click()
+    await page.keyboard.press('Control+End')
+    await page.keyboard.press('Control+b')
+    await page.keyboard.type(' plain ')
+    await page.keyboard.press('Control+Alt+j')
+    await page.keyboard.type('strong')
+    await expect.poll(() => editor(page).locator('strong').allInnerTexts(), patient).toEqual(['strong'])
+    await page.keyboard.press('Control+Alt+j')
+    await page.getByRole('button', { name: 'Bold', exact: true }).hover()
+    await page.getByRole('tooltip').filter({ hasText: 'Bold (Ctrl+Alt+J)' }).waitFor()
+    await page.reload()
+  }
+  await page.context().close()
+})
