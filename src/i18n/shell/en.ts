@@ -265,6 +265,13 @@ export const en = {
     newNoteShortcut: 'Quick New Note',
     noteLoading: 'Loading note...',
     modeSwitch: { switchingLabel: 'Switching…' },
+    htmlPreview: {
+      editWarningTitle: 'Switch to Edit Mode?',
+      editWarningMessage:
+        'The rich-text editor does not support all HTML tags. Some formatting and styles may be lost after switching. Continue?',
+      editWarningConfirm: 'Continue Editing',
+      editWarningCancel: 'Stay in Preview',
+    },
   },
   settings: { title: 'Settings' },
   editorTabs: { noTitle: 'Untitled note' },

@@ -248,6 +248,12 @@ export const zhCN = {
     newNoteShortcut: '快速新建笔记',
     noteLoading: '正在加载笔记...',
     modeSwitch: { switchingLabel: '切换中…' },
+    htmlPreview: {
+      editWarningTitle: '切换到编辑模式？',
+      editWarningMessage: '富文本编辑器不支持所有 HTML 标签，切换后部分排版和样式可能丢失。确定要继续吗？',
+      editWarningConfirm: '继续编辑',
+      editWarningCancel: '留在预览',
+    },
   },
   settings: { title: '设置' },
   editorTabs: { noTitle: '无标题笔记' },

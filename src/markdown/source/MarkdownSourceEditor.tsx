@@ -1,3 +1,4 @@
+import '@/editor/texts'
 import { EditorView } from '@codemirror/view'
 import clsx from 'clsx'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'

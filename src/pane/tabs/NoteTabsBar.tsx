@@ -1,3 +1,4 @@
+import '@/pane/texts'
 import clsx from 'clsx'
 import { Pin, X } from 'lucide-react'
 import { type DragEvent, useCallback, useEffect, useRef, useState } from 'react'
