@@ -1,0 +1,49 @@
+import { expect, it } from 'vitest'
+import { saysWhetherThereAreReleases, withSafeLinks } from '../useLatestRelease'
+import { formatDesktopUpdateStatus, isUpgrade, releaseListUrl, serverMark } from './versions'
+
+it.each([
+  ['1.4.5', 'match'],
+  ['0.0.0', 'match'],
+  ['1.4.4', 'refresh'],
+  ['1.4.6', 'refresh'],
+  ['', undefined],
+])('marks a server of version "%s" as %s', (version, mark) => {
+  expect(serverMark(version, '1.4.5')).toBe(mark)
+})
+
+it('offers a release that neither the client nor the server has', () => {
+  const release = { available: true, version: '1.4.6' }
+  expect(isUpgrade(release, '1.4.5', '1.4.5')).toBe(true)
+  expect(isUpgrade(release, '1.4.6', '1.4.5')).toBe(false)
+  expect(isUpgrade({ available: false }, '1.4.5', '1.4.5')).toBe(false)
+})
+
+it('says how far an update is', () => {
+  expect(formatDesktopUpdateStatus({ status: 'downloading', percent: 42.26 })).toBe('正在下载 42.3%')
+  expect(formatDesktopUpdateStatus({ status: 'downloading' })).toBe('正在下载')
+  expect(formatDesktopUpdateStatus({ status: 'error' })).toBe('更新失败：未知错误')
+  expect(formatDesktopUpdateStatus({ status: 'odd' as 'error' })).toBe('')
+})
+
+it('makes links of web addresses only, and finds the list of all releases', () => {
+  const asset = (browserDownloadUrl: string) => ({ name: 'a', size: 1, browserDownloadUrl })
+  const release = {
+    available: true,
+    htmlUrl: 'javascript:alert(1)',
+    assets: [asset('file:///a'), asset('https://a/b')],
+  }
+  expect(withSafeLinks(release)).toEqual({ available: true, htmlUrl: undefined, assets: [asset('https://a/b')] })
+  expect(releaseListUrl('https://host.example/we/notes/releases/tag/v1')).toBe('https://host.example/we/notes/releases')
+  expect(releaseListUrl('https://host.example/news')).toBe('https://host.example/news')
+})
+
+it.each([
+  ['not_configured', false],
+  ['HTTP 404', false],
+  ['HTTP 503', true],
+  ['timeout', true],
+  ['Failed to fetch', undefined],
+])('takes "%s" for an answer about releases: %s', (reason, answer) => {
+  expect(saysWhetherThereAreReleases({ available: false, reason })).toBe(answer)
+})
