@@ -1,3 +1,4 @@
+import type { Browser } from 'playwright-core'
 import { withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 
@@ -22,8 +23,40 @@ export function rows(): Promise<BenchRow[]> {
     return [
       { name: 'Longest task while 10,000 notes scroll by', ours: Math.min(...longest), bare: 1, goal: 50, unit: 'ms' },
       { name: 'Frames with a blank row in the meantime', ours: blank, bare: 1, goal: 0, unit: 'frames' },
+      await scrollWithIcons(browser, address),
     ]
   })
+}
+
+/** All that the page does while the list scrolls, in turns, so that a busy machine slows both. */
+async function scrollWithIcons(browser: Browser, address: string): Promise<BenchRow> {
+  const times: Record<'with' | 'without', number[]> = { with: [], without: [] }
+  for (let round = 0; round < 5; round += 1) {
+    for (const [which, own] of Object.entries(times)) {
+      const page = await browser.newPage({ viewport: { width: 300, height: 800 } })
+      await page.goto(which === 'with' ? `${address}?icons` : address)
+      await page.locator('[data-note-id]').first().waitFor()
+      await page.waitForTimeout(500)
+      const inspector = await page.context().newCDPSession(page)
+      await inspector.send('Performance.enable')
+      const busy = async () => {
+        const { metrics } = await inspector.send('Performance.getMetrics')
+        return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000
+      }
+      const before = await busy()
+      await page.evaluate(async () => {
+        const list = document.querySelector('[role="listbox"]') as HTMLElement
+        for (let frame = 0; frame < 300; frame += 1) {
+          list.scrollTop += 120
+          await new Promise(requestAnimationFrame)
+        }
+      })
+      own.push((await busy()) - before)
+      await page.close()
+    }
+  }
+  const name = 'Scrolling notes of which half have icons, beside notes without'
+  return { name, ours: Math.min(...times.with), bare: Math.min(...times.without), goal: 1.1, unit: 'ms' }
 }
 
 async function scrollThrough() {

@@ -7,7 +7,10 @@ import { NoteList } from '@/notes/NoteList'
 import { AppProvider } from '@/shell/store'
 import '@/ui/styles.css'
 
-/** The page that `noteList.bench.ts` scrolls: the whole note list, with 10,000 notes in place of a server. */
+/**
+ * The page that `noteList.bench.ts` scrolls: the whole note list, with 10,000 notes in place of a server. With `?icons`,
+ * half of them have an icon.
+ */
 
 const notes = Array.from(
   { length: 10_000 },
@@ -24,6 +27,10 @@ const notes = Array.from(
     }) as NoteListItem,
 )
 api.getNotes = async () => notes
+api.getNoteIcons = async (noteIds) => {
+  const some = location.search.includes('icons') ? noteIds.filter((id) => Number(id.slice(5)) % 2) : []
+  return { icons: Object.fromEntries(some.map((id) => [id, '🚀'])) }
+}
 api.getNotebooks = async () => [{ id: 'notebook', name: 'Notebook' } as Notebook]
 
 startI18n()

@@ -1,42 +1,39 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { Notebook } from '@/api/records'
 import { createWorld, editor, openNewNote, type World } from './world'
 
 let world: World
 
 beforeAll(async () => {
   world = await createWorld()
-  await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Minutes' } })
 })
 afterAll(() => world.close())
 
-it('ends one thing at a time on a phone: a half-composed word, the question, settings, the drawer', async () => {
+it('ends one thing at a time on a phone: a half-composed word, the emoji picker, a dialog, settings, the drawer', async () => {
+  await world.request('/workspaces', { method: 'POST', body: { name: 'Garden' } })
   const page = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
-  const drawer = page.getByRole('dialog', { name: 'Navigation' })
+  const dialog = (name: string) => page.getByRole('dialog', { name })
   const pressEscape = () => page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Open menu' }).tap()
-  await page.getByRole('treeitem', { name: /Minutes/ }).click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Rename' }).click()
-  const question = page.getByRole('dialog', { name: 'Rename' })
-  const field = question.getByRole('textbox')
-  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true)
-  await field.fill('')
-  const inputMethod = await page.context().newCDPSession(page)
-  await inputMethod.send('Input.imeSetComposition', { text: 'zhou', selectionStart: 4, selectionEnd: 4 })
-  await pressEscape()
-  expect(await field.inputValue()).toBe('zhou')
-  await inputMethod.send('Input.insertText', { text: '周' })
-  await pressEscape()
-  await question.waitFor({ state: 'detached' })
-
   await page.getByRole('button', { name: 'Settings' }).tap()
-  const settings = page.getByRole('dialog', { name: 'Settings' })
-  await settings.waitFor()
+  await dialog('Settings').getByRole('tab', { name: 'Workspaces' }).tap()
+  await page.getByRole('button', { name: 'Edit workspace' }).tap()
+  await page.getByRole('button', { name: 'Choose an emoji icon' }).tap()
+
+  const field = dialog('Choose an emoji icon').getByRole('textbox')
+  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true)
+  const inputMethod = await page.context().newCDPSession(page)
+  await inputMethod.send('Input.imeSetComposition', { text: 'mao', selectionStart: 3, selectionEnd: 3 })
   await pressEscape()
-  await settings.waitFor({ state: 'detached' })
-  expect(await drawer.isVisible()).toBe(true)
-  await pressEscape()
-  await drawer.waitFor({ state: 'detached' })
+  expect(await field.inputValue()).toBe('mao')
+  await inputMethod.send('Input.insertText', { text: '猫' })
+
+  const layers = ['Choose an emoji icon', 'Edit workspace', 'Settings', 'Navigation']
+  for (const [index, layer] of layers.entries()) {
+    await pressEscape()
+    await dialog(layer).waitFor({ state: 'detached' })
+    const below = layers[index + 1]
+    if (below) expect(await page.locator('[role=dialog]').count()).toBe(layers.length - index - 1)
+  }
   await page.context().close()
 })
 

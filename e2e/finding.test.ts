@@ -36,6 +36,7 @@ describe('finding notes', () => {
     await page.locator('[role=option][data-note-id]').first().waitFor()
     const before = await order()
     await page.getByRole('button', { name: 'Open menu' }).tap()
+    await page.getByRole('tab', { name: 'Recent' }).tap()
     await page.getByRole('treeitem', { name: /Shopping/ }).tap()
     await expect.poll(() => page.locator('.note-sheet input').first().inputValue()).toBe('Shopping')
     await page.getByRole('button', { name: 'Back', exact: true }).tap()

@@ -1,0 +1,71 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { createWorld, type World } from './world'
+
+let world: World
+const patient = { timeout: 15_000 }
+const picture =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const makeFolder = (name: string, more: object = {}) =>
+  world.request<Notebook>('/notebooks', { method: 'POST', body: { name, ...more } })
+const makeNote = (notebookId: string, title: string) =>
+  world.request<Note>('/notes', { method: 'POST', body: { notebookId, title } })
+
+it('leads a phone into a locked folder, two levels down, and first to what was opened last', async () => {
+  const folder = await makeFolder('Letters')
+  await makeFolder('To Mia', { parentId: folder.id })
+  await makeNote(folder.id, 'An older letter')
+  await world.request(`/knowledge-tree/nodes/notebook:${folder.id}/password`, {
+    method: 'PUT',
+    body: { newPassword: 'sealing wax' },
+  })
+  const page = await world.open({ viewport: { width: 390, height: 844 }, isMobile: true, hasTouch: true })
+  const openDrawer = () => page.getByRole('button', { name: 'Open menu' }).tap()
+  const enter = (name: string) => page.getByRole('treeitem', { name }).getByRole('button').first().tap()
+  await openDrawer()
+  await enter('Letters')
+  await page.getByRole('textbox', { name: 'Password' }).fill('sealing wax')
+  await page.keyboard.press('Enter')
+  await enter('To Mia')
+  await page.getByRole('button', { name: 'Create in "To Mia"' }).tap()
+  await page.getByRole('menuitem', { name: 'Rich-text document' }).tap()
+  await page.getByRole('textbox', { name: 'Name of the new item' }).fill('Summer')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.locator('.note-sheet input').first().inputValue(), patient).toBe('Summer')
+
+  await page.getByRole('button', { name: 'Back', exact: true }).tap()
+  await openDrawer()
+  await page.getByRole('tab', { name: 'Recent' }).tap()
+  await expect.poll(() => page.getByRole('treeitem').first().getAttribute('aria-label'), patient).toBe('Summer')
+
+  await page.getByRole('button', { name: 'Settings' }).tap()
+  await page.getByRole('tab', { name: 'Switches' }).tap()
+  await page.getByRole('switch', { name: 'Tree view on mobile' }).tap()
+  await page.keyboard.press('Escape')
+  await page.getByRole('treeitem', { name: 'Letters', expanded: true }).waitFor()
+  await page.context().close()
+})
+
+it('shows a note’s new icon in the other window, and an imported picture as a picture', async () => {
+  const folder = await makeFolder('Kitchen', { icon: picture })
+  const note = await makeNote(folder.id, 'Menu')
+  const page = await world.open()
+  const beside = await world.openBeside(page)
+  const card = (window: Page) => window.locator(`[data-note-id="${note.id}"]`)
+  await card(beside).waitFor()
+  expect(await page.getByRole('treeitem', { name: 'Kitchen' }).locator('img').getAttribute('src')).toBe(picture)
+  await card(page).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Set icon' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Set note icon' })
+  await dialog.getByRole('button', { name: '🚀' }).click()
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => card(beside).getByRole('img', { name: 'Set icon' }).textContent(), patient).toBe('🚀')
+  await page.context().close()
+})
