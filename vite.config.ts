@@ -1,16 +1,23 @@
 import { fileURLToPath } from 'node:url'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Rolldown } from 'vite'
+import packageInfo from './package.json' with { type: 'json' }
 
 const serverPort = process.env.SORNA_PORT ?? '3001'
+const { homepage = '' } = packageInfo as { homepage?: string }
 
 export default defineConfig({
   // The page is also opened from files and below path prefixes, so its own addresses are relative.
   base: './',
   plugins: [react(), tailwindcss()],
+  define: { 'import.meta.env.SORNA_HOMEPAGE': JSON.stringify(homepage) },
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
-  build: { target: 'es2022', chunkSizeWarningLimit: 1200 },
+  build: {
+    target: 'es2022',
+    chunkSizeWarningLimit: 1200,
+    rolldownOptions: { output: { codeSplitting: { groups: [{ name: startChunk(), debugName: 'start' }] } } },
+  },
   server: {
     port: 5173,
     proxy: {
@@ -19,3 +26,24 @@ export default defineConfig({
     },
   },
 })
+
+/** What the page needs from the start travels in one file: a hundred small ones are a fifth larger, and come later. */
+function startChunk(): Rolldown.CodeSplittingNameFunction {
+  /** They import everything that their package has, whoever needs it. */
+  const indexes = /node_modules\/(?:radix-ui\/dist\/index|lucide-react\/dist\/esm\/(?:lucide-react|icons\/index))/
+  const known = new Map<string, boolean>()
+  return (id, modules) => {
+    const importers = new Set([id])
+    let isAtStart = known.get(id)
+    if (isAtStart === undefined) {
+      for (const importer of importers) {
+        const info = modules.getModuleInfo(importer)
+        isAtStart = known.get(importer) ?? info?.isEntry ?? false
+        if (isAtStart) break
+        if (!indexes.test(importer)) for (const next of info?.importers ?? []) importers.add(next)
+      }
+      for (const one of isAtStart ? [id] : importers) known.set(one, isAtStart === true)
+    }
+    return isAtStart ? 'start' : null
+  }
+}

@@ -1,7 +1,6 @@
 import { BookOpen, Check, ChevronRight, ExternalLink, type LucideIcon, Sparkles } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import * as packageInfo from '@/../package.json'
 import { APP_VERSION } from '@/lib/appVersion'
 import { AuthorStoryModal } from './AuthorStoryModal'
 import { VersionInfoPanel } from './VersionInfoPanel'
@@ -10,7 +9,8 @@ import { WhatsNewModal } from './WhatsNewModal'
 /** What the application can do. Each stands here once it is true. */
 const abilities = ['featureEditor', 'featureSync', 'featureSelfHost'] as const
 
-const { homepage } = packageInfo as { homepage?: string }
+/** Where the source is, as `package.json` says; empty until there is such a place. */
+const homepage: string | undefined = import.meta.env.SORNA_HOMEPAGE
 
 export function AboutPanel() {
   const { t } = useTranslation()
