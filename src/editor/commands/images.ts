@@ -2,6 +2,7 @@ import { NodeSelection } from '@tiptap/pm/state'
 import { downloadAttachment } from '@/files/download'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
+import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import type { EditorSession, PictureEdit } from '../editorSession'
 import { isSvgImageSource, toEditedImageFile } from '../pictureEditor/editedFile'
@@ -39,6 +40,36 @@ export function handleImageClick(session: EditorSession, event: MouseEvent): boo
   return true
 }
 
+/** Asks for a file, and puts its picture in the selected one's place. */
+export async function replaceSelectedImage(session: EditorSession): Promise<void> {
+  const src = selectedImage(session)?.src
+  const anchor = src ? holdPicture(session) : null
+  if (!src || !anchor) return
+  try {
+    const file = await pickFile('image/*')
+    if (!file) return
+    if (!file.type.startsWith('image/')) {
+      toast.error(t('tiptap.imageFileInvalid'))
+      return
+    }
+    toast.info(t('tiptap.imageReplacing'))
+    const url = await uploadPicture(session, file)
+    if (replacePicture(session, anchor, src, url)) toast.success(t('tiptap.imageReplaceSuccess'))
+    else toast.error(t('tiptap.imageReplaceTargetChanged'))
+  } catch (error) {
+    console.error('Replace image failed:', error)
+    toast.error(t('tiptap.imageReplaceFailed'))
+  } finally {
+    session.anchors.release(anchor)
+  }
+}
+
+async function uploadPicture(session: EditorSession, file: File): Promise<string> {
+  const { url, category } = await session.uploadFile(file)
+  if (category !== 'image') throw new Error('uploaded file is not an image')
+  return url
+}
+
 export function openImageEditor(session: EditorSession): void {
   const image = selectedImage(session)
   if (!image?.src) return
@@ -53,8 +84,7 @@ export function openImageEditor(session: EditorSession): void {
 /** Uploads the edited picture and puts it in the old one's place. A failure is the dialog's, which then stays open. */
 export async function saveEditedImage(session: EditorSession, edit: PictureEdit, picture: Blob): Promise<void> {
   toast.info(t('tiptap.imageEditUploading'))
-  const { url, category } = await session.uploadFile(toEditedImageFile(picture, edit.filename))
-  if (category !== 'image') throw new Error('uploaded file is not an image')
+  const url = await uploadPicture(session, toEditedImageFile(picture, edit.filename))
   if (replacePicture(session, edit.anchor, edit.src, url)) toast.success(t('tiptap.imageEditSaveSuccess'))
   else toast.error(t('tiptap.imageReplaceTargetChanged'))
 }

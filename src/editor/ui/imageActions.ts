@@ -3,6 +3,7 @@ import {
   Copy,
   Download,
   Expand,
+  ImageUp,
   type LucideIcon,
   PencilRuler,
   RotateCcwSquare,
@@ -17,6 +18,7 @@ import {
   downloadSelectedImage,
   openImageEditor,
   openImageViewer,
+  replaceSelectedImage,
   resizeSelectedImage,
 } from '../commands/images'
 import type { EditorSession } from '../editorSession'
@@ -41,6 +43,7 @@ export interface ImageAction {
 export const imageActions: readonly ImageAction[] = [
   { name: 'view', icon: Expand, label: 'tiptap.imageViewLarge', isPrimary: true, run: openImageViewer },
   { name: 'download', icon: Download, label: 'tiptap.imageDownload', isPrimary: true, run: downloadSelectedImage },
+  { name: 'replace', icon: ImageUp, label: 'tiptap.imageReplace', isPrimary: true, run: replaceSelectedImage },
   { name: 'copyAddress', icon: Copy, label: 'tiptap.imageCopyAddress', run: copyImageAddress },
   { name: 'delete', icon: Trash2, label: 'tiptap.imageDelete', danger: true, run: deleteSelectedImage },
   { name: 'edit', icon: PencilRuler, label: 'tiptap.imageEdit', isPrimary: true, run: openImageEditor },

@@ -1,0 +1,56 @@
+import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { changeLanguage } from '@/i18n'
+import { announce } from '@/lib/events'
+import { AppProvider } from '@/shell/store'
+import { RichTextNoteEditor } from '../RichTextNoteEditor'
+import { doc, type openEditor, p, select, testNote } from '../testEditor'
+
+beforeEach(async () => {
+  await changeLanguage('en')
+  // There is no layout here to scroll in.
+  Element.prototype.scrollIntoView = () => {}
+})
+afterEach(cleanup)
+
+function open(editable: boolean) {
+  const note = testNote(doc(p('one word'), p('word two'), p('a word')))
+  render(<RichTextNoteEditor note={note} editable={editable} onUpdate={() => {}} />, { wrapper: AppProvider })
+  const surface = document.querySelector('.ProseMirror') as HTMLElement & {
+    editor: ReturnType<typeof openEditor>['editor']
+  }
+  return surface.editor
+}
+const field = () => screen.queryByRole<HTMLInputElement>('textbox', { name: 'Find' })
+
+it('searches for the selected words, and leaves the Enter that ends a composed word to that word', () => {
+  const editor = open(true)
+  act(() => {
+    editor.view.dom.focus()
+    select(editor, 'word', true)
+  })
+  fireEvent.keyDown(editor.view.dom, { key: 'f', ctrlKey: true })
+  expect(field()?.value).toBe('word')
+  screen.getByText('1/3')
+  fireEvent.keyDown(field() as HTMLElement, { key: 'Enter', isComposing: true })
+  screen.getByText('1/3')
+  fireEvent.keyDown(field() as HTMLElement, { key: 'Enter', shiftKey: true })
+  screen.getByText('3/3')
+  act(() => void editor.commands.insertContentAt(1, 'word '))
+  screen.getByText('3/4')
+  fireEvent.click(screen.getByRole('button', { name: 'Regular expression' }))
+  fireEvent.change(field() as HTMLElement, { target: { value: '(' } })
+  screen.getByText('!')
+  act(() => field()?.focus())
+  fireEvent.keyDown(field() as HTMLElement, { key: 'Escape' })
+  expect(field()).toBeNull()
+  expect(document.querySelector('.search-match')).toBeNull()
+})
+
+it('only finds in a note that can’t be edited', () => {
+  open(false)
+  act(() => announce('sorna:open-search'))
+  fireEvent.change(field() as HTMLElement, { target: { value: 'two' } })
+  screen.getByText('1/1')
+  expect(screen.queryByRole('button', { name: /Replace/ })).toBeNull()
+})
