@@ -6,6 +6,7 @@ import { NoteList } from '@/notes/NoteList'
 import { NoteScreen } from '@/pane/EditorPane'
 import { MarkdownEditor, RichTextEditor } from '@/pane/editors'
 import { NoteEditorHost } from '@/pane/NoteEditorHost'
+import { WhatsNew } from '@/settings/about/WhatsNew'
 import { SettingsHost } from '@/settings/SettingsHost'
 import { SettingsContent } from '@/settings/SettingsModal'
 import type { PageViewMode, ViewMode } from '@/shell/store'
@@ -62,6 +63,7 @@ export const companions: readonly ComponentType[] = [
   TaskQuickCapture,
   TaskDataTransfer,
   SettingsHost,
+  WhatsNew,
 ]
 
 function NewNotes() {
