@@ -6,6 +6,7 @@ import type { Note } from '@/api/records'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import type { NotebookNode } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
+import { IconText } from '@/ui/IconText'
 import {
   buildSortedNotebookTree,
   getNotebookAncestors,
@@ -64,7 +65,7 @@ export function NotebookPickerRow({ notebook, depth, currentId, onSelect }: Note
           onClick={() => onSelect(notebook.id)}
         >
           <span aria-hidden className="w-[18px] shrink-0 text-center text-md leading-none">
-            {notebookIconOrDefault(notebook.icon)}
+            <IconText text={notebookIconOrDefault(notebook.icon)} />
           </span>
           <span className="min-w-0 flex-1 truncate">{notebook.name}</span>
           {isCurrent && <span className="shrink-0 text-xs">{t('common.current')}</span>}
@@ -109,7 +110,7 @@ export function NotebookPath({ notebookId, className }: NotebookPathProps) {
           <span key={id} className={clsx('flex min-w-0 items-center gap-1', !isLast && 'shrink-[9]')}>
             {index > 0 && <ChevronRight aria-hidden className="size-3.5 text-faint" />}
             <span aria-hidden className="shrink-0">
-              {notebookIconOrDefault(icon)}
+              <IconText text={notebookIconOrDefault(icon)} />
             </span>
             <span className={clsx('truncate', isLast && 'text-secondary')}>{name}</span>
           </span>

@@ -3,6 +3,7 @@ import '@/ui/texts'
 import { ChevronDown } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { IconText } from '@/ui/IconText'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
 
@@ -42,7 +43,7 @@ export function WorkspaceIconField({ icon, onChange, label, disabled = false }: 
         onClick={open}
       >
         <span aria-hidden className="text-lg">
-          {shown}
+          <IconText text={shown} />
         </span>
         <span className="min-w-0 flex-1 truncate text-tertiary">{t('emojiPicker.title')}</span>
         <ChevronDown aria-hidden className="size-3.5 text-faint" />

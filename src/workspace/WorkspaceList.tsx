@@ -7,6 +7,7 @@ import type { Workspace } from '@/api/routes/accounts'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { IconButton } from '@/ui/IconButton'
+import { IconText } from '@/ui/IconText'
 import type { WorkspaceDialog } from './WorkspaceSwitcher'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
 import { useCurrentWorkspace, useWorkspaces } from './workspaces'
@@ -100,7 +101,7 @@ function WorkspaceListItem({ id, icon, name, subtitle, onChoose, onContextMenu, 
         onClick={() => onChoose(id)}
       >
         <span aria-hidden className="w-5 shrink-0 text-center text-md">
-          {icon}
+          <IconText text={icon} />
         </span>
         <span className="min-w-0">
           <span className={clsx('block truncate font-medium', isCurrent && 'text-accent-strong')}>{name}</span>

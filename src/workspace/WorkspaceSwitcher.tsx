@@ -5,6 +5,7 @@ import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { useContextMenu } from '@/shell/store'
+import { IconText } from '@/ui/IconText'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
@@ -61,7 +62,7 @@ export function WorkspaceSwitcher() {
             onContextMenu={(event) => workspace && openMenu(event, workspace)}
           >
             <span aria-hidden className="w-4 shrink-0 text-center text-sm">
-              {current === PERSONAL_WORKSPACE ? '🏠' : workspace?.icon || DEFAULT_WORKSPACE_ICON}
+              <IconText text={current === PERSONAL_WORKSPACE ? '🏠' : workspace?.icon || DEFAULT_WORKSPACE_ICON} />
             </span>
             <span className="min-w-0 flex-1">
               <span className="block truncate font-medium">{workspace?.name ?? t('workspaceSwitcher.personal')}</span>

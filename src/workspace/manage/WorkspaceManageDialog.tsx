@@ -4,6 +4,7 @@ import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
+import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
 import { TabPanel, Tabs } from '@/ui/Tabs'
 import { managesWorkspace } from '../roles'
@@ -28,18 +29,17 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageD
   const isManager = workspace !== undefined && managesWorkspace(workspace.role)
   const panel = 'overflow-y-auto overscroll-contain px-5 py-4'
 
+  const name = workspace ? (
+    <IconText text={`${workspace.icon || DEFAULT_WORKSPACE_ICON} ${workspace.name}`} />
+  ) : (
+    text('workspace')
+  )
+
   return (
-    <Dialog
-      open
-      size="lg"
-      onOpenChange={(open) => !open && onClose()}
-      title={workspace ? `${workspace.icon || DEFAULT_WORKSPACE_ICON} ${workspace.name}` : text('workspace')}
-      titleHidden
-      className="md:h-[80vh]"
-    >
+    <Dialog open size="lg" onOpenChange={(open) => !open && onClose()} title={name} titleHidden className="md:h-[80vh]">
       <header className="flex shrink-0 items-center gap-2 px-5 pt-4 pb-2">
         <span aria-hidden className="min-w-0 flex-1 truncate font-semibold text-lg tracking-tight">
-          {workspace ? `${workspace.icon || DEFAULT_WORKSPACE_ICON} ${workspace.name}` : text('workspace')}
+          {name}
         </span>
         <Button variant="ghost" onClick={onClose}>
           {text('close')}
