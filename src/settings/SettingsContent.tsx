@@ -29,6 +29,7 @@ import { AboutPanel } from './about/AboutPanel'
 import { UserManagementTab } from './admin/UserManagementTab'
 import { WorkspaceManagementTab } from './admin/WorkspaceManagementTab'
 import { DownloadClientsPanel } from './downloads/DownloadClientsPanel'
+import type { SettingsTabId } from './SettingsModal'
 import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
 import { SwitchesPanel } from './SwitchesPanel'
 import { SecuritySettingsPage } from './security/SecuritySettingsPage'
@@ -45,7 +46,7 @@ interface Circumstances {
 }
 
 interface SettingsTab {
-  id: string
+  id: SettingsTabId
   labelKey: TextKey
   icon: ReactNode
   Panel: ComponentType<{ isAdmin: boolean; currentUserId: string }>
@@ -86,7 +87,7 @@ const settingsTabs: readonly SettingsTab[] = [
   { id: 'about', labelKey: 'about.title', icon: <Info />, Panel: AboutPanel },
 ]
 
-export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defaultTab: string }) {
+export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defaultTab: SettingsTabId }) {
   const { t } = useTranslation()
   const { siteConfig } = useSiteConfig()
   const [tab, setTab] = useState(defaultTab)
@@ -115,7 +116,7 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
           <X />
         </IconButton>
       </header>
-      <Tabs
+      <Tabs<SettingsTabId>
         value={offered.some(({ id }) => id === tab) ? tab : 'appearance'}
         onValueChange={setTab}
         orientation="vertical"

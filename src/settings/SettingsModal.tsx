@@ -5,10 +5,25 @@ import { onFirstUse } from '@/ui/onFirstUse'
 /** The window opens at once, its panels follow. */
 export const SettingsContent = onFirstUse(async () => (await import('./SettingsContent')).SettingsContent)
 
+export type SettingsTabId =
+  | 'appearance'
+  | 'switches'
+  | 'shortcuts'
+  | 'ai'
+  | 'security'
+  | 'tokens'
+  | 'users'
+  | 'workspaces'
+  | 'data'
+  | 'offlineSync'
+  | 'folderSync'
+  | 'download'
+  | 'about'
+
 export interface SettingsModalProps {
   open: boolean
   onClose(): void
-  defaultTab?: string
+  defaultTab?: SettingsTabId
 }
 
 export function SettingsModal({ open, onClose, defaultTab = 'appearance' }: SettingsModalProps) {

@@ -1,7 +1,7 @@
 import { memo, useState } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
-import { type Picture, PictureViewer } from '@/ui/PictureViewer'
+import { noteZoom, type Picture, PictureViewer } from '@/ui/PictureViewer'
 
 const plugins = [remarkGfm]
 
@@ -11,7 +11,7 @@ export const PageText = memo(function PageText({ children }: { children: string 
   return (
     <div className="page-text break-words text-md text-pm-text leading-relaxed [&_a]:text-accent-strong [&_a]:underline [&_code]:rounded-[4px] [&_code]:bg-pm-code-bg [&_code]:px-1 [&_code]:text-sm [&_h1]:mb-3 [&_h1]:text-2xl [&_h2]:mt-7 [&_h2]:mb-2 [&_h2]:text-lg [&_h3]:mt-4 [&_h3]:mb-1 [&_h3]:text-base [&_h3]:text-secondary [&_li]:my-1 [&_ol]:list-decimal [&_ol]:pl-5 [&_p]:my-2.5 [&_td]:border [&_td]:border-line [&_td]:px-2 [&_th]:border [&_th]:border-line [&_th]:px-2 [&_ul]:list-disc [&_ul]:pl-5 [&_:is(h1,h2,h3)]:font-semibold">
       <PageMarkdown text={children} enlarge={setEnlarged} />
-      {enlarged && <PictureViewer pictures={[enlarged]} onClose={() => setEnlarged(null)} />}
+      {enlarged && <PictureViewer pictures={[enlarged]} zoom={noteZoom} onClose={() => setEnlarged(null)} />}
     </div>
   )
 })

@@ -1,0 +1,87 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import packageInfo from '../package.json' with { type: 'json' }
+import { createWorld, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+async function openSettings(page: Page, tab: string) {
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('tab', { name: tab }).click()
+}
+
+it('tells once what a version brought', async () => {
+  const page = await world.open({ storageState: undefined })
+  const news = page.getByRole('dialog', { name: "What's New" })
+  await news.getByText(`v${packageInfo.version}`, { exact: true }).waitFor()
+  await news.getByText('NEW', { exact: true }).waitFor()
+  await page.keyboard.press('Escape')
+  await news.waitFor({ state: 'detached' })
+  const beside = await world.openBeside(page)
+  await beside.getByRole('button', { name: 'Settings', exact: true }).waitFor()
+  await beside.waitForTimeout(2500)
+  expect(await beside.getByRole('dialog').count()).toBe(0)
+  await page.context().close()
+})
+
+it('offers the clients of the latest release, and says so when it can’t', async () => {
+  const release = {
+    tag_name: 'v9.1.0',
+    html_url: 'javascript:alert(1)',
+    assets: [
+      { name: 'Sorna-9.1.0.apk', size: 1536, browser_download_url: 'https://releases.example/Sorna-9.1.0.apk' },
+      { name: 'Sorna-9.1.0.exe', size: 1536, browser_download_url: 'javascript:alert(1)' },
+    ],
+  }
+  const host = createServer((_, response) => response.end(JSON.stringify(release))).listen(0, '127.0.0.1')
+  await new Promise((done) => host.once('listening', done))
+  const SORNA_RELEASES = `http://127.0.0.1:${(host.address() as AddressInfo).port}/latest`
+
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('tab', { name: 'About' }).waitFor()
+  expect(await page.getByRole('tab', { name: 'Downloads' }).count()).toBe(0)
+
+  await world.stopServer()
+  await world.startServer({ SORNA_RELEASES })
+  await page.reload()
+  await openSettings(page, 'Downloads')
+  const link = page.getByRole('link', { name: 'Download Sorna-9.1.0.apk' })
+  expect(await link.getAttribute('href')).toBe('https://releases.example/Sorna-9.1.0.apk')
+  expect(await page.locator('[href^="javascript"]').count()).toBe(0)
+
+  host.closeAllConnections()
+  host.close()
+  await world.stopServer()
+  await world.startServer({ SORNA_RELEASES })
+  await page.getByRole('button', { name: 'Refresh' }).click()
+  await page.getByText('The release server could not be reached').waitFor()
+  await page.context().close()
+})
+
+it('closes the web pages after a question, and a server started for it opens them again', async () => {
+  const page = await world.open()
+  await openSettings(page, 'Switches')
+  const closes = page.getByRole('switch', { name: 'Turn off the web interface' })
+  await closes.click()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  expect(await closes.isChecked()).toBe(false)
+  await closes.click()
+  await page.getByRole('button', { name: 'Turn off', exact: true }).click()
+  await expect
+    .poll(() => world.request<{ web_ui_enabled: string }>('/settings'), { timeout: 15_000 })
+    .toMatchObject({ web_ui_enabled: 'false' })
+  await page.reload()
+  await page.getByRole('heading', { name: /web/i }).waitFor()
+
+  await world.stopServer()
+  await world.startServer({ SORNA_WEB_UI: 'on' })
+  await page.reload()
+  await page.getByRole('button', { name: 'Settings', exact: true }).waitFor()
+})
