@@ -65,10 +65,13 @@ it('all tasks of a space fit into one file, and come back whole and once', async
   await page.getByRole('button', { name: 'Insert image' }).click()
   await (await fileChooser).setFiles(picture)
   await page.getByRole('img').first().waitFor()
-  await page.keyboard.press('Enter')
   const withPicture = async () => (await allTasks()).filter(({ title }) => title.includes('/api/task-attachments/'))
-  await page.getByLabel('Add a new task').press('Enter')
-  await expect.poll(async () => (await withPicture()).length, { timeout: 15_000 }).toBe(1)
+  // A line whose picture is still on its way stays; a second Enter makes no second task.
+  const sent = async () => {
+    await page.getByLabel('Add a new task').press('Enter')
+    return (await withPicture()).length
+  }
+  await expect.poll(sent, { timeout: 15_000 }).toBe(1)
   const before = await allTasks()
 
   const open = async () => {

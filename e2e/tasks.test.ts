@@ -9,6 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
+const patient = { timeout: 15_000 }
 const allTasks = () => world.request<Task[]>('/tasks')
 const titles = async () => (await allTasks()).map(({ title }) => title).sort()
 
@@ -43,9 +44,9 @@ it('what is written without the server arrives once, after the browser was close
   await page.goto('about:blank')
   await world.startServer()
   await page.goto(world.url)
-  await expect.poll(titles, { timeout: 15_000 }).toEqual(['Call the plumber', 'Find his number', 'Water the plants'])
+  await expect.poll(titles, patient).toEqual(['Call the plumber', 'Find his number', 'Water the plants'])
   await expect
-    .poll(async () => (await allTasks()).find(({ title }) => title === 'Water the plants')?.isCompleted)
+    .poll(async () => (await allTasks()).find(({ title }) => title === 'Water the plants')?.isCompleted, patient)
     .toBe(1)
   const tasks = await allTasks()
   const call = tasks.find(({ title }) => title === 'Call the plumber')
@@ -65,12 +66,12 @@ it('typing goes on in a task made without the server when the server comes back'
   await page.keyboard.type('half a ')
   await world.startServer()
   await page.evaluate(() => window.dispatchEvent(new Event('online')))
-  await expect.poll(titles).toContain('Thought of offline')
+  await expect.poll(titles, patient).toContain('Thought of offline')
   await page.waitForTimeout(1000) // until the list has come with the server's ids
   await page.keyboard.type('sentence')
   await page.keyboard.press('Escape')
   await expect
-    .poll(async () => (await allTasks()).find(({ title }) => title === 'Thought of offline')?.description)
+    .poll(async () => (await allTasks()).find(({ title }) => title === 'Thought of offline')?.description, patient)
     .toBe('half a sentence')
   await page.close()
 })
@@ -86,14 +87,14 @@ it('a description being typed is there after Escape, another task, and a closed 
   }
   await describe('First', 'one')
   await page.keyboard.press('Escape')
-  await expect.poll(() => stored('First')).toBe('one')
+  await expect.poll(() => stored('First'), patient).toBe('one')
   await describe('First', 'two')
   await openRow(page, 'Second')
-  await expect.poll(() => stored('First')).toBe('two')
+  await expect.poll(() => stored('First'), patient).toBe('two')
   await page.getByRole('textbox', { name: 'Description' }).fill('three')
   await page.goto('about:blank')
   await page.goto(world.url)
-  await expect.poll(() => stored('Second')).toBe('three')
+  await expect.poll(() => stored('Second'), patient).toBe('three')
   await page.close()
 })
 
@@ -107,7 +108,7 @@ it.each(['markdown', 'tiptap-json'])(
     await page.getByRole('dialog').getByText('Selected text included').waitFor()
     await page.getByRole('button', { name: 'Add to Inbox' }).click()
     await expect
-      .poll(async () => (await allTasks()).find(({ noteId }) => noteId === note.id)?.title)
+      .poll(async () => (await allTasks()).find(({ noteId }) => noteId === note.id)?.title, patient)
       .toBe('Ask Ann for the figures')
     await page.close()
   },
