@@ -39,7 +39,7 @@ export function TreeFilterBox({
 }: TreeFilterBoxProps) {
   const clearing = useFieldLayer(filter !== '', () => onFilter(''))
   return (
-    <div data-tree-filter-surface="true" className="relative flex min-w-0 flex-1 items-center">
+    <div data-tree-filter-surface="true" className="@container relative flex min-w-0 flex-1 items-center">
       <Search aria-hidden className="pointer-events-none absolute left-2 size-3.5 text-faint" />
       <input
         ref={filterRef}
@@ -56,10 +56,11 @@ export function TreeFilterBox({
         className={clsx(
           'ui-field h-7 text-ellipsis border-line pl-7 pointer-coarse:h-9',
           filter ? 'pr-[72px] pointer-coarse:pr-[104px]' : 'pr-12 pointer-coarse:pr-[72px]',
+          keys && !filter && '@min-[250px]:pr-[132px]',
         )}
       />
       <div className="absolute right-1 flex items-center">
-        {keys && !filter && <kbd className="ui-key mr-1">{keys}</kbd>}
+        {keys && !filter && <kbd className="ui-key @min-[250px]:inline mr-1 hidden">{keys}</kbd>}
         {filter && (
           <button
             type="button"

@@ -49,14 +49,16 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
       <Plus />
     </button>
   )
+  const keys = formatKeyCombo(['Mod', 'Shift', 'K'])
   const search = (
     <TreeFilterBox
       {...props}
       data-mobile-knowledge-tree-search=""
       placeholder={t(isCompact ? 'fixed.navigator.searchShort' : 'fixed.navigator.search')}
       label={t('fixed.navigator.search')}
+      title={`${t('fixed.navigator.search')} (${keys})`}
       clearLabel={t('fixed.navigator.clearSearch')}
-      keys={isCompact ? undefined : formatKeyCombo(['Mod', 'Shift', 'K'])}
+      keys={isCompact ? undefined : keys}
     />
   )
   if (isCompact) {

@@ -44,6 +44,8 @@ export function useListPlace(
 ) {
   const tops = useRef(new Map<string, number>())
   const last = useRef({ list, folder })
+  // Read while rendering: with the new list, the row that has the keyboard goes.
+  const hasKeyboard = scroller.current?.contains(document.activeElement) === true
   useLayoutEffect(() => {
     const box = scroller.current
     const before = last.current
@@ -52,12 +54,11 @@ export function useListPlace(
     const cameFrom = before.folder?.parentId === (folder?.id ?? null) ? before.folder.id : undefined
     if (!cameFrom) tops.current.delete(list)
     box.scrollTop = tops.current.get(list) ?? 0
-    // The row that had the keyboard went with its list.
-    if (document.activeElement !== document.body) return
+    if (!hasKeyboard) return
     const rows = [...box.querySelectorAll<HTMLElement>(rowSelector)]
     const row = rows.find(({ dataset }) => dataset.knowledgeTreeNodeId === cameFrom) ?? rows[0]
     row?.focus({ preventScroll: true })
-  }, [scroller, list, folder])
+  }, [scroller, list, folder, hasKeyboard])
   return {
     onScroll: () => {
       if (scroller.current) tops.current.set(last.current.list, scroller.current.scrollTop)
