@@ -53,7 +53,7 @@ it('creates an account, shuts it out, lets it in again and hands its notes to so
   for (const name of ['lena', 'ivo']) {
     await page.getByRole('button', { name: 'Create User' }).click()
     await page.keyboard.type(name)
-    await page.getByLabel('Password', { exact: true }).fill(password)
+    await page.getByLabel(/^Password/).fill(password)
     await page.getByLabel('Confirm Password').fill(password)
     await page.keyboard.press('Enter')
     await entry(page, name).waitFor()
