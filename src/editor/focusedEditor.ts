@@ -20,3 +20,8 @@ export function markEditorFocused(editor: object): void {
 export function isEditorAddressed(editor: object): boolean {
   return last ? last === editor : mounted.size === 1 && mounted.has(editor)
 }
+
+/** For what changes no text: before anybody has focused one, the first editor answers. */
+export function isEditorAsked(editor: object): boolean {
+  return (last ?? mounted.values().next().value) === editor
+}

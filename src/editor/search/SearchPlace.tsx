@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { on } from '@/lib/events'
 import { useRichTextEditor } from '../editorContext'
-import { isEditorAddressed } from '../focusedEditor'
+import { isEditorAddressed, isEditorAsked } from '../focusedEditor'
 import { ToolbarButton } from '../ui/ToolbarButton'
 import { useValue } from '../viewState/value'
 import { SearchReplacePanel } from './SearchReplacePanel'
@@ -46,7 +46,7 @@ export function SearchPlace() {
       open()
     }
     window.addEventListener('keydown', pressed)
-    const stop = on('sorna:open-search', () => isEditorAddressed(editor) && open())
+    const stop = on('sorna:open-search', () => isEditorAsked(editor) && open())
     return () => {
       window.removeEventListener('keydown', pressed)
       stop()

@@ -1,7 +1,7 @@
 import { openSearchPanel } from '@codemirror/search'
 import type { EditorView } from '@codemirror/view'
 import { useEffect } from 'react'
-import { isEditorAddressed, joinEditors, markEditorFocused } from '@/editor/focusedEditor'
+import { isEditorAddressed, isEditorAsked, joinEditors, markEditorFocused } from '@/editor/focusedEditor'
 import { on } from '@/lib/events'
 import type { FormatAction } from '@/shell/shortcuts'
 import {
@@ -42,7 +42,7 @@ export function useFormatEvents(view: EditorView | null): void {
     const stopFormats = on('sorna:format', (action) => {
       if (action && !view.state.readOnly && isEditorAddressed(view)) applyFormat(view, action)
     })
-    const stopSearch = on('sorna:open-search', () => isEditorAddressed(view) && openSearchPanel(view))
+    const stopSearch = on('sorna:open-search', () => isEditorAsked(view) && openSearchPanel(view))
     return () => {
       stopSearch()
       leaveEditors()
