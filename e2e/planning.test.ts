@@ -39,7 +39,8 @@ it('a card that is moved changes its task; a day is planned, and hours that over
   const start = page.getByLabel('Start')
   for (const time of ['09:00', '09:15']) {
     await start.fill(time)
-    await page.getByRole('button', { name: 'Schedule', exact: true }).click()
+    // Somebody in a hurry gets one block all the same.
+    await page.getByRole('button', { name: 'Schedule', exact: true }).dblclick({ delay: 60 })
     await expect.poll(() => start.inputValue(), { timeout: 15_000 }).toBe(time === '09:00' ? '09:30' : '09:45')
   }
   await page.getByText('Some time blocks overlap').waitFor()
