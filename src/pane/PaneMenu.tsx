@@ -2,18 +2,22 @@ import {
   ChevronDown,
   ChevronRight,
   Ellipsis,
+  Eye,
   FolderInput,
   ListTree,
   Lock,
   LockOpen,
+  PenLine,
   Pin,
   PinOff,
+  Search,
   Star,
   Trash2,
 } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
+import { announce } from '@/lib/events'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
@@ -59,6 +63,15 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
       <MenuItem icon={<ListTree />} onSelect={toggleOutline}>
         {t(isOutlineShown ? 'editor.hideOutline' : 'editor.showOutline')}
       </MenuItem>
+      {controller.isHtml && (
+        <MenuItem
+          icon={controller.isHtmlView ? <PenLine /> : <Eye />}
+          disabled={controller.isReadOnly || !controller.isWritable}
+          onSelect={() => afterMenu(controller.toggleHtmlView)}
+        >
+          {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
+        </MenuItem>
+      )}
       <CommandGroup note={note} commands={[splitByHeadings, versionHistory]}>
         {(entry, run) => (
           <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
@@ -139,6 +152,11 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
         </IconButton>
       }
     >
+      {note.contentFormat !== 'markdown' && !controller.isHtmlView && (
+        <Item icon={<Search />} onClick={closing(() => afterMenu(() => announce('sorna:open-search')))}>
+          {t('editor.searchInNote')}
+        </Item>
+      )}
       <Item icon={<Star />} disabled={isTrashed} onClick={closing(actions.toggleFavorite)}>
         {t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
       </Item>
@@ -175,6 +193,15 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <Item icon={<ListTree />} onClick={closing(toggleOutline)}>
         {t('editor.showOutline')}
       </Item>
+      {controller.isHtml && (
+        <Item
+          icon={controller.isHtmlView ? <PenLine /> : <Eye />}
+          disabled={controller.isReadOnly || !controller.isWritable}
+          onClick={closing(controller.toggleHtmlView)}
+        >
+          {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
+        </Item>
+      )}
       <CommandGroup note={note} commands={[versionHistory, backlinks, splitByHeadings]}>
         {(entry, run) => (
           <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
