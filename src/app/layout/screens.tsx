@@ -4,8 +4,8 @@ import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { NoteIconPlace } from '@/notes/icons/iconDialog'
 import { NoteList } from '@/notes/NoteList'
 import { NoteScreen } from '@/pane/EditorPane'
-import { MarkdownEditor, RichTextEditor } from '@/pane/editors'
-import { NoteEditorHost } from '@/pane/NoteEditorHost'
+import { HtmlPreview, MarkdownEditor, RichTextEditor } from '@/pane/editors'
+import { EditorSplitView, SecondPane } from '@/pane/split/EditorSplitView'
 import { WhatsNew } from '@/settings/about/WhatsNew'
 import { SettingsHost } from '@/settings/SettingsHost'
 import { SettingsContent } from '@/settings/SettingsModal'
@@ -40,7 +40,7 @@ const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter'
   WayOut: MobileViewHeader,
 })
 
-export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: NoteEditorHost, SearchCenter }
+export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: EditorSplitView, SearchCenter }
 
 const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost)
 
@@ -90,6 +90,8 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   NoteScreen.load,
   RichTextEditor.load,
   MarkdownEditor.load,
+  HtmlPreview.load,
+  SecondPane.load,
   loadCodeHighlighter,
   PreviewOnFirstUse.load,
   Tasks.load,
