@@ -50,6 +50,7 @@ import { fileRoutes } from './routes/files'
 import { habitRoutes } from './routes/habits'
 import { journalRoutes } from './routes/journals'
 import { notebookRoutes } from './routes/notebooks'
+import { mindMapRoutes } from './routes/mindmaps'
 import { noteRoutes } from './routes/notes'
 import { permissionRoutes } from './routes/permissions'
 import { preferenceRoutes } from './routes/preferences'
@@ -99,6 +100,7 @@ const families: readonly RouteFamily[] = [
   habitRoutes,
   journalRoutes,
   diaryRoutes,
+  mindMapRoutes,
 ]
 
 /** A page that lost its network in the middle of an upload never says so. */

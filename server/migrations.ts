@@ -638,6 +638,35 @@ const noteSplits = `
   );
 `
 
+/** Deleted maps keep their row: nobody was asked before. */
+const mindMaps = `
+  CREATE TABLE mindmap_folders (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id),
+    workspaceId TEXT REFERENCES workspaces(id),
+    parentId TEXT REFERENCES mindmap_folders(id) ON DELETE SET NULL,
+    name TEXT NOT NULL,
+    createdAt TEXT NOT NULL
+  );
+  CREATE INDEX mindmap_folders_by_user ON mindmap_folders(userId, workspaceId);
+  CREATE INDEX mindmap_folders_by_workspace ON mindmap_folders(workspaceId);
+  CREATE TABLE mindmaps (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id),
+    workspaceId TEXT REFERENCES workspaces(id),
+    folderId TEXT REFERENCES mindmap_folders(id) ON DELETE SET NULL,
+    title TEXT NOT NULL,
+    data TEXT NOT NULL,
+    version INTEGER NOT NULL DEFAULT 1,
+    starred INTEGER NOT NULL DEFAULT 0,
+    isDeleted INTEGER NOT NULL DEFAULT 0,
+    createdAt TEXT NOT NULL,
+    updatedAt TEXT NOT NULL
+  );
+  CREATE INDEX mindmaps_by_user ON mindmaps(userId, workspaceId, isDeleted, updatedAt);
+  CREATE INDEX mindmaps_by_workspace ON mindmaps(workspaceId, isDeleted, updatedAt);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -669,4 +698,5 @@ export const migrations: readonly Migration[] = [
   },
   { name: 'note icons', up: noteIcons },
   { name: 'note splits', up: noteSplits },
+  { name: 'mind maps', up: mindMaps },
 ]

@@ -83,6 +83,8 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   task_calendar_copies: personal,
   task_events: content('task_events'),
   habits: content('habits'),
+  mindmap_folders: content('mindmap_folders'),
+  mindmaps: content('mindmaps'),
   tags: {
     workspaceDeleted: (db, parties) => {
       run(db, content('tags').workspaceDeleted, parties)

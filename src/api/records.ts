@@ -207,3 +207,28 @@ export interface Done {
 export function isWritableNote(note: Pick<Note, 'permission'>): boolean {
   return note.permission === undefined || note.permission === 'write' || note.permission === 'manage'
 }
+
+/** A mind map; its document (`src/mindmap/document.ts`) travels as JSON text. */
+export interface MindMap {
+  id: string
+  userId: string
+  workspaceId: string | null
+  title: string
+  /** Lists leave it out. */
+  data: string
+  /** Raised by every other `data`. */
+  version: number
+  createdAt: string
+  updatedAt: string
+  starred?: boolean
+  folderId?: string | null
+  creatorName?: string | null
+  permission?: NotePermission
+}
+
+export interface MindMapFolder {
+  id: string
+  name: string
+  /** null: on the top level. */
+  parentId: string | null
+}

@@ -1,33 +1,21 @@
-import type { Done } from '../records'
+import type { Done, MindMap, MindMapFolder } from '../records'
 import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 
-export interface MindMap {
-  id: string
-  userId: string
-  workspaceId: string | null
-  title: string
-  /** The document as JSON text; lists may leave it out. */
-  data: string
-  createdAt: string
-  updatedAt: string
-  starred?: boolean
-  folderId?: string | null
-  creatorName?: string
-}
+type MindMapChange = Partial<Pick<MindMap, 'title' | 'data' | 'version'>>
 
-export interface MindMapFolder {
-  id: string
-  name: string
-  parentId: string | null
+/** Without `workspaceId` it belongs to the current space; null is the personal one. */
+export interface NewMindMap {
+  title: string
+  data?: string
+  workspaceId?: string | null
 }
 
 export const mindMapRoutes = {
   getMindMaps: () => getJson<MindMap[]>(withQuery('/mindmaps', workspaceQuery())),
   getMindMap: (id: string) => getJson<MindMap>(route`/mindmaps/${id}`),
-  createMindMap: (map: Pick<MindMap, 'title' | 'data'>) =>
-    sendJson<MindMap>('POST', withQuery('/mindmaps', workspaceQuery()), map),
-  updateMindMap: (id: string, changes: Partial<Pick<MindMap, 'title' | 'data'>>) =>
-    sendJson<MindMap>('PUT', route`/mindmaps/${id}`, changes),
+  createMindMap: ({ workspaceId, ...map }: NewMindMap) =>
+    sendJson<MindMap>('POST', withQuery('/mindmaps', workspaceQuery(workspaceId)), map),
+  updateMindMap: (id: string, changes: MindMapChange) => sendJson<MindMap>('PUT', route`/mindmaps/${id}`, changes),
   deleteMindMap: (id: string) => sendJson<Done>('DELETE', route`/mindmaps/${id}`),
   toggleStarMindMap: (id: string) => sendJson<{ starred: boolean }>('PATCH', route`/mindmaps/${id}/star`),
   getMindMapFolders: () => getJson<MindMapFolder[]>(withQuery('/mindmap-folders', alwaysWorkspaceQuery())),

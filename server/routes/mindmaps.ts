@@ -1,0 +1,186 @@
+import { randomUUID } from 'node:crypto'
+import type { MindMap, MindMapFolder } from '@/api/records'
+import { type Asker, permissionOf, type Right, type Space } from '../access'
+import { type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { spaceFilter, spaceValue } from '../notes/tree'
+import { invalid, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type One = { Params: { id: string } }
+type InSpace = { Querystring: { workspaceId?: string } }
+type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
+type StoredFolder = MindMapFolder & Space
+
+/** Mind maps and their folders. A map is always saved whole, on the version that it grew from. */
+export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction }) => {
+  const access = everywhere.of('mindmaps')
+
+  function requireMap(user: Asker, id: string, right: Right): StoredMap {
+    const find = db.prepare(`SELECT ${fields}, data FROM mindmaps WHERE id = ? AND isDeleted = 0`)
+    const map = find.get(id) as StoredMap | undefined
+    return access.require(user, right, map && { ...map, node: null })
+  }
+
+  function requireFolder(user: Asker, id: string): StoredFolder {
+    const folder = db.prepare('SELECT * FROM mindmap_folders WHERE id = ?').get(id) as StoredFolder | undefined
+    return access.require(user, 'write', folder && { ...folder, node: null })
+  }
+
+  function answer(user: Asker, { node: _, ...map }: StoredMap & { node?: null }): MindMap {
+    const held = access.heldOn(user, { ...map, node: null })
+    const isOwn = map.workspaceId === null && map.userId === user.id
+    return { ...map, starred: map.starred === 1, ...(held && !isOwn && { permission: permissionOf(held.right) }) }
+  }
+
+  app.get<InSpace>('/mindmaps', (request) => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    const maps = db
+      .prepare(
+        `SELECT ${fields} FROM mindmaps WHERE isDeleted = 0 AND ${spaceFilter(space)} ORDER BY updatedAt DESC, id`,
+      )
+      .all(spaceValue(space)) as StoredMap[]
+    return maps.map((map) => answer(user, map))
+  })
+
+  app.post<InSpace>('/mindmaps', (request) => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId, 'write')
+    const input = inputOf(request.body)
+    const title = titleOf(input) ?? ''
+    const root = { id: 'root', text: title, children: [] }
+    const map = {
+      ...{ id: randomUUID(), userId: user.id, workspaceId: space.workspaceId, title },
+      data: dataOf(input) ?? JSON.stringify({ root }),
+      now: serverTimestamp(),
+    }
+    db.prepare(
+      `INSERT INTO mindmaps (id, userId, workspaceId, title, data, createdAt, updatedAt)
+       VALUES (@id, @userId, @workspaceId, @title, @data, @now, @now)`,
+    ).run(map)
+    return answer(user, requireMap(user, map.id, 'read'))
+  })
+
+  app.get<One>('/mindmaps/:id', (request) => {
+    const user = auth.requireUser(request)
+    return answer(user, requireMap(user, request.params.id, 'read'))
+  })
+
+  app.put<One>('/mindmaps/:id', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const [title, data, version] = [titleOf(input), dataOf(input), numberOf(input, 'version')]
+    const { id } = request.params
+    return transaction(() => {
+      const map = requireMap(user, id, 'write')
+      const isOther = data !== undefined && data !== map.data
+      if (isOther && version !== undefined && version !== map.version) {
+        const said = { en: 'Somebody has changed this mind map meanwhile.', zh: '该思维导图已被其他人修改' }
+        throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: map.version })
+      }
+      if (isOther || (title !== undefined && title !== map.title)) {
+        db.prepare('UPDATE mindmaps SET title = ?, data = ?, version = version + ?, updatedAt = ? WHERE id = ?').run(
+          title ?? map.title,
+          data ?? map.data,
+          isOther ? 1 : 0,
+          serverTimestamp(),
+          id,
+        )
+      }
+      return answer(user, requireMap(user, id, 'read'))
+    })
+  })
+
+  app.delete<One>('/mindmaps/:id', (request) => {
+    const user = auth.requireUser(request)
+    requireMap(user, request.params.id, 'maintain')
+    db.prepare('UPDATE mindmaps SET isDeleted = 1 WHERE id = ?').run(request.params.id)
+    return { success: true }
+  })
+
+  app.patch<One>('/mindmaps/:id/star', (request) => {
+    const user = auth.requireUser(request)
+    const { id, starred } = requireMap(user, request.params.id, 'write')
+    db.prepare('UPDATE mindmaps SET starred = ? WHERE id = ?').run(1 - starred, id)
+    return { starred: starred === 0 }
+  })
+
+  app.patch<One>('/mindmaps/:id/move', (request) => {
+    const user = auth.requireUser(request)
+    const folderId = idOf(inputOf(request.body), 'folderId') ?? null
+    const map = requireMap(user, request.params.id, 'write')
+    if (folderId !== null) {
+      const folder = requireFolder(user, folderId)
+      const isSame = folder.workspaceId === map.workspaceId && (folder.workspaceId || folder.userId === map.userId)
+      if (!isSame) {
+        throw invalid('The folder belongs to another space.', '文件夹不属于同一空间', 'CROSS_WORKSPACE_MOVE_FORBIDDEN')
+      }
+    }
+    db.prepare('UPDATE mindmaps SET folderId = ? WHERE id = ?').run(folderId, map.id)
+    return { success: true }
+  })
+
+  app.get<InSpace>('/mindmap-folders', (request): MindMapFolder[] => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    return db
+      .prepare(`SELECT id, name, parentId FROM mindmap_folders WHERE ${spaceFilter(space)} ORDER BY createdAt, name`)
+      .all(spaceValue(space)) as MindMapFolder[]
+  })
+
+  app.post<InSpace>('/mindmap-folders', (request): MindMapFolder => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId, 'write')
+    const folder = { id: randomUUID(), name: requiredText(inputOf(request.body), 'name', 200), parentId: null }
+    db.prepare(
+      `INSERT INTO mindmap_folders (id, userId, workspaceId, name, createdAt)
+       VALUES (@id, @userId, @workspaceId, @name, @createdAt)`,
+    ).run({ ...folder, userId: user.id, workspaceId: space.workspaceId, createdAt: serverTimestamp() })
+    return folder
+  })
+
+  app.patch<One>('/mindmap-folders/:id', (request): MindMapFolder => {
+    const user = auth.requireUser(request)
+    const { id, parentId } = requireFolder(user, request.params.id)
+    const name = requiredText(inputOf(request.body), 'name', 200)
+    db.prepare('UPDATE mindmap_folders SET name = ? WHERE id = ?').run(name, id)
+    return { id, name, parentId }
+  })
+
+  /** Its maps are without a folder then; folders inside move up by one level. */
+  app.delete<One>('/mindmap-folders/:id', (request) => {
+    const user = auth.requireUser(request)
+    const { id, parentId } = requireFolder(user, request.params.id)
+    transaction(() => {
+      db.prepare('UPDATE mindmap_folders SET parentId = ? WHERE parentId = ?').run(parentId, id)
+      db.prepare('DELETE FROM mindmap_folders WHERE id = ?').run(id)
+    })
+    return { success: true }
+  })
+}
+
+const fields = `id, userId, workspaceId, title, version, createdAt, updatedAt, starred, folderId,
+  (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
+     WHERE users.id = mindmaps.userId AND mindmaps.workspaceId IS NOT NULL) AS creatorName`
+
+function titleOf(input: Input): string | undefined {
+  const title = textOf(input, 'title')
+  if (title && title.length > 10_000) throw invalid('This title is too long.', '标题过长')
+  return title
+}
+
+function dataOf(input: Input): string | undefined {
+  const data = textOf(input, 'data')
+  if (data !== undefined && !hasRoot(data)) throw invalid('This is no mind map.', '思维导图数据无效')
+  return data
+}
+
+function hasRoot(data: string): boolean {
+  try {
+    const { root } = JSON.parse(data) as { root?: unknown }
+    return typeof root === 'object' && root !== null
+  } catch {
+    return false
+  }
+}

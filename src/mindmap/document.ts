@@ -1,0 +1,119 @@
+/** What a mind map holds. Fields that nobody here knows are carried along. */
+export interface MindMapDocument {
+  root: MindMapNode
+  /** Absent: "right". */
+  layout?: MindMapLayout
+  viewport?: MindMapViewport
+  /** The theme applied last. */
+  theme?: string
+  relations?: readonly MindMapRelation[]
+  boundaries?: readonly MindMapBoundary[]
+  appearance?: { nodeStyle?: MindMapNodeStyle }
+}
+
+export type MindMapLayout = 'right' | 'left-right'
+/** In "minimal", only the root has a box. */
+export type MindMapNodeStyle = 'card' | 'minimal'
+
+export interface MindMapNode {
+  id: string
+  text: string
+  children: readonly MindMapNode[]
+  collapsed?: boolean
+  markers?: readonly string[]
+  link?: string
+  note?: string
+  style?: MindMapColors
+  width?: number
+}
+
+export interface MindMapColors {
+  bg: string
+  color: string
+  border: string
+}
+
+export interface MindMapRelation {
+  id: string
+  fromId: string
+  toId: string
+  label?: string
+}
+
+export interface MindMapBoundary {
+  id: string
+  nodeIds: readonly string[]
+  color: string
+  label?: string
+}
+
+/** A point of the map is drawn at `x + zoom * point`. */
+export interface MindMapViewport {
+  x: number
+  y: number
+  zoom: number
+  /** Whoever opens the map finds it as the user left it, and not fitted. */
+  userSet: boolean
+}
+
+/** null where the text is no mind map. Whatever a node lacks is filled in, so that nothing else has to ask. */
+export function parseMindMapData(data: string | undefined): MindMapDocument | null {
+  try {
+    const stored = JSON.parse(data ?? '') as { root?: unknown } | null
+    if (!stored || typeof stored !== 'object' || !isRecord(stored.root)) return null
+    const seen = new Set<string>()
+    const document = { ...stored, root: completed(stored.root, seen) } as MindMapDocument
+    return {
+      ...document,
+      ...(document.relations && { relations: listOf(document.relations).filter(hasEnds) }),
+      ...(document.boundaries && { boundaries: listOf(document.boundaries).filter(hasNodes) }),
+    }
+  } catch {
+    return null
+  }
+}
+
+/** For a map whose data can't be read: one node with its title. */
+export function documentNamed(title: string): MindMapDocument {
+  return { root: { id: 'root', text: title, children: [] } }
+}
+
+export function nodeStyleOf(document: MindMapDocument): MindMapNodeStyle {
+  return document.appearance?.nodeStyle === 'minimal' ? 'minimal' : 'card'
+}
+
+export function layoutOf(document: MindMapDocument): MindMapLayout {
+  return document.layout === 'left-right' ? 'left-right' : 'right'
+}
+
+export const newMindMapNodeId = () => newId('node', 6)
+export const newRelationId = () => newId('rel', 4)
+export const newBoundaryId = () => newId('bnd', 4)
+
+function newId(kind: string, characters: number): string {
+  return `${kind}_${Date.now()}_${Math.random()
+    .toString(36)
+    .slice(2, 2 + characters)}`
+}
+
+type Stored = Record<string, unknown>
+
+function completed(node: Stored, seen: Set<string>): MindMapNode {
+  const wanted = typeof node.id === 'string' ? node.id : ''
+  // Two nodes of one name would be edited as one.
+  const id = wanted && !seen.has(wanted) ? wanted : newMindMapNodeId()
+  seen.add(id)
+  const children = listOf(node.children as readonly unknown[]).filter(isRecord)
+  const text = typeof node.text === 'string' ? node.text : ''
+  const complete: Stored = { ...node, id, text, children: children.map((child) => completed(child, seen)) }
+  if (complete.markers !== undefined && !Array.isArray(complete.markers)) delete complete.markers
+  if (complete.style !== undefined && !isRecord(complete.style)) delete complete.style
+  for (const name of ['link', 'note']) if (typeof complete[name] !== 'string') delete complete[name]
+  return complete as unknown as MindMapNode
+}
+
+const isRecord = (value: unknown): value is Stored =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+const listOf = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])
+const hasEnds = (one: unknown) => isRecord(one) && typeof one.fromId === 'string' && typeof one.toId === 'string'
+const hasNodes = (one: unknown) => isRecord(one) && Array.isArray(one.nodeIds)

@@ -1,0 +1,84 @@
+import { expect, it } from 'vitest'
+import type { MindMapDocument, MindMapNode } from '../document'
+import * as act from './operations'
+import { planNodeMove } from './planNodeMove'
+import { applyChange, type EditorState, type Operation, openState, travelled } from './state'
+import { nodesOf } from './tree'
+
+const node = (id: string, ...children: MindMapNode[]): MindMapNode => ({ id, text: id, children })
+const document: MindMapDocument = { root: node('root', node('a', node('a1', node('a2'))), node('b'), node('c')) }
+
+function run(...operations: Operation[]): EditorState {
+  return operations.reduce((state, operation) => {
+    const change = operation(state)
+    return change ? applyChange(state, change) : state
+  }, openState(document))
+}
+
+const ids = ({ document: { root } }: EditorState) =>
+  nodesOf(root)
+    .map(({ id }) => id)
+    .join(' ')
+
+it('deletes all that is selected, and never the root, wherever it came from', () => {
+  expect(ids(run(act.select('root', 'a', 'b'), act.deleteSelectedNodes))).toBe('root c')
+  expect(ids(run(act.selectAnywhere('a1'), act.deleteSelectedNodes))).toBe('root a b c')
+})
+
+it('moves a cut node as it is now, and never into itself', () => {
+  const written = act.commitNodeEdit('a1', 'written since', 'New')
+  const moved = run(act.cutNode('a1'), written, act.select('c'), act.pasteNode)
+  expect(ids(moved)).toBe('root a b c a1 a2')
+  expect(nodesOf(moved.document.root)[4]).toMatchObject({ text: 'written since' })
+  expect(moved.clipboard).toBeNull()
+  expect(ids(run(act.cutNode('a'), act.select('a2'), act.pasteNode))).toBe('root a a1 a2 b c')
+  const copied = run(act.copyNode('a1'), act.select('b'), act.pasteNode, act.select('c'), act.pasteNode)
+  expect(new Set(ids(copied).split(' ')).size).toBe(10)
+})
+
+it.each([
+  ['a', 'b', ['a', 'b'], { nodeIds: [], reason: 'target-selected' }],
+  ['a', 'a2', [], { nodeIds: [], reason: 'descendant' }],
+  ['a', 'a', [], { nodeIds: [], reason: 'self' }],
+  ['root', 'b', [], { nodeIds: [] }],
+  ['a1', 'c', ['b', 'a1', 'a'], { nodeIds: ['a', 'b'] }],
+  ['c', 'b', ['a', 'a1'], { nodeIds: ['c'] }],
+])('plans the drop of %s on %s with %j selected', (dragged, target, selection, plan) => {
+  expect(planNodeMove(document.root, dragged, target, selection)).toEqual(plan)
+})
+
+it('undoes steps, but neither the view nor what was only looked at', () => {
+  const state = run(act.select('a'), act.deleteSelectedNodes, ({ document: now }) => ({
+    document: { ...now, layout: 'left-right', viewport: { x: 1, y: 2, zoom: 1, userSet: true } },
+    kind: 'quiet',
+  }))
+  const before = travelled(state, 'past')
+  expect(ids(before)).toBe('root a a1 a2 b c')
+  expect(before.document).toMatchObject({ layout: 'left-right', viewport: { x: 1 } })
+  expect(ids(travelled(before, 'future'))).toBe('root b c')
+  const many = Array.from({ length: 60 }, (_, index) => act.commitNodeEdit('b', `text ${index}`, 'New'))
+  expect(run(...many).past).toHaveLength(49)
+})
+
+it('forgets what is no longer drawn', () => {
+  const state = run(act.focusNode('a1'), act.startEditing('a2'), act.toggleNodeCollapse('a1'))
+  expect(state).toMatchObject({ selection: [], editingId: null, focusId: 'a1' })
+  expect(run(act.focusNode('a'), act.select('a'), act.deleteSelectedNodes)).toMatchObject({ focusId: null })
+})
+
+it('opens the way to a match, and keeps to it while others edit around it', () => {
+  const folded = run(act.toggleNodeCollapse('a'), act.searchNodes('A'), act.stepToMatch(1))
+  expect(folded).toMatchObject({ selection: ['a1'], search: { results: ['a', 'a1', 'a2'], at: 1 } })
+  expect(folded.past).toHaveLength(1)
+  const edited = applyChange(folded, act.commitNodeEdit('a', 'other', 'New')(folded)!)
+  expect(edited.search).toMatchObject({ results: ['a1', 'a2'], at: 0 })
+})
+
+it('sets, toggles and clears what a node carries', () => {
+  const twice = run(
+    act.toggleNodeMarker('b', 'done'),
+    act.toggleNodeMarker('b', 'done'),
+    act.setNodeLink('b', 'https://'),
+  )
+  expect(nodesOf(twice.document.root).find(({ id }) => id === 'b')).toEqual(node('b'))
+})

@@ -1,0 +1,262 @@
+import { type MindMapColors, type MindMapNode, newBoundaryId, newMindMapNodeId, newRelationId } from '../document'
+import { isLinkTyped } from '../links'
+import { boundaryColors, mindMapThemes } from '../look'
+import { planNodeMove } from './planNodeMove'
+import { type EditorState, type Operation, primaryOf, searchResults, withPathOpen } from './state'
+import {
+  appendChildrenTo,
+  findNodeById,
+  findParentNode,
+  mapNodes,
+  moveNodesUnder,
+  removeNodesByIds,
+  topmostNodes,
+  updateNodeById,
+} from './tree'
+
+/*
+ * What can be done with an open map: the state in, the wanted change out. To add one, write it here and name it in the
+ * toolbar's list (`nodes/nodeMenu.tsx`) or in `keys.ts`.
+ */
+
+const withRoot = (state: EditorState, root: MindMapNode) => ({ document: { ...state.document, root } })
+
+function changeNode(state: EditorState, id: string, change: (node: MindMapNode) => MindMapNode) {
+  return withRoot(state, updateNodeById(state.document.root, id, change))
+}
+
+// ---- making, writing, removing ----
+
+export function addChildNode(id: string, text: string): Operation {
+  return (state) => {
+    const node: MindMapNode = { id: newMindMapNodeId(), text, children: [] }
+    return {
+      ...withRoot(state, appendChildrenTo(state.document.root, id, [node])),
+      selection: [node.id],
+      editingId: node.id,
+    }
+  }
+}
+
+/** The top of what is on the canvas has none. */
+export function addSiblingNode(id: string, text: string): Operation {
+  return (state) => {
+    const { root } = state.document
+    const parent = findParentNode(root, id)
+    if (!parent || id === state.focusId) return { notice: { type: 'error', key: 'cannotAddSiblingToRoot' } }
+    const node: MindMapNode = { id: newMindMapNodeId(), text, children: [] }
+    const place = parent.children.findIndex((child) => child.id === id) + 1
+    const children = [...parent.children.slice(0, place), node, ...parent.children.slice(place)]
+    return {
+      ...changeNode(state, parent.id, (one) => ({ ...one, children })),
+      selection: [node.id],
+      editingId: node.id,
+    }
+  }
+}
+
+export function startEditing(id: string): Operation {
+  return () => ({ selection: [id], editingId: id })
+}
+
+/** An empty text becomes that of a new node. */
+export function commitNodeEdit(id: string, typed: string, textOfNew: string): Operation {
+  return (state) => {
+    const text = typed.trim() || textOfNew
+    const editingId = state.editingId === id ? null : state.editingId
+    if (findNodeById(state.document.root, id)?.text === text) return { editingId }
+    return { ...changeNode(state, id, (node) => ({ ...node, text })), editingId }
+  }
+}
+
+export const deleteSelectedNodes: Operation = (state) => {
+  const { root } = state.document
+  const ids = new Set(state.selection.filter((id) => id !== root.id))
+  return ids.size === 0 ? null : { ...withRoot(state, removeNodesByIds(root, ids)), selection: [] }
+}
+
+export function toggleNodeCollapse(id: string): Operation {
+  return (state) => changeNode(state, id, (node) => ({ ...node, collapsed: !node.collapsed }))
+}
+
+// ---- how a node looks ----
+
+/** A field without a value leaves the node. */
+function setField<Name extends 'markers' | 'link' | 'note' | 'style'>(
+  id: string,
+  name: Name,
+  read: (node: MindMapNode) => MindMapNode[Name] | '' | undefined,
+): Operation {
+  return (state) =>
+    changeNode(state, id, (node) => {
+      const { [name]: _, ...rest } = node
+      const value = read(node)
+      const isEmpty = !value || (Array.isArray(value) && value.length === 0)
+      return (isEmpty ? rest : { ...node, [name]: value }) as MindMapNode
+    })
+}
+
+export function toggleNodeMarker(id: string, key: string): Operation {
+  return setField(id, 'markers', ({ markers = [] }) =>
+    markers.includes(key) ? markers.filter((marker) => marker !== key) : [...markers, key],
+  )
+}
+
+export const setNodeLink = (id: string, link: string) =>
+  setField(id, 'link', () => (isLinkTyped(link) ? link.trim() : ''))
+export const setNodeNote = (id: string, note: string) => setField(id, 'note', () => note)
+export const setNodeStyle = (id: string, style: MindMapColors | null) => setField(id, 'style', () => style ?? undefined)
+
+/** `shown` while it is being pulled: the whole way is one step. */
+export function resizeNode(id: string, width: number): Operation {
+  return (state) => ({ ...changeNode(state, id, (node) => ({ ...node, width })), kind: 'shown' })
+}
+
+/** Colours that were chosen before give way. */
+export function applyMindMapTheme(index: number): Operation {
+  return (state) => {
+    const theme = mindMapThemes[index]
+    if (!theme) return null
+    const root = mapNodes(state.document.root, (node, depth) => ({
+      ...node,
+      style: theme.levels[Math.min(depth, 2)] as MindMapColors,
+    }))
+    return { document: { ...state.document, root, theme: theme.name } }
+  }
+}
+
+// ---- lines and frames ----
+
+export function startRelation(fromId: string | null): Operation {
+  return () => ({ relation: { fromId }, notice: { type: 'success', key: 'relationStart' } })
+}
+
+/** A click on a node while a line is drawn. */
+export function handleRelationClick(id: string): Operation {
+  return (state) => {
+    if (!state.relation) return null
+    const { fromId } = state.relation
+    if (!fromId) return startRelation(id)(state)
+    if (fromId === id) return { relation: { fromId: null } }
+    const relations = state.document.relations ?? []
+    if (relations.some((one) => one.fromId === fromId && one.toId === id)) return { relation: null }
+    const added = [...relations, { id: newRelationId(), fromId, toId: id }]
+    return {
+      document: { ...state.document, relations: added },
+      relation: null,
+      notice: { type: 'success', key: 'relationCreated' },
+    }
+  }
+}
+
+export const createBoundary: Operation = (state) => {
+  if (state.selection.length < 2) return { notice: { type: 'error', key: 'selectNodesFirst' } }
+  const boundaries = state.document.boundaries ?? []
+  const color = boundaryColors[boundaries.length % boundaryColors.length] as string
+  const added = [...boundaries, { id: newBoundaryId(), nodeIds: state.selection, color }]
+  return {
+    document: { ...state.document, boundaries: added },
+    notice: { type: 'success', key: 'boundaryCreated' },
+  }
+}
+
+// ---- moving and copying ----
+
+export function moveNodesByDrop(draggedId: string, targetId: string): Operation {
+  return (state) => {
+    const { root } = state.document
+    const { nodeIds, reason } = planNodeMove(root, draggedId, targetId, state.selection)
+    if (reason === 'target-selected') return { notice: { type: 'error', key: 'notUnderSelected' } }
+    if (reason === 'descendant') return { notice: { type: 'error', key: 'notUnderItself' } }
+    if (nodeIds.length === 0) return null
+    return { ...withRoot(state, moveNodesUnder(root, targetId, nodeIds)), selection: nodeIds }
+  }
+}
+
+export function copyNode(id: string): Operation {
+  return ({ document }) => {
+    const node = findNodeById(document.root, id)
+    return node && { clipboard: { node, isCut: false }, notice: { type: 'success', key: 'copied' } }
+  }
+}
+
+/** It stays where it is until it is pasted. */
+export function cutNode(id: string): Operation {
+  return ({ document }) => {
+    const node = id === document.root.id ? null : findNodeById(document.root, id)
+    return node && { clipboard: { node, isCut: true }, notice: { type: 'success', key: 'cut' } }
+  }
+}
+
+export const pasteNode: Operation = (state) => {
+  const targetId = primaryOf(state)
+  if (!state.clipboard || !targetId) return null
+  const { root } = state.document
+  const { node, isCut } = state.clipboard
+  const notice = { type: 'success', key: 'pasted' } as const
+  if (!isCut) {
+    const copy = mapNodes(node, (one) => ({ ...one, id: newMindMapNodeId() }))
+    return { ...withRoot(state, appendChildrenTo(root, targetId, [copy])), selection: [copy.id], notice }
+  }
+  // As it is now: it may have been written in since.
+  const plan = planNodeMove(root, node.id, targetId, [])
+  if (plan.reason) return { notice: { type: 'error', key: 'notUnderItself' } }
+  if (topmostNodes(root, new Set([node.id])).length === 0) return { clipboard: null }
+  return {
+    ...withRoot(state, moveNodesUnder(root, targetId, [node.id])),
+    ...{ selection: [node.id], clipboard: null, notice },
+  }
+}
+
+// ---- where one looks ----
+
+export const select =
+  (...ids: string[]): Operation =>
+  () => ({ selection: ids })
+
+export function toggleSelected(id: string): Operation {
+  return ({ selection }) => ({
+    selection: selection.includes(id) ? selection.filter((one) => one !== id) : [...selection, id],
+  })
+}
+
+/** Chosen in the outline, which shows the whole map. */
+export function selectAnywhere(id: string): Operation {
+  return ({ document, focusId }) => {
+    const focused = focusId && findNodeById(document.root, focusId)
+    return { selection: [id], editingId: null, ...(focused && !findNodeById(focused, id) && { focusId: null }) }
+  }
+}
+
+export function focusNode(focusId: string | null): Operation {
+  return () => ({ focusId })
+}
+
+export function searchNodes(query: string): Operation {
+  return (state) => {
+    const steps = (state.search?.steps ?? 0) + 1
+    const found = searchResults(state.document.root, { query, results: [], at: 0 })
+    return showMatch(state, { query, steps, ...found })
+  }
+}
+
+export function stepToMatch(by: 1 | -1): Operation {
+  return (state) => {
+    const { search } = state
+    if (!search || search.results.length === 0) return null
+    const at = (search.at + by + search.results.length) % search.results.length
+    return showMatch(state, { ...search, at, steps: search.steps + 1 })
+  }
+}
+
+export const endSearch: Operation = () => ({ search: null })
+
+function showMatch(state: EditorState, search: NonNullable<EditorState['search']>) {
+  const id = search.results[search.at]
+  if (!id) return { search }
+  const root = withPathOpen(state.document.root, id)
+  const document = root === state.document.root ? state.document : { ...state.document, root }
+  const focused = state.focusId && findNodeById(root, state.focusId)
+  const leavesFocus = focused && !findNodeById(focused, id)
+  return { document, search, selection: [id], kind: 'shown', ...(leavesFocus && { focusId: null }) } as const
+}

@@ -1,0 +1,23 @@
+import type { MindMapNode } from '../document'
+import { isDescendantNode, topmostNodes } from './tree'
+
+export interface NodeMovePlan {
+  nodeIds: string[]
+  /** Why nothing moves. */
+  reason?: 'self' | 'target-selected' | 'descendant'
+}
+
+/** What moves when a node is dropped on another: the whole selection, if the node belongs to it. */
+export function planNodeMove(
+  root: MindMapNode,
+  draggedId: string,
+  targetId: string,
+  selection: readonly string[],
+): NodeMovePlan {
+  if (draggedId === targetId) return { nodeIds: [], reason: 'self' }
+  const moving = new Set(selection.length > 1 && selection.includes(draggedId) ? selection : [draggedId])
+  if (moving.has(targetId)) return { nodeIds: [], reason: 'target-selected' }
+  moving.delete(root.id)
+  if ([...moving].some((id) => isDescendantNode(root, id, targetId))) return { nodeIds: [], reason: 'descendant' }
+  return { nodeIds: topmostNodes(root, moving).map(({ id }) => id) }
+}

@@ -1,0 +1,140 @@
+import type { TextIn } from '@/i18n'
+import type { MindMapDocument, MindMapNode } from '../document'
+import { findNodeById, pathTo } from './tree'
+
+export const MIND_MAP_UNDO_LIMIT = 50
+
+/** All that the editor of one open map knows. Never changed in place. */
+export interface EditorState {
+  document: MindMapDocument
+  /** In the order of choosing: the last one is the primary node, which keys and toolbar act on. */
+  selection: readonly string[]
+  editingId: string | null
+  clipboard: { node: MindMapNode; isCut: boolean } | null
+  /** A line is being drawn; null: none, or its start isn't chosen yet. */
+  relation: { fromId: string | null } | null
+  /** Only this branch is on the canvas. */
+  focusId: string | null
+  search: NodeSearch | null
+  past: readonly MindMapDocument[]
+  future: readonly MindMapDocument[]
+}
+
+export interface NodeSearch {
+  query: string
+  results: readonly string[]
+  /** The current match; -1 without any. */
+  at: number
+  /** Raised whenever somebody steps on: the canvas follows then, and not when the map changes. */
+  steps: number
+}
+
+/** What an operation wants. Everything that is left out stays. */
+export type Change = Partial<Omit<EditorState, 'past' | 'future'>> & {
+  /** `step` can be undone and is saved; `quiet` is saved only; `shown` waits for the next save. */
+  kind?: 'step' | 'quiet' | 'shown'
+  notice?: { type: 'success' | 'error'; key: TextIn<'mindMap'> }
+}
+
+/** null: there is nothing to do. */
+export type Operation = (state: EditorState) => Change | null
+
+export function openState(document: MindMapDocument): EditorState {
+  return {
+    ...{ document, selection: [], editingId: null, clipboard: null, relation: null },
+    ...{ focusId: null, search: null, past: [], future: [] },
+  }
+}
+
+export function applyChange(state: EditorState, { kind = 'step', notice: _, ...change }: Change): EditorState {
+  const next = { ...state, ...change }
+  const isChanged = next.document !== state.document
+  if (isChanged && kind === 'step') {
+    next.past = [...state.past, state.document].slice(1 - MIND_MAP_UNDO_LIMIT)
+    next.future = []
+  }
+  return isChanged || next.focusId !== state.focusId ? withoutLostNodes(next) : next
+}
+
+export const primaryOf = (state: Pick<EditorState, 'selection'>) => state.selection.at(-1) ?? null
+
+/** One step back or forth. View, layout and look are no steps: they stay as they are on the screen. */
+export function travelled(state: EditorState, way: 'past' | 'future'): EditorState {
+  const [from, to] = way === 'past' ? (['past', 'future'] as const) : (['future', 'past'] as const)
+  const target = state[from].at(-1)
+  if (!target) return state
+  const { viewport, layout, appearance } = state.document
+  const { viewport: _v, layout: _l, appearance: _a, ...content } = target
+  const document = { ...content, ...defined({ viewport, layout, appearance }) }
+  return withoutLostNodes({
+    ...state,
+    document,
+    editingId: null,
+    [from]: state[from].slice(0, -1),
+    [to]: [...state[to], state.document],
+  })
+}
+
+function defined<T extends object>(fields: T): Partial<T> {
+  return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<T>
+}
+
+/** Selection, focus and editing never name what is gone or not drawn, or the keyboard would go dead. */
+function withoutLostNodes(state: EditorState): EditorState {
+  const { root } = state.document
+  const focusId = state.focusId && findNodeById(root, state.focusId) ? state.focusId : null
+  const drawn = drawnIds((focusId && findNodeById(root, focusId)) || root)
+  const selection = state.selection.filter((id) => drawn.has(id))
+  return {
+    ...state,
+    focusId,
+    selection: selection.length === state.selection.length ? state.selection : selection,
+    editingId: state.editingId && drawn.has(state.editingId) ? state.editingId : null,
+    search: state.search && { ...state.search, ...searchResults(root, state.search) },
+  }
+}
+
+function drawnIds(start: MindMapNode): ReadonlySet<string> {
+  const ids = new Set<string>()
+  const add = (node: MindMapNode) => {
+    ids.add(node.id)
+    if (!node.collapsed) node.children.forEach(add)
+  }
+  add(start)
+  return ids
+}
+
+/** The current match stays the current one while it still matches. */
+export function searchResults(
+  root: MindMapNode,
+  { query, results: before, at }: Pick<NodeSearch, 'query' | 'results' | 'at'>,
+): Pick<NodeSearch, 'results' | 'at'> {
+  const sought = query.trim().toLowerCase()
+  if (!sought) return { results: [], at: -1 }
+  const results: string[] = []
+  const look = (node: MindMapNode) => {
+    const texts = [node.text, node.note, node.link]
+    if (texts.some((text) => text?.toLowerCase().includes(sought))) results.push(node.id)
+    node.children.forEach(look)
+  }
+  look(root)
+  const same = results.indexOf(before[at] ?? '')
+  return { results, at: same === -1 ? Math.min(Math.max(at, 0), results.length - 1) : same }
+}
+
+/** The same tree, with the way to the node open. */
+export function withPathOpen(root: MindMapNode, id: string): MindMapNode {
+  const closed = new Set(
+    pathTo(root, id)
+      .slice(0, -1)
+      .filter((node) => node.collapsed)
+      .map((node) => node.id),
+  )
+  if (closed.size === 0) return root
+  const open = (node: MindMapNode): MindMapNode => ({
+    ...node,
+    ...(closed.has(node.id) && { collapsed: false }),
+    children: node.children.map(open),
+  })
+  return open(root)
+}

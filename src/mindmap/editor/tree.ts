@@ -1,0 +1,98 @@
+import type { MindMapNode } from '../document'
+
+/*
+ * Trees are never changed in place: each of these gives a new one, in which untouched branches are the same objects.
+ */
+
+export function findNodeById(node: MindMapNode, id: string): MindMapNode | null {
+  if (node.id === id) return node
+  for (const child of node.children) {
+    const found = findNodeById(child, id)
+    if (found) return found
+  }
+  return null
+}
+
+export function findParentNode(node: MindMapNode, id: string): MindMapNode | null {
+  for (const child of node.children) {
+    const found = child.id === id ? node : findParentNode(child, id)
+    if (found) return found
+  }
+  return null
+}
+
+export function updateNodeById(node: MindMapNode, id: string, update: (node: MindMapNode) => MindMapNode): MindMapNode {
+  if (node.id === id) return update(node)
+  let isChanged = false
+  const children = node.children.map((child) => {
+    const next = updateNodeById(child, id, update)
+    if (next !== child) isChanged = true
+    return next
+  })
+  return isChanged ? { ...node, children } : node
+}
+
+/** With all that is below them; the top node stays. */
+export function removeNodesByIds(node: MindMapNode, ids: ReadonlySet<string>): MindMapNode {
+  let isChanged = false
+  const children = node.children.flatMap((child) => {
+    const next = ids.has(child.id) ? [] : [removeNodesByIds(child, ids)]
+    if (next[0] !== child) isChanged = true
+    return next
+  })
+  return isChanged ? { ...node, children } : node
+}
+
+export function countDescendants(node: MindMapNode): number {
+  return node.children.reduce((sum, child) => sum + 1 + countDescendants(child), 0)
+}
+
+/** Is `id` somewhere below `ancestorId`? */
+export function isDescendantNode(root: MindMapNode, ancestorId: string, id: string): boolean {
+  const ancestor = ancestorId === id ? null : findNodeById(root, ancestorId)
+  return ancestor !== null && findNodeById(ancestor, id) !== null
+}
+
+/** All of a set, in the order of the tree, but for those that travel inside another one. */
+export function topmostNodes(root: MindMapNode, ids: ReadonlySet<string>): MindMapNode[] {
+  if (ids.has(root.id)) return [root]
+  return root.children.flatMap((child) => topmostNodes(child, ids))
+}
+
+/** The target takes them as its last children, and is expanded. */
+export function appendChildrenTo(root: MindMapNode, targetId: string, nodes: readonly MindMapNode[]): MindMapNode {
+  return updateNodeById(root, targetId, (target) => ({
+    ...target,
+    collapsed: false,
+    children: [...target.children, ...nodes],
+  }))
+}
+
+/** Their ids stay, so that lines and frames still find them. */
+export function moveNodesUnder(root: MindMapNode, targetId: string, ids: readonly string[]): MindMapNode {
+  const nodes = topmostNodes(root, new Set(ids))
+  if (nodes.length === 0 || !findNodeById(root, targetId)) return root
+  return appendChildrenTo(removeNodesByIds(root, new Set(ids)), targetId, nodes)
+}
+
+export function mapNodes(
+  node: MindMapNode,
+  change: (node: MindMapNode, depth: number) => MindMapNode,
+  depth = 0,
+): MindMapNode {
+  return { ...change(node, depth), children: node.children.map((child) => mapNodes(child, change, depth + 1)) }
+}
+
+export function nodesOf(node: MindMapNode): MindMapNode[] {
+  return [node, ...node.children.flatMap(nodesOf)]
+}
+
+/** From the root down to the node, both included; empty where there is none. */
+export function pathTo(node: MindMapNode, id: string): MindMapNode[] {
+  if (node.id === id) return [node]
+  for (const child of node.children) {
+    const path = pathTo(child, id)
+    if (path.length > 0) return [node, ...path]
+  }
+  return []
+}

@@ -1,0 +1,17 @@
+import type { MindMapDocument, MindMapNode } from '../document'
+
+const deepestHeading = 5
+
+/** The whole tree: headings first, list items where headings end. */
+export function mindMapToMarkdown({ root }: MindMapDocument): string {
+  const lines: string[] = []
+  const write = (node: MindMapNode, depth: number) => {
+    const isHeading = depth <= deepestHeading
+    const start = isHeading ? '#'.repeat(depth + 1) : `${'  '.repeat(depth - deepestHeading - 1)}-`
+    lines.push(`${start} ${node.text}`)
+    if (node.note) lines.push(`${'  '.repeat(Math.min(depth, 4))}> ${node.note}`)
+    for (const child of node.children) write(child, depth + 1)
+  }
+  write(root, 0)
+  return lines.join('\n')
+}

@@ -1,0 +1,39 @@
+import type { MindMapPicture } from './svg'
+
+const scales = [2, 1.5, 1, 0.75, 0.5, 0.35, 0.25]
+
+/** At double size, or smaller where the browser has no canvas that large. null: no size came out. */
+export async function renderPng({ svgContent, width, height }: MindMapPicture): Promise<Blob | null> {
+  const address = URL.createObjectURL(new Blob([svgContent], { type: 'image/svg+xml;charset=utf-8' }))
+  try {
+    const picture = new Image()
+    picture.src = address
+    await picture.decode()
+    for (const scale of scales) {
+      const blob = await draw(picture, Math.ceil(width * scale), Math.ceil(height * scale))
+      if (blob) return blob
+    }
+    return null
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}
+
+async function draw(picture: HTMLImageElement, width: number, height: number): Promise<Blob | null> {
+  const canvas = document.createElement('canvas')
+  canvas.width = width
+  canvas.height = height
+  const context = canvas.getContext('2d')
+  if (!context) return null
+  context.drawImage(picture, 0, 0, width, height)
+  try {
+    // Too large a canvas draws nothing, and says nothing either: the page in the corner is white otherwise.
+    if (context.getImageData(0, 0, 1, 1).data[3] === 0) return null
+    return await new Promise((resolve) => canvas.toBlob(resolve, 'image/png'))
+  } catch {
+    return null // as above, in other browsers
+  } finally {
+    // Such a surface is large: it goes at once.
+    canvas.width = 0
+  }
+}

@@ -1,0 +1,58 @@
+import { type MindMapDocument, nodeStyleOf } from '../document'
+import { getLayoutBounds } from '../layout/bounds'
+import { computeMindMapLayout } from '../layout/layout'
+import { mindMapDepthStyle } from '../look'
+
+const padding = 40
+const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' }
+
+/** Control characters would make the whole picture unreadable. */
+export function escapeXml(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what has to go
+  const readable = text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Surrogate}/gu, '')
+  return readable.replace(/[&<>"']/g, (character) => entities[character] ?? character)
+}
+
+export interface MindMapPicture {
+  svgContent: string
+  width: number
+  height: number
+}
+
+/** A picture on white, growing to the right, in the colours of each depth. */
+export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
+  const isMinimal = nodeStyleOf(document) === 'minimal'
+  const { nodes, edges } = computeMindMapLayout(document, null, 'right')
+  const { minX, minY, width, height } = getLayoutBounds(nodes, padding)
+  const lines = edges.map(({ from, to }) => {
+    const [x1, y1, x2, y2] = [from.x + from.width, from.y + from.height / 2, to.x, to.y + to.height / 2]
+    const mx = (x1 + x2) / 2
+    const d = `M${x1},${y1} C${mx},${y1} ${mx},${y2} ${x2},${y2}`
+    return `  ${tag('path', { d, fill: 'none', stroke: 'rgb(203,213,225)', 'stroke-width': 2 })}/>`
+  })
+  for (const { x, y, width: w, height: h, depth, text } of nodes) {
+    const { bg, text: color, border } = mindMapDepthStyle(depth)
+    const isBoxed = !isMinimal || depth === 0
+    const box = isBoxed
+      ? { fill: bg, stroke: border, 'stroke-width': 1.5 }
+      : { fill: 'transparent', stroke: 'none', 'stroke-width': 0 }
+    lines.push(`  ${tag('rect', { x, y, width: w, height: h, rx: 8, ...box })}/>`)
+    const words = {
+      ...{ x: x + 12, y: y + h / 2, 'dominant-baseline': 'central' },
+      ...{ 'font-family': 'system-ui,-apple-system,sans-serif', 'font-size': depth === 0 ? 14 : 13 },
+      ...{ 'font-weight': depth === 0 ? 700 : 500, fill: isBoxed ? color : '#374151' },
+    }
+    lines.push(`  ${tag('text', words)}>${escapeXml(text)}</text>`)
+  }
+  const page = {
+    ...{ xmlns: 'http://www.w3.org/2000/svg', width, height },
+    ...{ viewBox: [minX, minY, width, height].join(' '), style: 'background:#fff' },
+  }
+  return { svgContent: [`${tag('svg', page)}>`, ...lines, '</svg>'].join('\n'), width, height }
+}
+
+function tag(name: string, attributes: Record<string, string | number>): string {
+  return `<${name} ${Object.entries(attributes)
+    .map(([key, value]) => `${key}="${value}"`)
+    .join(' ')}`
+}

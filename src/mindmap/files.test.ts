@@ -1,0 +1,54 @@
+import { unzipSync } from 'fflate'
+import { beforeAll, expect, it } from 'vitest'
+import './texts'
+import { startI18n } from '@/i18n'
+import type { MindMapNode } from './document'
+import { mindMapToMarkdown } from './export/markdown'
+import { buildMindMapSvg } from './export/svg'
+import { buildXmind } from './export/xmind'
+import { parseMarkdownMindmap } from './import/markdown'
+import { parseMermaidMindmap } from './import/mermaid'
+import { sanitizeMindMapTree } from './import/sanitize'
+
+beforeAll(() => startI18n())
+
+const node = (text: string, ...children: MindMapNode[]): MindMapNode => ({ id: text, text, children })
+const outline = ({ text, children }: MindMapNode): unknown =>
+  children.length > 0 ? { [text]: children.map(outline) } : text
+
+it.each([
+  ['# Title\n## A\n- a1\n- a2\n## B\nP', { Title: [{ A: ['a1', 'a2'] }, { B: ['P'] }] }],
+  ['ignored\n## A\n# B\n## C', { A: [{ B: ['C'] }] }],
+  ['- one\n  - two\n    - three\n- four\r\n1. five', { one: [{ two: ['three'] }, { four: ['1. five'] }] }],
+])('makes a tree of the outline %j', (text, tree) => {
+  expect(outline(parseMarkdownMindmap(text).root)).toEqual(tree)
+})
+
+it('makes a tree of a diagram, and says what is none', () => {
+  const text = '```mermaid\nmindmap\n  root((Central))\n    (A)\n      [a1]\n    {{B}}\n```'
+  expect(outline(parseMermaidMindmap(text).root)).toEqual({ Central: [{ A: ['a1'] }, 'B'] })
+  expect(() => parseMermaidMindmap('flowchart\nroot')).toThrow()
+  expect(() => parseMarkdownMindmap('no heading')).toThrow()
+  const long = Array.from({ length: 100 }, (_, index) => `- ${index}`).join('\n')
+  expect(parseMarkdownMindmap(`# root\n${long}`).root.children).toHaveLength(79)
+  expect(() => sanitizeMindMapTree({ root: node(' ') })).toThrow()
+})
+
+it('draws a picture that opens, whatever the nodes say', () => {
+  const { svgContent, width, height } = buildMindMapSvg({ root: node('Central', node('A')) })
+  expect([width, height]).toEqual([340, 116])
+  expect(svgContent).toContain('viewBox="-40 -40 340 116"')
+  expect(svgContent).toContain('d="M130,18 C155,18 155,18 180,18"')
+  const odd = buildMindMapSvg({ root: node('\u0001<b> & "c"\ud800'), appearance: { nodeStyle: 'minimal' } })
+  const parsed = new DOMParser().parseFromString(odd.svgContent, 'image/svg+xml')
+  expect(parsed.querySelector('text')?.textContent).toBe('<b> & "c"')
+})
+
+it('writes files that others read', () => {
+  const root = node('root', { ...node('中文', node('leaf')), collapsed: true, note: 'why' })
+  const files = unzipSync(buildXmind({ root }, 'Plans'))
+  expect(Object.keys(files)).toEqual(['content.json', 'metadata.json', 'manifest.json'])
+  const [sheet] = JSON.parse(new TextDecoder().decode(files['content.json']))
+  expect(sheet).toMatchObject({ title: 'Plans', rootTopic: { children: { attached: [{ title: '中文' }] } } })
+  expect(mindMapToMarkdown({ root })).toBe('# root\n## 中文\n  > why\n### leaf')
+})

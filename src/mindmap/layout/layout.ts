@@ -1,0 +1,168 @@
+import type { MindMapDocument, MindMapLayout, MindMapNode, MindMapViewport } from '../document'
+import { findNodeById } from '../editor/tree'
+import { type Bounds, type FitOptions, fitViewportToBounds, getLayoutBounds, type Size } from './bounds'
+
+export interface MindMapLayoutNode {
+  id: string
+  text: string
+  x: number
+  y: number
+  width: number
+  height: number
+  /** 0 for the node that the layout starts from. */
+  depth: number
+  collapsed: boolean
+  /** Only those that are drawn. */
+  children: MindMapLayoutNode[]
+  parent: MindMapLayoutNode | null
+  /** The stored node. */
+  data: MindMapNode
+  /** Measured once; the recursion asks for it again at each level. */
+  subtreeHeight: number
+}
+
+export interface MindMapEdge {
+  from: MindMapLayoutNode
+  to: MindMapLayoutNode
+}
+
+const nodeHeight = 36
+const [narrowest, widest, widestByText] = [80, 520, 260]
+const [perCharacter, aroundText] = [14, 32]
+const levelGap = 50
+const siblingGap = 12
+/** The toolbar stands below the node that it belongs to. */
+const toolbarRoom = 36
+
+export function clampMindMapNodeWidth(width: number): number {
+  return Math.min(widest, Math.max(narrowest, Math.round(width)))
+}
+
+export function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
+  if (typeof width === 'number' && Number.isFinite(width)) {
+    return { width: clampMindMapNodeWidth(width), height: nodeHeight }
+  }
+  const byText = text.length * perCharacter + aroundText
+  return { width: Math.max(narrowest, Math.min(byText, widestByText)), height: nodeHeight }
+}
+
+export function buildMindMapLayoutNode(
+  data: MindMapNode,
+  depth = 0,
+  parent: MindMapLayoutNode | null = null,
+): MindMapLayoutNode {
+  const { id, text } = data
+  const collapsed = data.collapsed === true
+  const node: MindMapLayoutNode = {
+    ...{ id, text, x: 0, y: 0, ...mindMapNodeSize(data), depth, collapsed, children: [], parent, data },
+    subtreeHeight: 0,
+  }
+  if (!collapsed) node.children = data.children.map((child) => buildMindMapLayoutNode(child, depth + 1, node))
+  node.subtreeHeight = Math.max(node.height, stackHeight(node.children))
+  return node
+}
+
+export function measureSubtreeHeight(node: MindMapLayoutNode): number {
+  return node.subtreeHeight
+}
+
+function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
+  return nodes.reduce((sum, node) => sum + measureSubtreeHeight(node) + siblingGap, -siblingGap)
+}
+
+/** `x` is the node's left edge; its children stand to the right, centred on it. */
+export function layoutRightBranch(node: MindMapLayoutNode, x: number, centreY: number): void {
+  node.x = x
+  node.y = centreY - node.height / 2
+  stack(node.children, centreY, (child, y) => layoutRightBranch(child, x + node.width + levelGap, y))
+}
+
+/** The mirror: `rightX` is the node's right edge. */
+export function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centreY: number): void {
+  node.x = rightX - node.width
+  node.y = centreY - node.height / 2
+  stack(node.children, centreY, (child, y) => layoutLeftBranch(child, rightX - node.width - levelGap, y))
+}
+
+function stack(
+  nodes: readonly MindMapLayoutNode[],
+  centreY: number,
+  place: (node: MindMapLayoutNode, centreY: number) => void,
+) {
+  let top = centreY - stackHeight(nodes) / 2
+  for (const node of nodes) {
+    place(node, top + node.subtreeHeight / 2)
+    top += node.subtreeHeight + siblingGap
+  }
+}
+
+export function flattenLayoutTree(node: MindMapLayoutNode): MindMapLayoutNode[] {
+  const nodes: MindMapLayoutNode[] = []
+  const add = (one: MindMapLayoutNode) => {
+    nodes.push(one)
+    one.children.forEach(add)
+  }
+  add(node)
+  return nodes
+}
+
+export function mindMapEdgeGeometry(from: MindMapLayoutNode, to: MindMapLayoutNode) {
+  const isLeft = to.x + to.width < from.x
+  const x1 = isLeft ? from.x : from.x + from.width
+  const x2 = isLeft ? to.x + to.width : to.x
+  return { x1, y1: from.y + from.height / 2, x2, y2: to.y + to.height / 2, controlX: (x1 + x2) / 2 }
+}
+
+export interface MindMapLayoutResult {
+  nodes: readonly MindMapLayoutNode[]
+  byId: ReadonlyMap<string, MindMapLayoutNode>
+  edges: readonly MindMapEdge[]
+  bounds: Bounds
+}
+
+/** From the root, or from the node in focus. */
+export function computeMindMapLayout(
+  document: MindMapDocument,
+  focusId: string | null,
+  mode: MindMapLayout,
+): MindMapLayoutResult {
+  const start = buildMindMapLayoutNode((focusId && findNodeById(document.root, focusId)) || document.root)
+  placeTree(start, mode)
+  const nodes = flattenLayoutTree(start)
+  return {
+    nodes,
+    byId: new Map(nodes.map((node) => [node.id, node])),
+    edges: nodes.flatMap((from) => from.children.map((to) => ({ from, to }))),
+    bounds: getLayoutBounds(
+      nodes.map(({ x, y, width, height }) => ({ x, y, width, height: height + toolbarRoom })),
+      80,
+    ),
+  }
+}
+
+/** On two sides, the odd children stand to the right and the even ones to the left. */
+function placeTree(start: MindMapLayoutNode, mode: MindMapLayout) {
+  const { children } = start
+  const centreY = start.subtreeHeight / 2
+  if (mode === 'right' || children.length < 2) return layoutRightBranch(start, 0, centreY)
+  const right = children.filter((_, index) => index % 2 === 0)
+  const left = children.filter((_, index) => index % 2 === 1)
+  start.children = right
+  layoutRightBranch(start, 0, centreY)
+  stack(left, centreY, (child, y) => layoutLeftBranch(child, -levelGap, y))
+  start.children = [...right, ...left]
+}
+
+export function isValidViewport(value: unknown): value is MindMapViewport {
+  if (typeof value !== 'object' || value === null) return false
+  const { x, y, zoom } = value as Record<string, unknown>
+  return [x, y, zoom].every(Number.isFinite) && (zoom as number) >= 0.2 && (zoom as number) <= 4
+}
+
+export function fitViewportToNodes(
+  nodes: readonly MindMapLayoutNode[],
+  canvas: Size,
+  options?: FitOptions,
+): MindMapViewport {
+  return fitViewportToBounds(getLayoutBounds(nodes), canvas, options)
+}
