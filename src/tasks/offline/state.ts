@@ -156,11 +156,15 @@ export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
 
 /** `strict`: somebody's change is in it, so a refusal of the storage must be heard. */
 export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState, strict = false): void {
-  const state: TaskOfflineState = { ...changed, version: 2, updatedAt: Date.now() }
+  const { updatedAt: _, ...members } = changed
+  const state: TaskOfflineState = { ...members, version: 2, updatedAt: Date.now() }
   const key = scopeKey(scope)
   try {
     const text = JSON.stringify(state)
-    store(prefix + key, text.length <= roomForCopy ? text : slimmer(state, text), [state])
+    // Most answers bring nothing new, and storing thousands of tasks takes longer than all else.
+    if (withoutTime(text) !== withoutTime(localStorage.getItem(prefix + key) ?? '')) {
+      store(prefix + key, text.length <= roomForCopy ? text : slimmer(state, text), [state])
+    }
     localStorage.removeItem(formerPrefix + key)
   } catch (error) {
     if (strict) {
@@ -174,6 +178,9 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
   const detail = { pending, blocked: queue.filter(({ blocked }) => blocked).length, updatedAt }
   announce(TASK_OFFLINE_STATE_EVENT, detail)
 }
+
+/** The time is the last member. */
+const withoutTime = (text: string) => text.slice(0, text.lastIndexOf('"updatedAt":'))
 
 /** When storage is full, completed tasks go first; the queue never does. */
 function store(key: string, text: string, [state]: [TaskOfflineState]): void {
