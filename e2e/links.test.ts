@@ -1,0 +1,69 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook, NoteListItem } from '@/api/records'
+import { createWorld, editor, openNewNote, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const patient = { timeout: 15_000 }
+const open = (page: Page, title: string) => page.locator('[role=option][data-note-id]', { hasText: title }).click()
+const textOf = (page: Page) => editor(page).textContent()
+
+async function create(title: string, content: string): Promise<Note> {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const body = { notebookId: notebook?.id, title, content, contentText: content, contentFormat: 'markdown' }
+  return world.request<Note>('/notes', { method: 'POST', body })
+}
+
+it('a link just typed stands among the backlinks of its note, and leads back', async () => {
+  const target = await create('Tomatoes', 'Red ones.')
+  const { page } = await openNewNote(world, 'Diary', 'markdown')
+  await page.keyboard.insertText(`They grow, see [[note:${target.id}|the tomatoes]] of last year.`)
+  await open(page, 'Tomatoes')
+  await expect.poll(() => textOf(page), patient).toContain('Red ones.')
+  await page.getByRole('button', { name: 'Backlinks' }).click()
+  const panel = page.getByRole('dialog', { name: 'Relations' })
+  await panel.getByText('They grow, see the tomatoes of last year.').click()
+  await expect.poll(() => textOf(page), patient).toContain('They grow')
+  await page.close()
+})
+
+it('a long note becomes ten chapters, once, though the answer was lost; and comes back', async () => {
+  const chapters = Array.from({ length: 10 }, (_, index) => `# Chapter ${index + 1}\n\nStory ${index + 1}[^${index}]`)
+  const notes = chapters.map((_, index) => `[^${index}]: Footnote ${index + 1}`)
+  const book = await create('Book', ['Preface', ...chapters, ...notes].join('\n\n'))
+  const page = await world.open()
+  await open(page, 'Book')
+  await editor(page).click()
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.insertText('New ')
+  await page.getByRole('button', { name: 'More', exact: true }).first().click()
+  await page.getByRole('menuitem', { name: 'Split document' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Split note by headings' })
+  await page.route('**/split', async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await dialog.getByRole('button', { name: 'Split off 10 notes' }).click()
+  await dialog.getByRole('alert').waitFor()
+  await page.unroute('**/split')
+  await dialog.getByRole('button', { name: 'Split off 10 notes' }).click()
+  await dialog.getByText('10 notes were made.').waitFor()
+
+  const made = (await world.request<NoteListItem[]>('/notes')).filter(({ title }) => title.startsWith('Chapter'))
+  expect(made.map(({ title }) => title)).toEqual(chapters.map((_, index) => `Chapter ${index + 1}`))
+  const third = await world.request<Note>(`/notes/${made[2]?.id}`)
+  expect(third.content).toBe('Story 3[^2]\n\n[^2]: Footnote 3')
+  await expect.poll(() => textOf(page), patient).toContain(third.id)
+
+  await dialog.getByRole('button', { name: 'Undo split' }).click()
+  await expect.poll(() => textOf(page), patient).toContain('Story 10')
+  const whole = await world.request<Note>(`/notes/${book.id}`)
+  expect(whole.content).toBe(`New ${book.content}`)
+  expect((await world.request<NoteListItem[]>('/notes')).some(({ title }) => title.startsWith('Chapter'))).toBe(false)
+  await page.close()
+})
