@@ -1,6 +1,6 @@
 import { ChevronLeft, FileText } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { getShortcutLabel } from '@/shell/shortcuts'
+import { getShortcutLabel, useShortcutChanges } from '@/shell/shortcuts'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -22,6 +22,8 @@ export function EditorPane() {
 
 function EmptyScreen() {
   const { t } = useTranslation()
+  useShortcutChanges()
+  const keys = getShortcutLabel('new-note')
   return (
     <div className="relative flex flex-1 flex-col bg-bg">
       <BackHeader />
@@ -29,12 +31,12 @@ function EmptyScreen() {
         <FileText aria-hidden className="mb-3 size-9 stroke-[1.1] text-faint max-md:hidden" />
         <p className="font-medium text-md text-secondary">{t('editor.selectNote')}</p>
         <p className="text-tertiary">{t('editor.orCreateNew')}</p>
-        <p className="mt-4 flex items-center gap-2 text-quaternary text-sm max-md:hidden">
-          <kbd className="rounded-button border border-line bg-surface px-1.5 py-0.5 text-xs">
-            {getShortcutLabel('new-note')}
-          </kbd>
-          {t('editor.newNoteShortcut')}
-        </p>
+        {keys && (
+          <p className="mt-4 flex items-center gap-2 text-quaternary text-sm max-md:hidden">
+            <kbd className="rounded-button border border-line bg-surface px-1.5 py-0.5 text-xs">{keys}</kbd>
+            {t('editor.newNoteShortcut')}
+          </p>
+        )}
       </div>
     </div>
   )

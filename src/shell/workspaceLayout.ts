@@ -1,7 +1,6 @@
 import { readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { detectPlatformSurface } from '@/platform/surface'
-import type { EditorSplitState } from './store/state'
 
 /** Tree and editor; with the note list between them; the editor alone. The last is its full screen, and never stored. */
 export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
@@ -19,6 +18,7 @@ export function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceL
   return noteListCollapsed ? 'standard' : 'three-column'
 }
 
+/** The store does so whenever the note list is folded or opened, by whichever control. */
 export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
   writeChoice(storageKey, mode)
   announce(WORKSPACE_LAYOUT_CHANGED_EVENT, mode)
@@ -41,7 +41,7 @@ export type LayoutFallbackReason = 'focus' | 'right-split' | 'viewport'
 export function getLayoutFallbackReason(now: {
   editorFullscreen: boolean
   isNarrow: boolean
-  splitDirection: EditorSplitState['direction'] | undefined
+  splitDirection: 'right' | 'down' | undefined
 }): LayoutFallbackReason | null {
   if (now.editorFullscreen) return 'focus'
   if (now.splitDirection === 'right') return 'right-split'

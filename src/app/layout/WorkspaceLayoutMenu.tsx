@@ -5,12 +5,7 @@ import type { TextKey } from '@/i18n'
 import { detectPlatformSurface } from '@/platform/surface'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
-import {
-  hasWorkspaceLayouts,
-  setWorkspaceLayout,
-  type WorkspaceLayoutMode,
-  workspaceLayouts,
-} from '@/shell/workspaceLayout'
+import { hasWorkspaceLayouts, type WorkspaceLayoutMode, workspaceLayouts } from '@/shell/workspaceLayout'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuLabel, MenuRadioGroup, MenuRadioItem } from '@/ui/Menu'
 import { getPage } from './screens'
@@ -54,12 +49,8 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
   if (!view.hasColumns || !hasWorkspaceLayouts()) return null
 
   const choose = (mode: WorkspaceLayoutMode) => {
-    if (mode === 'focus') {
-      setEditorFullscreen(true)
-      return
-    }
-    setWorkspaceLayout(mode)
-    if (mode !== view.mode) toggleNoteListCollapsed()
+    if (mode === 'focus') setEditorFullscreen(true)
+    else if (mode !== view.mode) toggleNoteListCollapsed()
   }
 
   const surface = detectPlatformSurface()

@@ -1,5 +1,5 @@
 import './texts'
-import { type LucideIcon, Maximize, Minimize } from 'lucide-react'
+import { Columns2, type LucideIcon, Maximize, Minimize, Rows2, X } from 'lucide-react'
 import { type TextKey, t } from '@/i18n'
 import { getShortcutLabel } from '@/shell/shortcuts'
 import type { AppActions, AppState } from '@/shell/store'
@@ -26,6 +26,33 @@ export const paletteCommands: readonly PaletteCommand[] = [
         : { label: 'fixed.palette.fullscreen.enter', description: 'fixed.palette.fullscreen.enterHint', icon: Maximize }
     },
     run: (app) => app.toggleEditorFullscreen(),
+  },
+  {
+    id: 'split-right',
+    keywords: ['分屏', '右侧', '左右', 'split'],
+    offer: (state) =>
+      isNoteOnScreen(state)
+        ? { label: 'fixed.palette.split.right', description: 'fixed.palette.split.rightHint', icon: Columns2 }
+        : null,
+    run: (app, { activeNote }) => activeNote && app.splitEditor({ noteId: activeNote.id, direction: 'right' }),
+  },
+  {
+    id: 'split-down',
+    keywords: ['分屏', '下方', '上下', 'split'],
+    offer: (state) =>
+      isNoteOnScreen(state)
+        ? { label: 'fixed.palette.split.down', description: 'fixed.palette.split.downHint', icon: Rows2 }
+        : null,
+    run: (app, { activeNote }) => activeNote && app.splitEditor({ noteId: activeNote.id, direction: 'down' }),
+  },
+  {
+    id: 'close-split',
+    keywords: ['分屏', '关闭', 'split'],
+    offer: (state) =>
+      state.editorSplit && isNoteOnScreen(state)
+        ? { label: 'fixed.palette.split.close', description: 'fixed.palette.split.closeHint', icon: X }
+        : null,
+    run: (app) => app.closeEditorSplit(),
   },
 ]
 

@@ -1,5 +1,6 @@
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import { readChoice, writeChoice } from '@/lib/choices'
+import { setWorkspaceLayout } from '../workspaceLayout'
 import type { NoteTab } from './noteTabs'
 
 export type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
@@ -132,6 +133,7 @@ export function storeLayout(before: AppState, after: AppState): void {
   if (after.noteListWidth !== before.noteListWidth) writeChoice(noteListWidthKey, String(after.noteListWidth))
   if (after.noteListCollapsed !== before.noteListCollapsed) {
     writeChoice(noteListCollapsedKey, after.noteListCollapsed ? '1' : '0')
+    setWorkspaceLayout(after.noteListCollapsed ? 'standard' : 'three-column')
   }
 }
 
