@@ -667,6 +667,87 @@ const mindMaps = `
   CREATE INDEX mindmaps_by_workspace ON mindmaps(workspaceId, isDeleted, updatedAt);
 `
 
+/** `guestName` and `shareId`: a guest's nickname, and the link they came by, which may be gone. */
+const noteComments = `
+  CREATE TABLE note_comments (
+    id TEXT PRIMARY KEY,
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    userId TEXT REFERENCES users(id) ON DELETE SET NULL,
+    guestName TEXT,
+    shareId TEXT,
+    content TEXT NOT NULL,
+    parentId TEXT REFERENCES note_comments(id) ON DELETE CASCADE,
+    anchorData TEXT,
+    isResolved INTEGER NOT NULL DEFAULT 0,
+    createdAt TEXT NOT NULL
+  );
+  CREATE INDEX note_comments_by_note ON note_comments(noteId, createdAt);
+  CREATE INDEX note_comments_by_parent ON note_comments(parentId);
+  CREATE INDEX note_comments_by_user ON note_comments(userId);
+`
+
+/**
+ * A link outlives its note, so that whoever made it can still clear it up. `seal` stands in all that was signed for its
+ * guests: a new one ends all of it.
+ */
+const noteShares = `
+  CREATE TABLE note_shares (
+    id TEXT PRIMARY KEY,
+    noteId TEXT NOT NULL,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    shareToken TEXT NOT NULL UNIQUE,
+    permission TEXT NOT NULL,
+    isActive INTEGER NOT NULL DEFAULT 1,
+    passwordHash TEXT,
+    seal TEXT NOT NULL,
+    viewCount INTEGER NOT NULL DEFAULT 0,
+    maxViews INTEGER,
+    expiresAt TEXT,
+    createdAt TEXT NOT NULL,
+    updatedAt TEXT NOT NULL
+  );
+  CREATE INDEX note_shares_by_note ON note_shares(noteId);
+  CREATE INDEX note_shares_by_user ON note_shares(userId);
+  CREATE TABLE note_share_sessions (
+    shareId TEXT NOT NULL REFERENCES note_shares(id) ON DELETE CASCADE,
+    session TEXT NOT NULL,
+    PRIMARY KEY (shareId, session)
+  ) WITHOUT ROWID;
+`
+
+/**
+ * Files as a library. `isDirect`: uploaded by itself, not through a note. `freeSince`: when the last thing let go of the
+ * file, since whoever took a picture out may still take that back.
+ */
+const fileLibrary = `
+  CREATE TABLE attachment_folders (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    parentId TEXT REFERENCES attachment_folders(id) ON DELETE SET NULL,
+    name TEXT NOT NULL,
+    createdAt TEXT NOT NULL
+  );
+  CREATE INDEX attachment_folders_by_user ON attachment_folders(userId);
+  ALTER TABLE attachments ADD COLUMN workspaceId TEXT REFERENCES workspaces(id) ON DELETE SET NULL;
+  ALTER TABLE attachments ADD COLUMN folderId TEXT REFERENCES attachment_folders(id) ON DELETE SET NULL;
+  ALTER TABLE attachments ADD COLUMN hash TEXT;
+  ALTER TABLE attachments ADD COLUMN isDirect INTEGER NOT NULL DEFAULT 0;
+  ALTER TABLE attachments ADD COLUMN freeSince TEXT;
+  UPDATE attachments SET workspaceId = (SELECT workspaceId FROM notes WHERE notes.id = attachments.noteId);
+  CREATE INDEX attachments_by_workspace ON attachments(workspaceId, isDirect);
+  CREATE INDEX attachments_by_folder ON attachments(folderId);
+  CREATE TRIGGER attachments_arrive AFTER INSERT ON attachments WHEN new.noteId IS NOT NULL BEGIN
+    UPDATE attachments SET workspaceId = (SELECT workspaceId FROM notes WHERE id = new.noteId) WHERE id = new.id;
+  END;
+  CREATE TRIGGER attachments_follow AFTER UPDATE OF workspaceId ON notes
+    WHEN old.workspaceId IS NOT new.workspaceId BEGIN
+    UPDATE attachments SET workspaceId = new.workspaceId WHERE noteId = new.id;
+  END;
+  CREATE TRIGGER file_uses_free AFTER DELETE ON file_uses BEGIN
+    UPDATE attachments SET freeSince = datetime('now') WHERE id = old.attachmentId;
+  END;
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -699,4 +780,7 @@ export const migrations: readonly Migration[] = [
   { name: 'note icons', up: noteIcons },
   { name: 'note splits', up: noteSplits },
   { name: 'mind maps', up: mindMaps },
+  { name: 'note comments', up: noteComments },
+  { name: 'note shares', up: noteShares },
+  { name: 'file library', up: fileLibrary },
 ]

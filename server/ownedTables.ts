@@ -39,6 +39,10 @@ const content = (table: string): Fate => ({
 
 const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
 
+/** What somebody said beside others' notes stays, under the name it was said with. */
+const keepName = `UPDATE note_comments SET userId = NULL,
+  guestName = (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = @user) WHERE userId = @user`
+
 /**
  * Every table with a `userId` or a `workspaceId`, and what becomes of its rows. The steps run in this order: a table
  * stands before those that its rows point to.
@@ -65,6 +69,8 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   disabled_features: personal,
   workspace_invites: personal,
   sign_in_places: personal,
+  note_comments: { workspaceDeleted: byItself, accountDeleted: keepName, handedOver: keepName },
+  note_shares: { ...personal, handedOver: 'UPDATE note_shares SET userId = @receiver WHERE userId = @user' },
   notes: content('notes'),
   notebooks: content('notebooks'),
   tasks: content('tasks'),
@@ -97,10 +103,13 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
     },
   },
   attachments: {
-    workspaceDeleted: byItself,
+    // Only what was uploaded for all has no note that brings it along.
+    workspaceDeleted: `UPDATE attachments SET userId = @owner, folderId = NULL
+      WHERE workspaceId = @workspace AND isDirect = 1 AND userId <> @owner`,
     accountDeleted: leaveFiles,
     handedOver: leaveFiles,
   },
+  attachment_folders: personal,
   sessions: personal,
   recovery_codes: personal,
   user_preferences: personal,
@@ -134,6 +143,13 @@ function mergeTags(db: Database, userId: string) {
 function leaveFiles(db: Database, { user, receiver }: Parties) {
   for (const id of db.prepare('SELECT id FROM attachments WHERE userId = ?').pluck().all(user)) {
     const things = thingsWithFile.flatMap((select) => db.prepare(select).all({ id }) as { userId: string }[])
+    const forAll = db
+      .prepare(
+        `SELECT workspace_members.userId FROM attachments JOIN workspace_members USING (workspaceId)
+         WHERE attachments.id = ? AND isDirect = 1 AND role = 'owner'`,
+      )
+      .get(id) as { userId: string } | undefined
+    if (forAll) things.unshift(forAll)
     const isReceivers = things.length === 0 || things.some(({ userId }) => userId === receiver)
     const heir = isReceivers ? receiver : things[0]?.userId
     if (heir) db.prepare('UPDATE attachments SET userId = ? WHERE id = ?').run(heir, id)
