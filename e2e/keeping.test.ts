@@ -5,7 +5,7 @@ import { chromium, type Page, type Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import { findChromium } from '../scripts/chromium.mjs'
-import { createWorld, editor, openNewNote, signIn, type World } from './world'
+import { createWorld, editor, openNewNote, signIn, usedBefore, type World } from './world'
 
 let world: World
 
@@ -117,6 +117,10 @@ it('that two devices write at once is kept in two notes a moment later', async (
 async function startBrowser(profile: string): Promise<{ page: Page; kill(): Promise<void> }> {
   const options = { executablePath: findChromium(), args: ['--disable-gpu'], locale: 'en-US' }
   const context = await chromium.launchPersistentContext(profile, options)
+  await context.addInitScript((entries) => {
+    if (!location.protocol.startsWith('http')) return
+    for (const { name, value } of entries) if (localStorage.getItem(name) === null) localStorage.setItem(name, value)
+  }, usedBefore)
   return {
     page: await context.newPage(),
     async kill() {
