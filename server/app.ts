@@ -29,6 +29,7 @@
  */
 import { mkdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
+import cookie from '@fastify/cookie'
 import cors from '@fastify/cors'
 import multipart from '@fastify/multipart'
 import websocket from '@fastify/websocket'
@@ -45,17 +46,20 @@ import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
 import { accountRoutes, ensureAdministrator } from './routes/accounts'
 import { blockRoutes } from './routes/blocks'
+import { commentRoutes } from './routes/comments'
 import { diaryRoutes } from './routes/diary'
 import { fileRoutes } from './routes/files'
+import { guestRoutes } from './routes/guests'
 import { habitRoutes } from './routes/habits'
 import { journalRoutes } from './routes/journals'
-import { notebookRoutes } from './routes/notebooks'
 import { mindMapRoutes } from './routes/mindmaps'
+import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
 import { permissionRoutes } from './routes/permissions'
 import { preferenceRoutes } from './routes/preferences'
 import { searchRoutes } from './routes/search'
 import { secondFactorRoutes } from './routes/secondFactor'
+import { sharingRoutes } from './routes/sharing'
 import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
 import { taskCalendarRoutes } from './routes/taskCalendar'
@@ -85,6 +89,9 @@ const families: readonly RouteFamily[] = [
   notebookRoutes,
   noteRoutes,
   versionRoutes,
+  commentRoutes,
+  sharingRoutes,
+  guestRoutes,
   treeRoutes,
   permissionRoutes,
   tagRoutes,
@@ -136,7 +143,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   acceptEmptyJson(app)
   answerErrors(app)
   await app.register(cors, {
-    // Shells load their pages from origins of their own, "null" among them. No cookie carries any right here.
+    // Shells load their pages from origins of their own, "null" among them. The one cookie counts only on our own pages.
     origin: true,
     credentials: true,
     methods: ['GET', 'HEAD', 'POST', 'PUT', 'PATCH', 'DELETE'],
@@ -153,6 +160,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     exposedHeaders: ['Content-Disposition'],
     maxAge: 86_400,
   })
+  await app.register(cookie)
   await app.register(multipart, { throwFileSizeLimit: false })
   await app.register(websocket, { options: { maxPayload: 2 ** 20 } })
   installClientPages(app, settings.clientFolder)

@@ -246,7 +246,7 @@ export const sharingRoutes = {
   deleteNoteComment: (noteId: string, commentId: string) =>
     sendJson<Done>('DELETE', route`/shares/note/${noteId}/comments/${commentId}`),
   toggleCommentResolved: (noteId: string, commentId: string) =>
-    sendJson<Pick<NoteComment, 'isResolved'>>('PATCH', route`/shares/note/${noteId}/comments/${commentId}/resolve`),
+    sendJson<NoteComment>('PATCH', route`/shares/note/${noteId}/comments/${commentId}/resolve`),
 
   // Calls of a share link's guests. `accessToken`: what `verifySharePassword` answered.
   getShareInfo: (token: string) =>

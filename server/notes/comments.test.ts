@@ -1,0 +1,94 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note } from '@/api/records'
+import type { NewNoteComment, NoteComment } from '@/api/routes/sharing'
+import { type Database, openDatabase } from '../db'
+import { deleteAccount } from '../ownedTables'
+import { startTestServer, type Visitor } from '../testServer'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let db: Database
+let ann: Visitor
+let note: Note
+
+beforeAll(async () => {
+  server = await startTestServer()
+  db = openDatabase(server.dataFolder)
+  ann = await server.register('ann')
+  note = (await ann.ask<Note>('/notes', { method: 'POST', body: { title: 'Plan' } })).body
+})
+afterAll(async () => {
+  db.close()
+  await server.close()
+})
+
+const userId = (name: string) => db.prepare('SELECT id FROM users WHERE username = ?').pluck().get(name) as string
+
+async function invite(name: string, right: string) {
+  const visitor = await server.register(name)
+  const grant = "INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', ?, '')"
+  db.prepare(grant).run(`note:${note.id}`, userId(name), right)
+  return visitor
+}
+
+const path = () => `/shares/note/${note.id}/comments`
+const list = async (visitor: Visitor) => (await visitor.ask<NoteComment[]>(path())).body
+const add = (visitor: Visitor, comment: Partial<NewNoteComment>) =>
+  visitor.ask<NoteComment>(path(), { method: 'POST', body: comment })
+
+it('lets everybody say, resolve and delete as much as they may', async () => {
+  const [reader, commenter, writer] = [
+    await invite('reader', 'read'),
+    await invite('commenter', 'comment'),
+    await invite('writer', 'write'),
+  ]
+  const thread = (await add(commenter, { content: ' Really? ', anchorData: '{}' })).body
+  expect(thread).toMatchObject({
+    content: 'Really?',
+    username: 'commenter',
+    anchorData: '{}',
+    isResolved: 0,
+    isGuest: 0,
+  })
+  expect((await add(reader, { content: 'I, too' })).status).toBe(403)
+  const reply = (await add(writer, { content: 'Yes.', parentId: thread.id, anchorData: '{}' })).body
+  expect(reply).toMatchObject({ parentId: thread.id, anchorData: null })
+
+  const change = (visitor: Visitor, method: string, comment: NoteComment, end = '') =>
+    visitor.ask<NoteComment>(`${path()}/${comment.id}${end}`, { method })
+  for (const visitor of [reader, commenter, writer]) {
+    expect((await change(visitor, 'PATCH', thread, '/resolve')).status).toBe(403)
+  }
+  expect((await change(ann, 'PATCH', thread, '/resolve')).body).toEqual({ ...thread, isResolved: 1 })
+  expect((await change(ann, 'PATCH', thread, '/resolve')).body).toEqual(thread)
+  expect((await change(writer, 'DELETE', thread)).status).toBe(403)
+  expect(await list(reader)).toEqual([thread, reply])
+  expect((await change(commenter, 'DELETE', thread)).status).toBe(200)
+  expect(await list(reader)).toEqual([])
+})
+
+it('refuses what is no comment, and replies to what is no comment of this note', async () => {
+  const other = (await ann.ask<Note>('/notes', { method: 'POST', body: { title: 'Other' } })).body
+  const first = (await add(ann, { content: 'First' })).body
+  const reply = (await add(ann, { content: 'Reply', parentId: first.id })).body
+  for (const wrong of [{}, { content: '  ' }, { content: 'x'.repeat(1001) }, { content: 'x', parentId: reply.id }]) {
+    expect((await add(ann, wrong)).status, JSON.stringify(wrong).slice(0, 40)).toBe(400)
+  }
+  const elsewhere = `/shares/note/${other.id}/comments`
+  const misplaced = await ann.ask(elsewhere, { method: 'POST', body: { content: 'x', parentId: first.id } })
+  expect(misplaced.status).toBe(404)
+  expect((await ann.ask(`${elsewhere}/${first.id}`, { method: 'DELETE' })).status).toBe(404)
+  expect(await list(ann)).toEqual([first, reply])
+})
+
+it('leaves the version of the note alone, keeps the name of who is gone, and goes with the note', async () => {
+  const guest = await invite('leaving', 'comment')
+  await add(guest, { content: 'Goodbye' })
+  expect((await ann.ask<Note>(`/notes/${note.id}`)).body).toMatchObject({
+    version: note.version,
+    updatedAt: note.updatedAt,
+  })
+  deleteAccount(db, userId('leaving'))
+  expect((await list(ann)).at(-1)).toMatchObject({ userId: null, displayName: 'leaving', isGuest: 0 })
+  db.prepare('DELETE FROM notes WHERE id = ?').run(note.id)
+  expect(db.prepare('SELECT COUNT(*) FROM note_comments').pluck().get()).toBe(0)
+})

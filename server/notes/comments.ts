@@ -1,0 +1,95 @@
+import { randomUUID } from 'node:crypto'
+import type { Flag } from '@/api/records'
+import type { NoteComment } from '@/api/routes/sharing'
+import type { Database } from '../db'
+import { type Input, idOf, textOf } from '../input'
+import { invalid, notFound } from '../refusal'
+import type { StoredNote } from './notes'
+import { serverTimestamp } from './time'
+import { beginVersion } from './versions'
+
+/*
+ * Remarks beside a note: of its people, and of the guests of its share links. They belong to the note and go with it;
+ * the link that a guest came by may go before.
+ */
+
+export const longestComment = 1000
+/** The quote with what stands around it, written as JSON. */
+const longestAnchor = 16_000
+
+/** Who writes: a user, or a guest with the nickname given and the link that let them in. */
+export type Commenter = { userId: string } | { guestName: string; shareId: string }
+
+export interface CommentText {
+  content: string
+  parentId?: string
+  anchorData?: string
+}
+
+/** Authors whose account is gone leave their name in `guestName`; only guests have a `shareId`. */
+const shown = `
+  SELECT comments.id, comments.userId, COALESCE(users.username, comments.guestName, '') AS username,
+    COALESCE(NULLIF(users.displayName, ''), comments.guestName) AS displayName,
+    comments.shareId IS NOT NULL AS isGuest, comments.guestName, comments.content, comments.parentId,
+    comments.anchorData, comments.isResolved, comments.createdAt
+  FROM note_comments AS comments LEFT JOIN users ON users.id = comments.userId`
+
+export function listComments(db: Database, noteId: string): NoteComment[] {
+  const inOrder = `${shown} WHERE noteId = ? ORDER BY comments.createdAt, comments.rowid`
+  return db.prepare(inOrder).all(noteId) as NoteComment[]
+}
+
+export function findComment(db: Database, noteId: string, id: string): NoteComment {
+  const found = db.prepare(`${shown} WHERE noteId = ? AND comments.id = ?`).get(noteId, id)
+  if (!found) throw notFound()
+  return found as NoteComment
+}
+
+export function commentOf(input: Input): CommentText {
+  const content = textOf(input, 'content')?.trim()
+  if (!content) throw invalid('A comment needs some text.', '请输入评论内容')
+  const anchorData = textOf(input, 'anchorData')
+  if (content.length > longestComment || (anchorData?.length ?? 0) > longestAnchor) {
+    throw invalid(`A comment has at most ${longestComment} characters.`, `评论最多 ${longestComment} 个字符`)
+  }
+  return { content, parentId: idOf(input, 'parentId'), anchorData }
+}
+
+/** Inside a transaction. The note's text and its `version` stay as they are. */
+export function addComment(
+  db: Database,
+  note: StoredNote,
+  author: Commenter,
+  { content, parentId, anchorData }: CommentText,
+): NoteComment {
+  if (parentId && findComment(db, note.id, parentId).parentId) {
+    throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')
+  }
+  const id = randomUUID()
+  db.prepare(
+    `INSERT INTO note_comments (id, noteId, userId, guestName, shareId, content, parentId, anchorData, createdAt)
+     VALUES (@id, @noteId, @userId, @guestName, @shareId, @content, @parentId, @anchorData, @createdAt)`,
+  ).run({
+    id,
+    noteId: note.id,
+    userId: null,
+    guestName: null,
+    shareId: null,
+    ...author,
+    content,
+    parentId: parentId ?? null,
+    anchorData: (!parentId && anchorData) || null,
+    createdAt: serverTimestamp(),
+  })
+  beginVersion({ db }, note, 'comment')
+  return findComment(db, note.id, id)
+}
+
+/** Its replies go along. */
+export function deleteComment(db: Database, id: string) {
+  db.prepare('DELETE FROM note_comments WHERE id = ?').run(id)
+}
+
+export function resolveComment(db: Database, id: string, isResolved: Flag) {
+  db.prepare('UPDATE note_comments SET isResolved = ? WHERE id = ?').run(isResolved, id)
+}
