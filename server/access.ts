@@ -20,10 +20,17 @@ export interface Thing extends Space {
   node: NodeKey | null
 }
 
-/** Whoever asks: somebody signed in, or one of their access tokens. */
+/** Whoever asks: somebody signed in, one of their access tokens, or a guest of one of their share links. */
 export interface Asker {
   id: string
   token?: TokenLimits
+  link?: LinkLimits
+}
+
+/** What a share link leaves of its maker's rights: one note, and there no more than `right`. */
+export interface LinkLimits {
+  noteId: string
+  right: Right
 }
 
 /**
@@ -108,7 +115,7 @@ export function createAccess(db: Database, secrets: Secrets) {
   const findNote = db.prepare("SELECT userId, workspaceId, 'note:' || id AS node FROM notes WHERE id = ?")
   const findFolder = db.prepare('SELECT notebookId FROM notes WHERE id = ?').pluck()
   const folderAbove = db.prepare('SELECT parentId FROM notebooks WHERE id = ?').pluck()
-  const findUploader = db.prepare('SELECT userId FROM attachments WHERE id = ?').pluck()
+  const findUploader = db.prepare('SELECT userId, workspaceId, isDirect FROM attachments WHERE id = ?')
   const findFileThings = thingsWithFile.map((select) => db.prepare(select))
   const isDisabled = db.prepare('SELECT 1 FROM disabled_features WHERE workspaceId = ? AND feature = ?').pluck()
   const findClosed = db
@@ -151,7 +158,14 @@ export function createAccess(db: Database, secrets: Secrets) {
       }
     }
     const held = decide(user.id, thing, role, grant)
+    if (held && user.link) return throughLink(held, user.link, node)
     return held && user.token ? limited(held, user.token, node) : held
+  }
+
+  /** A link ends with its maker's right to hand the note on. */
+  function throughLink({ right, mayDownload, mayReshare }: Held, link: LinkLimits, node: NodeKey | null) {
+    if (node !== `note:${link.noteId}` || !mayReshare) return undefined
+    return { right: holds(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
   }
 
   /** Who of many may read a thing, such as all who have a page open: everything is looked up once. */
@@ -278,6 +292,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     right: Right,
     { table = 'notes', locked }: { table?: string; locked?: ReadonlySet<string> } = {},
   ): { where: string; values: string[] } {
+    if (user.link) return { where: '0', values: [] }
     const where = [spaceFilter(space, `${table}.`)]
     const values = [spaceValue(space)]
     const also = (condition: string, ...more: string[]) => {
@@ -375,15 +390,25 @@ export function createAccess(db: Database, secrets: Secrets) {
   }
 
   /** A file is readable for whoever uploaded it, and for whoever may see a thing that shows it. */
+  function heldOnFile(user: Asker, attachmentId: string): 'nothing' | 'sight' | 'download' {
+    const uploader = findUploader.get(attachmentId) as ({ userId: string; isDirect: 0 | 1 } & Space) | undefined
+    if (uploader === undefined) return 'nothing'
+    if (uploader.userId === user.id && !user.token) return 'download'
+    let held: 'nothing' | 'sight' = 'nothing'
+    const isForAll = uploader.isDirect === 1 && uploader.workspaceId !== null && !user.token
+    const things: (Thing & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
+    for (const find of findFileThings) things.push(...(find.all({ id: attachmentId }) as typeof things))
+    for (const thing of things) {
+      const onThing = judge(user, thing)
+      if (!holds(onThing?.right, thing.needed)) continue
+      if (onThing?.mayDownload) return 'download'
+      held = 'sight'
+    }
+    return held
+  }
+
   function mayReadFile(user: Asker, attachmentId: string): boolean {
-    const uploader = findUploader.get(attachmentId)
-    if (uploader === undefined) return false
-    if (uploader === user.id && !user.token) return true
-    return findFileThings.some((find) =>
-      (find.all({ id: attachmentId }) as (Thing & { needed: Right })[]).some((thing) =>
-        holds(judge(user, thing)?.right, thing.needed),
-      ),
-    )
+    return heldOnFile(user, attachmentId) !== 'nothing'
   }
 
   /** An administrator may have taken from somebody the way out of, or into, their personal space. */
@@ -414,6 +439,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     requireTransfer,
     noteThing,
     membersOf,
+    heldOnFile,
     mayReadFile,
   }
 }

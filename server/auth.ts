@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { FastifyRequest } from 'fastify'
+import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { User } from '@/api/records'
 import type { Asker } from './access'
 import { createAccessTokens, isAccessToken, type TokenScope } from './accessTokens'
@@ -9,10 +9,12 @@ import { isPassword } from './passwords'
 import { forbidden, Refusal } from './refusal'
 import type { Secrets } from './secrets'
 import { createThrottle } from './throttle'
+import { isForeignPage } from './visitors'
 
 const sessionDays = 90
 const sudoSeconds = 5 * 60
 const seenInterval = 5 * 60_000
+const guestCookie = 'sorna-shared-edit'
 
 export interface UserRow {
   id: string
@@ -75,8 +77,11 @@ export function createAuth(db: Database, secrets: Secrets) {
   }
 
   /** The session behind a bearer token; undefined when it is over, for whatever reason. */
-  function findByToken(token: string): (Omit<SignedInUser, 'connectionId'> & { sessionId: string }) | undefined {
-    const claims = secrets.readToken('session', token)
+  function findByToken(
+    token: string,
+    use: 'session' | 'shared-edit' = 'session',
+  ): (Omit<SignedInUser, 'connectionId'> & { sessionId: string }) | undefined {
+    const claims = secrets.readToken(use, token)
     if (!claims) return undefined
     const now = new Date()
     const seenAt = findSession.get(claims.sessionId, claims.userId, serverTimestamp(now)) as string | undefined
@@ -129,6 +134,26 @@ export function createAuth(db: Database, secrets: Secrets) {
     if (user) return user
     const said = { en: 'Your sign-in has ended. Please sign in again.', zh: '登录已失效，请重新登录' }
     throw new Refusal(401, request.headers.authorization ? 'TOKEN_INVALID' : 'UNAUTHENTICATED', said)
+  }
+
+  /**
+   * The pages of share links never send a session's token. This cookie tells there who is signed in, is good for nothing
+   * else, and ends with the session.
+   */
+  function setGuestCookie(reply: FastifyReply, { id: userId, sessionId }: Session) {
+    const exp = Math.floor(Date.now() / 1000) + sessionDays * 86_400
+    reply.setCookie(guestCookie, secrets.signToken('shared-edit', { userId, exp }, sessionId), {
+      httpOnly: true,
+      sameSite: 'strict',
+      path: '/api/shared',
+      secure: reply.request.protocol === 'https',
+    })
+  }
+
+  function findGuestUser(request: FastifyRequest): Pick<SignedInUser, 'id' | 'username'> | undefined {
+    const token = request.cookies[guestCookie]
+    // To browsers, another port of this machine is the same site.
+    return token && !isForeignPage(request) ? findByToken(token, 'shared-edit') : undefined
   }
 
   /** For what belongs to somebody's own sign-in, and is nothing for other programs. */
@@ -209,6 +234,8 @@ export function createAuth(db: Database, secrets: Secrets) {
     requireUser,
     requireSession,
     requireAdmin,
+    setGuestCookie,
+    findGuestUser,
     startSession,
     renewToken,
     confirmPassword,

@@ -11,6 +11,7 @@ const isEveryAddress = host === '0.0.0.0' || host === '::'
 const clientFolder = process.env.SORNA_CLIENT
 const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
 const releases = process.env.SORNA_RELEASES || undefined
+const publicWebOrigin = process.env.PUBLIC_WEB_ORIGIN
 const opensWebPages = process.env.SORNA_WEB_UI === 'on'
 
 if (!Number.isInteger(port) || port < 1 || port > 65_535)
@@ -23,6 +24,7 @@ try {
     dataFolder,
     adminPassword,
     releases,
+    publicWebOrigin,
     opensWebPages,
     ...(clientFolder && { clientFolder }),
   })

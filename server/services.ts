@@ -18,6 +18,8 @@ export interface Settings {
   clientFolder: string
   /** Where the document of the latest release is; without it, nobody is offered any. */
   releases?: string
+  /** What links for outsiders begin with, unless an administrator has set something else. */
+  publicWebOrigin?: string
   /** Opens the web pages that an administrator has closed. */
   opensWebPages?: boolean
 }

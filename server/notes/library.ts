@@ -84,7 +84,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction }:
     return right && !isOwn ? { ...complete, permission: permissionOf(right) } : complete
   }
 
-  function tellListed(user: SignedInUser, stored: StoredNote) {
+  function tellListed(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote) {
     const { content: _, treeParent: __, ...row } = stored
     const notebookId = row.notebookId ?? looseFolder(db, stored)
     realtime.publishListUpdated({ ...row, notebookId, contentText: row.contentText.slice(0, 300) }, user)

@@ -143,7 +143,11 @@ export const accountRoutes: RouteFamily = (app, services) => {
     })
   })
 
-  app.get('/me', (request) => publicUser(auth.userRow(auth.requireUser(request).id)!))
+  app.get('/me', (request, reply) => {
+    const user = auth.requireSession(request)
+    auth.setGuestCookie(reply, user)
+    return publicUser(auth.userRow(user.id)!)
+  })
 
   /** Also a success when the session was over before: the client is signed out either way. */
   app.post('/auth/logout', forVisitors, (request) => {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
 import type { ServerVersionInfo, SiteSettings } from '@/api/records'
+import { normalizePublicOrigin } from '@/lib/webOrigin'
 import packageInfo from '../../package.json' with { type: 'json' }
 import { readBuildId } from '../clientPages'
 import { inputOf, textOf } from '../input'
@@ -29,11 +30,11 @@ const fontTypes: Record<string, string> = {
 }
 
 /** What an administrator may change, and what each value must look like. */
-const changeable: Record<string, RegExp> = {
+const changeable: Record<string, { test(value: string): boolean }> = {
   site_title: /^.{0,100}$/s,
   // A picture of one MiB, as a data address.
   site_favicon: /^(?!.{1500001})(data:image\/.*)?$/s,
-  site_public_web_origin: /^(?!.{501})(https?:\/\/\S+)?$/,
+  site_public_web_origin: { test: (value) => !value || (value.length <= 500 && normalizePublicOrigin(value) !== '') },
   editor_font_family: /^[\w-]{0,64}$/,
   web_ui_enabled: /^(true|false)$/,
 }
@@ -63,14 +64,15 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
   app.get('/releases/latest', forVisitors, createReleases(settings.releases))
 
   function siteSettings(): SiteSettings {
-    const origin = readSetting(db, 'site_public_web_origin')
+    const chosen = readSetting(db, 'site_public_web_origin')
+    const origin = chosen || normalizePublicOrigin(settings.publicWebOrigin)
     const isOn = (key: string) => (readSetting(db, key) === 'false' ? 'false' : 'true')
     return {
       site_title: readSetting(db, 'site_title', 'sorna-note'),
       site_favicon: readSetting(db, 'site_favicon'),
       site_icp_beian: readSetting(db, 'site_icp_beian'),
       site_public_web_origin: origin,
-      site_public_web_origin_source: origin ? 'settings' : 'current',
+      site_public_web_origin_source: chosen ? 'settings' : origin ? 'environment' : 'current',
       editor_font_family: readSetting(db, 'editor_font_family'),
       web_ui_enabled: isOn('web_ui_enabled'),
       feature_personal_export_enabled: isOn('feature_personal_export_enabled'),

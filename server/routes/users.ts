@@ -135,8 +135,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       tags: content('tags'),
       tasks: content('tasks'),
       diaries: content('moments'),
-      // Nobody can make such links yet.
-      shares: 0,
+      shares: count('note_shares WHERE userId = @id'),
       ownedWorkspaces: count(`(${owned})`),
       workspaceMemberships: count("workspace_members WHERE userId = @id AND role <> 'owner'"),
     }

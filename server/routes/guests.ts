@@ -1,0 +1,162 @@
+import type { NoteComment, SharedNoteContent, SharedNoteInfo, SharedNoteSaveResult } from '@/api/routes/sharing'
+import { createAttachments } from '../attachments'
+import { inputOf, numberOf, textOf, typedText } from '../input'
+import { addComment, commentOf, listComments } from '../notes/comments'
+import { createLibrary } from '../notes/library'
+import { saveText } from '../notes/notes'
+import { isPassword } from '../passwords'
+import { invalid, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+import { createShareLinks } from '../shareLinks'
+import { createThrottle } from '../throttle'
+import { networkOf } from '../visitors'
+
+type OneToken = { Params: { token: string } }
+
+const forVisitors = { config: { open: true } } as const
+const longestName = 32
+
+/** Shared notes, for people without an account. No refusal here is a 401: it would sign out whoever is signed in. */
+export const guestRoutes: RouteFamily = (app, services) => {
+  const { auth, db, transaction, realtime } = services
+  const library = createLibrary(services)
+  const links = createShareLinks(services)
+  const attachments = createAttachments(services)
+  const passwordAttempts = createThrottle(10, 10 * 60)
+
+  const nameOf = (userId: string) => {
+    const user = auth.userRow(userId)
+    return user?.displayName || user?.username || ''
+  }
+
+  app.get<OneToken>('/shared/:token', forVisitors, (request): SharedNoteInfo => {
+    const guest = links.open(request.params.token)
+    links.refuseExhausted(request, guest)
+    return {
+      needPassword: guest.share.passwordHash !== null,
+      permission: links.permissionOf(guest),
+      ownerName: nameOf(guest.share.userId),
+      noteTitle: guest.note.title,
+    }
+  })
+
+  app.post<OneToken>('/shared/:token/verify', forVisitors, async (request) => {
+    const { share } = links.open(request.params.token)
+    const password = typedText(inputOf(request.body), 'password').trim()
+    if (share.passwordHash) {
+      const visitor = `${share.id} ${networkOf(request.ip)}`
+      passwordAttempts.attempt(visitor)
+      if (!(await isPassword(password, share.passwordHash))) {
+        throw new Refusal(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
+      }
+      passwordAttempts.succeeded(visitor)
+    }
+    return { accessToken: links.createKey(share) }
+  })
+
+  app.get<OneToken>('/shared/:token/content', forVisitors, (request): SharedNoteContent => {
+    const guest = links.unlock(request, request.params.token)
+    links.enter(request, guest)
+    const { id: noteId, title, content, contentText, contentFormat, version, updatedAt, isLocked, userId } = guest.note
+    const text = { title, content, contentText, contentFormat, version, updatedAt }
+    return { noteId, ...text, permission: links.permissionOf(guest), isLocked, ownerId: userId }
+  })
+
+  app.get<OneToken>('/shared/:token/poll', forVisitors, (request) => {
+    const guest = links.unlock(request, request.params.token)
+    links.requireEntered(request, guest)
+    return { version: guest.note.version }
+  })
+
+  /** As everybody's save, with the note's format left as it is. */
+  app.put<OneToken>('/shared/:token/content', forVisitors, (request): SharedNoteSaveResult => {
+    const input = inputOf(request.body)
+    const user = auth.findGuestUser(request)
+    const { note, asker, isSaved } = transaction(() => {
+      const guest = links.unlock(request, request.params.token)
+      links.requireEntered(request, guest)
+      const { note, asker, share } = guest
+      library.access.require(asker, 'write', note)
+      if (share.permission === 'edit_auth' && !user)
+        throw refusedEdit('LOGIN_REQUIRED', 'Please sign in to edit this note.', '此分享需登录后才能编辑')
+      const guestName =
+        user && share.permission === 'edit_auth' ? nameOf(user.id) : guestNameOf(textOf(input, 'guestName'))
+      if (note.isLocked)
+        throw refusedEdit('NOTE_LOCKED', 'The owner has locked this note.', '笔记已被所有者锁定，无法继续编辑')
+      const [title, content, contentText] = [
+        textOf(input, 'title'),
+        textOf(input, 'content'),
+        textOf(input, 'contentText'),
+      ]
+      const format = textOf(input, 'contentFormat')
+      const isOtherFormat = format !== undefined && format !== note.contentFormat
+      const save = isOtherFormat
+        ? 'stale'
+        : saveText(
+            library,
+            asker,
+            note,
+            { title, content, contentText },
+            numberOf(input, 'version'),
+            'guest_edit',
+            guestName,
+          )
+      if (save === 'stale') {
+        const said = { en: 'Somebody else has changed this note.', zh: '内容已被其他人更新' }
+        throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: note.version })
+      }
+      return { note, asker, isSaved: save === 'saved' }
+    })
+    if (isSaved) {
+      realtime.publishNoteUpdated(note, asker)
+      library.tellListed(asker, note)
+    }
+    const { version, updatedAt, contentFormat } = note
+    return { version, updatedAt, contentFormat }
+  })
+
+  app.get<OneToken>('/shared/:token/comments', forVisitors, (request): NoteComment[] => {
+    const guest = links.unlock(request, request.params.token)
+    links.requireEntered(request, guest)
+    library.access.require(guest.asker, 'comment', guest.note)
+    return listComments(db, guest.note.id).map(forGuests)
+  })
+
+  app.post<OneToken>('/shared/:token/comments', forVisitors, (request): NoteComment => {
+    const input = inputOf(request.body)
+    const { content, parentId } = commentOf(input)
+    const comment = transaction(() => {
+      const guest = links.unlock(request, request.params.token)
+      links.requireEntered(request, guest)
+      library.access.require(guest.asker, 'comment', guest.note)
+      const author = { guestName: guestNameOf(textOf(input, 'guestName')), shareId: guest.share.id }
+      return addComment(db, guest.note, author, { content, parentId })
+    })
+    return forGuests(comment)
+  })
+
+  /** Signed anew for every reading, good as long as the link, and only for what the text shows. */
+  app.get<{ Querystring: { token?: string } }>('/attachments/share-access', forVisitors, (request) => {
+    const guest = links.unlock(request, request.query.token ?? '')
+    links.enter(request, guest)
+    return { urls: attachments.signedAddresses(links.filesOf(guest.note.id), links.scopeOf(guest.share)) }
+  })
+}
+
+function guestNameOf(given: string | undefined): string {
+  const name = given?.trim()
+  if (!name) throw refusedEdit('GUEST_NAME_REQUIRED', 'Please enter a nickname first.', '请先填写访客昵称')
+  if (name.length > longestName)
+    throw invalid(`A nickname has at most ${longestName} characters.`, `昵称过长，最多 ${longestName} 个字符`)
+  return name
+}
+
+function refusedEdit(code: string, en: string, zh: string): Refusal {
+  return new Refusal(409, code, { en, zh })
+}
+
+/** Guests read who said what, but no account's id or sign-in name, and no words that the text may have lost since. */
+function forGuests(comment: NoteComment): NoteComment {
+  const username = comment.displayName || comment.username
+  return { ...comment, userId: null, username, displayName: username, anchorData: null }
+}

@@ -1,0 +1,248 @@
+import { randomUUID } from 'node:crypto'
+import type { Done } from '@/api/records'
+import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
+import type { SignedInUser } from '../auth'
+import { flagOf, type Input, idOf, inputOf, textOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { serverTimestamp } from '../notes/time'
+import { noteKey } from '../notes/tree'
+import { hashPassword } from '../passwords'
+import { forbidden, invalid, notFound } from '../refusal'
+import type { RouteFamily } from '../services'
+import { newSeal, newShareToken, type StoredShare, shareColumns, shownShare } from '../shareLinks'
+
+type OneShare = { Params: { id: string } }
+type ShareQuery = Partial<
+  Record<'management' | 'q' | 'status' | 'permission' | 'hasPassword' | 'sort' | 'order' | 'page' | 'pageSize', string>
+>
+
+const permissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
+const shortestPassword = 4
+const largestPage = 100
+
+/** A link with what is left of its note. */
+interface Row extends StoredShare {
+  noteOwner: string | null
+  workspaceId: string | null
+  notebookId: string | null
+  noteTitle: string | null
+  isTrashed: 0 | 1 | null
+  workspaceName: string | null
+  notebookName: string | null
+}
+
+/**
+ * The links of notes, for those who may hand them on. A token is a key, so others' links are only for who manages the
+ * note; whoever has no right on it any more sees none.
+ */
+export const sharingRoutes: RouteFamily = (app, services) => {
+  const { auth, db, transaction } = services
+  const library = createLibrary(services)
+  const { access } = library
+
+  const rows = (where: string, values: Record<string, string>) =>
+    db
+      .prepare(
+        `SELECT ${shareColumns}, notes.userId AS noteOwner, notes.workspaceId, notes.notebookId,
+           notes.title AS noteTitle, notes.isTrashed, workspaces.name AS workspaceName,
+           notebooks.name AS notebookName
+         FROM note_shares LEFT JOIN notes ON notes.id = note_shares.noteId
+           LEFT JOIN workspaces ON workspaces.id = notes.workspaceId
+           LEFT JOIN notebooks ON notebooks.id = notes.notebookId
+         WHERE ${where} ORDER BY note_shares.createdAt DESC, note_shares.rowid DESC`,
+      )
+      .all({ now: new Date().toISOString(), ...values }) as Row[]
+
+  function isOpenTo(user: SignedInUser, row: Row): boolean {
+    if (row.noteOwner === null) return row.userId === user.id
+    const held = access.heldOn(user, { userId: row.noteOwner, workspaceId: row.workspaceId, node: noteKey(row.noteId) })
+    return held?.right === 'manage' || (row.userId === user.id && held?.mayReshare === true)
+  }
+
+  function share(user: SignedInUser, id: string): Row {
+    const [row] = rows('note_shares.id = @id', { id })
+    if (!row || !isOpenTo(user, row)) throw notFound()
+    return row
+  }
+
+  /** All links of all spaces that the user sees. */
+  function sharesOf(user: SignedInUser): Row[] {
+    const near = `note_shares.userId = @userId OR notes.userId = @userId
+      OR notes.workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @userId)
+      OR EXISTS (SELECT 1 FROM node_grants WHERE userId = @userId AND right = 'manage')`
+    return rows(near, { userId: user.id }).filter((row) => isOpenTo(user, row))
+  }
+
+  app.get<{ Querystring: ShareQuery }>('/shares', (request) => {
+    const user = auth.requireUser(request)
+    const { query } = request
+    if (query.management !== '1') return sharesOf(user).map(shownShare)
+    // Nothing in a locked folder goes out, not even a title.
+    const locked = access.lockedFor(request, user)
+    const open = sharesOf(user).filter(({ notebookId }) => !notebookId || !locked.has(notebookId))
+    return managementPage(open.filter(matching(query)).map(managed), query)
+  })
+
+  const managed = (row: Row): Managed => ({
+    ...shownShare(row),
+    noteTitle: row.noteTitle ?? '',
+    workspaceName: row.workspaceName ?? '',
+    notebookName: row.notebookName ?? '',
+    noteMissing: row.noteOwner === null,
+    noteIsTrashed: row.isTrashed === 1,
+  })
+
+  app.get('/shares/status/batch', (request): string[] => {
+    const living = sharesOf(auth.requireUser(request)).filter(
+      ({ effectiveStatus }) => effectiveStatus === 'active' || effectiveStatus === 'exhausted',
+    )
+    return [...new Set(living.map(({ noteId }) => noteId))]
+  })
+
+  app.get<OneShare>('/shares/note/:id', (request) => {
+    const user = auth.requireUser(request)
+    const note = library.note(user, request.params.id, 'read')
+    if (!access.heldOn(user, note)?.mayReshare) throw forbidden()
+    return rows('note_shares.noteId = @noteId', { noteId: note.id })
+      .filter((row) => isOpenTo(user, row))
+      .map(shownShare)
+  })
+
+  app.get<OneShare>('/shares/:id', (request) => shownShare(share(auth.requireUser(request), request.params.id)))
+
+  app.post('/shares', async (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const noteId = idOf(input, 'noteId') ?? ''
+    const requireNote = () => {
+      const note = library.note(user, noteId, 'read')
+      if (!access.heldOn(user, note)?.mayReshare) throw forbidden()
+      if (note.isTrashed) throw notFound()
+    }
+    requireNote()
+    const settings = await settingsOf(input)
+    const now = serverTimestamp()
+    const id = randomUUID()
+    transaction(() => {
+      requireNote()
+      db.prepare(
+        `INSERT INTO note_shares
+           (id, noteId, userId, shareToken, permission, passwordHash, seal, maxViews, expiresAt, createdAt, updatedAt)
+         VALUES (@id, @noteId, @userId, @shareToken, @permission, @passwordHash, @seal, @maxViews, @expiresAt, @now, @now)`,
+      ).run({
+        permission: 'view',
+        passwordHash: null,
+        maxViews: null,
+        expiresAt: null,
+        ...settings,
+        id,
+        noteId,
+        userId: user.id,
+        shareToken: newShareToken(),
+        seal: newSeal(),
+        now,
+      })
+    })
+    return shownShare(share(user, id))
+  })
+
+  app.put<OneShare>('/shares/:id', async (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    share(user, request.params.id)
+    const settings: Partial<StoredShare> = await settingsOf(input)
+    const isActive = flagOf(input, 'isActive')
+    if (isActive !== undefined) settings.isActive = isActive
+    if (input.resetViews === true) settings.viewCount = 0
+    if (input.rotateToken === true) Object.assign(settings, { shareToken: newShareToken(), viewCount: 0 })
+    transaction(() => {
+      const before = share(user, request.params.id)
+      // Whatever ended stays ended, also when the link comes back.
+      const ends =
+        settings.passwordHash || settings.shareToken || isActive === 0 || before.effectiveStatus === 'expired'
+      if (ends) settings.seal = newSeal()
+      const names = Object.keys(settings).map((name) => `${name} = @${name}`)
+      db.prepare(`UPDATE note_shares SET ${[...names, 'updatedAt = @now'].join(', ')} WHERE id = @id`).run({
+        ...settings,
+        id: before.id,
+        now: serverTimestamp(),
+      })
+      if (settings.shareToken) db.prepare('DELETE FROM note_share_sessions WHERE shareId = ?').run(before.id)
+    })
+    return shownShare(share(user, request.params.id))
+  })
+
+  app.delete<OneShare>('/shares/:id', (request): Done => {
+    const { id } = share(auth.requireUser(request), request.params.id)
+    db.prepare('DELETE FROM note_shares WHERE id = ?').run(id)
+    return { success: true }
+  })
+}
+
+type Settings = Partial<Pick<StoredShare, 'permission' | 'passwordHash' | 'maxViews' | 'expiresAt'>>
+
+/** Only what was sent; null removes an expiry or a cap. */
+async function settingsOf(input: Input): Promise<Settings> {
+  const settings: Settings = {}
+  const permission = textOf(input, 'permission')
+  if (permission !== undefined) {
+    if (!permissions.includes(permission as SharePermission)) throw invalid('There is no such permission.', '权限无效')
+    settings.permission = permission as SharePermission
+  }
+  const { expiresAt, maxViews } = input
+  if (expiresAt === null || expiresAt === '') settings.expiresAt = null
+  else if (expiresAt !== undefined) {
+    const time = Date.parse(textOf(input, 'expiresAt') ?? '')
+    if (Number.isNaN(time)) throw invalid('The expiry is no valid time.', '有效期无效')
+    settings.expiresAt = new Date(time).toISOString()
+  }
+  if (maxViews === null) settings.maxViews = null
+  else if (maxViews !== undefined) {
+    if (!Number.isSafeInteger(maxViews) || (maxViews as number) < 1)
+      throw invalid(
+        'The maximum number of access sessions must be a positive whole number.',
+        '最大访问会话数必须是正整数',
+      )
+    settings.maxViews = maxViews as number
+  }
+  const password = textOf(input, 'password')?.trim()
+  if (password) {
+    if (password.length < shortestPassword || password.length > 1000)
+      throw invalid(
+        `The password needs at least ${shortestPassword} characters.`,
+        `密码至少 ${shortestPassword} 个字符`,
+      )
+    settings.passwordHash = await hashPassword(password)
+  }
+  return settings
+}
+
+function matching({ q = '', status, permission, hasPassword }: ShareQuery): (row: Row) => boolean {
+  const sought = q.trim().toLowerCase()
+  return (row) =>
+    (!sought || [row.noteTitle ?? '', row.shareToken].some((text) => text.toLowerCase().includes(sought))) &&
+    (!status || row.effectiveStatus === status) &&
+    (!permission || row.permission === permission) &&
+    (!hasPassword || (row.passwordHash !== null) === (hasPassword === '1'))
+}
+
+type Managed = ManagedNoteShare & Pick<StoredShare, 'createdAt' | 'updatedAt'>
+
+function managementPage(rows: Managed[], { sort = 'updatedAt', order, ...query }: ShareQuery) {
+  const field = (['createdAt', 'expiresAt', 'noteTitle'] as const).find((name) => name === sort) ?? 'updatedAt'
+  const direction = order === 'asc' ? 1 : -1
+  // Links without an expiry stand last, whichever way.
+  const compare = (a: Managed, b: Managed) => {
+    const [left, right] = [a[field], b[field]]
+    if (!left || !right) return Number(!left) - Number(!right)
+    return (
+      direction * (field === 'noteTitle' ? left.localeCompare(right, 'zh-CN') : left < right ? -1 : +(left > right))
+    )
+  }
+  const pageSize = Math.min(Math.max(Math.trunc(Number(query.pageSize)) || 20, 1), largestPage)
+  const page = Math.max(Math.trunc(Number(query.page)) || 1, 1)
+  const stats: ShareStats = { total: rows.length, active: 0, disabled: 0, expired: 0, exhausted: 0 }
+  for (const { effectiveStatus = 'active' } of rows) stats[effectiveStatus] += 1
+  const items = rows.sort(compare).slice((page - 1) * pageSize, page * pageSize)
+  return { items, total: rows.length, page, pageSize, stats }
+}
