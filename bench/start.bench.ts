@@ -1,3 +1,4 @@
+import packageInfo from '../package.json' with { type: 'json' }
 import { withServer } from './benchPage'
 import type { BenchRow } from './run'
 
@@ -7,12 +8,16 @@ export function rows(): Promise<BenchRow[]> {
     const user = await server.signIn()
     await user.ask('/export/import', { method: 'POST', body: { notes: [{ title: 'First', content: 'Words' }] } })
     const page = await browser.newPage()
-    await page.addInitScript((token) => {
-      localStorage.setItem('sorna-token', token)
-      localStorage.setItem('sorna-note-workspace-layout', 'three-column')
+    const remembered = {
+      'sorna-token': user.token,
+      'sorna-note-workspace-layout': 'three-column',
+      'sorna-seen-version': packageInfo.version,
+    }
+    await page.addInitScript((entries) => {
+      for (const [key, value] of Object.entries(entries)) localStorage.setItem(key, value)
       // What is fetched ahead in idle moments keeps nobody waiting.
       window.requestIdleCallback = () => 0
-    }, user.token)
+    }, remembered)
     await page.goto(server.url)
     await page.locator('[data-note-id]').first().waitFor()
     await page.waitForLoadState('networkidle')

@@ -10,7 +10,8 @@ import type { Attachment, Note, Notebook } from '@/api/records'
 import { startTestServer, type Visitor } from './testServer'
 
 const clientFolder = mkdtempSync(join(tmpdir(), 'sorna-client-'))
-const clientPage = '<title>page</title><script type="module" crossorigin src="./assets/main-1a2b.js"></script>'
+const script = (name: string) => `<script type="module" crossorigin src="./assets/${name}"></script>`
+const clientPage = `<title>page</title>${script('runtime-0.js')}${script('main-1a2b.js')}`
 let server: Awaited<ReturnType<typeof startTestServer>>
 let admin: Visitor
 

@@ -52,8 +52,9 @@ export function installClientPages(app: FastifyInstance, folder: string) {
 /** The file name of the page's main script, which changes with every build; nothing before the first one. */
 export async function readBuildId(folder: string): Promise<string | undefined> {
   const page = await readFile(join(folder, 'index.html'), 'utf8').catch(() => '')
-  const script = /<script\b[^>]*\btype="module"[^>]*>/.exec(page)?.[0] ?? ''
-  return /\bsrc="(?:[^"]*\/)?([^"/?#]+)/.exec(script)?.[1]
+  // Before it may stand what scripts have in common, which builds share.
+  const main = page.match(/<script\b[^>]*\btype="module"[^>]*\bsrc=[^>]*>/g)?.at(-1) ?? ''
+  return /\bsrc="(?:[^"]*\/)?([^"/?#]+)/.exec(main)?.[1]
 }
 
 /**

@@ -152,7 +152,8 @@ function useServerVersion(): ServerVersionInfo | null {
 }
 
 function readPageVersion(): PageVersion {
-  const script = document.querySelector<HTMLScriptElement>('script[type="module"][src]')
+  // The last one, as the server reads the page, too.
+  const script = [...document.querySelectorAll<HTMLScriptElement>('script[type="module"][src]')].at(-1)
   return {
     version: APP_VERSION,
     bundleId: (script && new URL(script.src, location.href).pathname.split('/').at(-1)) || undefined,
