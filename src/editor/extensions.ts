@@ -18,6 +18,7 @@ import { writeBehind } from './keyboard/writeBehind'
 import { markdownRules } from './markdownRules'
 import {
   blockEmbed,
+  callouts,
   codeBlock,
   footnoteDefinition,
   footnoteReference,
@@ -82,6 +83,7 @@ export function editorExtensions(session: EditorSession): Extensions {
     ...textStyleExtras,
     video,
     blockEmbed,
+    callouts,
     blockHighlight,
     createSearchReplaceExtension(),
   ]

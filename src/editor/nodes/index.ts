@@ -22,6 +22,8 @@ import './nodes.css'
 import './code/codeThemes.css'
 import './code/code.css'
 
+export { callouts } from './callouts'
+
 /** The schema's nodes as the visible editor draws them. */
 
 export const mathInline = plainMathInline.extend({ addNodeView: () => componentNodeView(MathInlineView) })

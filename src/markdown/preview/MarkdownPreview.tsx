@@ -19,6 +19,7 @@ import { type MarkdownSegment, SEGMENTED_FROM, splitMarkdownSegments } from './s
 import { findMarkdownTasks } from './tasks'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
+import '@/editor/nodes/callouts.css'
 import '@/editor/nodes/code/codeThemes.css'
 import '@/editor/nodes/code/code.css'
 import './preview.css'

@@ -12,6 +12,9 @@ const kinds: Record<CalloutType, string> = {
   caution: 'caution danger error failure fail bug',
 }
 
+export const isCalloutType = (type: unknown): type is CalloutType =>
+  typeof type === 'string' && Object.hasOwn(kinds, type)
+
 const typeOf = (kind: string) =>
   (Object.keys(kinds) as CalloutType[]).find((type) => kinds[type].split(' ').includes(kind.toLowerCase()))
 

@@ -1,5 +1,4 @@
 import type { Element } from 'hast'
-import { AlertTriangle, Info, Lightbulb, type LucideIcon, MessageSquareWarning, OctagonAlert } from 'lucide-react'
 import { type ComponentProps, type ReactNode, use, useId } from 'react'
 import type { Components } from 'react-markdown'
 import { DeferredMermaidView } from '@/editor/nodes/code/DeferredMermaidView'
@@ -7,9 +6,10 @@ import { BlockEmbedCard } from '@/editor/nodes/links/BlockEmbedCard'
 import { NoteLinkInline } from '@/editor/nodes/links/NoteLinkInline'
 import { MathView } from '@/editor/nodes/math/MathView'
 import { CodeView } from './CodeView'
-import type { CalloutType } from './callouts'
+import { isCalloutType } from './callouts'
 import { PreviewContext, SegmentStart, TaskOfBox } from './context'
-import { EmbeddedFrame, PreviewImage, resolveMedia, VideoFigure } from './media'
+import { EmbeddedFrame } from './EmbeddedFrame'
+import { PreviewImage, resolveMedia, VideoFigure } from './media'
 
 /**
  * How each element of a preview is drawn. These functions stay the same for the life of the page, so that frames and
@@ -130,19 +130,10 @@ function Preformatted({ node, children }: Props<'pre'>) {
   return <div data-md-pos={usePosition(node)}>{children}</div>
 }
 
-const calloutIcons: Record<CalloutType, LucideIcon> = {
-  note: Info,
-  tip: Lightbulb,
-  important: MessageSquareWarning,
-  warning: AlertTriangle,
-  caution: OctagonAlert,
-}
-
 function Quote({ node, children, ...rest }: Props<'blockquote'>) {
   const position = usePosition(node)
   const { dataCalloutType, dataCalloutTitle } = node?.properties ?? {}
-  const Icon = calloutIcons[dataCalloutType as CalloutType]
-  if (!Icon) {
+  if (!isCalloutType(dataCalloutType)) {
     return (
       <blockquote {...rest} data-md-pos={position}>
         {children}
@@ -150,11 +141,8 @@ function Quote({ node, children, ...rest }: Props<'blockquote'>) {
     )
   }
   return (
-    <aside className="callout" data-callout-type={dataCalloutType as string} data-md-pos={position}>
-      <header>
-        <Icon className="size-4" />
-        {String(dataCalloutTitle)}
-      </header>
+    <aside className="callout" data-callout-type={dataCalloutType} data-md-pos={position}>
+      <header>{String(dataCalloutTitle)}</header>
       {children}
     </aside>
   )

@@ -1,7 +1,7 @@
 import { Copy, Download, ExternalLink, Film } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { getServerUrl, resolveAttachmentUrl } from '@/api'
+import { resolveAttachmentUrl } from '@/api'
 import { openImage } from '@/editor/media/openImage'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -85,47 +85,5 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
         <track kind="captions" />
       </video>
     </figure>
-  )
-}
-
-const PERMISSIONS =
-  'accelerometer; autoplay; clipboard-write; encrypted-media; gyroscope; picture-in-picture; fullscreen'
-const SANDBOX = 'allow-scripts allow-forms allow-popups allow-presentation'
-
-/** Addresses copied from HTML may be escaped several times over. */
-export function resolveFrameAddress(src: string): URL | null {
-  let address = src.trim()
-  for (let round = 0; round < 3; round++) address = address.replace(/&(?:amp|#0*38|#x0*26);/gi, '&')
-  if (!address || !URL.canParse(address, window.location.href)) return null
-  const url = new URL(address, window.location.href)
-  return url.protocol === 'http:' || url.protocol === 'https:' ? url : null
-}
-
-/** Pages of our own origin, or of our server's, must not act in the reader's name. */
-export function frameSandbox({ origin }: URL): string {
-  const server = getServerUrl()
-  const isOwn = origin === window.location.origin || (URL.canParse(server) && new URL(server).origin === origin)
-  return isOwn ? SANDBOX : `allow-same-origin ${SANDBOX}`
-}
-
-export function EmbeddedFrame({ src, title }: { src: string; title?: string | undefined }) {
-  const { t } = useTranslation()
-  const url = resolveFrameAddress(src)
-  if (!url) return <div className="frame-blocked">{t('fixed.markdown.iframeBlocked')}</div>
-  return (
-    <div className="embedded-frame">
-      <iframe
-        src={url.href}
-        title={title || 'Embedded content'}
-        loading="lazy"
-        allow={PERMISSIONS}
-        allowFullScreen
-        referrerPolicy="strict-origin-when-cross-origin"
-        sandbox={frameSandbox(url)}
-      />
-      <a href={url.href} target="_blank" rel="noopener noreferrer">
-        {t('fixed.markdown.openInNewWindow')} <ExternalLink className="inline size-3" />
-      </a>
-    </div>
   )
 }

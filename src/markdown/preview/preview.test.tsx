@@ -2,9 +2,10 @@ import { cleanup, fireEvent, render } from '@testing-library/react'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { videoToMarkdownHtml } from '@/content/schema/video'
 import { startI18n } from '@/i18n'
+import { frameSandbox, resolveFrameAddress } from './EmbeddedFrame'
+import { detectEmbedPassword } from './embedPassword'
 import { collectHeadingAnchors } from './headingAnchors'
 import { MarkdownPreview } from './MarkdownPreview'
-import { frameSandbox, resolveFrameAddress } from './media'
 import { splitMarkdownSegments } from './segments'
 import { findMarkdownTasks } from './tasks'
 
@@ -126,6 +127,52 @@ it('cuts long texts only between blocks', () => {
 it('frames web pages only, and our own without our rights', () => {
   expect(resolveFrameAddress('https://x.org/?a=1&amp;amp;b=2')?.href).toBe('https://x.org/?a=1&b=2')
   expect(resolveFrameAddress('javascript:alert(1)')).toBeNull()
-  expect(frameSandbox(new URL('https://x.org'))).toContain('allow-same-origin')
-  expect(frameSandbox(new URL('/api/attachments/1', window.location.href))).not.toContain('allow-same-origin')
+  const rights = (address: string, hasPassword: boolean) =>
+    frameSandbox(new URL(address, window.location.href), hasPassword)
+      .match(/scripts|same-origin/g)
+      ?.join(' ')
+  expect(rights('https://x.org/share', true)).toBe('same-origin scripts')
+  expect(rights('/share/a', false)).toBe('scripts')
+  expect(rights('/share/a', true)).toBe('same-origin scripts')
+  expect(rights('/shared/a', true)).toBe('same-origin')
+  expect(rights('/api/attachments/1?sornaEmbed=1', true)).toBe('same-origin')
+})
+
+describe('passwords in the addresses of embedded pages', () => {
+  it.each([
+    ['?pwd=a1', 'a1'],
+    ['?Access-Code=b2', 'b2'],
+    ['?code=c3', 'c3'],
+    [`?pass=&pwd=${'x'.repeat(300)}&code=d4`, 'd4'],
+    ['#提取码=e5', 'e5'],
+    ['#/file password: f6', 'f6'],
+    ['?name=x#top', null],
+    ['#%E0%A4%A', null],
+  ])('finds that of %s', (end, password) => {
+    expect(detectEmbedPassword(new URL(`https://x.org/${end}`))).toBe(password)
+  })
+
+  it('reach the page that asks for them, and no other', async () => {
+    const page = draw('<iframe src="https://x.org/?pwd=a1"></iframe>')
+    const frame = page.querySelector('iframe') as HTMLIFrameElement
+    const post = vi.fn()
+    const source = Object.assign(new MessageChannel().port1, { postMessage: post })
+    Object.defineProperty(frame, 'contentWindow', { value: source })
+    const status = () => page.querySelector<HTMLElement>('[data-sorna-embed-password-status]')?.dataset.state
+    expect(status()).toBe('pending')
+    fireEvent.load(frame)
+    const { requestId } = post.mock.calls[0]?.[0] ?? {}
+    expect(status()).toBe('fallback')
+    const answer = (type: string, origin: string) =>
+      fireEvent(window, new MessageEvent('message', { data: { type, requestId }, source, origin }))
+    answer('sorna:embed-password-ready', 'https://y.org')
+    expect(post).toHaveBeenCalledTimes(1)
+    answer('sorna:embed-password-ready', 'https://x.org')
+    expect(post).toHaveBeenLastCalledWith({ type: 'sorna:embed-password', requestId, password: 'a1' }, 'https://x.org')
+    answer('sorna:embed-password-applied', 'https://x.org')
+    expect(status()).toBe('success')
+    answer('sorna:embed-password-ready', 'https://x.org')
+    expect(post).toHaveBeenCalledTimes(2)
+    expect(page.textContent).not.toContain('a1')
+  })
 })

@@ -1,0 +1,35 @@
+import { expect, it } from 'vitest'
+import { block, doc, openEditor, p, select, type } from '../testEditor'
+import { parseCalloutHeader } from './callouts'
+
+it.each([
+  ['[!tip]', 'tip', 'Tip', ''],
+  [' [!WARNING]- Disk almost full ', 'warning', 'Disk almost full', '-'],
+  ['[!NOTE] Note \u270F\uFE0F', 'note', 'Note', ''],
+  ['[!INFO] Text', null],
+  ['[!TIP]Text', null],
+  ['[!TIP] a\nb', null],
+])('reads %j', (text, kind, title?: string, fold?: string) => {
+  const header = parseCalloutHeader(text)
+  expect(header && [header.type, header.title, header.fold]).toEqual(kind && [kind, title, fold])
+})
+
+it('marks callouts while they are written, and leaves the note alone', () => {
+  const { editor } = openEditor(doc(p('above'), block('blockquote', p('[!TIP'), p('body'))))
+  const { dom } = editor.view
+  const quote = () => dom.querySelector('blockquote')?.dataset
+  expect(quote()?.sornaCallout).toBeUndefined()
+  select(editor, '[!TIP')
+  type(editor, '] Hot')
+  expect(quote()).toMatchObject({ sornaCallout: 'true', calloutType: 'tip', calloutTitle: 'Hot', calloutFold: '' })
+  expect(dom.querySelector('.sorna-callout > .sorna-callout-header')?.getAttribute('aria-label')).toBe('\u{1F4A1} Hot')
+  expect(dom.querySelector('.sorna-callout-marker')?.textContent).toBe('[!TIP] ')
+  select(editor, 'above')
+  type(editor, '!')
+  expect(quote()?.calloutType).toBe('tip')
+  expect(dom.querySelector('.is-written')).toBeNull()
+  expect(editor.getHTML()).not.toContain('callout')
+  select(editor, '[!TIP]', true)
+  editor.commands.deleteSelection()
+  expect(quote()?.sornaCallout).toBeUndefined()
+})

@@ -1,0 +1,134 @@
+import { Extension } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import './callouts.css'
+
+/** A quote whose first paragraph is a marker such as `[!TIP]` or `[!WARNING]- Title` is drawn as a callout. */
+
+const CALLOUT_KINDS = {
+  tip: { title: 'Tip', icon: '\u{1F4A1}' },
+  note: { title: 'Note', icon: '\u270F\uFE0F' },
+  important: { title: 'Important', icon: '\u2757' },
+  warning: { title: 'Warning', icon: '\u26A0\uFE0F' },
+  caution: { title: 'Caution', icon: '\u{1F6A8}' },
+} as const
+
+export type CalloutKind = keyof typeof CALLOUT_KINDS
+
+export interface CalloutHeader {
+  type: CalloutKind
+  title: string
+  icon: string
+  fold: '+' | '-' | ''
+  /** How much of the text is marker. All of it, where the title is the kind's own. */
+  markerLength: number
+}
+
+const MARKER = new RegExp(
+  `^(\\s*\\[!(${Object.keys(CALLOUT_KINDS).join('|')})\\]([+-]?)(?:[ \\t]+(?=[^\\r\\n]))?)([^\\r\\n]*)\\s*$`,
+  'i',
+)
+
+export function parseCalloutHeader(text: string): CalloutHeader | null {
+  const [, marker = '', kind = '', fold = '', written = ''] = MARKER.exec(text) ?? []
+  if (!marker || (written.trim() && !/[ \t]$/.test(marker))) return null
+  const type = kind.toLowerCase() as CalloutKind
+  const { icon } = CALLOUT_KINDS[type]
+  const title = normalizeCalloutTitle(written, type)
+  const isOwn = title === written.trim()
+  return { type, title, icon, fold: fold as CalloutHeader['fold'], markerLength: isOwn ? marker.length : text.length }
+}
+
+/** Other programs write the kind's icon into its title. */
+export function normalizeCalloutTitle(written: string, kind: CalloutKind): string {
+  const { title, icon } = CALLOUT_KINDS[kind]
+  const text = written.trim()
+  return !text || text === `${title} ${icon}` || text === `${icon} ${title}` ? title : text
+}
+
+const key = new PluginKey<DecorationSet>('callouts')
+
+/** The marks stand on the page only, never in the note. */
+export const callouts = Extension.create({
+  name: 'callouts',
+
+  addProseMirrorPlugins() {
+    return [
+      new Plugin<DecorationSet>({
+        key,
+        state: {
+          init: (_config, { doc }) => DecorationSet.create(doc, markCallouts(doc, 0, doc.content.size)),
+          apply: (transaction, marks) => (transaction.docChanged ? markChanged(transaction, marks) : marks),
+        },
+        props: { decorations: showWritten },
+      }),
+    ]
+  },
+})
+
+/** Looks again only at the outermost blocks that a change touches. */
+function markChanged({ doc, mapping }: Transaction, marks: DecorationSet): DecorationSet {
+  let from = doc.content.size
+  let to = 0
+  for (const [index, map] of mapping.maps.entries()) {
+    const later = mapping.slice(index + 1)
+    map.forEach((_oldStart, _oldEnd, start, end) => {
+      from = Math.min(from, later.map(start, -1))
+      to = Math.max(to, later.map(end, 1))
+    })
+  }
+  const moved = marks.map(mapping, doc)
+  if (from > to) return moved
+  const [first, last] = [doc.resolve(from), doc.resolve(to)]
+  from = first.depth ? first.before(1) : from
+  to = last.depth ? last.after(1) : to
+  const stale = moved.find(from, to).filter((mark) => mark.from >= from && mark.to <= to)
+  const fresh = markCallouts(doc, from, to)
+  return stale.length + fresh.length === 0 ? moved : moved.remove(stale).add(doc, fresh)
+}
+
+function markCallouts(document: Node, from: number, to: number): Decoration[] {
+  const marks: Decoration[] = []
+  document.nodesBetween(from, to, (node, position) => {
+    if (node.type.name !== 'blockquote') return !node.isTextblock
+    const header = node.firstChild
+    const callout = header?.type.name === 'paragraph' && parseCalloutHeader(header.textContent)
+    if (!header || !callout) return true
+    const { type, title, icon, fold, markerLength } = callout
+    const attributes = {
+      'data-callout-type': type,
+      'data-callout-title': title,
+      'data-callout-icon': icon,
+      'data-callout-fold': fold,
+    }
+    const start = position + 1
+    const isUntitled = markerLength === header.textContent.length
+    marks.push(
+      Decoration.node(position, position + node.nodeSize, {
+        ...attributes,
+        class: 'sorna-callout',
+        'data-sorna-callout': 'true',
+      }),
+      Decoration.node(start, start + header.nodeSize, {
+        ...attributes,
+        class: isUntitled ? 'sorna-callout-header is-untitled' : 'sorna-callout-header',
+        'aria-label': `${icon} ${title}`,
+      }),
+      Decoration.inline(start + 1, start + 1 + (isUntitled ? header.content.size : markerLength), {
+        class: 'sorna-callout-marker',
+      }),
+    )
+    return true
+  })
+  return marks
+}
+
+/** The marker can be read and changed while the caret is in its line. */
+function showWritten(state: EditorState): DecorationSet | undefined {
+  const marks = key.getState(state)
+  const { $from } = state.selection
+  if (!marks || marks === DecorationSet.empty || $from.depth < 2 || $from.index(-1) > 0) return marks
+  if ($from.node(-1).type.name !== 'blockquote') return marks
+  return marks.add(state.doc, [Decoration.node($from.before(), $from.after(), { class: 'is-written' })])
+}

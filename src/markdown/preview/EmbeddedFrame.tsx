@@ -1,0 +1,85 @@
+import { ExternalLink } from 'lucide-react'
+import { type ComponentProps, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { getServerUrl } from '@/api'
+import { getAppPath, matchPublicRoute } from '@/shell/paths'
+import { detectEmbedPassword } from './embedPassword'
+import { useEmbedPassword } from './useEmbedPassword'
+
+const PERMISSIONS =
+  'accelerometer; autoplay; clipboard-write; encrypted-media; gyroscope; picture-in-picture; fullscreen'
+const SCRIPTS = 'allow-scripts'
+const OWN_ORIGIN = 'allow-same-origin'
+const OTHER_RIGHTS = 'allow-forms allow-popups allow-presentation'
+
+/** Addresses copied from HTML may be escaped several times over. */
+export function resolveFrameAddress(src: string): URL | null {
+  let address = src.trim()
+  for (let round = 0; round < 3; round++) address = address.replace(/&(?:amp|#0*38|#x0*26);/gi, '&')
+  if (!address || !URL.canParse(address, window.location.href)) return null
+  const url = new URL(address, window.location.href)
+  return url.protocol === 'http:' || url.protocol === 'https:' ? url : null
+}
+
+/**
+ * Pages of our own origin, or of our server's, must not act in the reader's name: with scripts they get an origin of
+ * their own. To have a password filled in, a page keeps its origin and goes without scripts; only our pages for guests
+ * have both.
+ */
+export function frameSandbox({ origin, pathname }: URL, hasPassword = false): string {
+  const server = getServerUrl()
+  const isHere = origin === window.location.origin
+  const isOurs = isHere || (URL.canParse(server) && new URL(server).origin === origin)
+  const isForGuests = /^\/(?:share|public)(?:\/|$)/i.test(pathname)
+  if (!isOurs || (hasPassword && isForGuests)) return `${OWN_ORIGIN} ${SCRIPTS} ${OTHER_RIGHTS}`
+  return `${hasPassword && isHere ? OWN_ORIGIN : SCRIPTS} ${OTHER_RIGHTS}`
+}
+
+export function EmbeddedFrame({ src, title }: { src: string; title?: string | undefined }) {
+  const { t } = useTranslation()
+  const url = resolveFrameAddress(src)
+  if (!url) return <div className="frame-blocked">{t('fixed.markdown.iframeBlocked')}</div>
+  const password = matchPublicRoute(getAppPath()).matched ? null : detectEmbedPassword(url)
+  const frame: FrameProps = {
+    src: url.href,
+    title: title || 'Embedded content',
+    loading: 'lazy',
+    allow: PERMISSIONS,
+    allowFullScreen: true,
+    referrerPolicy: 'strict-origin-when-cross-origin',
+    sandbox: frameSandbox(url, password !== null),
+  }
+  // Another address gets another frame: the rights of a frame hold from before it loads.
+  return (
+    <div className="embedded-frame">
+      {password === null ? (
+        <iframe key={url.href} {...frame} title={frame.title} />
+      ) : (
+        <FrameWithPassword key={url.href} url={url} password={password} frame={frame} />
+      )}
+      <a href={url.href} target="_blank" rel="noopener noreferrer">
+        {t('fixed.markdown.openInNewWindow')} <ExternalLink className="inline size-3" />
+      </a>
+    </div>
+  )
+}
+
+type FrameProps = ComponentProps<'iframe'> & { title: string }
+
+function FrameWithPassword({ url, password, frame }: { url: URL; password: string; frame: FrameProps }) {
+  const element = useRef<HTMLIFrameElement>(null)
+  const { status, state, copyLabel, deliver, copy } = useEmbedPassword(element, url, password)
+  return (
+    <>
+      <iframe ref={element} data-sorna-embed-password-bound="1" {...frame} title={frame.title} onLoad={deliver} />
+      <div role="status" className="sorna-embed-password-fallback">
+        <span data-sorna-embed-password-status="1" data-state={state}>
+          {status}
+        </span>
+        <button type="button" onClick={copy}>
+          {copyLabel}
+        </button>
+      </div>
+    </>
+  )
+}
