@@ -45,8 +45,12 @@ export async function rows(): Promise<BenchRow[]> {
     const bare: number[] = []
     for (let round = 0; round < ROUNDS; round += 1) {
       text = `${text.slice(0, SIZE / 2)}word ${text.slice(SIZE / 2)}`
-      ours.push(timeOf(() => transaction(() => save(text))))
-      bare.push(timeOf(() => transaction(() => saveBare(text))))
+      const steps = [
+        () => ours.push(timeOf(() => transaction(() => save(text)))),
+        () => bare.push(timeOf(() => transaction(() => saveBare(text)))),
+      ]
+      // The database tidies up after every few writes, and neither should always pay for it.
+      for (const step of round % 2 ? steps.reverse() : steps) step()
     }
     const name = 'Saving 1 MB of text with history and links, beside the same without'
     return [{ name, ours: middle(ours), bare: middle(bare), goal: 1.25, unit: 'ms' }]

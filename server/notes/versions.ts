@@ -201,14 +201,22 @@ function removesMuch(before: VersionedNote, after: VersionedNote): boolean {
   return from < to && [...filesNamedIn(around)].some((id) => !after.content.includes(id))
 }
 
+/** Whole stretches are compared at once: character by character, a long note would take as long as storing it. */
+const stretch = 4096
+
 /** Where the old text differs from the new one, from the first to the last difference. */
 function replacedPart(before: string, after: string): [from: number, to: number] {
   if (before === after) return [0, 0]
   const shorter = Math.min(before.length, after.length)
   let from = 0
+  while (from + stretch <= shorter && before.slice(from, from + stretch) === after.slice(from, from + stretch)) {
+    from += stretch
+  }
   while (from < shorter && before.charCodeAt(from) === after.charCodeAt(from)) from += 1
   let end = 0
   const most = shorter - from
+  const fromEnd = (text: string) => text.slice(text.length - end - stretch, text.length - end)
+  while (end + stretch <= most && fromEnd(before) === fromEnd(after)) end += stretch
   while (end < most && before.charCodeAt(before.length - 1 - end) === after.charCodeAt(after.length - 1 - end)) end += 1
   return [from, before.length - end]
 }
