@@ -200,7 +200,8 @@ export function appReducer(state: AppState, action: AppAction): AppState {
 
     case 'SPLIT_EDITOR': {
       const { editorSplit: before } = state
-      const note = action.payload.note ?? (before?.noteId === action.payload.noteId ? before.note : undefined)
+      // The one on screen has what was typed last.
+      const note = (before?.noteId === action.payload.noteId && before.note) || action.payload.note
       return { ...state, editorSplit: { ...action.payload, ...(note && { note }) } }
     }
     case 'PUT_SPLIT_NOTE':
