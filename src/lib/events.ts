@@ -11,6 +11,8 @@ export interface SornaEvents {
   /** A sign-in waits for its second factor, or no longer does. */
   'sorna:two-factor-login-challenge': undefined
   'sorna:cloud-degraded': { reason: string; serverUrl: string }
+  'sorna:open-mindmap': { id?: string }
+  'sorna:mindmap-appearance-state': { activeId: string | null; nodeStyle: 'card' | 'minimal' }
   'sorna:workspace-changed': { workspaceId: string; reason?: string }
   'sorna:workspace-features-changed': { workspaceId: string; features: Record<string, boolean> }
 

@@ -73,7 +73,12 @@ export {
   type NoteConflictRecord,
   recordVersionConflict,
 } from './conflicts/records'
-export { CONFLICT_AUTO_RESOLVED_EVENT, type ConflictResolvedDetail, hasUnresolvedLocalEdits } from './conflicts/resolve'
+export {
+  CONFLICT_AUTO_RESOLVED_EVENT,
+  type ConflictResolvedDetail,
+  conflictCopyTitle,
+  hasUnresolvedLocalEdits,
+} from './conflicts/resolve'
 export { recoverFromDisk } from './diskCopy'
 export {
   clearDraft,
@@ -86,7 +91,7 @@ export {
   shouldOfferRestore,
   takeOverDraft,
 } from './drafts'
-export { createClientUuid } from './page'
+export { createClientUuid, isOtherPageOpen, pageId } from './page'
 export { enqueueOfflineWrite } from './queue/coalesce'
 export { clearOfflineIdMap } from './queue/idMap'
 export {

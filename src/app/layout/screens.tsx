@@ -47,6 +47,7 @@ const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost'
 /** The views that fill the main area. */
 export const pages: Partial<Record<PageViewMode, ComponentType>> = {
   tasks: Tasks,
+  mindmaps: onFirstUse(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, { WayOut: MobileViewHeader }),
   diary: onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
     WayOut: MobileViewHeader,
   }),

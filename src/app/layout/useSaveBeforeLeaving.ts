@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { countWaitingMindMaps } from '@/mindmap/waiting'
 import { countQueuedWrites } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { provideSaveBeforeLeaving } from '@/shell/saveBeforeLeaving'
@@ -23,7 +24,7 @@ async function saveAll(getState: () => AppState): Promise<boolean> {
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
 
   const tasks = hasWaited() ? ((await taskOffline())?.pending() ?? 0) : 0
-  const waiting = countQueuedWrites() + tasks
+  const waiting = countQueuedWrites() + tasks + countWaitingMindMaps()
   if (waiting === 0) return true
   return showConfirmDialog({
     title: t('fixed.app.leaving.title'),

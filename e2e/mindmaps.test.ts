@@ -1,0 +1,94 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { MindMap } from '@/api/records'
+import { createWorld, signIn, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const patient = { timeout: 15_000 }
+const nodes = (page: Page) => page.locator('[data-mindmap-node-id]')
+const openMaps = (page: Page) => page.getByRole('button', { name: 'Mind Maps', exact: true }).first().click()
+const openMap = (page: Page, title: string) =>
+  page
+    .getByRole('button', { name: new RegExp(`^${title}`) })
+    .first()
+    .click()
+
+it('grows a map by keys alone, and keeps what is written while the server is away', async () => {
+  const page = await world.open()
+  await openMaps(page)
+  await page.getByRole('button', { name: 'New Mind Map' }).first().click()
+  await page.getByRole('button', { name: /Project Plan/ }).click()
+  await page.locator('[data-mindmap-node-id=n1]').click()
+  for (const [key, text] of [
+    ['Tab', 'Happy users'],
+    ['Enter', 'Quick'],
+    ['Tab', 'Under 100 ms'],
+  ] as const) {
+    await page.keyboard.press(key)
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  await page.getByText('Saved', { exact: true }).waitFor()
+  expect(await nodes(page).count()).toBe(14)
+
+  // The node picked in the outline is the one that goes, and comes back.
+  await page.getByRole('button', { name: 'Outline' }).click()
+  await page.getByRole('button', { name: 'Quick', exact: true }).click()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Quick', exact: true }).click()
+  await page.locator('[data-mindmap-node-id=root]').hover()
+  await nodes(page).filter({ hasText: 'Quick' }).click()
+  await page.keyboard.press('Delete')
+  await expect.poll(() => nodes(page).count(), patient).toBe(12)
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => nodes(page).count(), patient).toBe(14)
+
+  await page.getByText('Saved', { exact: true }).waitFor()
+  await world.stopServer()
+  await nodes(page).filter({ hasText: 'Timeline' }).click()
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('written without a server')
+  await page.keyboard.press('Enter')
+  await page.getByText('Not saved yet').waitFor()
+  const { context } = { context: page.context() }
+  await page.close()
+  await world.startServer()
+  const again = await context.newPage()
+  await again.goto(world.url)
+  await openMaps(again)
+  const stored = async () => {
+    const [map] = await world.request<MindMap[]>('/mindmaps')
+    return (await world.request<MindMap>(`/mindmaps/${map!.id}`)).data
+  }
+  await expect.poll(stored, patient).toContain('written without a server')
+  await context.close()
+})
+
+it('keeps both versions when two windows edit one map', async () => {
+  const map = await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Garden' } })
+  const page = await world.open()
+  const other = await world.open({ signedIn: false })
+  await signIn(other)
+  for (const window of [page, other]) {
+    await openMaps(window)
+    await openMap(window, 'Garden')
+    await nodes(window).first().click()
+  }
+  const add = async (window: Page, text: string) => {
+    await window.keyboard.press('Tab')
+    await window.keyboard.type(text)
+    await window.keyboard.press('Enter')
+  }
+  await add(page, 'Beans')
+  await expect.poll(async () => (await world.request<MindMap>(`/mindmaps/${map.id}`)).data, patient).toContain('Beans')
+  await add(other, 'Peas')
+  await other.getByText('Your version is kept as').waitFor(patient)
+  const titles = async () => (await world.request<MindMap[]>('/mindmaps')).map(({ title }) => title)
+  expect(await titles()).toEqual(expect.arrayContaining(['Garden', expect.stringMatching(/^Garden \(/)]))
+  expect((await world.request<MindMap>(`/mindmaps/${map.id}`)).data).not.toContain('Peas')
+})

@@ -1,0 +1,205 @@
+import {
+  ArrowLeftRight,
+  Check,
+  CloudOff,
+  FileDown,
+  FileUp,
+  ListTree,
+  LocateFixed,
+  Map as MapIcon,
+  Maximize,
+  Menu as MenuIcon,
+  Minimize,
+  Redo2,
+  RefreshCw,
+  Square,
+  TextAlignStart,
+  TextSearch,
+  Undo2,
+  ZoomIn,
+  ZoomOut,
+} from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { type CanvasView, useCanvasView } from './canvas/view'
+import { layoutOf, type MindMapNodeStyle, nodeStyleOf } from './document'
+import { type MindMapEditor, useEditor } from './editor/createEditor'
+import * as act from './editor/operations'
+import type { SaveState } from './saving'
+
+interface MindMapHeaderProps {
+  title: string
+  saveState: SaveState
+  editor: MindMapEditor
+  view: CanvasView
+  isFullscreen: boolean
+  isOutlineOpen: boolean
+  isMinimapShown: boolean
+  isSearchOpen: boolean
+  onOpenList(): void
+  onFit(): void
+  onToggle(what: 'fullscreen' | 'outline' | 'minimap' | 'search'): void
+  onExportMarkdown(): void
+  onImportMarkdown(): void
+}
+
+export function MindMapHeader(props: MindMapHeaderProps) {
+  const { title, saveState, editor, view, onToggle } = props
+  const { t } = useTranslation()
+  const canUndo = useEditor(editor, (state) => state.past.length > 0)
+  const canRedo = useEditor(editor, (state) => state.future.length > 0)
+  const isFocused = useEditor(editor, (state) => state.focusId !== null)
+  const isRelating = useEditor(editor, (state) => state.relation !== null)
+  const layout = useEditor(editor, (state) => layoutOf(state.document))
+  const zoom = useCanvasView(view, (now) => Math.round(now.get().zoom * 100))
+  const { canWrite } = editor
+  const turn = () =>
+    editor.run(({ document }) => ({
+      document: { ...document, layout: layout === 'right' ? 'left-right' : 'right' },
+      kind: 'quiet',
+    }))
+  return (
+    <header className="flex min-h-11 shrink-0 flex-wrap items-center gap-x-px border-line border-b px-2 md:pr-2.5 md:pl-5">
+      {isFocused && (
+        <Button size="sm" variant="outline" className="mr-2" onClick={() => editor.run(act.focusNode(null))}>
+          {t('mindMap.showAll')}
+        </Button>
+      )}
+      <IconButton size="lg" label={t('mindMap.openList')} className="md:hidden" onClick={props.onOpenList}>
+        <MenuIcon />
+      </IconButton>
+      <h1 className="mr-2.5 min-w-0 truncate font-semibold text-md tracking-tight max-md:text-lg">{title}</h1>
+      {canWrite ? <SaveMark state={saveState} /> : <Badge>{t('mindMap.readOnly')}</Badge>}
+      {isRelating && (
+        <span role="status" className="ml-3 animate-pulse truncate text-sm text-warning">
+          {t('mindMap.drawingRelation')}
+        </span>
+      )}
+      <span className="flex-1" />
+      {canWrite && (
+        <>
+          <Tool label={t('mindMap.undo')} disabled={!canUndo} onClick={editor.undo} icon={<Undo2 />} />
+          <Tool label={t('mindMap.redo')} disabled={!canRedo} onClick={editor.redo} icon={<Redo2 />} />
+        </>
+      )}
+      <div className="flex items-center gap-px max-md:w-full max-md:justify-between max-md:pb-1">
+        <Rule />
+        <Tool
+          label={t('mindMap.outline')}
+          pressed={props.isOutlineOpen}
+          onClick={() => onToggle('outline')}
+          icon={<ListTree />}
+        />
+        {canWrite && (
+          <Tool
+            label={t(layout === 'right' ? 'mindMap.layoutRight' : 'mindMap.layoutBoth')}
+            pressed={layout === 'left-right'}
+            onClick={turn}
+            icon={<ArrowLeftRight />}
+          />
+        )}
+        <Rule />
+        <Tool label={t('mindMap.zoomOut')} onClick={() => view.zoomTo(view.get().zoom - 0.15)} icon={<ZoomOut />} />
+        <span className="w-10 text-center text-secondary text-sm tabular-nums max-md:hidden">{zoom}%</span>
+        <Tool label={t('mindMap.zoomIn')} onClick={() => view.zoomTo(view.get().zoom + 0.15)} icon={<ZoomIn />} />
+        <Tool label={t('mindMap.fitView')} onClick={props.onFit} icon={<LocateFixed />} />
+        <Rule />
+        <Tool
+          label={t(props.isFullscreen ? 'mindMap.exitFullscreen' : 'mindMap.fullscreen')}
+          pressed={props.isFullscreen}
+          onClick={() => onToggle('fullscreen')}
+          icon={props.isFullscreen ? <Minimize /> : <Maximize />}
+        />
+        <Tool
+          label={t('mindMap.miniMap')}
+          pressed={props.isMinimapShown}
+          onClick={() => onToggle('minimap')}
+          icon={<MapIcon />}
+        />
+        <Tool label={t('mindMap.exportMarkdown')} onClick={props.onExportMarkdown} icon={<FileDown />} />
+        <Tool label={t('mindMap.importMarkdown')} onClick={props.onImportMarkdown} icon={<FileUp />} />
+        <Tool
+          label={t('mindMap.searchNodes')}
+          pressed={props.isSearchOpen}
+          onClick={() => onToggle('search')}
+          icon={<TextSearch />}
+        />
+      </div>
+      {canWrite && <MindMapNodeStyleToggle editor={editor} />}
+    </header>
+  )
+}
+
+interface ToolProps {
+  label: string
+  icon: ReactNode
+  pressed?: boolean
+  disabled?: boolean
+  onClick(): void
+}
+
+function Tool({ icon, ...rest }: ToolProps) {
+  return (
+    <IconButton {...rest} className="pointer-coarse:size-9">
+      {icon}
+    </IconButton>
+  )
+}
+
+const Rule = () => <span aria-hidden className="mx-1.5 h-4 border-line border-l max-md:hidden" />
+
+function SaveMark({ state }: { state: SaveState }) {
+  const { t } = useTranslation()
+  const [Icon, color] = {
+    saved: [Check, 'text-success'] as const,
+    saving: [RefreshCw, 'text-accent'] as const,
+    unsaved: [CloudOff, 'text-warning'] as const,
+  }[state]
+  return (
+    <span role="status" className="flex shrink-0 items-center gap-1 text-sm text-tertiary">
+      <Icon aria-hidden className={`size-[13px] ${color}`} />
+      <span className={state === 'unsaved' ? 'text-warning' : 'max-sm:sr-only'}>{t(`mindMap.${state}`)}</span>
+    </span>
+  )
+}
+
+const styles: readonly { style: MindMapNodeStyle; icon: ReactNode }[] = [
+  { style: 'card', icon: <Square /> },
+  { style: 'minimal', icon: <TextAlignStart /> },
+]
+
+/** Belongs to the map, as its layout does. */
+function MindMapNodeStyleToggle({ editor }: { editor: MindMapEditor }) {
+  const { t } = useTranslation()
+  const current = useEditor(editor, (state) => nodeStyleOf(state.document))
+  const choose = (nodeStyle: MindMapNodeStyle) =>
+    editor.run(({ document }) =>
+      nodeStyle === current
+        ? null
+        : { document: { ...document, appearance: { ...document.appearance, nodeStyle } }, kind: 'quiet' },
+    )
+  return (
+    <fieldset
+      aria-label={t('mindMap.nodeStyle')}
+      title={t('mindMap.nodeStyle')}
+      data-mindmap-appearance-control="true"
+      className="ml-2 flex rounded-button bg-hover p-0.5 max-sm:hidden"
+    >
+      {styles.map(({ style, icon }) => (
+        <button
+          key={style}
+          type="button"
+          aria-pressed={style === current}
+          className="flex h-[22px] items-center gap-1.5 rounded-[4px] px-2 text-sm text-tertiary aria-pressed:bg-elevated aria-pressed:font-medium aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line [&_svg]:size-[13px]"
+          onClick={() => choose(style)}
+        >
+          {icon}
+          {t(`mindMap.${style}`)}
+        </button>
+      ))}
+    </fieldset>
+  )
+}

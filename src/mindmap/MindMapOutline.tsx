@@ -1,0 +1,79 @@
+import clsx from 'clsx'
+import { ChevronDown, ChevronRight, ListTree } from 'lucide-react'
+import { memo } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { MindMapNode } from './document'
+import { type MindMapEditor, useEditor } from './editor/createEditor'
+import * as act from './editor/operations'
+import { primaryOf } from './editor/state'
+
+/** The whole map as an indented list, also while one branch is in focus. */
+export function MindMapOutline({ editor }: { editor: MindMapEditor }) {
+  const { t } = useTranslation()
+  const root = useEditor(editor, (state) => state.document.root)
+  const primary = useEditor(editor, primaryOf)
+  return (
+    <aside className="flex w-60 min-w-50 shrink-0 flex-col border-line border-r bg-surface max-md:absolute max-md:inset-y-0 max-md:left-0 max-md:z-[3]">
+      <h2 className="ui-caption flex items-center gap-1.5 px-3 py-2">
+        <ListTree aria-hidden className="size-3.5" />
+        {t('mindMap.outline')}
+      </h2>
+      <ul className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-3">
+        <OutlineRow node={root} depth={0} primary={primary} editor={editor} />
+      </ul>
+    </aside>
+  )
+}
+
+interface OutlineRowProps {
+  node: MindMapNode
+  depth: number
+  primary: string | null
+  editor: MindMapEditor
+}
+
+const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: OutlineRowProps) {
+  const { t } = useTranslation()
+  const hasChildren = node.children.length > 0
+  const Chevron = node.collapsed ? ChevronRight : ChevronDown
+  return (
+    <li>
+      <div
+        className={clsx(
+          'flex h-7 items-center gap-0.5 pr-2 text-sm pointer-coarse:h-9',
+          node.id === primary ? 'bg-active text-primary' : 'text-secondary hover:bg-hover',
+        )}
+        style={{ paddingLeft: depth * 20 + 8 }}
+      >
+        {hasChildren ? (
+          <button
+            type="button"
+            aria-expanded={!node.collapsed}
+            aria-label={`${t(node.collapsed ? 'mindMap.unfold' : 'mindMap.fold')}: ${node.text}`}
+            className="grid size-4 shrink-0 place-items-center text-faint"
+            onClick={() => editor.look(act.toggleNodeCollapse(node.id))}
+          >
+            <Chevron className="size-3.5" />
+          </button>
+        ) : (
+          <span className="size-4 shrink-0" />
+        )}
+        <button
+          type="button"
+          className="h-full min-w-0 flex-1 truncate text-left"
+          onClick={() => editor.run(act.selectAnywhere(node.id))}
+          onDoubleClick={() => editor.canWrite && editor.run(act.startEditing(node.id))}
+        >
+          {node.text}
+        </button>
+      </div>
+      {hasChildren && !node.collapsed && (
+        <ul>
+          {node.children.map((child) => (
+            <OutlineRow key={child.id} node={child} depth={depth + 1} primary={primary} editor={editor} />
+          ))}
+        </ul>
+      )}
+    </li>
+  )
+})

@@ -1,0 +1,301 @@
+import './texts'
+import './mindmap.css'
+import clsx from 'clsx'
+import { FileText, Image, Network, Plus, Shapes, Star, X } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { announce, on } from '@/lib/events'
+import { OpenDrawerButton } from '@/notes/OpenDrawerButton'
+import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import { useContextMenu } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { ContextMenu } from '@/ui/ContextMenu'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { useLayer } from '@/ui/layers'
+import { Spinner } from '@/ui/Spinner'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { MindMapCanvas } from './canvas/MindMapCanvas'
+import { type MindMapDocument, nodeStyleOf, parseMindMapData } from './document'
+import { useEditor } from './editor/createEditor'
+import * as act from './editor/operations'
+import { downloadMindMap, type MindMapFormat } from './export/downloads'
+import { ImportDialog } from './ImportDialog'
+import { parseMarkdownMindmap } from './import/markdown'
+import { useMindMapKeys } from './keys'
+import { MindMapListPanel } from './list/MindMapListPanel'
+import { type ListedMap, useMindMapList } from './list/useMindMapList'
+import { MindMapHeader } from './MindMapHeader'
+import { MindMapOutline } from './MindMapOutline'
+import { NodeSearchBar } from './NodeSearchBar'
+import { TemplateChooser } from './TemplateChooser'
+import { documentOf, type MindMapTemplate, titleOf } from './templates'
+import { type OpenMap, useOpenMap } from './useOpenMap'
+
+const pendingKey = 'pendingOpenMindMapId'
+
+export function MindMapPage() {
+  const { t, i18n } = useTranslation()
+  const list = useMindMapList()
+  const { open, openMindMap, close, saveState } = useOpenMap(list)
+  const isNarrow = useMediaQuery('(max-width: 767.98px)')
+  const [isListOpen, setIsListOpen] = useState(!isNarrow)
+  const [query, setQuery] = useState('')
+  const [starredOnly, setStarredOnly] = useState(false)
+  const [dialog, setDialog] = useState<'templates' | 'import' | null>(null)
+  const [isFullscreen, setIsFullscreen] = useState(false)
+  const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
+  const exported = list.maps?.find(({ id }) => id === menu.targetId)
+
+  // The phone's keyboard changes the height alone, and closes nothing.
+  useEffect(() => setIsListOpen(!isNarrow), [isNarrow])
+  useLayer(isNarrow && isListOpen && open !== null, () => setIsListOpen(false))
+  useLayer(isFullscreen, () => setIsFullscreen(false), 'page')
+  useRequestedMap(openMindMap, list.load)
+  useEffect(() => on(WORKSPACE_CHANGED_EVENT, close), [close])
+
+  const show = async (id: string) => {
+    if (isNarrow) setIsListOpen(false)
+    await openMindMap(id)
+  }
+  const create = async (title: string, document: MindMapDocument | null) => {
+    const map = await api.createMindMap({ title, ...(document && { data: JSON.stringify(document) }) })
+    list.add(map)
+    await show(map.id)
+  }
+  const createFromTemplate = async (template: MindMapTemplate) => {
+    setDialog(null)
+    try {
+      await create(titleOf(template), documentOf(template, i18n.language.startsWith('zh')))
+    } catch (failure) {
+      toast.error(failureText(failure, t('mindMap.createFailed')))
+    }
+  }
+  const importOutline = async (text: string) => {
+    const document = parseMarkdownMindmap(text)
+    await create(document.root.text.slice(0, 50) || t('mindMap.untitled'), document)
+    setDialog(null)
+    toast.success(t('mindMap.importSuccess'))
+  }
+  const download = (format: MindMapFormat, { id, title }: Pick<ListedMap, 'id' | 'title'>) => {
+    closeMenu()
+    return downloadMindMap(format, title, async () => {
+      // What is on the screen may be ahead of the server.
+      if (open?.map.id === id) {
+        open.editor.commit()
+        return open.editor.getState().document
+      }
+      return parseMindMapData((await api.getMindMap(id)).data)
+    })
+  }
+
+  const isListShown = !isFullscreen && (isListOpen || (isNarrow && !open))
+  return (
+    <div className={clsx('mindmap flex min-h-0 min-w-0 flex-1 bg-bg', isFullscreen && 'fixed inset-0 z-40')}>
+      {isNarrow && isListShown && open && (
+        <div aria-hidden className="absolute inset-0 z-[4] bg-backdrop" onClick={() => setIsListOpen(false)} />
+      )}
+      {isListShown && (
+        <aside
+          className={clsx(
+            'flex shrink-0 flex-col border-line border-r bg-surface',
+            !isNarrow && 'w-65',
+            isNarrow && (open ? 'absolute inset-y-0 left-0 z-[5] w-70 animate-fade-in' : 'w-full'),
+          )}
+        >
+          <header className="flex h-11 shrink-0 items-center gap-2 pr-2 pl-4 max-md:pt-(--safe-area-top,0px) max-md:pl-2">
+            {isNarrow && <OpenDrawerButton />}
+            <Network aria-hidden className="size-4 text-tertiary" />
+            <h2 className="min-w-0 flex-1 truncate font-semibold text-md tracking-tight">{t('mindMap.title')}</h2>
+            <IconButton label={t('mindMap.create')} onClick={() => setDialog('templates')}>
+              <Plus />
+            </IconButton>
+            {isNarrow && open && (
+              <IconButton label={t('mindMap.closeList')} onClick={() => setIsListOpen(false)}>
+                <X />
+              </IconButton>
+            )}
+          </header>
+          <p className="px-4 pb-2 text-2xs text-tertiary">
+            {t('mindMap.totalCount', { count: list.maps?.length ?? 0 })}
+          </p>
+          <div className="relative flex items-center gap-0.5 px-2 pb-2">
+            <Input
+              type="search"
+              aria-label={t('mindMap.searchMaps')}
+              placeholder={t('mindMap.searchMaps')}
+              value={query}
+              className="h-7 min-w-0 flex-1 pointer-coarse:h-9"
+              onChange={(event) => setQuery(event.target.value)}
+            />
+            <IconButton
+              label={t('mindMap.starred')}
+              pressed={starredOnly}
+              className={clsx(starredOnly && 'text-star! [&_svg]:fill-current')}
+              onClick={() => setStarredOnly(!starredOnly)}
+            >
+              <Star />
+            </IconButton>
+          </div>
+          <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
+            {list.maps || list.hasFailed ? (
+              <MindMapListPanel
+                {...{ list, query, starredOnly }}
+                openId={open?.map.id ?? null}
+                onOpen={show}
+                onClose={close}
+                onCreate={() => setDialog('templates')}
+                onMenu={(map, x, y) => openMenuAt(x, y, map.id, 'mindmap')}
+              />
+            ) : (
+              <div className="grid h-24 place-items-center">
+                <Spinner label={t('common.loading')} className="size-4 text-tertiary" />
+              </div>
+            )}
+          </div>
+        </aside>
+      )}
+      {open ? (
+        <OpenMindMap
+          key={open.turn}
+          open={open}
+          saveState={saveState}
+          isNarrow={isNarrow}
+          isFullscreen={isFullscreen}
+          onFullscreen={() => setIsFullscreen(!isFullscreen)}
+          onOpenList={() => setIsListOpen(true)}
+          onExport={() => download('md', open.map)}
+          onImport={() => setDialog('import')}
+        />
+      ) : (
+        !isNarrow && (
+          <EmptyState
+            className="flex-1"
+            icon={<Network />}
+            title={t('mindMap.selectOrCreate')}
+            action={<Button onClick={() => setDialog('templates')}>{t('mindMap.create')}</Button>}
+          />
+        )
+      )}
+      {dialog === 'templates' && <TemplateChooser onChoose={createFromTemplate} onClose={() => setDialog(null)} />}
+      {dialog === 'import' && <ImportDialog onImport={importOutline} onClose={() => setDialog(null)} />}
+      {exported && (
+        <ContextMenu
+          {...menu}
+          menuRef={menuRef}
+          items={[
+            { id: 'png', label: t('mindMap.downloadPNG'), icon: <Image /> },
+            { id: 'svg', label: t('mindMap.downloadSVG'), icon: <Shapes /> },
+            { id: 'separator', label: '', separator: true },
+            { id: 'xmind', label: t('mindMap.downloadXmind'), icon: <FileText /> },
+          ]}
+          onAction={(format) => void download(format as MindMapFormat, exported)}
+        />
+      )}
+    </div>
+  )
+}
+
+/** Others ask for a map by its id, before the page is there or while it is. */
+function useRequestedMap(openMindMap: (id: string) => Promise<void>, load: () => Promise<void>) {
+  useEffect(() => {
+    const pending = sessionStorage.getItem(pendingKey)
+    if (pending) {
+      sessionStorage.removeItem(pendingKey)
+      void openMindMap(pending)
+    }
+    return on('sorna:open-mindmap', async (request) => {
+      if (!request?.id) return
+      sessionStorage.setItem(pendingKey, request.id)
+      await load()
+      await openMindMap(request.id)
+    })
+  }, [openMindMap, load])
+}
+
+interface OpenMindMapProps {
+  open: OpenMap
+  saveState: ReturnType<typeof useOpenMap>['saveState']
+  isNarrow: boolean
+  isFullscreen: boolean
+  onFullscreen(): void
+  onOpenList(): void
+  onExport(): void
+  onImport(): void
+}
+
+function OpenMindMap({ open, saveState, isNarrow, isFullscreen, ...does }: OpenMindMapProps) {
+  const { t } = useTranslation()
+  const { map, editor, view } = open
+  const [isOutlineOpen, setIsOutlineOpen] = useState(false)
+  const [isMinimapShown, setIsMinimapShown] = useState(!isNarrow)
+  const [isSearchOpen, setIsSearchOpen] = useState(false)
+  const area = useRef<HTMLElement>(null)
+  const isSpaceHeld = useRef(false)
+  const fit = useRef<(persist: boolean) => void>(() => {})
+  const rootText = useEditor(editor, (state) => state.document.root.text)
+  const nodeStyle = useEditor(editor, (state) => nodeStyleOf(state.document))
+  const hasSelection = useEditor(editor, (state) => state.selection.length > 0 && !state.editingId)
+  const isRelating = useEditor(editor, (state) => state.relation !== null)
+
+  const closeSearch = () => {
+    setIsSearchOpen(false)
+    editor.run(act.endSearch)
+  }
+  useLayer(hasSelection, () => editor.run(act.select()), 'page')
+  useLayer(isRelating, () => editor.run(() => ({ relation: null })), 'page')
+  useLayer(isSearchOpen, closeSearch)
+  useMindMapKeys({ editor, area, isSpaceHeld, openSearch: () => setIsSearchOpen(true) })
+  useEffect(() => {
+    document.documentElement.dataset.sornaMindmapNodeStyle = nodeStyle
+    announce('sorna:mindmap-appearance-state', { activeId: map.id, nodeStyle })
+  }, [map.id, nodeStyle])
+
+  const toggles = {
+    fullscreen: does.onFullscreen,
+    outline: () => setIsOutlineOpen(!isOutlineOpen),
+    minimap: () => setIsMinimapShown(!isMinimapShown),
+    search: () => (isSearchOpen ? closeSearch() : setIsSearchOpen(true)),
+  }
+  return (
+    <main ref={area} className="flex min-h-0 min-w-0 flex-1 flex-col">
+      <MindMapHeader
+        {...{ editor, view, saveState, isFullscreen, isOutlineOpen, isMinimapShown, isSearchOpen }}
+        title={rootText || map.title}
+        onOpenList={does.onOpenList}
+        onFit={() => fit.current(true)}
+        onToggle={(what) => toggles[what]()}
+        onExportMarkdown={does.onExport}
+        onImportMarkdown={does.onImport}
+      />
+      {isSearchOpen && <NodeSearchBar editor={editor} onClose={closeSearch} />}
+      <div className="relative flex min-h-0 flex-1">
+        {isOutlineOpen && <MindMapOutline editor={editor} />}
+        <MindMapCanvas {...{ editor, view, isMinimapShown, isSpaceHeld, fit }} />
+      </div>
+      <footer className="flex h-[30px] shrink-0 items-center gap-3.5 overflow-hidden whitespace-nowrap border-line border-t px-5 text-2xs text-quaternary max-md:hidden">
+        {editor.canWrite &&
+          shortcuts.map(([key, label]) => (
+            <span key={key}>
+              <kbd className="mr-1 rounded-[4px] border border-line px-1.5 py-px text-tertiary">{key}</kbd>
+              {t(`mindMap.${label}`)}
+            </span>
+          ))}
+        <span className="ml-auto">{t('mindMap.dragToMove')}</span>
+      </footer>
+    </main>
+  )
+}
+
+const shortcuts = [
+  ['Tab', 'shortcutAdd'],
+  ['F2', 'shortcutEdit'],
+  ['Del', 'shortcutDelete'],
+  ['Space', 'shortcutCollapse'],
+  ['Ctrl+Z', 'undo'],
+  ['Ctrl+Y', 'redo'],
+] as const

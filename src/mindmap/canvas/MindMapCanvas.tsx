@@ -1,0 +1,253 @@
+import clsx from 'clsx'
+import {
+  type DragEvent,
+  type PointerEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
+import { useLongPress } from '@/ui/useLongPress'
+import { layoutOf, nodeStyleOf } from '../document'
+import { type MindMapEditor, useEditor } from '../editor/createEditor'
+import * as act from '../editor/operations'
+import { primaryOf } from '../editor/state'
+import type { Box } from '../layout/bounds'
+import { clampMindMapNodeWidth, computeMindMapLayout, fitViewportToNodes, isValidViewport } from '../layout/layout'
+import { MindMapNodeToolbar, SeveralNodesBar } from '../nodes/MindMapNodeToolbar'
+import { MindMapNodeView, type NodeActions } from '../nodes/MindMapNodeView'
+import { MindMapLines } from './MindMapLines'
+import { Minimap } from './Minimap'
+import { useCanvasGestures } from './useCanvasGestures'
+import type { CanvasView } from './view'
+
+interface MindMapCanvasProps {
+  editor: MindMapEditor
+  view: CanvasView
+  isMinimapShown: boolean
+  isSpaceHeld: RefObject<boolean>
+  /** Fits the map; the header's button calls it, too. */
+  fit: RefObject<(persist: boolean) => void>
+}
+
+export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }: MindMapCanvasProps) {
+  const document = useEditor(editor, (state) => state.document)
+  const selection = useEditor(editor, (state) => state.selection)
+  const editingId = useEditor(editor, (state) => state.editingId)
+  const focusId = useEditor(editor, (state) => state.focusId)
+  const search = useEditor(editor, (state) => state.search)
+  const isRelating = useEditor(editor, (state) => state.relation !== null)
+  const { root } = document
+  const mode = layoutOf(document)
+  // The view is no part of the layout: moving it lays out nothing.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: of the document, the root alone counts
+  const layout = useMemo(() => computeMindMapLayout(document, focusId, mode), [root, focusId, mode])
+  const canvas = useRef<HTMLElement>(null)
+  const world = useRef<HTMLDivElement>(null)
+  const [dropTarget, setDropTarget] = useState<string | null>(null)
+
+  const { marquee, isPanning, handlers } = useCanvasGestures({
+    ...{ canvas, view, isSpaceHeld },
+    onFrame: (frame) => editor.run(act.select(...(frame ? nodesIn(frame) : []))),
+  })
+  const nodesIn = (frame: Box) =>
+    layout.nodes
+      .filter(
+        ({ x, y, width, height }) =>
+          x <= frame.x + frame.width && x + width >= frame.x && y <= frame.y + frame.height && y + height >= frame.y,
+      )
+      .map(({ id }) => id)
+
+  useTransform(world, view)
+  useFitting(canvas, view, layout, isValidViewport(document.viewport) && document.viewport.userSet, fit)
+  useMatchInSight(view, layout, search)
+
+  const actions = useNodeActions(editor, view, setDropTarget)
+  const press = useLongPress((_x, _y, target) => {
+    const id =
+      target instanceof Element && target.closest('[data-mindmap-node-id]')?.getAttribute('data-mindmap-node-id')
+    if (id && editor.canWrite) editor.run(act.startEditing(id))
+  })
+
+  const selected = new Set(selection)
+  const matches = new Set(search?.results)
+  const current = search?.results[search.at]
+  const primary = layout.byId.get(primaryOf({ selection }) ?? '')
+  const Bar = selection.length > 1 ? SeveralNodesBar : MindMapNodeToolbar
+  return (
+    <section
+      ref={canvas}
+      {...handlers}
+      {...press}
+      data-mindmap-style={nodeStyleOf(document)}
+      className={clsx(
+        'mindmap-canvas relative min-w-0 flex-1 overflow-hidden',
+        isPanning ? 'cursor-grabbing' : isRelating ? 'cursor-crosshair' : 'cursor-default',
+      )}
+    >
+      <div ref={world} className="absolute top-0 left-0 origin-top-left">
+        <MindMapLines layout={layout} relations={document.relations} boundaries={document.boundaries} />
+        {layout.nodes.map((node) => (
+          <MindMapNodeView
+            key={node.id}
+            node={node}
+            isSelected={selected.has(node.id)}
+            isEditing={editingId === node.id}
+            match={node.id === current ? 'current' : matches.has(node.id) ? 'match' : undefined}
+            isDropTarget={dropTarget === node.id}
+            canWrite={editor.canWrite}
+            isOnTheLeft={node.parent !== null && node.x < node.parent.x}
+            actions={actions}
+          />
+        ))}
+      </div>
+      {marquee && (
+        <div
+          className="pointer-events-none absolute border border-accent bg-accent/10"
+          style={{ left: marquee.x, top: marquee.y, width: marquee.width, height: marquee.height }}
+        />
+      )}
+      {isMinimapShown && <Minimap layout={layout} view={view} />}
+      {primary && editor.canWrite && editingId !== primary.id && !marquee && !isRelating && (
+        <Bar key={primary.id + selection.length} editor={editor} view={view} node={primary} />
+      )}
+    </section>
+  )
+}
+
+/** Past React: nothing is drawn again while the map moves. */
+function useTransform(world: RefObject<HTMLElement | null>, view: CanvasView) {
+  useLayoutEffect(() => {
+    const apply = () => {
+      const { x, y, zoom } = view.get()
+      if (world.current) world.current.style.transform = `translate(${x}px, ${y}px) scale(${zoom})`
+    }
+    apply()
+    return view.subscribe(apply)
+  }, [world, view])
+}
+
+/** Until the user has moved the view, the map is always in it. */
+function useFitting(
+  canvas: RefObject<HTMLElement | null>,
+  view: CanvasView,
+  layout: ReturnType<typeof computeMindMapLayout>,
+  isStored: boolean,
+  fit: RefObject<(persist: boolean) => void>,
+) {
+  const { nodes } = layout
+  useLayoutEffect(() => {
+    fit.current = (persist) => {
+      const size = view.size()
+      if (size.width === 0 || size.height === 0 || nodes.length === 0) return
+      const options = { padding: Math.min(120, size.width / 8), minZoom: 0.6, maxZoom: 1 }
+      view.set({ ...fitViewportToNodes(nodes, size, options), userSet: persist }, { persist })
+    }
+    if (!isStored && !view.get().userSet) fit.current(false)
+  }, [fit, view, nodes, isStored])
+  useLayoutEffect(() => {
+    const element = canvas.current
+    if (!element) return
+    const measure = () => {
+      view.resize({ width: element.clientWidth, height: element.clientHeight })
+      if (!view.get().userSet) fit.current(false)
+    }
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [canvas, view, fit])
+}
+
+/** Follows whoever steps through the matches, and nobody who edits meanwhile. */
+function useMatchInSight(
+  view: CanvasView,
+  layout: ReturnType<typeof computeMindMapLayout>,
+  search: ReturnType<MindMapEditor['getState']>['search'],
+) {
+  const steps = search?.steps
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a step moves the view
+  useEffect(() => {
+    const node = layout.byId.get(search?.results[search.at] ?? '')
+    if (node) view.centreOn(node.x + node.width / 2, node.y + node.height / 2, { persist: false })
+  }, [steps])
+}
+
+function useNodeActions(
+  editor: MindMapEditor,
+  view: CanvasView,
+  setDropTarget: (id: string | null) => void,
+): NodeActions {
+  return useMemo(() => {
+    let dragged: string | null = null
+    const mayDropOn = (id: string) => {
+      const { selection } = editor.getState()
+      const isOneOfMany = selection.length > 1 && dragged && selection.includes(dragged) && selection.includes(id)
+      return dragged !== null && dragged !== id && !isOneOfMany
+    }
+    const endDrag = () => {
+      dragged = null
+      setDropTarget(null)
+    }
+    return {
+      click(id, { ctrlKey, metaKey, shiftKey }) {
+        if (editor.getState().relation) editor.run(act.handleRelationClick(id))
+        else editor.run(ctrlKey || metaKey || shiftKey ? act.toggleSelected(id) : act.select(id))
+      },
+      edit: (id) => editor.run(act.startEditing(id)),
+      fold: (id) => editor.look(act.toggleNodeCollapse(id)),
+      type: editor.type,
+      commit: editor.commit,
+      startResize: (id, width, event) => startResize(editor, view, id, width, event),
+      dragStart(id, event: DragEvent) {
+        event.stopPropagation()
+        if (!editor.getState().selection.includes(id)) editor.run(act.select(id))
+        dragged = id
+        event.dataTransfer.effectAllowed = 'move'
+        event.dataTransfer.setData('text/plain', id)
+      },
+      dragOver(id, event: DragEvent) {
+        if (!mayDropOn(id)) return setDropTarget(null)
+        event.preventDefault()
+        event.dataTransfer.dropEffect = 'move'
+        setDropTarget(id)
+      },
+      drop(id, event: DragEvent) {
+        event.preventDefault()
+        event.stopPropagation()
+        if (dragged && dragged !== id) editor.run(act.moveNodesByDrop(dragged, id))
+        endDrag()
+      },
+      dragEnd: endDrag,
+    }
+  }, [editor, view, setDropTarget])
+}
+
+/** Follows the pointer wherever it goes; the whole way is one step. */
+function startResize(editor: MindMapEditor, view: CanvasView, id: string, width: number, event: PointerEvent) {
+  event.preventDefault()
+  event.stopPropagation()
+  const { clientX: startX, pointerId } = event
+  const { zoom } = view.get()
+  const before = editor.getState().document
+  let last = clampMindMapNodeWidth(width)
+  const move = (now: globalThis.PointerEvent) => {
+    if (now.pointerId !== pointerId) return
+    const next = clampMindMapNodeWidth(width + (now.clientX - startX) / zoom)
+    if (next !== last) editor.run(act.resizeNode(id, next))
+    last = next
+  }
+  const end = (now: globalThis.PointerEvent) => {
+    if (now.pointerId !== pointerId) return
+    for (const [name, listener] of listeners) window.removeEventListener(name, listener)
+    if (last !== clampMindMapNodeWidth(width)) editor.record(before)
+  }
+  const listeners = [
+    ['pointermove', move],
+    ['pointerup', end],
+    ['pointercancel', end],
+  ] as const
+  for (const [name, listener] of listeners) window.addEventListener(name, listener)
+}

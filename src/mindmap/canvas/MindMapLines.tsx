@@ -1,0 +1,102 @@
+import { memo } from 'react'
+import type { MindMapDocument } from '../document'
+import { getLayoutBounds } from '../layout/bounds'
+import { type MindMapLayoutNode, type MindMapLayoutResult, mindMapEdgeGeometry } from '../layout/layout'
+
+interface MindMapLinesProps {
+  layout: MindMapLayoutResult
+  relations: MindMapDocument['relations']
+  boundaries: MindMapDocument['boundaries']
+}
+
+/** Below the boxes: the branches, lines between any two nodes, and frames around several. */
+export const MindMapLines = memo(function MindMapLines({ layout, relations = [], boundaries = [] }: MindMapLinesProps) {
+  return (
+    <svg
+      aria-hidden
+      data-mindmap-canvas-svg="true"
+      className="pointer-events-none absolute top-0 left-0 size-px overflow-visible"
+    >
+      <g fill="none" stroke="var(--mindmap-line)" strokeWidth="1.5">
+        {layout.edges.map(({ from, to }) => {
+          const { x1, y1, x2, y2, controlX } = mindMapEdgeGeometry(from, to)
+          return <path key={to.id} d={`M${x1},${y1} C${controlX},${y1} ${controlX},${y2} ${x2},${y2}`} />
+        })}
+      </g>
+      <defs>
+        <marker
+          id="arrowhead"
+          markerWidth="10"
+          markerHeight="7"
+          refX="10"
+          refY="3.5"
+          orient="auto"
+          markerUnits="userSpaceOnUse"
+        >
+          <polygon points="0 0, 10 3.5, 0 7" fill="#f59e0b" />
+        </marker>
+      </defs>
+      {relations.map(({ id, fromId, toId, label }) => {
+        const [from, to] = [layout.byId.get(fromId), layout.byId.get(toId)]
+        if (!from || !to) return null
+        const [start, end] = [centreOf(from), centreOf(to)]
+        const bend = { x: (start.x + end.x) / 2, y: (start.y + end.y) / 2 - 40 }
+        // To the border only, or the box would hide the arrow.
+        const [a, b] = [borderPoint(from, bend), borderPoint(to, bend)]
+        return (
+          <g key={id}>
+            <path
+              d={`M${a.x},${a.y} Q${bend.x},${bend.y} ${b.x},${b.y}`}
+              fill="none"
+              stroke="#f59e0b"
+              strokeWidth="2"
+              strokeDasharray="6 3"
+              markerEnd="url(#arrowhead)"
+            />
+            {label && (
+              <text x={bend.x} y={bend.y - 6} textAnchor="middle" fontSize="11" fill="#f59e0b">
+                {label}
+              </text>
+            )}
+          </g>
+        )
+      })}
+      {boundaries.map(({ id, nodeIds, color = '#6366f1', label }) => {
+        const nodes = nodeIds.flatMap((nodeId) => layout.byId.get(nodeId) ?? [])
+        if (nodes.length < 2) return null
+        const { minX, minY, width, height } = getLayoutBounds(nodes, 16)
+        return (
+          <g key={id}>
+            <rect
+              {...{ x: minX, y: minY, width, height, rx: 8, fill: color, fillOpacity: 16 / 255 }}
+              {...{ stroke: color, strokeWidth: 2, strokeDasharray: '8 4' }}
+            />
+            {label && (
+              <text x={minX + 8} y={minY - 4} fontSize="11" fill={color}>
+                {label}
+              </text>
+            )}
+          </g>
+        )
+      })}
+    </svg>
+  )
+})
+
+interface Point {
+  x: number
+  y: number
+}
+
+function centreOf({ x, y, width, height }: MindMapLayoutNode): Point {
+  return { x: x + width / 2, y: y + height / 2 }
+}
+
+/** Where the line from the box's centre to the other point leaves the box. */
+function borderPoint(box: MindMapLayoutNode, towards: Point): Point {
+  const centre = centreOf(box)
+  const [dx, dy] = [towards.x - centre.x, towards.y - centre.y]
+  const gap = 3
+  const scale = Math.min((box.width / 2 + gap) / Math.abs(dx || 1e-9), (box.height / 2 + gap) / Math.abs(dy || 1e-9), 1)
+  return { x: centre.x + dx * scale, y: centre.y + dy * scale }
+}

@@ -1,0 +1,66 @@
+import { type MouseEvent, memo, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { MindMapLayoutResult } from '../layout/layout'
+import { type CanvasView, useCanvasView } from './view'
+
+export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: CanvasView }) {
+  const { t } = useTranslation()
+  const picture = useRef<SVGSVGElement>(null)
+  const { minX, minY, width, height } = layout.bounds
+  const window = useCanvasView(view, (now) => {
+    const { x, y, zoom } = now.get()
+    const size = now.size()
+    return [-x / zoom, -y / zoom, size.width / zoom, size.height / zoom].join(' ')
+  })
+  const [x = 0, y = 0, w = 0, h = 0] = window.split(' ').map(Number)
+
+  const goTo = (event: MouseEvent) => {
+    event.stopPropagation()
+    const matrix = picture.current?.getScreenCTM()
+    if (!matrix) return
+    const point = new DOMPoint(event.clientX, event.clientY).matrixTransform(matrix.inverse())
+    view.centreOn(point.x, point.y)
+  }
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: a short cut for the pointer; the map itself is reached by keys
+    <svg
+      ref={picture}
+      role="img"
+      aria-label={t('mindMap.miniMap')}
+      data-sorna-mindmap-minimap="true"
+      viewBox={`${minX} ${minY} ${width} ${height}`}
+      className="absolute right-2 bottom-2 z-[1] h-[90px] w-[140px] cursor-pointer rounded-card border border-line bg-elevated md:right-3 md:bottom-3 md:h-[120px] md:w-[180px]"
+      onClick={goTo}
+    >
+      <Miniature layout={layout} />
+      <rect {...{ x, y, width: w, height: h, rx: 3 }} fill="#6366f10f" stroke="#6366f199" strokeWidth="2" />
+    </svg>
+  )
+}
+
+const Miniature = memo(function Miniature({ layout }: { layout: MindMapLayoutResult }) {
+  return (
+    <>
+      {layout.edges.map(({ from, to }) => (
+        <line
+          key={to.id}
+          x1={from.x + from.width}
+          y1={from.y + from.height / 2}
+          x2={to.x}
+          y2={to.y + to.height / 2}
+          stroke="var(--mindmap-line)"
+          strokeWidth="2"
+        />
+      ))}
+      {layout.nodes.map(({ id, x, y, width, height, depth }) => (
+        <rect
+          key={id}
+          {...{ x, y, width, height, rx: 4 }}
+          fill={depth === 0 ? '#6366f1' : `var(--mindmap-${Math.min(depth, 3)})`}
+          stroke={depth === 0 ? '#6366f1' : `var(--mindmap-${Math.min(depth, 3)}-border)`}
+          strokeWidth="2"
+        />
+      ))}
+    </>
+  )
+})

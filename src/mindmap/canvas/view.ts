@@ -1,0 +1,58 @@
+import { useSyncExternalStore } from 'react'
+import type { MindMapViewport } from '../document'
+import type { Size } from '../layout/bounds'
+
+export type CanvasView = ReturnType<typeof createCanvasView>
+
+export const [smallestZoom, largestZoom] = [0.3, 2.5]
+
+/** Where the map lies on the canvas. Moving it changes one transform; only what needs the numbers is drawn again. */
+export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
+  let view: MindMapViewport = { x: 0, y: 0, zoom: 1, userSet: false }
+  let size: Size = { width: 0, height: 0 }
+  const listeners = new Set<() => void>()
+  const tell = () => {
+    for (const listener of listeners) listener()
+  }
+
+  function set(next: MindMapViewport, { persist = false } = {}) {
+    view = next
+    tell()
+    if (persist) onUserMove(view)
+  }
+
+  /** The point under the pointer stays there. */
+  function zoomTo(zoom: number, at = { x: size.width / 2, y: size.height / 2 }, { persist = true } = {}) {
+    const next = Math.min(largestZoom, Math.max(smallestZoom, zoom))
+    const ratio = next / view.zoom
+    const [x, y] = [at.x - (at.x - view.x) * ratio, at.y - (at.y - view.y) * ratio]
+    set({ x, y, zoom: next, userSet: true }, { persist })
+  }
+
+  return {
+    get: () => view,
+    size: () => size,
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    set,
+    zoomTo,
+    resize(next: Size) {
+      if (next.width === size.width && next.height === size.height) return
+      size = next
+      tell()
+    },
+    centreOn(x: number, y: number, options = { persist: true }) {
+      const { zoom } = view
+      set(
+        { x: size.width / 2 - x * zoom, y: size.height / 2 - y * zoom, zoom, userSet: view.userSet || options.persist },
+        options,
+      )
+    },
+  }
+}
+
+export function useCanvasView<T extends string | number | boolean>(view: CanvasView, read: (view: CanvasView) => T): T {
+  return useSyncExternalStore(view.subscribe, () => read(view))
+}

@@ -1,0 +1,119 @@
+import { useSyncExternalStore } from 'react'
+import type { MindMap } from '@/api/records'
+import { t } from '@/i18n'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { documentNamed, type MindMapDocument, parseMindMapData } from '../document'
+import { commitNodeEdit } from './operations'
+import { applyChange, type Change, type EditorState, type Operation, openState, travelled } from './state'
+
+export type MindMapEditor = ReturnType<typeof createMindMapEditor>
+
+type Save = (document: MindMapDocument, title?: string) => void
+
+/** One open map: runs operations on its state, and hands what they change to be saved. */
+export function createMindMapEditor(map: MindMap, save: Save) {
+  const stored = parseMindMapData(map.data)
+  let state = openState(stored ?? documentNamed(map.title))
+  /** Nothing may replace data that can't be read, unless the user says so. */
+  let isUnreadable = stored === null && Boolean(map.data)
+  let typed: { id: string; text: string } | null = null
+  const listeners = new Set<() => void>()
+  const canWrite = map.permission === undefined || !['read', 'comment'].includes(map.permission)
+
+  function set(next: EditorState) {
+    if (next === state) return
+    state = next
+    for (const listener of listeners) listener()
+  }
+
+  function run(operation: Operation): void {
+    const change = operation(state)
+    if (change) apply(change)
+  }
+
+  function apply(change: Change): void {
+    const { notice, kind = 'step' } = change
+    const isContent = change.document !== undefined && change.document !== state.document && kind !== 'shown'
+    if (!canWrite && isContent) return
+    if (isUnreadable && isContent) {
+      if (kind === 'step') void askToReplace(change)
+      return
+    }
+    if (notice) toast[notice.type](t(`mindMap.${notice.key}`))
+    const before = state.document
+    set(applyChange(state, change))
+    if (isContent) saveAfter(before)
+  }
+
+  async function askToReplace(change: Change) {
+    const question = { title: t('mindMap.unreadable'), confirmText: t('mindMap.replace'), danger: true }
+    if (!(await showConfirmDialog(question))) return
+    isUnreadable = false
+    apply(change)
+  }
+
+  /** The map is named as its root. */
+  function saveAfter(before: MindMapDocument) {
+    const { root } = state.document
+    save(state.document, root.text === before.root.text ? undefined : root.text)
+  }
+
+  function travel(way: 'past' | 'future') {
+    commit()
+    if (!canWrite || state[way].length === 0) return
+    const before = state.document
+    set(travelled(state, way))
+    saveAfter(before)
+  }
+
+  /** The node being written keeps its text, whatever comes next. */
+  function commit() {
+    if (!typed) return
+    const { id, text } = typed
+    typed = null
+    run(commitNodeEdit(id, text, t('mindMap.newNode')))
+  }
+
+  return {
+    canWrite,
+    getState: () => state,
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    run,
+    undo: () => travel('past'),
+    redo: () => travel('future'),
+    /** Not part of the state, so that a key redraws its own field alone. */
+    type(id: string, text: string) {
+      typed = { id, text }
+    },
+    commit,
+    /** Folding is for everybody; who may only read keeps it to the screen. */
+    look(operation: Operation) {
+      const change = operation(state)
+      if (change) apply(canWrite ? change : { ...change, kind: 'shown' })
+    },
+    /** After a long pull: one step from what was before it. */
+    record(before: MindMapDocument) {
+      if (before === state.document) return
+      const { document } = state
+      if (isUnreadable) {
+        set({ ...state, document: before })
+        return void askToReplace({ document })
+      }
+      set({ ...applyChange({ ...state, document: before }, { document }) })
+      saveAfter(before)
+    },
+    /** The server has a newer map, and nothing here waits. */
+    replace(next: MindMap) {
+      const document = parseMindMapData(next.data)
+      if (document) set({ ...applyChange(state, { document, kind: 'shown' }), past: [], future: [] })
+    },
+  }
+}
+
+/** What of the state a component draws; it is drawn again only when that changes. */
+export function useEditor<T>(editor: MindMapEditor, read: (state: EditorState) => T): T {
+  return useSyncExternalStore(editor.subscribe, () => read(editor.getState()))
+}

@@ -1,0 +1,33 @@
+import { saveBlob } from '@/files/download'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import type { MindMapDocument } from '../document'
+import { mindMapToMarkdown } from './markdown'
+import { renderPng } from './png'
+import { buildMindMapSvg } from './svg'
+import { buildXmind } from './xmind'
+
+export type MindMapFormat = 'png' | 'svg' | 'xmind' | 'md'
+
+const writers: Record<MindMapFormat, (document: MindMapDocument, title: string) => Promise<Blob | null>> = {
+  png: (document) => renderPng(buildMindMapSvg(document)),
+  svg: async (document) => new Blob([buildMindMapSvg(document).svgContent], { type: 'image/svg+xml;charset=utf-8' }),
+  xmind: async (document, title) => new Blob([buildXmind(document, title)], { type: 'application/octet-stream' }),
+  md: async (document) => new Blob([mindMapToMarkdown(document)], { type: 'text/markdown;charset=utf-8' }),
+}
+
+/** `read` gives the map as it is on the screen, or as the server has it. */
+export async function downloadMindMap(
+  format: MindMapFormat,
+  title: string,
+  read: () => Promise<MindMapDocument | null>,
+): Promise<void> {
+  try {
+    const document = await read()
+    const blob = document && (await writers[format](document, title))
+    if (!blob) throw new Error()
+    saveBlob(blob, `${title || 'mindmap'}.${format}`)
+  } catch (failure) {
+    toast.error((failure instanceof Error && failure.message) || t('mindMap.exportFailed'))
+  }
+}

@@ -1,0 +1,71 @@
+import { type RefObject, useEffect, useRef } from 'react'
+import { t } from '@/i18n'
+import type { MindMapEditor } from './editor/createEditor'
+import * as act from './editor/operations'
+import { primaryOf } from './editor/state'
+
+interface MindMapKeys {
+  editor: MindMapEditor | null
+  /** The editor's side of the page. */
+  area: RefObject<HTMLElement | null>
+  isSpaceHeld: RefObject<boolean>
+  openSearch(): void
+}
+
+/** The keys work while the keyboard is in the editor, or nowhere: never for the tree, a field, a dialog or a menu. */
+export function useMindMapKeys(keys: MindMapKeys) {
+  const latest = useRef(keys)
+  latest.current = keys
+  useEffect(() => {
+    const down = (event: KeyboardEvent) => handleMindMapKeyDown(event, latest.current)
+    const up = ({ key }: KeyboardEvent) => {
+      if (key === ' ') latest.current.isSpaceHeld.current = false
+    }
+    window.addEventListener('keydown', down)
+    window.addEventListener('keyup', up)
+    return () => {
+      window.removeEventListener('keydown', down)
+      window.removeEventListener('keyup', up)
+    }
+  }, [])
+}
+
+export function handleMindMapKeyDown(event: KeyboardEvent, { editor, area, isSpaceHeld, openSearch }: MindMapKeys) {
+  const { target, key } = event
+  if (!editor || event.defaultPrevented || event.isComposing || !(target instanceof Element)) return
+  if (target !== document.body && !area.current?.contains(target)) return
+  const hasCommand = event.ctrlKey || event.metaKey
+  const letter = hasCommand && !event.altKey ? key.toLowerCase() : ''
+  if (letter === 'f') {
+    event.preventDefault()
+    return openSearch()
+  }
+  if (target.closest('input, textarea, [contenteditable="true"]')) return
+  // A button that has the keyboard is pressed by these.
+  const isOnButton = target.closest('button, a') !== null && (key === 'Enter' || key === ' ')
+  if (isOnButton) return
+  if (key === ' ') isSpaceHeld.current = true
+
+  const state = editor.getState()
+  const id = primaryOf(state)
+  const isAlone = state.selection.length === 1
+  const run = (operation: Parameters<MindMapEditor['run']>[0]) => () => editor.run(operation)
+  const work = ((): (() => void) | undefined => {
+    if (letter === 'z') return event.shiftKey ? editor.redo : editor.undo
+    if (letter === 'y') return editor.redo
+    if (!id || state.editingId) return undefined
+    if (key === ' ') return () => editor.look(act.toggleNodeCollapse(id))
+    if (letter === 'c') return isAlone ? run(act.copyNode(id)) : () => {}
+    if (!editor.canWrite) return undefined
+    if (letter === 'x') return isAlone ? run(act.cutNode(id)) : () => {}
+    if (letter === 'v') return isAlone ? run(act.pasteNode) : () => {}
+    if (key === 'Delete' || key === 'Backspace') return run(act.deleteSelectedNodes)
+    if (key === 'Tab') return run(act.addChildNode(id, t('mindMap.newNode')))
+    if (key === 'Enter') return run(act.addSiblingNode(id, t('mindMap.newNode')))
+    if (key === 'F2') return run(act.startEditing(id))
+    return undefined
+  })()
+  if (!work) return
+  event.preventDefault()
+  work()
+}

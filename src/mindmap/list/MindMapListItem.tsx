@@ -1,0 +1,92 @@
+import clsx from 'clsx'
+import { Network, Star, Trash2, User } from 'lucide-react'
+import type { DragEvent } from 'react'
+import { useTranslation } from 'react-i18next'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { currentLanguage } from '@/i18n'
+import { parseServerDate } from '@/lib/serverTime'
+import { IconButton } from '@/ui/IconButton'
+import { useLongPress } from '@/ui/useLongPress'
+import type { ListedMap } from './useMindMapList'
+
+interface MindMapListItemProps {
+  item: ListedMap
+  isActive: boolean
+  indent: number
+  onSelect(): void
+  onDelete(): void
+  onToggleStar(): void
+  onMenu(x: number, y: number): void
+  onDragStart(): void
+  onDragEnd(): void
+}
+
+export function MindMapListItem({ item, isActive, indent, ...does }: MindMapListItemProps) {
+  const { t } = useTranslation()
+  const press = useLongPress(does.onMenu)
+  const { title, updatedAt, starred, creatorName, permission } = item
+  const mayWrite = permission !== 'read' && permission !== 'comment'
+  const waits = 'opacity-0 focus-visible:opacity-100 group-hover:opacity-100 max-md:opacity-100'
+  const author = getCurrentWorkspace() === PERSONAL_WORKSPACE ? null : creatorName
+  return (
+    <li
+      {...press}
+      draggable={mayWrite}
+      className={clsx(
+        'group relative mx-2 flex h-11 items-center rounded-button pr-1.5',
+        isActive
+          ? 'bg-active before:absolute before:inset-y-2 before:left-0 before:w-0.5 before:rounded-full before:bg-accent'
+          : 'hover:bg-hover',
+      )}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        event.stopPropagation()
+        does.onMenu(event.clientX, event.clientY)
+      }}
+      onDragStart={(event: DragEvent) => {
+        event.stopPropagation()
+        event.dataTransfer.effectAllowed = 'move'
+        event.dataTransfer.setData('text/plain', title)
+        does.onDragStart()
+      }}
+      onDragEnd={does.onDragEnd}
+    >
+      <button
+        type="button"
+        aria-current={isActive || undefined}
+        className="flex h-full min-w-0 flex-1 items-center gap-2 text-left"
+        style={{ paddingLeft: indent + 12 }}
+        onClick={does.onSelect}
+      >
+        <Network aria-hidden className={clsx('size-3.5', isActive ? 'text-accent-strong' : 'text-faint')} />
+        <span className="min-w-0 flex-1">
+          <span className="block truncate font-medium leading-[17px]">{title || t('mindMap.untitled')}</span>
+          <span className="flex items-center gap-1 text-2xs text-quaternary tabular-nums">
+            {parseServerDate(updatedAt)?.toLocaleDateString(currentLanguage(), { dateStyle: 'medium' })}
+            {author && (
+              <span title={author} className="flex min-w-0 items-center gap-1">
+                · <User aria-hidden className="size-2.5" />
+                <span className="truncate">{author}</span>
+              </span>
+            )}
+          </span>
+        </span>
+      </button>
+      {(mayWrite || starred) && (
+        <IconButton
+          label={t(starred ? 'mindMap.unstar' : 'mindMap.star')}
+          disabled={!mayWrite}
+          className={clsx(starred ? 'text-star! [&_svg]:fill-current' : waits)}
+          onClick={does.onToggleStar}
+        >
+          <Star />
+        </IconButton>
+      )}
+      {mayWrite && (
+        <IconButton danger label={t('mindMap.deleteMap')} className={waits} onClick={does.onDelete}>
+          <Trash2 />
+        </IconButton>
+      )}
+    </li>
+  )
+}

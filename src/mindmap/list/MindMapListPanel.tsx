@@ -1,0 +1,262 @@
+import clsx from 'clsx'
+import { ChevronRight, CloudOff, Folder, FolderOpen, FolderPlus, Network, Pencil, Search, Trash2 } from 'lucide-react'
+import { type DragEvent, type KeyboardEvent, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { MindMapFolder } from '@/api/records'
+import { isComposing } from '@/lib/isComposing'
+import { showConfirmDialog } from '@/shell/feedback'
+import { useContextMenu } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { ContextMenu } from '@/ui/ContextMenu'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { useFieldLayer } from '@/ui/layers'
+import { MindMapListItem } from './MindMapListItem'
+import type { ListedMap, MindMapList } from './useMindMapList'
+
+interface MindMapListPanelProps {
+  list: MindMapList
+  query: string
+  starredOnly: boolean
+  openId: string | null
+  onOpen(id: string): void
+  onClose(): void
+  onCreate(): void
+  onMenu(map: ListedMap, x: number, y: number): void
+}
+
+const uncategorized = '__uncategorized__'
+
+/** Folders with their maps, then the maps without a folder. */
+export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: MindMapListPanelProps) {
+  const { t } = useTranslation()
+  const { maps = [], folders } = list
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  const [isNaming, setIsNaming] = useState(false)
+  const [renamedId, setRenamedId] = useState<string | null>(null)
+  const [dragged, setDragged] = useState<string | null>(null)
+  const [target, setTarget] = useState<string | null>(null)
+  const { menu, menuRef, openMenu, closeMenu } = useContextMenu()
+
+  const sought = query.trim().toLowerCase()
+  const isKnown = new Set(folders.map(({ id }) => id))
+  const visible = maps.filter(
+    ({ title, starred }) => (!sought || title.toLowerCase().includes(sought)) && (!starredOnly || starred),
+  )
+  const mapsIn = (folderId: string | null) =>
+    visible.filter((map) => (map.folderId && isKnown.has(map.folderId) ? map.folderId : null) === folderId)
+  const foldersIn = (parentId: string | null) =>
+    folders.filter((folder) => (folder.parentId && isKnown.has(folder.parentId) ? folder.parentId : null) === parentId)
+  /** A folder shows when a map in it matches, whatever its own name. */
+  const isShown = ({ id, name }: MindMapFolder): boolean =>
+    !sought || name.toLowerCase().includes(sought) || mapsIn(id).length > 0 || foldersIn(id).some(isShown)
+
+  const removeFolder = async (id: string) => {
+    const question = { title: t('mindMap.confirmDeleteFolder'), confirmText: t('mindMap.deleteFolder'), danger: true }
+    if (await showConfirmDialog(question)) await list.removeFolder(id)
+  }
+  const dropZone = (id: string) => ({
+    onDragOver(event: DragEvent) {
+      if (!dragged) return
+      event.preventDefault()
+      event.stopPropagation()
+      event.dataTransfer.dropEffect = 'move'
+      setTarget(id)
+    },
+    onDragLeave: () => setTarget((now) => (now === id ? null : now)),
+    onDrop(event: DragEvent) {
+      event.preventDefault()
+      event.stopPropagation()
+      if (dragged) void list.move(dragged, id === uncategorized ? null : id)
+      setDragged(null)
+      setTarget(null)
+    },
+  })
+  const ring = (id: string) => target === id && 'ring-2 ring-success ring-inset'
+
+  const drawMap = (map: ListedMap, indent: number) => (
+    <MindMapListItem
+      key={map.id}
+      item={map}
+      indent={indent}
+      isActive={map.id === openId}
+      onSelect={() => does.onOpen(map.id)}
+      onDelete={async () => {
+        if ((await list.remove(map.id)) && map.id === openId) does.onClose()
+      }}
+      onToggleStar={() => list.toggleStar(map.id)}
+      onMenu={(x, y) => does.onMenu(map, x, y)}
+      onDragStart={() => setDragged(map.id)}
+      onDragEnd={() => {
+        setDragged(null)
+        setTarget(null)
+      }}
+    />
+  )
+
+  const drawFolder = (folder: MindMapFolder, depth: number) => {
+    const { id, name } = folder
+    const inside = mapsIn(id)
+    const isOpen = expanded.has(id) || (sought !== '' && (inside.length > 0 || foldersIn(id).some(isShown)))
+    const Icon = isOpen ? FolderOpen : Folder
+    return (
+      <li key={id}>
+        {/* biome-ignore lint/a11y/noStaticElementInteractions: for the pointer; what is inside has the keyboard */}
+        <div
+          {...dropZone(id)}
+          className={clsx(
+            'group mx-2 flex h-7 items-center rounded-button pr-1.5 hover:bg-hover pointer-coarse:h-9',
+            ring(id),
+          )}
+          onContextMenu={(event) => openMenu(event, id, 'mindmap-folder')}
+        >
+          {renamedId === id ? (
+            <FolderNameField
+              name={name}
+              indent={depth * 16 + 8}
+              onEnd={(next) => {
+                setRenamedId(null)
+                if (next && next !== name) void list.renameFolder(id, next)
+              }}
+            />
+          ) : (
+            <button
+              type="button"
+              aria-expanded={isOpen}
+              className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left text-secondary"
+              style={{ paddingLeft: depth * 16 + 8 }}
+              onClick={() => {
+                does.onClose()
+                setExpanded((now) =>
+                  now.has(id) ? new Set([...now].filter((one) => one !== id)) : new Set(now).add(id),
+                )
+              }}
+            >
+              <ChevronRight
+                aria-hidden
+                className={clsx('size-3 text-faint transition-transform', isOpen && 'rotate-90')}
+              />
+              <Icon aria-hidden className={clsx('size-3.5', isOpen ? 'text-star' : 'text-faint')} />
+              <span className="min-w-0 flex-1 truncate">{name}</span>
+              <span className="text-2xs text-quaternary tabular-nums">{inside.length}</span>
+            </button>
+          )}
+          <IconButton
+            danger
+            label={t('mindMap.deleteFolder')}
+            className="w-0! opacity-0 focus-visible:w-6! focus-visible:opacity-100 group-hover:w-6! group-hover:opacity-100"
+            onClick={() => removeFolder(id)}
+          >
+            <Trash2 />
+          </IconButton>
+        </div>
+        {isOpen && (
+          <ul>
+            {foldersIn(id)
+              .filter(isShown)
+              .map((child) => drawFolder(child, depth + 1))}
+            {inside.map((map) => drawMap(map, (depth + 1) * 16))}
+          </ul>
+        )}
+      </li>
+    )
+  }
+
+  if (list.hasFailed && !list.maps) {
+    const retry = <Button onClick={list.load}>{t('mindMap.retry')}</Button>
+    return <EmptyState failed icon={<CloudOff />} title={t('mindMap.listFailed')} action={retry} />
+  }
+  const top = foldersIn(null).filter(isShown)
+  const loose = mapsIn(null)
+  if (top.length === 0 && loose.length === 0 && visible.length === 0) {
+    if (sought || starredOnly) return <EmptyState icon={<Search />} title={t('mindMap.noResults')} />
+    const create = <Button onClick={does.onCreate}>{t('mindMap.createFirst')}</Button>
+    return <EmptyState icon={<Network />} title={t('mindMap.empty')} action={create} />
+  }
+  const folder = folders.find(({ id }) => id === menu.targetId)
+  return (
+    <>
+      <button
+        type="button"
+        className="mx-2 flex h-7 w-[calc(100%-16px)] items-center gap-2 rounded-button px-2 text-tertiary hover:bg-hover pointer-coarse:h-9"
+        onClick={() => setIsNaming(true)}
+      >
+        <FolderPlus aria-hidden className="size-3.5 text-faint" />
+        {t('mindMap.newFolder')}
+      </button>
+      {isNaming && (
+        <div className="mx-2">
+          <FolderNameField
+            name=""
+            indent={8}
+            staysOnBlur
+            onEnd={async (name) => {
+              if (!name || (await list.createFolder(name))) setIsNaming(false)
+            }}
+          />
+        </div>
+      )}
+      <ul>{top.map((one) => drawFolder(one, 0))}</ul>
+      {(loose.length > 0 || dragged) && (
+        <section {...dropZone(uncategorized)} className={clsx('min-h-12 rounded-button pb-2', ring(uncategorized))}>
+          {top.length > 0 && !sought && <h3 className="ui-caption px-4 pt-3 pb-1">{t('mindMap.uncategorized')}</h3>}
+          <ul>{loose.map((map) => drawMap(map, 0))}</ul>
+        </section>
+      )}
+      {folder && (
+        <ContextMenu
+          {...menu}
+          menuRef={menuRef}
+          items={[
+            { id: 'rename', label: t('mindMap.renameFolder'), icon: <Pencil /> },
+            { id: 'separator', label: '', separator: true },
+            { id: 'delete', label: t('mindMap.deleteFolder'), icon: <Trash2 />, danger: true },
+          ]}
+          onAction={(action) => {
+            closeMenu()
+            if (action === 'rename') setRenamedId(folder.id)
+            else void removeFolder(folder.id)
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+interface FolderNameFieldProps {
+  name: string
+  indent: number
+  /** A new folder waits for Enter. */
+  staysOnBlur?: boolean
+  /** An empty text: given up. */
+  onEnd(name: string): void
+}
+
+function FolderNameField({ name, indent, staysOnBlur, onEnd }: FolderNameFieldProps) {
+  const { t } = useTranslation()
+  const [text, setText] = useState(name)
+  const layer = useFieldLayer(true, () => onEnd(''))
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || isComposing(event.nativeEvent) || !text.trim()) return
+    event.preventDefault()
+    onEnd(text.trim())
+  }
+  return (
+    <input
+      // biome-ignore lint/a11y/noAutofocus: it appears because somebody asked for it
+      autoFocus
+      aria-label={t('mindMap.folderName')}
+      placeholder={t('mindMap.folderName')}
+      value={text}
+      className="ui-field my-0.5 h-7 min-w-0 flex-1"
+      style={{ marginLeft: indent }}
+      onChange={(event) => setText(event.target.value)}
+      onKeyDown={onKeyDown}
+      onFocus={layer.onFocus}
+      onBlur={() => {
+        layer.onBlur()
+        if (!staysOnBlur) onEnd(text.trim())
+      }}
+    />
+  )
+}

@@ -1,0 +1,81 @@
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { MindMap, MindMapFolder } from '@/api/records'
+import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { type TextIn, t } from '@/i18n'
+import { on } from '@/lib/events'
+import { latest } from '@/lib/latest'
+import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+
+export type ListedMap = Omit<MindMap, 'data'>
+
+export type MindMapList = ReturnType<typeof useMindMapList>
+
+/** The maps and folders of the current space. What fails is told, and the list stays as it was. */
+export function useMindMapList() {
+  const [maps, setMaps] = useState<readonly ListedMap[]>()
+  const [folders, setFolders] = useState<readonly MindMapFolder[]>([])
+  const [hasFailed, setHasFailed] = useState(false)
+  const [ask] = useState(latest)
+
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    const [listed, filed] = await Promise.allSettled([api.getMindMaps(), api.getMindMapFolders()])
+    if (!isLatest()) return
+    setHasFailed(listed.status === 'rejected')
+    if (listed.status === 'fulfilled') setMaps(listed.value)
+    // Without the folders, all maps stand among the uncategorised ones.
+    if (filed.status === 'fulfilled') setFolders(filed.value)
+  }, [ask])
+
+  useEffect(() => {
+    void load()
+    const stop = on(WORKSPACE_CHANGED_EVENT, () => {
+      setMaps(undefined)
+      setFolders([])
+      void load()
+    })
+    return () => {
+      ask()
+      stop()
+    }
+  }, [ask, load])
+
+  const attempt = async (work: () => Promise<unknown>, failed: TextIn<'mindMap'>): Promise<boolean> => {
+    try {
+      await work()
+      return true
+    } catch (failure) {
+      toast.error(failureText(failure, t(`mindMap.${failed}`)))
+      return false
+    }
+  }
+  const change = (id: string, changes: Partial<ListedMap>) =>
+    setMaps((now) => now?.map((map) => (map.id === id ? { ...map, ...changes } : map)))
+  const withReload = (work: () => Promise<unknown>, failed: TextIn<'mindMap'>) =>
+    attempt(async () => {
+      await work()
+      await load()
+    }, failed)
+
+  return {
+    maps,
+    folders,
+    hasFailed,
+    load,
+    change,
+    add: (map: ListedMap) => setMaps((now = []) => [map, ...now.filter(({ id }) => id !== map.id)]),
+    toggleStar: (id: string) =>
+      attempt(async () => change(id, { starred: (await api.toggleStarMindMap(id)).starred }), 'starFailed'),
+    remove: (id: string) =>
+      attempt(async () => {
+        await api.deleteMindMap(id)
+        setMaps((now) => now?.filter((map) => map.id !== id))
+      }, 'deleteFailed'),
+    move: (id: string, folderId: string | null) => withReload(() => api.moveMindMap(id, folderId), 'moveFailed'),
+    createFolder: (name: string) => withReload(() => api.createMindMapFolder({ name }), 'folderFailed'),
+    renameFolder: (id: string, name: string) => withReload(() => api.updateMindMapFolder(id, { name }), 'folderFailed'),
+    removeFolder: (id: string) => withReload(() => api.deleteMindMapFolder(id), 'folderFailed'),
+  }
+}

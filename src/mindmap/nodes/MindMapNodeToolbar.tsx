@@ -1,0 +1,245 @@
+import {
+  ClipboardPaste,
+  Copy,
+  Ellipsis,
+  Focus,
+  Link,
+  ListPlus,
+  Pencil,
+  Plus,
+  Scissors,
+  Spline,
+  SquareDashed,
+  StickyNote,
+} from 'lucide-react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { showPromptDialog } from '@/shell/feedback'
+import { IconButton } from '@/ui/IconButton'
+import { Menu, MenuItem, MenuLabel, MenuSeparator } from '@/ui/Menu'
+import { type CanvasView, useCanvasView } from '../canvas/view'
+import type { MindMapNode } from '../document'
+import type { MindMapEditor } from '../editor/createEditor'
+import * as act from '../editor/operations'
+import type { MindMapLayoutNode } from '../layout/layout'
+import { mindMapMarkers, mindMapSwatches, mindMapThemes } from '../look'
+import { MindMapMarkerIcons } from './MarkerIcons'
+
+interface MindMapNodeToolbarProps {
+  editor: MindMapEditor
+  view: CanvasView
+  node: MindMapLayoutNode
+}
+
+/** Below the selected node, and wholly inside the canvas. */
+export function MindMapNodeToolbar({ editor, view, node }: MindMapNodeToolbarProps) {
+  const { t } = useTranslation()
+  const isTop = node.depth === 0
+  const add = (operation: typeof act.addChildNode) => editor.run(operation(node.id, t('mindMap.newNode')))
+  return (
+    <Floating view={view} x={node.x + node.width / 2} y={node.y + node.height + 4}>
+      <ToolButton label={t('mindMap.addChild')} icon={<Plus />} isFirst onClick={() => add(act.addChildNode)} />
+      {!isTop && (
+        <ToolButton label={t('mindMap.addSibling')} icon={<ListPlus />} onClick={() => add(act.addSiblingNode)} />
+      )}
+      <ToolButton
+        label={t('mindMap.editNode')}
+        icon={<Pencil />}
+        onClick={() => editor.run(act.startEditing(node.id))}
+      />
+      <span aria-hidden className="mx-1 h-4 border-line border-l" />
+      <NodeMenu editor={editor} node={node.data} />
+    </Floating>
+  )
+}
+
+/** Several nodes have one action in common. */
+export function SeveralNodesBar({ editor, view, node }: MindMapNodeToolbarProps) {
+  const { t } = useTranslation()
+  return (
+    <Floating view={view} x={node.x + node.width / 2} y={node.y + node.height + 4}>
+      <ToolButton
+        label={t('mindMap.addBoundary')}
+        icon={<SquareDashed />}
+        onClick={() => editor.run(act.createBoundary)}
+      />
+    </Floating>
+  )
+}
+
+function Floating({ view, x, y, children }: { view: CanvasView; x: number; y: number; children: ReactNode }) {
+  const bar = useRef<HTMLDivElement>(null)
+  const [size, setSize] = useState({ width: 320, height: 36 })
+  useLayoutEffect(() => {
+    const { offsetWidth: width = 0, offsetHeight: height = 0 } = bar.current ?? {}
+    setSize((last) => (last.width === width && last.height === height ? last : { width, height }))
+  }, [])
+  const place = useCanvasView(view, (now) => {
+    const { x: left, y: top, zoom } = now.get()
+    const { width, height } = now.size()
+    const inside = (value: number, length: number) => Math.round(Math.max(8, Math.min(value, length)))
+    const wantedX = left + x * zoom - size.width / 2
+    return `${inside(wantedX, width - size.width - 8)}px, ${inside(top + y * zoom, height - size.height - 8)}px`
+  })
+  return (
+    <div
+      ref={bar}
+      data-mindmap-floating-toolbar="true"
+      className="ui-panel absolute top-0 left-0 z-[2] flex h-9 items-center gap-px px-1 pointer-coarse:h-12"
+      style={{ transform: `translate(${place})` }}
+    >
+      {children}
+    </div>
+  )
+}
+
+function ToolButton({
+  label,
+  icon,
+  isFirst,
+  onClick,
+}: {
+  label: string
+  icon: ReactNode
+  isFirst?: boolean
+  onClick(): void
+}) {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      className={`flex h-7 items-center gap-1.5 rounded-button px-2 font-medium text-sm hover:bg-hover pointer-coarse:size-10 pointer-coarse:justify-center [&_svg]:size-3.5 pointer-coarse:[&_svg]:size-[18px] ${isFirst ? 'text-accent-strong' : 'text-secondary'}`}
+      onClick={onClick}
+    >
+      {icon}
+      <span className="whitespace-nowrap max-sm:hidden">{label}</span>
+    </button>
+  )
+}
+
+interface NodeCommand {
+  labelKey: 'focusNode' | 'copyNode' | 'cutNode' | 'pasteNode' | 'addRelation' | 'addBoundary'
+  icon: ReactNode
+  shortcut?: string
+  operation(id: string): ReturnType<typeof act.copyNode>
+}
+
+/** The last two groups of the menu. A further command is one more entry here. */
+const nodeCommands: readonly (readonly NodeCommand[])[] = [
+  [
+    { labelKey: 'focusNode', icon: <Focus />, operation: act.focusNode },
+    { labelKey: 'copyNode', icon: <Copy />, shortcut: 'Ctrl+C', operation: act.copyNode },
+    { labelKey: 'cutNode', icon: <Scissors />, shortcut: 'Ctrl+X', operation: act.cutNode },
+    { labelKey: 'pasteNode', icon: <ClipboardPaste />, shortcut: 'Ctrl+V', operation: () => act.pasteNode },
+  ],
+  [
+    { labelKey: 'addRelation', icon: <Spline />, operation: act.startRelation },
+    { labelKey: 'addBoundary', icon: <SquareDashed />, operation: () => act.createBoundary },
+  ],
+]
+
+function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }) {
+  const { t } = useTranslation()
+  const { id } = node
+  const ask = async (key: 'enterLink' | 'enterNote', defaultValue: string, set: typeof act.setNodeLink) => {
+    const text = await showPromptDialog({ title: t(`mindMap.${key}`), defaultValue, allowEmpty: true })
+    if (text !== null) editor.run(set(id, text))
+  }
+  return (
+    <Menu
+      align="end"
+      className="max-h-80 w-56 overflow-y-auto"
+      trigger={
+        <IconButton label={t('mindMap.more')} className="pointer-coarse:size-10">
+          <Ellipsis />
+        </IconButton>
+      }
+    >
+      <MenuLabel>{t('mindMap.markers')}</MenuLabel>
+      <div className="grid grid-cols-2">
+        {mindMapMarkers.map(({ key, labelKey }) => (
+          <MenuItem
+            key={key}
+            className="gap-1.5! pr-0! text-sm"
+            icon={<MindMapMarkerIcons markers={[key]} />}
+            onSelect={() => editor.run(act.toggleNodeMarker(id, key))}
+          >
+            {t(labelKey)}
+          </MenuItem>
+        ))}
+      </div>
+      <MenuSeparator />
+      <MenuLabel>{t('mindMap.nodeColors')}</MenuLabel>
+      <div className="flex flex-wrap gap-0.5 px-1 pb-1">
+        {node.style?.bg && (
+          <Swatch label={t('mindMap.clearColor')} onSelect={() => editor.run(act.setNodeStyle(id, null))} />
+        )}
+        {mindMapSwatches.map((style) => (
+          <Swatch
+            key={style.bg}
+            label={style.bg}
+            color={style.bg}
+            onSelect={() => editor.run(act.setNodeStyle(id, style))}
+          />
+        ))}
+      </div>
+      <MenuSeparator />
+      <MenuItem icon={<Link />} onSelect={() => ask('enterLink', node.link ?? 'https://', act.setNodeLink)}>
+        {t('mindMap.setLink')}
+      </MenuItem>
+      <MenuItem icon={<StickyNote />} onSelect={() => ask('enterNote', node.note ?? '', act.setNodeNote)}>
+        {t('mindMap.setNote')}
+      </MenuItem>
+      <MenuSeparator />
+      <MenuLabel>{t('mindMap.themes')}</MenuLabel>
+      {mindMapThemes.map(({ name, nameKey, levels }, index) => (
+        <MenuItem
+          key={name}
+          icon={
+            <span aria-hidden className="flex">
+              {levels.map(({ bg }) => (
+                <i
+                  key={bg}
+                  className="-mr-1 size-3 rounded-full ring-[1.5px] ring-elevated-solid"
+                  style={{ backgroundColor: bg }}
+                />
+              ))}
+            </span>
+          }
+          onSelect={() => editor.run(act.applyMindMapTheme(index))}
+        >
+          <span className="pl-1">{t(nameKey)}</span>
+        </MenuItem>
+      ))}
+      {nodeCommands.map((group) => (
+        <div key={group[0]?.labelKey}>
+          <MenuSeparator />
+          {group.map(({ labelKey, icon, shortcut, operation }) => (
+            <MenuItem key={labelKey} icon={icon} shortcut={shortcut} onSelect={() => editor.run(operation(id))}>
+              {t(`mindMap.${labelKey}`)}
+            </MenuItem>
+          ))}
+        </div>
+      ))}
+    </Menu>
+  )
+}
+
+function Swatch({ label, color, onSelect }: { label: string; color?: string; onSelect(): void }) {
+  return (
+    <MenuItem
+      aria-label={label}
+      title={label}
+      className="size-7! min-h-0! justify-center! p-0! [&>span:last-child]:hidden"
+      icon={
+        <span
+          className="grid size-5 place-items-center rounded-full border border-line text-2xs"
+          style={{ backgroundColor: color }}
+        >
+          {color ? '' : '✕'}
+        </span>
+      }
+      onSelect={onSelect}
+    />
+  )
+}

@@ -1,0 +1,187 @@
+import clsx from 'clsx'
+import { ExternalLink, StickyNote } from 'lucide-react'
+import { type DragEvent, type MouseEvent, memo, type PointerEvent, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
+import { useFieldLayer } from '@/ui/layers'
+import { countDescendants } from '../editor/tree'
+import type { MindMapLayoutNode } from '../layout/layout'
+import { openableLink } from '../links'
+import { MindMapMarkerIcons } from './MarkerIcons'
+
+/** Always the same functions. */
+export interface NodeActions {
+  click(id: string, event: Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>): void
+  edit(id: string): void
+  fold(id: string): void
+  type(id: string, text: string): void
+  commit(): void
+  startResize(id: string, width: number, event: PointerEvent): void
+  dragStart(id: string, event: DragEvent): void
+  dragOver(id: string, event: DragEvent): void
+  drop(id: string, event: DragEvent): void
+  dragEnd(): void
+}
+
+interface MindMapNodeViewProps {
+  node: MindMapLayoutNode
+  isSelected: boolean
+  isEditing: boolean
+  match: 'match' | 'current' | undefined
+  isDropTarget: boolean
+  canWrite: boolean
+  isOnTheLeft: boolean
+  actions: NodeActions
+}
+
+/** A layout is made afresh with every change, but most of its boxes stay where they are. */
+export const MindMapNodeView = memo(NodeView, (before, after) => {
+  const { node: one, ...flags } = before
+  const { node: other, ...others } = after
+  const isSameBox = one.x === other.x && one.y === other.y && one.width === other.width && one.depth === other.depth
+  return (
+    isSameBox &&
+    one.data === other.data &&
+    (Object.keys(flags) as (keyof typeof flags)[]).every((name) => flags[name] === others[name])
+  )
+})
+
+function NodeView(props: MindMapNodeViewProps) {
+  const { node, isSelected, isEditing, match, isDropTarget, canWrite, isOnTheLeft, actions } = props
+  const { t } = useTranslation()
+  const { id, x, y, width, height, depth, data, collapsed } = node
+  const { style, note, markers } = data
+  const link = openableLink(data.link)
+  // What leads nowhere is shown as text.
+  const hint = [note, link ? undefined : data.link].filter(Boolean).join('\n')
+  const hasFold = !isEditing && (node.children.length > 0 || collapsed)
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the editor's keys act on the selected node */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: as above */}
+      <div
+        data-mindmap-node-id={id}
+        data-mindmap-node-surface="true"
+        data-depth={Math.min(depth, 3)}
+        data-selected={isSelected || undefined}
+        data-match={match}
+        data-drop-target={isDropTarget || undefined}
+        data-coloured={style?.bg ? '' : undefined}
+        className="mindmap-node"
+        style={{
+          ...{ left: x, top: y, width, height },
+          ...(style && { backgroundColor: style.bg, color: style.color, borderColor: style.border }),
+        }}
+        draggable={canWrite && !isEditing}
+        onClick={(event) => {
+          event.stopPropagation()
+          if (!isEditing) actions.click(id, event)
+        }}
+        onDoubleClick={(event) => {
+          event.stopPropagation()
+          if (canWrite) actions.edit(id)
+        }}
+        onContextMenu={(event) => event.preventDefault()}
+        onDragStart={(event) => actions.dragStart(id, event)}
+        onDragOver={(event) => actions.dragOver(id, event)}
+        onDrop={(event) => actions.drop(id, event)}
+        onDragEnd={actions.dragEnd}
+      >
+        <MindMapMarkerIcons markers={markers} />
+        {link && (
+          <a
+            href={link}
+            target="_blank"
+            rel="noopener noreferrer"
+            aria-label={t('mindMap.openLink')}
+            title={link}
+            draggable={false}
+            onClick={(event) => event.stopPropagation()}
+          >
+            <ExternalLink className="size-3 opacity-70" />
+          </a>
+        )}
+        {hint && (
+          <span title={hint}>
+            <StickyNote aria-hidden className="size-3 opacity-70" />
+          </span>
+        )}
+        {isEditing ? (
+          <NodeField text={data.text} onType={(text) => actions.type(id, text)} onEnd={actions.commit} />
+        ) : (
+          <span className="truncate">{data.text}</span>
+        )}
+        {isSelected && !isEditing && canWrite && (
+          // biome-ignore lint/a11y/useKeyWithClickEvents: pulled with the pointer; without it, the width follows the text
+          <span
+            role="img"
+            aria-label={t('mindMap.resizeNode')}
+            data-mindmap-node-resize-handle="true"
+            className="absolute inset-y-2 right-0 w-2 cursor-ew-resize touch-none after:absolute after:inset-y-0.5 after:right-0.5 after:w-1 after:rounded-full after:bg-accent/50"
+            onPointerDown={(event) => actions.startResize(id, width, event)}
+            onClick={(event) => event.stopPropagation()}
+          />
+        )}
+      </div>
+      {hasFold && (
+        <button
+          type="button"
+          aria-expanded={!collapsed}
+          aria-label={`${t(collapsed ? 'mindMap.unfold' : 'mindMap.fold')}: ${data.text}`}
+          tabIndex={-1}
+          className={clsx('mindmap-fold')}
+          style={{ left: isOnTheLeft ? x - 18 : x + width - 2, top: y + height / 2 - 10 }}
+          onClick={(event) => {
+            event.stopPropagation()
+            actions.fold(id)
+          }}
+        >
+          {collapsed ? `+${countDescendants(data)}` : '−'}
+        </button>
+      )}
+    </>
+  )
+}
+
+interface NodeFieldProps {
+  text: string
+  onType(text: string): void
+  onEnd(): void
+  className?: string
+}
+
+/** Enter, Escape and leaving the field all keep what was typed. */
+export function NodeField({ text, onType, onEnd, className }: NodeFieldProps) {
+  const [value, setValue] = useState(text)
+  const field = useRef<HTMLInputElement>(null)
+  const layer = useFieldLayer(true, onEnd)
+  const onMount = useRef({ onType, text })
+  useEffect(() => {
+    const { onType, text } = onMount.current
+    onType(text)
+    field.current?.focus({ preventScroll: true })
+    field.current?.select()
+  }, [])
+  return (
+    <input
+      ref={field}
+      value={value}
+      className={clsx('min-w-0 flex-1 bg-transparent text-center outline-none', className)}
+      onChange={(event) => {
+        setValue(event.target.value)
+        onType(event.target.value)
+      }}
+      onFocus={layer.onFocus}
+      onBlur={() => {
+        layer.onBlur()
+        onEnd()
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+        event.preventDefault()
+        event.stopPropagation()
+        onEnd()
+      }}
+    />
+  )
+}

@@ -1,0 +1,80 @@
+import { type TextKey, t } from '@/i18n'
+import type { MindMapDocument, MindMapNode } from './document'
+
+/** A text in both languages, and what stands below it. */
+type Outline = readonly [zh: string, en: string, ...below: Outline[]]
+
+export interface MindMapTemplate {
+  nameKey: TextKey
+  icon: string
+  /** Absent: a blank map, named and filled by the server. */
+  root?: Outline
+}
+
+export const mindMapTemplates: readonly MindMapTemplate[] = [
+  { nameKey: 'mindMap.templateBlank', icon: '📜' },
+  {
+    nameKey: 'mindMap.templateProject',
+    icon: '💻',
+    root: [
+      '项目计划',
+      'Project Plan',
+      ['目标', 'Goals', ['核心目标', 'Main goal'], ['关键指标', 'Key figures']],
+      ['任务', 'Tasks', ['待办', 'To do'], ['进行中', 'In progress'], ['已完成', 'Done']],
+      ['时间线', 'Timeline', ['Q1', 'Q1'], ['Q2', 'Q2']],
+    ],
+  },
+  {
+    nameKey: 'mindMap.templateMeeting',
+    icon: '📝',
+    root: [
+      '会议纪要',
+      'Meeting Notes',
+      ['参会人', 'Participants'],
+      ['议题', 'Topics', ['议题 1', 'Topic 1', ['结论', 'Conclusion'], ['待跟进', 'To follow up']]],
+      ['行动项', 'Actions', ['负责人 | 截止日期', 'Owner | Due date']],
+    ],
+  },
+  {
+    nameKey: 'mindMap.templateReading',
+    icon: '📚',
+    root: [
+      '读书笔记',
+      'Reading Notes',
+      ['书名 / 作者', 'Title / Author'],
+      ['核心观点', 'Main ideas', ['观点 1', 'Idea 1'], ['观点 2', 'Idea 2']],
+      ['重要摘录', 'Quotes'],
+      ['我的思考', 'My thoughts'],
+    ],
+  },
+  {
+    nameKey: 'mindMap.templateAnalysis',
+    icon: '🔍',
+    root: [
+      '问题分析',
+      'Problem Analysis',
+      ['问题描述', 'The problem'],
+      ['原因分析', 'Causes', ['根因 1', 'Cause 1'], ['根因 2', 'Cause 2']],
+      ['解决方案', 'Solutions', ['方案 A', 'Solution A'], ['方案 B', 'Solution B']],
+      ['行动计划', 'Plan of action'],
+    ],
+  },
+]
+
+/** Ids tell the place: n1, n1a, n1a1. */
+export function documentOf({ root }: MindMapTemplate, isChinese: boolean): MindMapDocument | null {
+  if (!root) return null
+  const nodeOf = ([zh, en, ...below]: Outline, id: string, depth: number): MindMapNode => ({
+    id,
+    text: isChinese ? zh : en,
+    children: below.map((child, index) => {
+      const place = depth % 2 === 0 ? String(index + 1) : String.fromCharCode(97 + index)
+      return nodeOf(child, depth === 0 ? `n${place}` : id + place, depth + 1)
+    }),
+  })
+  return { root: nodeOf(root, 'root', 0) }
+}
+
+export function titleOf({ nameKey, root }: MindMapTemplate): string {
+  return t(root ? nameKey : 'mindMap.untitled')
+}
