@@ -393,9 +393,11 @@ export function createAccess(db: Database, secrets: Secrets) {
   function heldOnFile(user: Asker, attachmentId: string): 'nothing' | 'sight' | 'download' {
     const uploader = findUploader.get(attachmentId) as ({ userId: string; isDirect: 0 | 1 } & Space) | undefined
     if (uploader === undefined) return 'nothing'
-    if (uploader.userId === user.id && !user.token) return 'download'
+    // Programs and guests come by the things that show it.
+    const isInPerson = !user.token && !user.link
+    if (uploader.userId === user.id && isInPerson) return 'download'
     let held: 'nothing' | 'sight' = 'nothing'
-    const isForAll = uploader.isDirect === 1 && uploader.workspaceId !== null && !user.token
+    const isForAll = uploader.isDirect === 1 && uploader.workspaceId !== null && isInPerson
     const things: (Thing & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
     for (const find of findFileThings) things.push(...(find.all({ id: attachmentId }) as typeof things))
     for (const thing of things) {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
 import type { Habit } from '@/api/routes/habits'
+import type { NoteShare } from '@/api/routes/sharing'
 import type { Task, TaskProject } from '@/api/routes/tasks'
 import { holds, type Right } from './access'
 import { createTokenText, hashToken, tokenScopes } from './accessTokens'
@@ -97,7 +98,8 @@ async function createThings(workspaceId: string): Promise<Things> {
   form.append('file', new File([secret], `${secret}.txt`))
   const file = (await (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
   const session = db.prepare('SELECT id FROM sessions WHERE userId = ?').pluck().get(idOf(owner)) as string
-  const ofTasks = [task.id, habit.id, project.id]
+  const link = await create<NoteShare>('/shares', { noteId: note.id, permission: 'edit', password: secret })
+  const ofTasks = [task.id, habit.id, project.id, link.id]
   await owner.ask(`/notes/${note.id}`, { method: 'PUT', body: { contentText: `${secret}!`, version: note.version } })
   const version = db.prepare('SELECT id FROM note_versions WHERE noteId = ?').pluck().get(note.id) as string
   const ids = [note.id, notebook.id, tag.id, file.id, session, `note:${note.id}`, `notebook:${notebook.id}`, ...ofTasks]
@@ -113,6 +115,7 @@ async function call({ method, pattern }: Route, token: string, things: Things, i
     noteId: note.id,
     notebookId: notebook.id,
     link: `note:${note.id}`,
+    token: id,
     q: secret,
     ...(workspaceId !== 'personal' && { workspaceId }),
   })
@@ -132,7 +135,11 @@ async function call({ method, pattern }: Route, token: string, things: Things, i
   const answer = await server.app.inject({
     method,
     url: `${path}?${query}`,
-    headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
+    headers: {
+      'content-type': 'application/json',
+      'x-share-session': 'a-walking-visitor',
+      ...(token && { authorization: `Bearer ${token}` }),
+    },
     payload: method === 'GET' ? undefined : JSON.stringify(body),
   })
   return { status: answer.statusCode, body: answer.body, route: `${method} ${pattern}` }
@@ -149,6 +156,7 @@ function stored(things: Things) {
     tasks: rows('tasks'),
     habits: rows('habits'),
     projects: rows('task_projects'),
+    shares: rows('note_shares'),
     attachments: rows('attachments'),
     sessions: rows('sessions').map((row) => (row as { id: string }).id),
     noteTags: db.prepare('SELECT * FROM note_tags').all(),
@@ -196,6 +204,7 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
   }
   expect(answered.sort()).toEqual([
     'GET /attachments/:id',
+    'GET /attachments/share-access',
     'GET /auth/register/config',
     'GET /calendar/ics/:token',
     'GET /diary/attachments/:id',
@@ -204,11 +213,18 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
     'GET /health',
     'GET /releases/latest',
     'GET /settings',
+    'GET /shared/:token',
+    'GET /shared/:token/comments',
+    'GET /shared/:token/content',
+    'GET /shared/:token/poll',
     'GET /version',
     'POST /auth/2fa/verify',
     'POST /auth/login',
     'POST /auth/logout',
     'POST /auth/register',
+    'POST /shared/:token/comments',
+    'POST /shared/:token/verify',
+    'PUT /shared/:token/content',
   ])
   expect(stored(shared)).toEqual(before)
   await expect(server.visitor(token).listen()).rejects.toThrow('4401')
@@ -322,6 +338,7 @@ function guarded(things: Things, right: Right | undefined) {
       rows('SELECT id FROM habits WHERE userId = ?', note.userId),
     ],
     people: !holds(right, 'manage') && [
+      rows('SELECT * FROM note_shares WHERE userId = ?', note.userId),
       rows('SELECT id FROM notebooks WHERE id = ? AND passwordHash IS NOT NULL', notebook.id),
       rows('SELECT userId, right FROM node_grants WHERE node = ?', `notebook:${notebook.id}`),
       rows('SELECT userId, role FROM workspace_members WHERE workspaceId = ? ORDER BY userId', workspaceId),
@@ -363,6 +380,38 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more 
   expect(guarded(things, right)).toEqual(before)
   if (right) expect([...shown]).toEqual(expect.arrayContaining(['/api/notes/:id', '/api/attachments/:id']))
   else expect([...shown]).toEqual([])
+})
+
+it('gives the guest of a link its note, and nothing beside it', async () => {
+  const things = await createThings('personal')
+  const settings = { noteId: things.note.id, permission: 'edit' }
+  const { shareToken } = (await owner.ask<NoteShare>('/shares', { method: 'POST', body: settings })).body
+  const others = () => {
+    const { notes, shares, ...rest } = stored(things)
+    return { ...rest, notes: (notes as { id: string }[]).filter(({ id }) => id !== things.note.id) }
+  }
+  const before = others()
+  const shown: string[] = []
+  const changed: string[] = []
+  for (const method of ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']) {
+    for (const route of routes.filter((one) => one.method === method)) {
+      const answer = await call(route, '', things, shareToken, {
+        guestName: 'Jo',
+        password: 'any',
+        parentId: undefined,
+      })
+      if (answer.body.includes(secret)) shown.push(answer.route)
+      if (method !== 'GET' && answer.status < 300) changed.push(answer.route)
+    }
+  }
+  expect(shown).toEqual(['GET /api/shared/:token', 'GET /api/shared/:token/content'])
+  expect(changed.sort()).toEqual([
+    'POST /api/auth/logout',
+    'POST /api/shared/:token/comments',
+    'POST /api/shared/:token/verify',
+    'PUT /api/shared/:token/content',
+  ])
+  expect(others()).toEqual(before)
 })
 
 it('tells everybody but those who are alone in their space what they may do with a note', async () => {
