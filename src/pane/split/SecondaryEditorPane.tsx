@@ -34,6 +34,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
   const mirrored = active?.id === noteId ? active : null
   const loading = useSideNote(noteId, mirrored !== null)
   const [side, setSide] = useState(untold)
+  const [tools, setTools] = useState<HTMLElement | null>(null)
   const promotion = usePromotion()
 
   // Another note, or another direction, begins as one to write in.
@@ -67,6 +68,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
           <Spinner label={t('editor.savingStatus')} className="ml-1 size-3.5 text-accent" />
         )}
         <span className="flex-1" />
+        <span ref={setTools} className="contents" />
         <HideListButton />
         <IconButton
           size={size}
@@ -94,7 +96,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
         {mirrored ? (
           <MirrorPane key={getPaneKey(mirrored)} note={mirrored} />
         ) : (
-          note && <SidePane key={getPaneKey(note)} isReference={isReference} onChange={setSide} />
+          note && <SidePane key={getPaneKey(note)} {...{ isReference, tools }} onChange={setSide} />
         )}
         {loading.state.visible && (
           <NoteLoadingView

@@ -1,6 +1,9 @@
+import { Eye } from 'lucide-react'
 import { useEffect } from 'react'
+import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { sidePlace } from '@/shell/store'
+import { IconButton } from '@/ui/IconButton'
 import { useNoteController } from '../controller'
 import { NoteBody } from '../NoteBody'
 import { NoteNotice } from '../NoteNotice'
@@ -15,8 +18,15 @@ export interface SideState {
   unlockHere(): void
 }
 
+interface SidePaneProps {
+  isReference: boolean
+  /** The header's room for what only this note needs. */
+  tools: HTMLElement | null
+  onChange(state: SideState): void
+}
+
 /** A note beside the open one, written in and saved like that. */
-export function SidePane({ isReference, onChange }: { isReference: boolean; onChange(state: SideState): void }) {
+export function SidePane({ isReference, tools, onChange }: SidePaneProps) {
   const { t } = useTranslation()
   const controller = useNoteController(sidePlace)
   const actions = useNoteActions(controller)
@@ -34,6 +44,19 @@ export function SidePane({ isReference, onChange }: { isReference: boolean; onCh
           {t('fixed.pane.textNotKept')}
         </p>
       )}
+      {tools &&
+        controller.isHtml &&
+        !controller.isHtmlView &&
+        createPortal(
+          <IconButton
+            label={t('editor.htmlPreview.switchToPreview')}
+            title={t('editor.htmlPreview.switchToPreviewTooltip')}
+            onClick={controller.toggleHtmlView}
+          >
+            <Eye />
+          </IconButton>,
+          tools,
+        )}
       <NoteNotice {...{ note, controller, actions }} />
       <NoteBody {...{ note, controller }} editable={controller.isEditable && !isReference} />
     </>
