@@ -13,8 +13,10 @@ export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'
   const locked = useLockedNotebookIds()
   const { workspaceId, notebookId } = note
   return useMemo(() => {
-    const isShared = shared.some(({ id }) => id === notebookId)
-    const notebooks = isShared ? shared : notebooksOfWorkspace(own, workspaceId)
+    const home = shared.find(({ id }) => id === notebookId)
+    const notebooks = home
+      ? shared.filter((one) => one.canCreate && one.userId === home.userId && one.workspaceId === home.workspaceId)
+      : notebooksOfWorkspace(own, workspaceId)
     return flattenNotebookTreeWithDepth(buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id))))
   }, [own, shared, locked, workspaceId, notebookId])
 }
