@@ -136,7 +136,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   const isPainting = useValue(session.formatPainter.isArmed)
   useOuterSearch(editor, note.id, inputs.searchQuery)
   useBlockNavigation(session, note.id)
-  useFormatEvents(editor)
+  useFormatEvents(editor, session)
   useTouchTracking()
   useWritingStart(inputs.startAt, editor !== null && editable, titleInput, () => editor?.view.focus())
 

@@ -1,14 +1,33 @@
-/** Of several editors on the page, the one focused last answers commands that name none, such as "sorna:format". */
+import type { EditorView as SourceView } from '@codemirror/view'
+import type { EditorView as RichTextView } from '@tiptap/pm/view'
+
+/**
+ * The editors on the page, and what others may know of them. Of several, the one focused last answers commands that name
+ * none, such as "sorna:format".
+ */
+
+export type MountedEditor = {
+  /** The element that holds the text. */
+  readonly root: HTMLElement
+  /** The note on screen by now. */
+  readonly noteId: string
+} & (
+  | { readonly kind: 'tiptap'; readonly view: RichTextView }
+  | { readonly kind: 'markdown'; readonly view: SourceView }
+)
 
 let last: object | null = null
-const mounted = new Set<object>()
+const mounted = new Map<object, MountedEditor>()
+const followers = new Set<() => void>()
 
 /** Call it when the editor is there; the function returned takes it away again. */
-export function joinEditors(editor: object): () => void {
-  mounted.add(editor)
+export function joinEditors(editor: object, known: MountedEditor): () => void {
+  mounted.set(editor, known)
+  tellEditorChanged()
   return () => {
     mounted.delete(editor)
     if (last === editor) last = null
+    tellEditorChanged()
   }
 }
 
@@ -23,5 +42,26 @@ export function isEditorAddressed(editor: object): boolean {
 
 /** For what changes no text: before anybody has focused one, the first editor answers. */
 export function isEditorAsked(editor: object): boolean {
-  return (last ?? mounted.values().next().value) === editor
+  return (last ?? mounted.keys().next().value) === editor
+}
+
+export function findMountedEditor(editor: object): MountedEditor | undefined {
+  return mounted.get(editor)
+}
+
+export function mountedEditors(): MountedEditor[] {
+  return [...mounted.values()]
+}
+
+/** Hears of editors that come and go, and of each change of a text: at every key, so it must be quick. */
+export function followEditors(listener: () => void): () => void {
+  followers.add(listener)
+  return () => {
+    followers.delete(listener)
+  }
+}
+
+/** Each editor calls it when its text is another one. */
+export function tellEditorChanged(): void {
+  for (const listener of followers) listener()
 }

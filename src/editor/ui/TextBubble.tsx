@@ -5,6 +5,7 @@ import { copySelectionText, selectAllContent } from '../commands/selection'
 import { useRichTextEditor } from '../editorContext'
 import { openDetectedTarget } from '../links'
 import { FloatingBar } from './FloatingBar'
+import { SelectionSlot } from './selectionSlot'
 import { EntryButton, ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import {
   captureEntry,
@@ -52,6 +53,7 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
       </ToolbarButton>
       <ToolbarDivider />
       <EntryButton entry={captureEntry} />
+      <SelectionSlot editor={editor} Button={ToolbarButton} />
     </FloatingBar>
   )
 }

@@ -1,21 +1,33 @@
 import type { Editor } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
 import { useEffect } from 'react'
 import { on } from '@/lib/events'
 import { isDesktopApp, sendDesktopFormatState } from '@/platform/desktopBridge'
 import type { FormatAction } from '@/shell/shortcuts'
 import { toggleHeadingSmart } from '../commands/toggleHeading'
-import { isEditorAddressed, joinEditors, markEditorFocused } from '../focusedEditor'
+import type { EditorSession } from '../editorSession'
+import { isEditorAddressed, joinEditors, markEditorFocused, tellEditorChanged } from '../focusedEditor'
 import { isEditorWritable } from '../isEditorWritable'
 
 const REPORT_DELAY = 100
 
 /** Answers the page's format keys, and tells the desktop shell's menu which formats the caret has. */
-export function useFormatEvents(editor: Editor | null): void {
+export function useFormatEvents(editor: Editor | null, session: EditorSession): void {
   useEffect(() => {
     if (!editor) return
-    const leaveEditors = joinEditors(editor)
+    const { view } = editor
+    const leaveEditors = joinEditors(editor, {
+      kind: 'tiptap',
+      root: view.dom,
+      view,
+      get noteId() {
+        return session.getNote().id
+      },
+    })
     const focused = () => markEditorFocused(editor)
+    const changed = ({ transaction }: { transaction: Transaction }) => transaction.docChanged && tellEditorChanged()
     editor.on('focus', focused)
+    editor.on('transaction', changed)
     const stopFormats = on('sorna:format', (action) => {
       if (action && isEditorWritable(editor) && isEditorAddressed(editor)) applyFormat(editor, action)
     })
@@ -23,10 +35,11 @@ export function useFormatEvents(editor: Editor | null): void {
     return () => {
       leaveEditors()
       editor.off('focus', focused)
+      editor.off('transaction', changed)
       stopFormats()
       stopReporting()
     }
-  }, [editor])
+  }, [editor, session])
 }
 
 function applyFormat(editor: Editor, { mark, node, level }: FormatAction): void {

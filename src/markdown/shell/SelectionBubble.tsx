@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { detectPhoneOrUrl, openDetectedTarget } from '@/editor/links'
 import { type Place, placeFloatingMenu } from '@/editor/ui/bubblePlaces'
+import { SelectionSlot, type SelectionToolProps } from '@/editor/ui/selectionSlot'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
@@ -76,6 +77,9 @@ export function SelectionBubble({ view, position }: { view: EditorView; position
       {[...inlineEntries, captureEntry].map((entry) => (
         <EntryButton key={entry.name} entry={entry} getView={() => view} onPickFile={() => {}} />
       ))}
+      <SelectionSlot editor={view} Button={BarButton} />
     </div>
   )
 }
+
+const BarButton: SelectionToolProps['Button'] = ({ title, ...rest }) => <IconButton label={title} {...rest} />

@@ -85,7 +85,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   // The preview never starts with older text than the editor shows.
   useEffect(() => setPreviewText(viewMode === 'source' || !current ? null : current.session.text), [viewMode, current])
   useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
-  useFormatEvents(view)
+  useFormatEvents(view, note.id)
 
   const reveal = useEffectEvent((position: number) => {
     if (!view) return

@@ -33,10 +33,10 @@ function applyFormat(view: EditorView, { mark, node, level }: FormatAction): voi
 }
 
 /** Of two editors on the page, the one focused last answers. */
-export function useFormatEvents(view: EditorView | null): void {
+export function useFormatEvents(view: EditorView | null, noteId: string): void {
   useEffect(() => {
     if (!view) return
-    const leaveEditors = joinEditors(view)
+    const leaveEditors = joinEditors(view, { kind: 'markdown', root: view.contentDOM, view, noteId })
     const focused = () => markEditorFocused(view)
     view.dom.addEventListener('focusin', focused)
     const stopFormats = on('sorna:format', (action) => {
@@ -49,5 +49,5 @@ export function useFormatEvents(view: EditorView | null): void {
       view.dom.removeEventListener('focusin', focused)
       stopFormats()
     }
-  }, [view])
+  }, [view, noteId])
 }

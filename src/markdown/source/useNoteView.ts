@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react'
 import { useTranslation } from 'react-i18next'
+import { tellEditorChanged } from '@/editor/focusedEditor'
 import type { EditorHandle } from '@/editor/saveContract'
 import type { TextKey } from '@/i18n'
 import { toast } from '@/shell/feedback'
@@ -61,7 +62,9 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       extensions: [
         EditorView.contentAttributes.of(() => captureMarks(now().inputs.note)),
         EditorView.updateListener.of((update) => {
-          if (update.docChanged) session?.textChanged(update)
+          if (!update.docChanged) return
+          session?.textChanged(update)
+          tellEditorChanged()
         }),
         keymap.of([
           { key: 'Mod-k', preventDefault: true, run: (view) => !view.state.readOnly && insertLinkTemplate(view) },
