@@ -11,7 +11,14 @@ export default defineConfig({
   // The page is also opened from files and below path prefixes, so its own addresses are relative.
   base: './',
   plugins: [react(), tailwindcss()],
-  define: { 'import.meta.env.SORNA_HOMEPAGE': JSON.stringify(homepage) },
+  define: {
+    'import.meta.env.SORNA_HOMEPAGE': JSON.stringify(homepage),
+    // What share links begin with while the server names nothing.
+    'import.meta.env.SORNA_PUBLIC_ORIGIN': JSON.stringify(process.env.SORNA_PUBLIC_ORIGIN ?? ''),
+    // Hosts at which guests would meet a sign-in page of somebody else: a domain, and a part of a host's name.
+    'import.meta.env.SORNA_GATEWAY_DOMAIN': JSON.stringify(process.env.SORNA_GATEWAY_DOMAIN ?? ''),
+    'import.meta.env.SORNA_GATEWAY_NAME': JSON.stringify(process.env.SORNA_GATEWAY_NAME ?? ''),
+  },
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   build: {
     target: 'es2022',

@@ -2,6 +2,7 @@ import { createContext, type ReactNode, useCallback, useContext, useEffect, useM
 import { api, SERVER_URL_CHANGED_EVENT } from '@/api'
 import { on } from '@/lib/events'
 import { applyEditorFont, findFontName } from './editorFonts'
+import { applyPublicWebOrigin } from './publicOrigin'
 import { defaultSiteConfig, mapSiteSettings, type SiteConfig } from './siteConfig'
 import { applySiteIdentity } from './siteIdentity'
 
@@ -53,6 +54,7 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
       if (turn !== latest) return
       if (next) store(next)
       const shown = next ?? defaultSiteConfig
+      applyPublicWebOrigin(shown)
       applySiteIdentity(shown.title, shown.favicon)
       const fontName = await findFontName(shown.editorFontFamily, () => api.getFontsPublic())
       if (turn !== latest) return
@@ -79,7 +81,9 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
       },
       async updatePublicWebOrigin(origin: string) {
         const answer = await api.updateSiteSettings({ site_public_web_origin: origin })
-        store(mapSiteSettings(answer, current.current))
+        const next = mapSiteSettings(answer, current.current)
+        applyPublicWebOrigin(next)
+        store(next)
       },
       async updateEditorFont(fontId: string) {
         const answer = await api.updateSiteSettings({ editor_font_family: fontId })

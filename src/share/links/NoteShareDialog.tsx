@@ -1,0 +1,79 @@
+import { RefreshCw, X } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { NoteShareLinkCard } from './NoteShareLinkCard'
+import { PublicOriginStrip } from './PublicOriginStrip'
+import { ShareForm } from './ShareForm'
+import { linkTexts } from './texts'
+import { useNoteShares } from './useNoteShares'
+import { usePublicOrigin } from './usePublicOrigin'
+
+export interface NoteShareDialogProps {
+  noteId: string
+  noteTitle: string
+  /** Stands in the form from the start. */
+  initialShareId?: string | undefined
+  onClose(): void
+}
+
+/** The share links of one note. */
+export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: NoteShareDialogProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(linkTexts)
+  const { publicOrigin, linkOf } = usePublicOrigin()
+  const shares = useNoteShares(noteId, initialShareId)
+  const { links, isLoading, form, copiedId } = shares
+  return (
+    <Dialog open size="xl" title={text('shareNote')} titleHidden onOpenChange={onClose}>
+      <header className="flex shrink-0 items-start gap-2 pt-4 pr-3 pb-3.5 pl-6 max-md:pl-[18px]">
+        <div className="min-w-0 flex-1">
+          <p aria-hidden className="font-semibold text-lg tracking-tight">
+            {text('shareNote')}
+          </p>
+          <p className="truncate text-tertiary">{noteTitle}</p>
+        </div>
+        <IconButton label={t('common.close')} title="" size="md" onClick={onClose}>
+          <X />
+        </IconButton>
+      </header>
+      <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
+        <PublicOriginStrip publicOrigin={publicOrigin} />
+        <div className="flex max-md:flex-col-reverse">
+          <ShareForm {...shares} />
+          <section aria-busy={isLoading} className="min-w-0 flex-1 pt-[18px] pb-2.5 md:min-h-[380px]">
+            <h3 className="mb-1 flex h-5 items-center justify-between pr-[18px] pl-6 font-semibold max-md:pl-[18px]">
+              {text('existing')}
+              <IconButton label={text('reload')} onClick={shares.load}>
+                <RefreshCw />
+              </IconButton>
+            </h3>
+            {isLoading ? (
+              <Spinner label={t('common.loading')} className="mx-auto my-14 size-5 text-tertiary" />
+            ) : links.length === 0 ? (
+              <EmptyState title={text('none')} className="py-14!" />
+            ) : (
+              <ul className="divide-y divide-line">
+                {links.map((link) => (
+                  <NoteShareLinkCard
+                    key={link.id}
+                    link={link}
+                    address={linkOf(link)}
+                    isEdited={form.editingId === link.id}
+                    isCopied={copiedId === link.id}
+                    onCopy={() => void shares.copy(link)}
+                    onEdit={() => shares.edit(link)}
+                    onAct={(action) => void shares.act(link, action)}
+                  />
+                ))}
+              </ul>
+            )}
+          </section>
+        </div>
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,79 @@
+import clsx from 'clsx'
+import { Check, Copy, ExternalLink, Lock, Trash2 } from 'lucide-react'
+import type { NoteShare } from '@/api/routes/sharing'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { parseServerDate } from '@/lib/serverTime'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { shareLinkPermissionLabel } from './records'
+import { linkTexts } from './texts'
+import type { ShareAction } from './useNoteShares'
+import { openInNewTab } from './usePublicOrigin'
+
+interface CardProps {
+  link: NoteShare
+  address: string
+  isEdited: boolean
+  isCopied: boolean
+  onCopy(): void
+  onEdit(): void
+  onAct(action: ShareAction): void
+}
+
+export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, onEdit, onAct }: CardProps) {
+  const { text } = useInlineTexts(linkTexts)
+  const { shareToken, viewCount = 0, maxViews } = link
+  const isOn = Boolean(link.isActive)
+  const expiry = parseServerDate(link.expiresAt)
+  const word = (label: keyof typeof linkTexts, onClick: () => void) => (
+    <Button size="sm" variant="ghost" className="px-2! font-normal!" onClick={onClick}>
+      {text(label)}
+    </Button>
+  )
+  return (
+    <li className={clsx('px-6 pt-3 pb-2 max-md:px-[18px]', isEdited && 'bg-active')}>
+      <div className={clsx('flex flex-wrap items-center gap-x-1.5 gap-y-0.5', !isOn && 'text-tertiary')}>
+        <span className="font-semibold">{shareLinkPermissionLabel(link.permission)}</span>
+        <Badge tone={isOn ? 'success' : 'plain'}>{text(isOn ? 'valid' : 'disabled')}</Badge>
+        {link.hasPassword && (
+          <Badge className="gap-0.5">
+            <Lock aria-hidden className="size-2.5" />
+            {text('withPassword')}
+          </Badge>
+        )}
+        <span className="ml-auto text-sm text-tertiary tabular-nums max-md:ml-0 max-md:w-full">
+          {text('sessions')} {viewCount}
+          {maxViews ? ` / ${maxViews}` : ''}
+          {expiry &&
+            ` · ${text('expires')} ${expiry.toLocaleString(undefined, { dateStyle: 'short', timeStyle: 'short' })}`}
+        </span>
+      </div>
+      <p className="mt-0.5 mb-1.5 break-all text-tertiary">
+        {address.slice(0, -shareToken.length)}
+        <span className={clsx('font-medium', isOn && 'text-primary')}>{shareToken}</span>
+      </p>
+      <div className="flex flex-wrap items-center gap-0.5">
+        <Button
+          size="sm"
+          variant="outline"
+          className="mr-1.5"
+          icon={isCopied ? <Check className="text-success" /> : <Copy />}
+          onClick={onCopy}
+        >
+          {text('copy')}
+        </Button>
+        <IconButton label={text('open')} onClick={() => openInNewTab(address)}>
+          <ExternalLink />
+        </IconButton>
+        {word('edit', onEdit)}
+        {word('reset', () => onAct('reset'))}
+        {word('newLink', () => onAct('rotate'))}
+        {word(isOn ? 'disable' : 'enable', () => onAct('switch'))}
+        <IconButton danger label={text('remove')} className="ml-auto" onClick={() => onAct('delete')}>
+          <Trash2 />
+        </IconButton>
+      </div>
+    </li>
+  )
+}

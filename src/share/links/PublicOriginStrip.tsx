@@ -1,0 +1,76 @@
+import clsx from 'clsx'
+import { Globe, TriangleAlert } from 'lucide-react'
+import { useId } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { type PublicOriginInfo, publicOriginSourceLabel } from '@/shell/site'
+import { Button } from '@/ui/Button'
+import { Input } from '@/ui/Input'
+import { linkTexts } from './texts'
+import { useIsAdministrator } from './usePublicOrigin'
+import { usePublicOriginForm } from './usePublicOriginForm'
+
+/** Where the links lead, and whether guests can be expected to get through. */
+export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOriginInfo }) {
+  const { text } = useInlineTexts(linkTexts)
+  const isAdministrator = useIsAdministrator()
+  const hint = useId()
+  const { value, setValue, isSaving, save } = usePublicOriginForm({
+    saved: text('domainSaved'),
+    restored: text('domainRestored'),
+    failed: text('domainFailed'),
+  })
+  const { requiresAnonymousCheck, isLikelyProtectedGateway, source, origin } = publicOrigin
+  const sentence = !requiresAnonymousCheck ? 'ownOrigin' : isLikelyProtectedGateway ? 'gateway' : 'pageOrigin'
+  const Icon = requiresAnonymousCheck ? TriangleAlert : Globe
+  return (
+    <section
+      className={clsx(
+        'flex flex-wrap items-start gap-x-6 gap-y-2.5 border-line border-y px-6 py-3 text-sm max-md:px-[18px]',
+        requiresAnonymousCheck ? 'bg-warning-muted' : 'bg-surface',
+      )}
+    >
+      <div className="flex min-w-64 flex-1 gap-2.5">
+        <Icon
+          aria-hidden
+          className={clsx('mt-[3px] size-[15px] shrink-0', requiresAnonymousCheck ? 'text-warning' : 'text-success')}
+        />
+        <div className="min-w-0">
+          <p className="text-base">{text(sentence)}</p>
+          <p className="mt-0.5 break-all text-tertiary">
+            {text('addressSource')}
+            {publicOriginSourceLabel(source)} · {origin || text('relativeAddress')}
+          </p>
+          {isAdministrator === false && requiresAnonymousCheck && (
+            <p className="mt-0.5 text-tertiary">{text('askAdministrator')}</p>
+          )}
+        </div>
+      </div>
+      {isAdministrator && (
+        <form
+          className="grid w-[436px] max-w-full grid-cols-[1fr_auto] gap-x-2 gap-y-1 max-md:w-full"
+          onSubmit={(event) => {
+            event.preventDefault()
+            void save()
+          }}
+        >
+          <Input
+            value={value}
+            onChange={(event) => setValue(event.target.value)}
+            aria-label={text('publicDomain')}
+            aria-describedby={hint}
+            placeholder="https://notes.example.com"
+            inputMode="url"
+            autoCapitalize="none"
+            className="h-7! text-sm!"
+          />
+          <Button type="submit" size="sm" variant="outline" busy={isSaving}>
+            {text('saveDomain')}
+          </Button>
+          <p id={hint} className="col-span-2 text-quaternary text-xs">
+            {text('domainHint')}
+          </p>
+        </form>
+      )}
+    </section>
+  )
+}

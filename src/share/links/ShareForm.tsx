@@ -1,0 +1,102 @@
+import { Eye, EyeOff } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Field } from '@/ui/Field'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { shareLinkPermissionLabel, sharePermissions } from './records'
+import { linkTexts } from './texts'
+import type { useNoteShares } from './useNoteShares'
+
+type Shares = Pick<ReturnType<typeof useNoteShares>, 'form' | 'change' | 'save' | 'isSaving' | 'cancelEditing'>
+
+export function ShareForm({ form, change, save, isSaving, cancelEditing }: Shares) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(linkTexts)
+  const [isPasswordShown, setPasswordShown] = useState(false)
+  const isEditing = form.editingId !== null
+  const options = sharePermissions.map((value) => ({
+    value,
+    label: value === 'comment' ? text('viewAndComment') : shareLinkPermissionLabel(value),
+  }))
+  return (
+    <form
+      className="flex flex-col gap-3.5 px-6 pt-[18px] pb-6 max-md:border-surface max-md:border-t-8 max-md:px-[18px] md:w-[312px] md:shrink-0 md:border-line md:border-r"
+      onSubmit={(event) => {
+        event.preventDefault()
+        void save()
+      }}
+    >
+      <h3 className="font-semibold">{text(isEditing ? 'editShare' : 'newShare')}</h3>
+      <Field label={text('permission')}>
+        {(id) => (
+          <Select
+            id={id}
+            value={form.permission}
+            options={options}
+            onValueChange={(permission) => change({ permission })}
+          />
+        )}
+      </Field>
+      <Field label={text('password') + text('optional')}>
+        {(id) => (
+          <span className="relative">
+            <Input
+              id={id}
+              type={isPasswordShown ? 'text' : 'password'}
+              autoComplete="new-password"
+              autoCapitalize="none"
+              value={form.password}
+              onChange={(event) => change({ password: event.target.value })}
+              placeholder={text(isEditing ? 'keepPassword' : 'passwordLength')}
+              className="pr-9!"
+            />
+            <IconButton
+              label={text(isPasswordShown ? 'hidePassword' : 'showPassword')}
+              onClick={() => setPasswordShown(!isPasswordShown)}
+              className="absolute! top-1/2 right-1 -translate-y-1/2"
+            >
+              {isPasswordShown ? <EyeOff /> : <Eye />}
+            </IconButton>
+          </span>
+        )}
+      </Field>
+      <Field label={text('validUntil') + text('optional')}>
+        {(id) => (
+          <Input
+            id={id}
+            type="datetime-local"
+            value={form.expiry}
+            onChange={(event) => change({ expiry: event.target.value })}
+          />
+        )}
+      </Field>
+      <Field label={text('cap') + text('optional')}>
+        {(id) => (
+          <Input
+            id={id}
+            type="number"
+            min={1}
+            step="any"
+            value={form.cap}
+            onChange={(event) => change({ cap: event.target.value })}
+            placeholder={text('capHint')}
+          />
+        )}
+      </Field>
+      <div className="mt-1.5 flex gap-2">
+        {isEditing && (
+          <Button variant="outline" onClick={cancelEditing}>
+            {t('common.cancel')}
+          </Button>
+        )}
+        <Button type="submit" busy={isSaving} className="flex-1!">
+          {text(isEditing ? 'saveSettings' : 'createLink')}
+        </Button>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,166 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { NoteShare, SharePermission } from '@/api/routes/sharing'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { messageOf } from '@/notes/commands/writeNotes'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
+import { linkTexts } from './texts'
+import { usePublicOrigin } from './usePublicOrigin'
+
+export interface ShareForm {
+  /** null: a new link. */
+  editingId: string | null
+  permission: SharePermission
+  password: string
+  /** Local date and time. */
+  expiry: string
+  cap: string
+}
+
+const emptyForm: ShareForm = { editingId: null, permission: 'view', password: '', expiry: '', cap: '' }
+const copiedFor = 1600
+
+export type ShareAction = 'switch' | 'reset' | 'rotate' | 'delete'
+
+/** The links of one note, the form that makes and changes them, and what one does with each. */
+export function useNoteShares(noteId: string, initialShareId: string | undefined) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(linkTexts)
+  const { publicOrigin, linkOf } = usePublicOrigin()
+  const [links, setLinks] = useState<readonly NoteShare[]>([])
+  const [isLoading, setLoading] = useState(true)
+  const [isSaving, setSaving] = useState(false)
+  const [copiedId, setCopiedId] = useState<string | null>(null)
+  const [form, setForm] = useState(emptyForm)
+  const [ask] = useState(latest)
+  const applied = useRef('')
+
+  const edit = useCallback((link: NoteShare) => {
+    const { id: editingId, permission, expiresAt, maxViews } = link
+    const cap = maxViews ? String(maxViews) : ''
+    setForm({ editingId, permission, password: '', expiry: toShareLinkExpiryInput(expiresAt), cap })
+  }, [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    setLoading(true)
+    try {
+      const answer = await api.getSharesByNote(noteId)
+      if (!isLatest()) return
+      setLinks(answer)
+      const wanted = `${noteId} ${initialShareId}`
+      const initial = applied.current === wanted ? undefined : answer.find(({ id }) => id === initialShareId)
+      if (initial) {
+        applied.current = wanted
+        edit(initial)
+      }
+    } catch (error) {
+      if (isLatest()) toast.error(messageOf(error) || text('loadFailed'))
+    }
+    if (isLatest()) setLoading(false)
+  }, [ask, noteId, initialShareId, edit])
+
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
+
+  useEffect(() => {
+    if (!copiedId) return
+    const timer = setTimeout(() => setCopiedId(null), copiedFor)
+    return () => clearTimeout(timer)
+  }, [copiedId])
+
+  async function save() {
+    if (isSaving) return
+    const cap = form.cap.trim() ? Number(form.cap.trim()) : null
+    if (cap !== null && !(Number.isSafeInteger(cap) && cap >= 1)) {
+      toast.error(text('badCap'))
+      return
+    }
+    setSaving(true)
+    const { editingId, permission } = form
+    const expiresAt = fromShareLinkExpiryInput(form.expiry)
+    const password = form.password.trim()
+    const withPassword = password && { password }
+    try {
+      if (editingId) {
+        await api.updateShare(editingId, { permission, expiresAt, maxViews: cap, ...withPassword })
+        toast.success(text('settingsSaved'))
+      } else {
+        const limits = { ...(expiresAt && { expiresAt }), ...(cap !== null && { maxViews: cap }) }
+        await api.createShare({ noteId, permission, ...withPassword, ...limits })
+        if (publicOrigin.requiresAnonymousCheck) toast.warning(text('createdCheck'))
+        else toast.success(text('created'))
+      }
+      setForm(emptyForm)
+      void load()
+    } catch (error) {
+      toast.error(messageOf(error) || text('saveFailed'))
+    } finally {
+      setSaving(false)
+    }
+  }
+
+  async function copy(link: NoteShare) {
+    if (!(await copyTextToClipboard(linkOf(link)))) {
+      toast.error(text('copyFailed'))
+      return
+    }
+    setCopiedId(link.id)
+    if (publicOrigin.requiresAnonymousCheck) toast.warning(text('copiedCheck'))
+    else toast.success(text('copied'))
+  }
+
+  async function act(link: NoteShare, action: ShareAction) {
+    const { id } = link
+    const actions = {
+      switch: { done: link.isActive ? 'switchedOff' : 'switchedOn', question: undefined },
+      reset: { done: 'resetDone', question: ['resetTitle', 'resetText'] },
+      rotate: { done: 'rotated', question: ['rotateTitle', 'rotateText'] },
+      delete: { done: 'deleted', question: ['deleteTitle', 'deleteText'] },
+    } as const
+    const { done, question } = actions[action]
+    if (question) {
+      const agreed = await showConfirmDialog({
+        title: text(question[0]),
+        description: text(question[1]),
+        cancelText: t('common.cancel'),
+        danger: action === 'delete',
+      })
+      if (!agreed) return
+    }
+    try {
+      if (action === 'delete') await api.deleteShare(id)
+      else if (action === 'reset') await api.updateShare(id, { resetViews: true })
+      else if (action === 'rotate') await api.updateShare(id, { rotateToken: true })
+      else await api.updateShare(id, { isActive: link.isActive ? 0 : 1 })
+      toast.success(text(done))
+      // Its settings can't be saved any more.
+      if (action === 'delete' && form.editingId === id) setForm(emptyForm)
+      void load()
+    } catch (error) {
+      toast.error(messageOf(error) || text('actionFailed'))
+    }
+  }
+
+  return {
+    links,
+    isLoading,
+    isSaving,
+    copiedId,
+    form,
+    change: (fields: Partial<ShareForm>) => setForm((current) => ({ ...current, ...fields })),
+    cancelEditing: () => setForm(emptyForm),
+    load,
+    edit,
+    save,
+    copy,
+    act,
+  }
+}

@@ -1,0 +1,31 @@
+import { useEffect, useState } from 'react'
+import { messageOf } from '@/notes/commands/writeNotes'
+import { toast } from '@/shell/feedback'
+import { useSiteConfig } from '@/shell/site'
+
+/** The administrator's field for the public address, which follows the site's settings. */
+export function usePublicOriginForm(texts: { saved: string; restored: string; failed: string }) {
+  const { siteConfig, updatePublicWebOrigin } = useSiteConfig()
+  const [value, setValue] = useState(siteConfig.publicWebOrigin)
+  const [isSaving, setSaving] = useState(false)
+  useEffect(() => setValue(siteConfig.publicWebOrigin), [siteConfig.publicWebOrigin])
+
+  /** False: nothing was saved. */
+  async function save(): Promise<boolean> {
+    if (isSaving) return false
+    setSaving(true)
+    const origin = value.trim()
+    try {
+      await updatePublicWebOrigin(origin)
+      toast.success(origin ? texts.saved : texts.restored)
+      return true
+    } catch (error) {
+      toast.error(messageOf(error) || texts.failed)
+      return false
+    } finally {
+      setSaving(false)
+    }
+  }
+
+  return { value, setValue, isSaving, save }
+}

@@ -1,0 +1,177 @@
+import type { SiteSettings } from '@/api/records'
+import { inlineText } from '@/i18n/inlineTexts'
+import { normalizePublicOrigin, publicOriginHost } from '@/lib/webOrigin'
+import type { SiteConfig } from './siteConfig'
+
+/* What stands in front of every link for outsiders, and whether they are likely to get through to it. */
+
+export type PublicOriginSource = 'settings' | 'environment' | 'build' | 'current' | 'relative'
+export type PublicOriginRisk = 'protected-gateway' | 'localhost' | 'private-network' | 'verify' | 'none'
+
+export interface PublicOriginInfo {
+  /** Empty: links are bare paths. */
+  origin: string
+  source: PublicOriginSource
+  usesCurrentOrigin: boolean
+  isLikelyProtectedGateway: boolean
+  /** Somebody should open a link as a guest before it is handed out. */
+  requiresAnonymousCheck: boolean
+  risk: PublicOriginRisk
+}
+
+type ConfiguredSource = SiteSettings['site_public_web_origin_source'] | null
+
+/** What stands in the place of what is known; a given but empty value counts, too. */
+export interface PublicOriginOptions {
+  runtimeOrigin?: string | undefined
+  runtimeSource?: ConfiguredSource | undefined
+  buildOrigin?: string | undefined
+  currentOrigin?: string | undefined
+}
+
+let configured: { origin: string; source: ConfiguredSource } = { origin: '', source: null }
+
+export function setConfiguredPublicOrigin(origin: string | null | undefined, source?: ConfiguredSource): void {
+  configured = { origin: normalizePublicOrigin(origin), source: source ?? null }
+}
+
+export function applyPublicWebOrigin(site: Pick<SiteConfig, 'publicWebOrigin' | 'publicWebOriginSource'>): void {
+  setConfiguredPublicOrigin(site.publicWebOrigin, site.publicWebOriginSource)
+}
+
+// Risks
+
+export function isProtectedGatewayHost(value: string): boolean {
+  const host = publicOriginHost(value)
+  const domain: string = import.meta.env.SORNA_GATEWAY_DOMAIN ?? ''
+  const name: string = import.meta.env.SORNA_GATEWAY_NAME ?? ''
+  const isInDomain = domain !== '' && (host === domain || host.endsWith(`.${domain}`))
+  return isInDomain || (name !== '' && host.includes(name))
+}
+
+export function isLoopbackHost(value: string): boolean {
+  const host = publicOriginHost(value)
+  return host === 'localhost' || host.endsWith('.localhost') || host === '::1' || dotted(host)?.[0] === 127
+}
+
+export function isPrivateNetworkHost(value: string): boolean {
+  const host = publicOriginHost(value)
+  if (!host || isLoopbackHost(value)) return false
+  if (/\.(?:local|lan|internal)$/.test(host)) return true
+  if (host.includes(':')) return /^(?:fc|fd|fe80:)/.test(host)
+  const [first = -1, second = -1] = dotted(host) ?? []
+  return (
+    first === 10 ||
+    (first === 172 && second >= 16 && second <= 31) ||
+    (first === 192 && second === 168) ||
+    (first === 169 && second === 254)
+  )
+}
+
+function dotted(host: string): number[] | undefined {
+  const numbers = host.split('.').map((part) => (/^\d{1,3}$/.test(part) ? Number(part) : 256))
+  return numbers.length === 4 && numbers.every((number) => number <= 255) ? numbers : undefined
+}
+
+export function classifyPublicOriginRisk(origin: string, needsCheck: boolean): PublicOriginRisk {
+  if (isProtectedGatewayHost(origin)) return 'protected-gateway'
+  if (isLoopbackHost(origin)) return 'localhost'
+  if (isPrivateNetworkHost(origin)) return 'private-network'
+  return needsCheck ? 'verify' : 'none'
+}
+
+// The decision
+
+export function configuredOriginSource(source: string | null | undefined): 'environment' | 'settings' {
+  return source === 'environment' ? 'environment' : 'settings'
+}
+
+export function buildPublicOriginInfo(
+  origin: string,
+  source: PublicOriginSource,
+  usesCurrentOrigin: boolean,
+  needsCheck: boolean,
+): PublicOriginInfo {
+  const risk = classifyPublicOriginRisk(origin, needsCheck)
+  return {
+    origin,
+    source,
+    usesCurrentOrigin,
+    isLikelyProtectedGateway: risk === 'protected-gateway',
+    requiresAnonymousCheck: risk !== 'none',
+    risk,
+  }
+}
+
+export function resolvePublicOrigin(options: PublicOriginOptions = {}): PublicOriginInfo {
+  const chosen = normalizePublicOrigin(options.runtimeOrigin ?? configured.origin)
+  const source = options.runtimeSource === undefined ? configured.source : options.runtimeSource
+  if (chosen) return buildPublicOriginInfo(chosen, configuredOriginSource(source), false, false)
+  const built = normalizePublicOrigin(options.buildOrigin ?? import.meta.env.SORNA_PUBLIC_ORIGIN)
+  if (built) return buildPublicOriginInfo(built, 'build', false, false)
+  const page = typeof window === 'undefined' ? '' : window.location.origin
+  const current = normalizePublicOrigin(options.currentOrigin ?? page)
+  if (current) return buildPublicOriginInfo(current, 'current', true, true)
+  return buildPublicOriginInfo('', 'relative', false, true)
+}
+
+export function getPublicOrigin(options?: PublicOriginOptions): string {
+  return resolvePublicOrigin(options).origin
+}
+
+export function buildPublicLink(path: string, options?: PublicOriginOptions): string {
+  return getPublicOrigin(options) + (path.startsWith('/') ? path : `/${path}`)
+}
+
+// Texts
+
+const sources: Record<PublicOriginSource, readonly [string, string]> = {
+  settings: ['管理员设置', 'Administrator setting'],
+  environment: ['容器环境变量', 'Container environment variable'],
+  build: ['前端构建配置', 'Front-end build setting'],
+  current: ['当前访问域名', 'Address in use'],
+  relative: ['相对地址', 'Relative address'],
+}
+
+const toBeVerified = {
+  label: ['公开地址待验证', 'Public address not verified'],
+  message: [
+    '公开分享地址尚未验证，建议使用无痕窗口或未登录设备测试。',
+    'The public share address has not been verified. Test it in a private window or on a device that is not signed in.',
+  ],
+} as const
+
+const risks: Record<PublicOriginRisk, { label: readonly [string, string]; message: readonly [string, string] }> = {
+  'protected-gateway': {
+    label: ['分享地址可能需要登录', 'Share address may need a sign-in'],
+    message: [
+      '当前分享地址可能经过登录网关，未登录访客可能无法打开。',
+      'The share address may pass through a sign-in gateway. Guests who are not signed in there may not get in.',
+    ],
+  },
+  localhost: {
+    label: ['分享地址仅本机可访问', 'Share address works only here'],
+    message: [
+      '当前分享地址为 localhost，仅本机可访问。',
+      'The share address is localhost and works only on this machine.',
+    ],
+  },
+  'private-network': {
+    label: ['分享地址可能仅限内网', 'Share address may be internal only'],
+    message: [
+      '当前分享地址可能仅限局域网或 VPN 内访问，外部访客可能无法打开。',
+      'The share address may work only in the local network or a VPN. Guests outside may not get in.',
+    ],
+  },
+  verify: toBeVerified,
+  none: toBeVerified,
+}
+
+export function publicOriginSourceLabel(source: PublicOriginSource): string {
+  return inlineText(sources[source] ?? sources.relative)
+}
+
+export function publicOriginRiskText({ risk }: Pick<PublicOriginInfo, 'risk'>): { label: string; message: string } {
+  const { label, message } = risks[risk]
+  return { label: inlineText(label), message: inlineText(message) }
+}
