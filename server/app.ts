@@ -52,6 +52,7 @@ import { fileRoutes } from './routes/files'
 import { guestRoutes } from './routes/guests'
 import { habitRoutes } from './routes/habits'
 import { journalRoutes } from './routes/journals'
+import { libraryRoutes } from './routes/library'
 import { mindMapRoutes } from './routes/mindmaps'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
@@ -86,6 +87,7 @@ const families: readonly RouteFamily[] = [
   tokenRoutes,
   preferenceRoutes,
   fileRoutes,
+  libraryRoutes,
   notebookRoutes,
   noteRoutes,
   versionRoutes,

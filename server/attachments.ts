@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
+import { Readable } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { Attachment } from '@/api/records'
+import type { LibraryFile } from '@/api/routes/files'
 import { forEachFew } from '@/lib/forEachFew'
 import { isInertType } from '@/lib/inertType'
 import type { Asker } from './access'
@@ -10,6 +12,12 @@ import { serverTimestamp } from './notes/time'
 import { invalid, notFound, Refusal } from './refusal'
 import { equal } from './secrets'
 import type { Services } from './services'
+import { createShareLinks, isShareScope, type ShareScope } from './shareLinks'
+import { thumbnailPlace } from './thumbnails'
+
+interface Arrived extends Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'size'> {
+  hash: string
+}
 
 const largestFile = 2 ** 30
 const day = 86_400
@@ -39,29 +47,72 @@ export interface Signature {
   exp?: string
   sig?: string
   scope?: string
+  /** Whose direct link it is. */
+  user?: string
 }
 
+/** Where an uploaded file belongs. With a note, its space is the note's. */
+interface Place {
+  noteId?: string | null
+  workspaceId?: string | null
+  folderId?: string | null
+  isDirect?: 0 | 1
+}
+
+/**
+ * "note": all that the text shows. "view": the same for readers who may not download. "share…": for the guests of a link,
+ * and over when it is.
+ */
+type Scope = 'note' | 'view' | ShareScope
+
 /** What all routes share that take files in or hand out their addresses. */
-export function createAttachments({ db, secrets, files, transaction }: Services) {
+export function createAttachments(services: Services) {
+  const { db, secrets, files, access, transaction } = services
+  const shareLinks = createShareLinks(services)
+  const findUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0')
   const findFile = db.prepare('SELECT filename, mimeType FROM attachments WHERE id = ?')
+  const insert = db.prepare(
+    `INSERT INTO attachments
+       (id, userId, noteId, workspaceId, folderId, isDirect, filename, mimeType, size, hash, createdAt)
+     VALUES (@id, @userId, @noteId, @workspaceId, @folderId, @isDirect, @filename, @mimeType, @size, @hash, @createdAt)`,
+  )
   const signatureOf = (id: string, exp: string, scope: string) => secrets.mac('file', `${id} ${exp} ${scope}`)
 
   /**
    * Good for one to two days, and the same all day long: a picture once seen comes from the browser's own store.
    * Needs no look at the file.
    */
-  function signedAddress(id: string): string {
+  function signedAddress(id: string, scope: Scope): string {
     const exp = String((Math.floor(Date.now() / 1000 / day) + 2) * day)
-    return `/api/attachments/${id}?exp=${exp}&sig=${signatureOf(id, exp, 'note')}&scope=note`
+    return `/api/attachments/${id}?exp=${exp}&sig=${signatureOf(id, exp, scope)}&scope=${scope}`
   }
 
-  function signedAddresses(ids: readonly string[]): Record<string, string> {
-    return Object.fromEntries(ids.map((id) => [id, signedAddress(id)]))
+  function signedAddresses(ids: readonly string[], scope: Scope = 'note'): Record<string, string> {
+    return Object.fromEntries(ids.map((id) => [id, signedAddress(id, scope)]))
+  }
+
+  /** For anybody, without an end date: as long as the user who got the link may download the file. */
+  function directUrl(id: string, user: Asker): string {
+    return `/api/attachments/${id}?user=${user.id}&sig=${signatureOf(id, user.id, 'direct')}&scope=direct`
+  }
+
+  /** What an address opens by itself; undefined: it is not signed. */
+  function openedBy(id: string, signature: Signature): 'nothing' | 'sight' | 'download' | undefined {
+    const { scope, user = '', sig = '' } = signature
+    if (scope === 'direct') {
+      const isOpen = equal(sig, signatureOf(id, user, scope)) && findUser.get(user) !== undefined
+      if (isOpen && !findFile.get(id)) throw notFound()
+      return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
+    }
+    if (!isSigned(id, signature)) return undefined
+    if (isShareScope(scope)) return shareLinks.opensFile(scope, id)
+    return scope === 'view' ? 'sight' : 'download'
   }
 
   function isSigned(id: string, { exp = '', sig = '', scope = '' }: Signature): boolean {
     if (!equal(sig, signatureOf(id, exp, scope))) return false
-    if (Number(exp) * 1000 > Date.now()) return true
+    const isOver = isShareScope(scope) && !shareLinks.opensFile(scope, id)
+    if (!isOver && Number(exp) * 1000 > Date.now()) return true
     throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
       en: 'This link has expired. Please reload the note.',
       zh: '附件链接已过期，请刷新笔记后重试',
@@ -72,13 +123,9 @@ export function createAttachments({ db, secrets, files, transaction }: Services)
    * Receives a form with one file. Once it is here whole, `place` looks at the other fields, in the transaction that
    * stores the record: it asks for rights, and says which note the file is uploaded to. When it refuses, nothing stays.
    */
-  async function receive(
-    request: FastifyRequest,
-    user: Asker,
-    place: (fields: Input) => { noteId: string | null },
-  ): Promise<Attachment> {
+  async function receive(request: FastifyRequest, user: Asker, place: (fields: Input) => Place): Promise<LibraryFile> {
     const fields: Input = {}
-    let arrived: Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'size'> | undefined
+    let arrived: Arrived | undefined
     try {
       for await (const part of request.parts({ limits: { fileSize: largestFile, files: 1, fields: 10 } })) {
         if (part.type === 'field') {
@@ -96,42 +143,69 @@ export function createAttachments({ db, secrets, files, transaction }: Services)
             zh: '文件过大 (max 1024 MB)',
           })
         }
-        arrived = { id: randomUUID(), filename, mimeType: trueType(part.mimetype, filename), size: incoming.size }
+        const { size, hash } = incoming
+        arrived = { id: randomUUID(), filename, mimeType: trueType(part.mimetype, filename), size, hash }
         await incoming.keep(arrived.id)
       }
       if (!arrived) throw invalid('The file is missing.', '缺少文件')
       const stored = arrived
-      const file = transaction(() => {
-        const row = { ...stored, ...place(fields) }
-        db.prepare(
-          `INSERT INTO attachments (id, userId, noteId, filename, mimeType, size, createdAt)
-           VALUES (@id, @userId, @noteId, @filename, @mimeType, @size, @createdAt)`,
-        ).run({ ...row, userId: user.id, createdAt: serverTimestamp() })
-        return row
-      })
-      const category = file.mimeType.startsWith('image/') ? 'image' : 'file'
-      return { ...file, url: `/api/attachments/${file.id}`, category, accessUrls: signedAddresses([file.id]) }
+      return transaction(() => record(user, stored, place(fields)))
     } catch (error) {
       if (arrived) await files.remove(arrived.id)
       throw error
     }
   }
 
-  /** The bytes, to somebody who may have them. */
-  function send(reply: FastifyReply, id: string, { isDownload = false } = {}) {
-    const file = findFile.get(id) as Pick<Attachment, 'filename' | 'mimeType'> | undefined
-    if (!file) throw notFound()
-    reply.headers({
-      // The page runs scripts of its own server, and this is none.
-      'Content-Type': file.mimeType.includes('script') ? 'text/plain' : file.mimeType,
-      'Content-Disposition': contentDisposition(file.filename, isDownload),
-      'Cache-Control': 'private, max-age=31536000, immutable',
-    })
-    if (!isInertType(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
-    return reply.sendFile(files.place(id), files.folder, { contentType: false, cacheControl: false })
+  /** A picture that the server itself has fetched. */
+  async function keep(user: Asker, bytes: Uint8Array, file: Pick<Arrived, 'filename' | 'mimeType'>, place: Place) {
+    const incoming = await files.receive(Readable.from([bytes]))
+    const { size, hash } = incoming
+    const arrived = { ...file, id: randomUUID(), size, hash }
+    await incoming.keep(arrived.id)
+    try {
+      return transaction(() => record(user, arrived, place))
+    } catch (error) {
+      await files.remove(arrived.id)
+      throw error
+    }
   }
 
-  return { receive, send, signedAddresses, isSigned }
+  function record(user: Asker, file: Arrived, place: Place): LibraryFile {
+    const { noteId = null, workspaceId = null, folderId = null, isDirect = 0 } = place
+    const createdAt = serverTimestamp()
+    insert.run({ ...file, userId: user.id, noteId, workspaceId, folderId, isDirect, createdAt })
+    const { id, filename, mimeType, size, hash } = file
+    const category = categoryOf(mimeType)
+    const url = `/api/attachments/${id}`
+    const about = { id, filename, mimeType, size, hash, category, url, createdAt, folderId, ...(noteId && { noteId }) }
+    return { ...about, accessUrls: signedAddresses([id]) }
+  }
+
+  /** The bytes, to somebody who may have them. */
+  async function send(reply: FastifyReply, id: string, { isDownload = false, isShared = false, isSmall = false } = {}) {
+    const file = findFile.get(id) as Pick<Attachment, 'filename' | 'mimeType'> | undefined
+    if (!file) throw notFound()
+    const small = isSmall ? await thumbnailPlace(files, id, file.mimeType) : undefined
+    reply.headers({
+      // The page runs scripts of its own server, and this is none.
+      'Content-Type': small ? 'image/webp' : file.mimeType.includes('script') ? 'text/plain' : file.mimeType,
+      'Content-Disposition': contentDisposition(file.filename, isDownload),
+      // A download goes under its name of today. What a link shows is asked for again each time: the link may be over.
+      'Cache-Control': isDownload
+        ? 'no-store'
+        : isShared
+          ? 'private, no-cache'
+          : 'private, max-age=31536000, immutable',
+    })
+    if (!isInertType(file.mimeType)) reply.header('Content-Security-Policy', 'sandbox')
+    return reply.sendFile(small ?? files.place(id), files.folder, { contentType: false, cacheControl: false })
+  }
+
+  return { receive, keep, send, signedAddresses, directUrl, isSigned, openedBy }
+}
+
+export function categoryOf(mimeType: string): Attachment['category'] {
+  return mimeType.startsWith('image/') ? 'image' : 'file'
 }
 
 /**

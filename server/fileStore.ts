@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto'
-import { createWriteStream, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { mkdir, open, rename, rm } from 'node:fs/promises'
+import { createHash, randomUUID } from 'node:crypto'
+import { createWriteStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -8,6 +8,8 @@ import { pipeline } from 'node:stream/promises'
 /** A file that has arrived whole, but belongs to nothing yet. */
 export interface IncomingFile {
   size: number
+  /** SHA-256 of the content. */
+  hash: string
   /** Its first bytes, one character each. */
   start(length: number): Promise<string>
   /** Puts it in its place; from then on it never changes. */
@@ -31,24 +33,33 @@ export function createFileStore(dataFolder: string) {
     return `${id.slice(0, 2)}/${id}`
   }
 
+  const placeOfSmall = (id: string) => `small/${place(id)}`
+
   async function receive(stream: Readable): Promise<IncomingFile> {
     const path = join(incoming, randomUUID())
     const drop = () => rm(path, { force: true })
     const target = createWriteStream(path, { flush: true })
+    const hash = createHash('sha256')
     try {
-      await pipeline(stream, target)
+      await pipeline(
+        stream,
+        async function* (chunks: AsyncIterable<Buffer>) {
+          for await (const chunk of chunks) {
+            hash.update(chunk)
+            yield chunk
+          }
+        },
+        target,
+      )
     } catch (error) {
       await drop()
       throw error
     }
     return {
       size: target.bytesWritten,
+      hash: hash.digest('hex'),
       drop,
-      async start(length) {
-        const file = await open(path)
-        const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0).finally(() => file.close())
-        return buffer.toString('latin1', 0, bytesRead)
-      },
+      start: (length) => startOf(path, length),
       async keep(id) {
         await mkdir(dirname(join(folder, place(id))), { recursive: true })
         await rename(path, join(folder, place(id)))
@@ -58,7 +69,38 @@ export function createFileStore(dataFolder: string) {
 
   async function remove(id: string) {
     await rm(join(folder, place(id)), { force: true })
+    await rm(join(folder, placeOfSmall(id)), { force: true })
   }
 
-  return { folder, place, receive, remove }
+  /** The first bytes, one character each. */
+  const start = (id: string, length: number) => startOf(join(folder, place(id)), length)
+
+  /** Bytes on the disk; 0 for what is not there. */
+  async function sizeOf(id: string): Promise<number> {
+    return (await stat(join(folder, place(id))).catch(() => undefined))?.size ?? 0
+  }
+
+  /** Where a small copy of a picture stands. `draw` makes it from one path to another when it is first asked for. */
+  async function small(id: string, draw: (from: string, to: string) => Promise<void>): Promise<string> {
+    const path = join(folder, placeOfSmall(id))
+    if (!existsSync(path)) {
+      const drawn = join(incoming, randomUUID())
+      try {
+        await draw(join(folder, place(id)), drawn)
+        await mkdir(dirname(path), { recursive: true })
+        await rename(drawn, path)
+      } finally {
+        await rm(drawn, { force: true })
+      }
+    }
+    return placeOfSmall(id)
+  }
+
+  return { folder, place, receive, remove, start, sizeOf, small }
+}
+
+async function startOf(path: string, length: number): Promise<string> {
+  const file = await open(path)
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, 0).finally(() => file.close())
+  return buffer.toString('latin1', 0, bytesRead)
 }

@@ -1,12 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { open } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { DiaryPost, DiaryStats, DiaryTimeline, MomentMedia } from '@/api/routes/diary'
 import { type Asker, permissionOf, type Space, type Thing } from '../access'
 import { createAttachments, type Signature } from '../attachments'
 import { localDay, startOfDay, timeZoneOf } from '../clientTime'
 import { isFileInUse } from '../fileUses'
 import { type Input, inputOf, listOf, textOf } from '../input'
+import { mediaTypeOf } from '../mediaType'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
@@ -229,15 +228,16 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   app.post<{ Querystring: InSpace }>('/diary/attachments', async (request) => {
     const user = auth.requireUser(request)
     const file = await attachments.receive(request, user, () => {
-      access.openSpace(user, request.query.workspaceId, 'write')
-      return { noteId: null }
+      const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
+      return { workspaceId }
     })
-    const mimeType = await mediaType(join(files.folder, files.place(file.id)))
+    const mimeType = mediaTypeOf(await files.start(file.id, 64))
     const type = mimeType?.startsWith('video/') ? 'video' : 'image'
-    if (!mimeType || file.size > largest[type]) {
+    if (!mimeType || mimeType === 'image/svg+xml' || file.size > largest[type]) {
       db.prepare('DELETE FROM attachments WHERE id = ?').run(file.id)
       await files.remove(file.id)
-      if (!mimeType) throw invalid('This file type is not supported.', '不支持该文件类型')
+      if (!mimeType || mimeType === 'image/svg+xml')
+        throw invalid('This file type is not supported.', '不支持该文件类型')
       throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
     }
     db.prepare('UPDATE attachments SET mimeType = ? WHERE id = ?').run(mimeType, file.id)
@@ -278,21 +278,4 @@ const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
 /** A day of the device's, or a time as the server writes it. */
 function instantFor(text: string, zone: string): string {
   return isDay(text) ? startOfDay(text, zone) : text
-}
-
-/** By the first bytes: names and declared types may say anything. */
-async function mediaType(path: string): Promise<string | undefined> {
-  const file = await open(path)
-  const head = Buffer.alloc(64)
-  await file.read(head, 0, 64, 0)
-  await file.close()
-  const text = head.toString('latin1')
-  if (text.startsWith('\x89PNG')) return 'image/png'
-  if (text.startsWith('\xff\xd8\xff')) return 'image/jpeg'
-  if (text.startsWith('GIF8')) return 'image/gif'
-  if (text.startsWith('RIFF') && text.slice(8, 12) === 'WEBP') return 'image/webp'
-  if (text.startsWith('BM')) return 'image/bmp'
-  if (text.startsWith('\x1a\x45\xdf\xa3')) return 'video/webm'
-  if (text.slice(4, 8) === 'ftyp') return text.slice(8, 10) === 'qt' ? 'video/quicktime' : 'video/mp4'
-  return undefined
 }

@@ -1,10 +1,16 @@
 import type { Attachment } from '@/api/records'
 import { createAttachments, type Signature } from '../attachments'
+import { fetchForeign } from '../fetchForeign'
 import { filesOfNote, isFileInUse } from '../fileUses'
+import { inputOf, textOf } from '../input'
+import { mediaTypeOf } from '../mediaType'
 import { forbidden, invalid, isUuid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
+import { isShareScope } from '../shareLinks'
 
 const forWriting = { config: { scope: 'attachments:write' } } as const
+
+const picturesFromTheWeb = { maxBytes: 30 * 2 ** 20, timeoutMs: 30_000 }
 
 interface FileRow {
   id: string
@@ -16,6 +22,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
   const { db, auth, access, files, transaction } = services
   const attachments = createAttachments(services)
   const findFile = db.prepare('SELECT id, userId, noteId FROM attachments WHERE id = ?')
+  const findType = db.prepare('SELECT mimeType FROM attachments WHERE id = ?').pluck()
   const findFilesOfNote = db.prepare(filesOfNote).pluck()
 
   app.post('/attachments', forWriting, (request): Promise<Attachment> => {
@@ -33,24 +40,44 @@ export const fileRoutes: RouteFamily = (app, services) => {
     (request) => {
       const user = auth.requireUser(request)
       const noteId = request.query.noteId ?? ''
-      access.require(user, 'read', access.noteThing(noteId))
-      return { urls: attachments.signedAddresses(findFilesOfNote.all({ noteId }) as string[]) }
+      const note = access.require(user, 'read', access.noteThing(noteId))
+      const ids = findFilesOfNote.all({ noteId }) as string[]
+      return { urls: attachments.signedAddresses(ids, access.mayDownload(user, note) ? 'note' : 'view') }
     },
   )
 
-  app.get<{ Params: { id: string }; Querystring: Signature & { download?: string } }>(
+  app.get<{ Params: { id: string }; Querystring: Signature & { download?: string; size?: string } }>(
     '/attachments/:id',
     // A signed address is right enough.
     { config: { open: true, scope: 'notes:read' } },
     (request, reply) => {
       const id = request.params.id.toLowerCase()
-      if (!attachments.isSigned(id, request.query)) {
-        const user = auth.findRequestUser(request)
-        if (!user || !access.mayReadFile(user, id)) throw forbidden()
-      }
-      return attachments.send(reply, id, { isDownload: request.query.download === '1' })
+      const { download, scope, size } = request.query
+      const isDownload = download === '1'
+      const user = auth.findRequestUser(request)
+      const held = attachments.openedBy(id, request.query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
+      // Whoever may only read sees what the text shows, and takes nothing away.
+      if (held === 'nothing' || (held === 'sight' && (isDownload || !isMedia(id)))) throw forbidden()
+      const isShared = scope === 'direct' || isShareScope(scope)
+      return attachments.send(reply, id, { isDownload, isShared, isSmall: size === '480' && !isDownload })
     },
   )
+
+  const isMedia = (id: string) => /^(?:image|video|audio)\//.test((findType.get(id) as string | undefined) ?? 'image/')
+
+  app.post('/attachments/import-remote-image', forWriting, async (request): Promise<Attachment> => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const noteId = textOf(input, 'noteId') ?? ''
+    const mayWrite = () => access.require(user, 'write', access.noteThing(noteId))
+    mayWrite()
+    const { bytes, url } = await fetchForeign(textOf(input, 'url') ?? '', picturesFromTheWeb)
+    const mimeType = mediaTypeOf(bytes.toString('latin1', 0, 512))
+    if (!mimeType?.startsWith('image/')) throw invalid('There is no picture at this address.', '该地址不是图片')
+    // Rights may have changed meanwhile.
+    mayWrite()
+    return attachments.keep(user, bytes, { mimeType, filename: pictureName(url, mimeType) }, { noteId })
+  })
 
   /** Leaves its own note. The file itself stays while other notes, or a history, still show it. */
   app.delete<{ Params: { id: string } }>('/attachments/:id', forWriting, async (request) => {
@@ -71,4 +98,17 @@ export const fileRoutes: RouteFamily = (app, services) => {
     if (isGone) await files.remove(file.id)
     return { success: true }
   })
+}
+
+/** The last part of its address, as a file name that tells its kind. */
+function pictureName(address: string, mimeType: string): string {
+  const last = new URL(address).pathname.split('/').pop() ?? ''
+  let name = last
+  try {
+    name = decodeURIComponent(last)
+  } catch {
+    // Not encoded as addresses should be: taken as it stands.
+  }
+  const ending = mimeType.slice(6).replace('jpeg', 'jpg').replace('svg+xml', 'svg')
+  return `${name.replace(/\.[a-z0-9]{2,5}$/i, '').slice(0, 200) || 'image'}.${ending}`
 }

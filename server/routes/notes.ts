@@ -37,6 +37,8 @@ export const noteRoutes: RouteFamily = (app, services) => {
   const { access } = library
   const forReading = { config: { scope: 'notes:read' } } as const
   const forWriting = { config: { scope: 'notes:write' } } as const
+/** A long Word document, with its pictures still in the text. */
+const forLargeText = { ...forWriting, bodyLimit: 128 * 2 ** 20 } as const
 
   app.get<{ Querystring: NoteListQuery }>('/notes', forReading, (request) => {
     const user = auth.requireUser(request)
@@ -60,7 +62,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return (folder && access.sharedSpaces(user).find((shared) => sameSpace(shared, folder))) ?? space
   }
 
-  app.post('/notes', forWriting, (request) => {
+  app.post('/notes', forLargeText, (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const note = transaction(() => createNote(library, user, input))
@@ -122,7 +124,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return listHeadings(note.content, note.contentFormat)
   })
 
-  app.put<OneNote>('/notes/:id', forWriting, (request) => {
+  app.put<OneNote>('/notes/:id', forLargeText, (request) => {
     const user = auth.requireUser(request)
     const { note, saved, trashed, movedFrom } = transaction(() =>
       updateNote(library, user, request.params.id, request.body),

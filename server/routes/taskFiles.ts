@@ -24,9 +24,10 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
       let taskId: string | undefined
       const { id, filename, size, mimeType } = await attachments.receive(request, user, (fields) => {
         taskId = textOf(fields, 'taskId') || undefined
-        if (taskId) store.task(user, taskId, 'write')
-        else store.access.openSpace(user, request.query.workspaceId, 'write')
-        return { noteId: null }
+        const { workspaceId } = taskId
+          ? store.task(user, taskId, 'write')
+          : store.access.openSpace(user, request.query.workspaceId, 'write')
+        return { workspaceId }
       })
       if (size > largestPicture || !mimeType.startsWith('image/')) {
         db.prepare('DELETE FROM attachments WHERE id = ?').run(id)

@@ -13,6 +13,8 @@ export interface LibraryFile extends Attachment {
   hash?: string
   createdAt: string
   folderId?: string | null
+  /** Opens the file for anybody, without an end date; missing where the reader may not download. Relative to the server. */
+  directUrl?: string
   /** Missing: no note refers to the file. */
   primaryNote?: {
     id: string

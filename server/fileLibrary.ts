@@ -1,0 +1,255 @@
+import type { FileDetails, FileListQuery, FileStats, LibraryFile } from '@/api/routes/files'
+import type { Asker, Thing } from './access'
+import { categoryOf, type createAttachments } from './attachments'
+import { fileHolders, filesOfNote } from './fileUses'
+import { serverTimestamp } from './notes/time'
+import type { Services } from './services'
+import { hasThumbnail } from './thumbnails'
+
+/** A file as it is stored. */
+export interface StoredFile {
+  id: string
+  userId: string
+  workspaceId: string | null
+  noteId: string | null
+  folderId: string | null
+  filename: string
+  mimeType: string
+  size: number
+  hash: string | null
+  createdAt: string
+}
+
+interface Condition {
+  sql: string
+  values: unknown[]
+}
+
+interface Use {
+  attachmentId: string
+  noteId: string
+  title: string
+  isTrashed: 0 | 1
+  updatedAt: string
+  notebookId: string | null
+  notebookName: string | null
+  notebookIcon: string | null
+}
+
+const hour = 3_600_000
+export const usualGrace = 24
+/** A picture whose text still waits on a device that is offline. */
+const graceUnnamed = 30 * 24
+
+const orders: Record<string, string> = {
+  created_desc: 'createdAt DESC, rowid DESC',
+  created_asc: 'createdAt, rowid',
+  size_desc: 'size DESC, rowid DESC',
+  size_asc: 'size, rowid',
+  name_asc: 'filename COLLATE NOCASE, rowid',
+  name_desc: 'filename COLLATE NOCASE DESC, rowid DESC',
+}
+
+const fields =
+  'attachments.id, userId, workspaceId, noteId, folderId, filename, mimeType, size, hash, attachments.createdAt'
+
+/** The notes that show a file, or to which it was uploaded a moment ago. */
+const allUses = `SELECT attachmentId, noteId FROM file_uses WHERE noteId IS NOT NULL
+  UNION ALL SELECT id, noteId FROM attachments WHERE noteId IS NOT NULL AND isNamed = 0`
+
+/**
+ * Files that nothing needs: no text and no history names them, nobody uploaded them as files, and whoever let go of them
+ * had time to change their mind.
+ */
+export function orphans(graceHours: number): Condition {
+  const before = (hours: number) => serverTimestamp(new Date(Date.now() - hours * hour))
+  return {
+    sql: `(isDirect = 0 AND MAX(createdAt, IFNULL(freeSince, '')) <= IIF(isNamed, ?, ?)
+      AND id NOT IN (${fileHolders.join(' UNION ALL ')}))`,
+    values: [before(graceHours), before(Math.max(graceHours, graceUnnamed))],
+  }
+}
+
+/** The files of a space as one reader sees them. */
+export function createFileLibrary(
+  { db, access }: Services,
+  { signedAddresses, directUrl }: ReturnType<typeof createAttachments>,
+) {
+  /** Those of readable notes, one's own, and what was uploaded for all. Nothing shows from behind a closed folder. */
+  function shownIn(user: Asker, space: Thing, locked: ReadonlySet<string>): Condition {
+    const notes = access.listed(user, space, 'read', { locked })
+    const readable = `SELECT notes.id FROM notes WHERE ${notes.where}`
+    const isClosed = `AND id NOT IN (SELECT attachmentId FROM (${allUses}) WHERE noteId IN (
+      SELECT id FROM notes WHERE notebookId IN (SELECT value FROM json_each(?))))`
+    const parts = [
+      `SELECT id FROM attachments WHERE userId = ? AND workspaceId IS ? ${locked.size > 0 ? isClosed : ''}`,
+      `SELECT attachmentId FROM file_uses WHERE noteId IN (${readable})`,
+      `SELECT id FROM attachments WHERE isNamed = 0 AND noteId IN (${readable})`,
+    ]
+    const values: unknown[] = [user.id, space.workspaceId]
+    if (locked.size > 0) values.push(JSON.stringify([...locked]))
+    values.push(...notes.values, ...notes.values)
+    if (space.workspaceId) {
+      parts.push('SELECT id FROM attachments WHERE workspaceId = ? AND isDirect = 1')
+      values.push(space.workspaceId)
+    }
+    return { sql: parts.join(' UNION '), values }
+  }
+
+  function inNote(user: Asker, noteId: string): Condition {
+    return {
+      sql: `${filesOfNote.replaceAll('@noteId', '?')} UNION SELECT id FROM attachments WHERE noteId = ? AND userId = ?`,
+      values: [noteId, noteId, noteId, user.id],
+    }
+  }
+
+  function filters(user: Asker, query: FileListQuery): Condition[] {
+    const chosen: Condition[] = []
+    const add = (sql: string, ...values: unknown[]) => chosen.push({ sql, values })
+    const named = 'id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL)'
+    if (query.category === 'image') add("mimeType GLOB 'image/*'")
+    if (query.category === 'file') add("mimeType NOT GLOB 'image/*'")
+    if (query.filter === 'unreferenced') chosen.push(orphans(usualGrace))
+    if (query.filter === 'myUploads') {
+      add('isDirect = 1 AND userId = ?', user.id)
+      if (query.myUploadsRef) add(query.myUploadsRef === 'referenced' ? named : `NOT ${named}`)
+    }
+    if (query.mime) add('mimeType = ?', query.mime.toLowerCase())
+    if (query.folderId) add('folderId = ?', query.folderId)
+    if (query.notebookId) {
+      add(
+        `id IN (SELECT attachmentId FROM file_uses WHERE noteId IN (SELECT id FROM notes WHERE notebookId = ?))`,
+        query.notebookId,
+      )
+    }
+    // Plain text: "%" finds a percent sign.
+    const q = query.q?.trim()
+    if (q) add('instr(lower(filename), lower(?)) > 0', q)
+    return chosen
+  }
+
+  function list(user: Asker, shown: Condition, query: FileListQuery) {
+    const chosen = filters(user, query)
+    const pageSize = Math.min(200, Math.max(1, Math.trunc(Number(query.pageSize)) || 50))
+    const page = Math.max(1, Math.trunc(Number(query.page)) || 1)
+    const rows = db
+      .prepare(
+        `SELECT ${fields}, COUNT(*) OVER () AS total FROM attachments
+         WHERE ${[`id IN (${shown.sql})`, ...chosen.map(({ sql }) => sql)].join(' AND ')}
+         ORDER BY ${orders[query.sort ?? ''] ?? orders.created_desc} LIMIT ? OFFSET ?`,
+      )
+      .all(
+        ...shown.values,
+        ...chosen.flatMap(({ values }) => values),
+        pageSize,
+        (page - 1) * pageSize,
+      ) as (StoredFile & { total: number })[]
+    return { rows, total: rows[0]?.total ?? 0 }
+  }
+
+  function stats(user: Asker, shown: Condition): Omit<FileStats, 'storage'> {
+    const orphan = orphans(usualGrace)
+    const count = db
+      .prepare(
+        `SELECT COUNT(*) AS total, IFNULL(SUM(size), 0) AS totalBytes, IFNULL(SUM(mimeType GLOB 'image/*'), 0) AS images,
+           IFNULL(SUM(isMine), 0) AS mine, IFNULL(SUM(isMine AND isNamedNow), 0) AS referenced,
+           IFNULL(SUM(isOrphan), 0) AS orphans
+         FROM (SELECT size, mimeType, isDirect = 1 AND userId = ? AS isMine, ${orphan.sql} AS isOrphan,
+             id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL) AS isNamedNow
+           FROM attachments WHERE id IN (${shown.sql}))`,
+      )
+      .get(user.id, ...orphan.values, ...shown.values) as Record<string, number>
+    const { total = 0, totalBytes = 0, images = 0, mine = 0, referenced = 0, orphans: free = 0 } = count
+    return {
+      total,
+      totalBytes,
+      images: { count: images },
+      files: { count: total - images },
+      myUploads: { total: mine, referenced, unreferenced: mine - referenced },
+      unreferenced: { count: free },
+    }
+  }
+
+  /** Which notes show these files, the one first that the file was uploaded to. Only what the user may read. */
+  function usesOf(user: Asker, rows: readonly StoredFile[], locked: ReadonlySet<string>): Map<string, Use[]> {
+    const ids = JSON.stringify(rows.map(({ id }) => id))
+    const found = db
+      .prepare(
+        `SELECT uses.attachmentId, notes.id AS noteId, notes.title, notes.isTrashed, notes.updatedAt, notes.notebookId,
+           notebooks.name AS notebookName, notebooks.icon AS notebookIcon
+         FROM (SELECT attachmentId, noteId FROM file_uses WHERE attachmentId IN (SELECT value FROM json_each(@ids))
+           UNION SELECT id, noteId FROM attachments
+             WHERE isNamed = 0 AND id IN (SELECT value FROM json_each(@ids))) AS uses
+         JOIN notes ON notes.id = uses.noteId LEFT JOIN notebooks ON notebooks.id = notes.notebookId
+         ORDER BY notes.createdAt, notes.id`,
+      )
+      .all({ ids }) as Use[]
+    const readable = new Map<string, boolean>()
+    const mayRead = ({ noteId, notebookId }: Use) => {
+      const known = readable.get(noteId)
+      if (known !== undefined) return known
+      const thing = access.noteThing(noteId)
+      const may = thing !== undefined && !locked.has(notebookId ?? '') && access.may(user, 'read', thing)
+      readable.set(noteId, may)
+      return may
+    }
+    const uses = new Map<string, Use[]>(rows.map(({ id }) => [id, []]))
+    for (const use of found) if (mayRead(use)) uses.get(use.attachmentId)?.push(use)
+    for (const { id, noteId } of rows) uses.get(id)?.sort((a, b) => +(b.noteId === noteId) - +(a.noteId === noteId))
+    return uses
+  }
+
+  async function describe(user: Asker, rows: readonly StoredFile[], locked: ReadonlySet<string>) {
+    const uses = usesOf(user, rows, locked)
+    return Promise.all(
+      rows.map(async (row): Promise<FileDetails> => {
+        const { id, filename, mimeType, size, hash, createdAt, noteId, userId, folderId } = row
+        const mayDownload = access.heldOnFile(user, id) === 'download'
+        const [first] = uses.get(id) ?? []
+        const url = `/api/attachments/${id}`
+        return {
+          ...{ id, filename, mimeType, size, createdAt, noteId, url, category: categoryOf(mimeType) },
+          // Folders are everybody's own.
+          folderId: userId === user.id ? folderId : null,
+          ...(hash && { hash }),
+          ...((await hasThumbnail(mimeType)) && { thumbnailUrl: `${url}?size=480` }),
+          ...(mayDownload && { directUrl: directUrl(id, user) }),
+          ...(first && {
+            primaryNote: {
+              id: first.noteId,
+              title: first.title,
+              notebookId: first.notebookId,
+              notebookName: first.notebookName,
+              notebookIcon: first.notebookIcon,
+            },
+          }),
+          accessUrls: signedAddresses([id], mayDownload ? 'note' : 'view'),
+          references: (uses.get(id) ?? []).map((use, index) => ({
+            id: use.noteId,
+            title: use.title,
+            isPrimary: index === 0,
+            isTrashed: use.isTrashed,
+            ...(use.notebookName && { notebookName: use.notebookName }),
+            ...(use.notebookIcon && { notebookIcon: use.notebookIcon }),
+            updatedAt: use.updatedAt,
+          })),
+        }
+      }),
+    )
+  }
+
+  /** For lists: the addresses of all files stand beside them, and what shows them is left to the single file. */
+  async function describePage(user: Asker, rows: readonly StoredFile[], locked: ReadonlySet<string>) {
+    const files = await describe(user, rows, locked)
+    return {
+      items: files.map(({ references: _, accessUrls: __, ...file }): LibraryFile => file),
+      accessUrls: Object.assign({}, ...files.map(({ accessUrls }) => accessUrls)) as Record<string, string>,
+    }
+  }
+
+  function find(id: string): StoredFile | undefined {
+    return db.prepare(`SELECT ${fields} FROM attachments WHERE id = ?`).get(id) as StoredFile | undefined
+  }
+
+  return { shownIn, inNote, list, stats, describe, describePage, find }
+}

@@ -1,0 +1,234 @@
+import { randomUUID } from 'node:crypto'
+import type { OrphanCleanup } from '@/api/routes/admin'
+import type { AttachmentFolder, FileDetails, FileListPage, FileListQuery, FileStats } from '@/api/routes/files'
+import { forEachFew } from '@/lib/forEachFew'
+import type { Asker } from '../access'
+import { createAttachments, removeGoneFiles } from '../attachments'
+import type { SignedInUser } from '../auth'
+import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../fileLibrary'
+import { idOf, inputOf, requiredText } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { forbidden, invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type InSpace = { workspaceId?: string }
+type One = { Params: { id: string } }
+
+const mostAtOnce = 1000
+
+/** The library of all uploaded files. */
+export const libraryRoutes: RouteFamily = (app, services) => {
+  const { db, auth, access: everywhere, files, transaction } = services
+  const access = everywhere.of('files')
+  const attachments = createAttachments(services)
+  const library = createFileLibrary(services, attachments)
+  const removeRow = db.prepare('DELETE FROM attachments WHERE id = ?')
+
+  app.get<{ Querystring: FileListQuery & InSpace }>('/files', async (request): Promise<FileListPage> => {
+    const user = auth.requireUser(request)
+    const { noteId, workspaceId } = request.query
+    const locked = everywhere.lockedFor(request, user)
+    if (noteId) everywhere.require(user, 'read', everywhere.noteThing(noteId))
+    const shown = noteId
+      ? library.inNote(user, noteId)
+      : library.shownIn(user, access.openSpace(user, workspaceId), locked)
+    const { rows, total } = library.list(user, shown, request.query)
+    return { ...(await library.describePage(user, rows, locked)), total }
+  })
+
+  app.get<{ Querystring: InSpace }>('/files/stats', (request): FileStats => {
+    const user = auth.requireUser(request)
+    const space = access.openSpace(user, request.query.workspaceId)
+    const shown = library.shownIn(user, space, everywhere.lockedFor(request, user))
+    return { ...library.stats(user, shown), storage: { mode: 'local' } }
+  })
+
+  function readable(user: Asker, id: string): StoredFile {
+    const file = library.find(id.toLowerCase())
+    if (!file || !everywhere.mayReadFile(user, file.id)) throw notFound()
+    return file
+  }
+
+  /** The uploader, while allowed to write there, or whoever manages the space. */
+  function changeable(user: Asker, id: string): StoredFile {
+    const file = readable(user, id)
+    const note = file.noteId ? everywhere.noteThing(file.noteId) : undefined
+    const thing = note ?? { userId: file.userId, workspaceId: file.workspaceId, node: null }
+    const isOwn = file.userId === user.id && everywhere.may(user, 'write', thing)
+    if (!isOwn && !everywhere.may(user, 'manage', { ...thing, node: null })) throw forbidden()
+    return file
+  }
+
+  app.get<One>('/files/:id', async (request): Promise<FileDetails> => {
+    const user = auth.requireUser(request)
+    const file = readable(user, request.params.id)
+    const [details] = await library.describe(user, [file], everywhere.lockedFor(request, user))
+    return details as FileDetails
+  })
+
+  app.post<{ Querystring: InSpace }>('/files/upload', async (request) => {
+    const user = auth.requireUser(request)
+    // Before a gigabyte has come for nothing.
+    const { workspaceId } = access.openSpace(user, request.query.workspaceId, 'write')
+    const { id } = await attachments.receive(request, user, (fields) => {
+      const [noteId, folderId] = [idOf(fields, 'noteId'), idOf(fields, 'folderId')]
+      if (noteId) everywhere.require(user, 'write', everywhere.noteThing(noteId))
+      if (folderId) ownFolder(user, folderId)
+      return { noteId, folderId, workspaceId, isDirect: 1 }
+    })
+    const [details] = await library.describe(user, [library.find(id) as StoredFile], new Set())
+    return details
+  })
+
+  app.patch<One>('/files/:id', (request) => {
+    const user = auth.requireUser(request)
+    return transaction(() => {
+      const file = changeable(user, request.params.id)
+      const filename = requiredText(inputOf(request.body), 'filename', 255)
+      if (file.filename === filename) return { filename, unchanged: true }
+      db.prepare('UPDATE attachments SET filename = ? WHERE id = ?').run(filename, file.id)
+      return { filename, unchanged: false }
+    })
+  })
+
+  app.delete<One>('/files/:id', async (request) => {
+    const user = auth.requireUser(request)
+    const { id } = transaction(() => {
+      const file = changeable(user, request.params.id)
+      removeRow.run(file.id)
+      return file
+    })
+    await files.remove(id)
+    return { success: true }
+  })
+
+  app.post('/files/batch-delete', async (request) => {
+    const user = auth.requireUser(request)
+    const { ids } = inputOf(request.body)
+    if (!Array.isArray(ids) || ids.length > mostAtOnce) throw invalid('Please choose some files.', '请选择文件')
+    const chosen = [...new Set(ids.map(String))]
+    const failed: { id: string; reason: string }[] = []
+    const gone = transaction(() =>
+      chosen.flatMap((id) => {
+        try {
+          const file = changeable(user, id)
+          removeRow.run(file.id)
+          return file.id
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error
+          failed.push({ id, reason: speaksChinese(request) ? error.said.zh : error.said.en })
+          return []
+        }
+      }),
+    )
+    await forEachFew(gone, files.remove)
+    return { deleted: gone.length, failed }
+  })
+
+  // Folders, which everybody has for themselves
+
+  function ownFolder(user: Asker, id: string): AttachmentFolder {
+    const folder = db
+      .prepare('SELECT id, name, parentId FROM attachment_folders WHERE id = ? AND userId = ?')
+      .get(id, user.id) as AttachmentFolder | undefined
+    if (!folder) throw notFound()
+    return folder
+  }
+
+  app.get('/attachment-folders', (request) => {
+    const user = auth.requireUser(request)
+    const folders = db
+      .prepare(
+        `SELECT id, name, parentId,
+           (SELECT COUNT(*) FROM attachments WHERE folderId = attachment_folders.id AND userId = @id) AS fileCount
+         FROM attachment_folders WHERE userId = @id ORDER BY name COLLATE NOCASE, createdAt`,
+      )
+      .all({ id: user.id }) as AttachmentFolder[]
+    return { folders }
+  })
+
+  app.post('/attachment-folders', (request): AttachmentFolder => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const name = requiredText(input, 'name', 100)
+    const parentId = idOf(input, 'parentId') ?? null
+    if (parentId) ownFolder(user, parentId)
+    const id = randomUUID()
+    db.prepare('INSERT INTO attachment_folders (id, userId, parentId, name, createdAt) VALUES (?, ?, ?, ?, ?)').run(
+      id,
+      user.id,
+      parentId,
+      name,
+      serverTimestamp(),
+    )
+    return { id, name, parentId, fileCount: 0 }
+  })
+
+  app.patch<One>('/attachment-folders/:id', (request) => {
+    const folder = ownFolder(auth.requireUser(request), request.params.id)
+    const name = requiredText(inputOf(request.body), 'name', 100)
+    db.prepare('UPDATE attachment_folders SET name = ? WHERE id = ?').run(name, folder.id)
+    return { success: true }
+  })
+
+  app.delete<One>('/attachment-folders/:id', (request) => {
+    const folder = ownFolder(auth.requireUser(request), request.params.id)
+    db.prepare('DELETE FROM attachment_folders WHERE id = ?').run(folder.id)
+    return { success: true }
+  })
+
+  // What nothing needs any more
+
+  /** Everybody clears up their own uploads; administrators the whole server. */
+  function freeFiles(user: SignedInUser, graceHours: number) {
+    const { sql, values } = orphans(graceHours)
+    const isAdmin = user.role === 'admin'
+    const mine = isAdmin ? '' : 'AND userId = ?'
+    return db
+      .prepare(`SELECT id, noteId, size FROM attachments WHERE ${sql} ${mine}`)
+      .all(...values, ...(isAdmin ? [] : [user.id])) as Pick<StoredFile, 'id' | 'noteId' | 'size'>[]
+  }
+
+  /** Files whose records went before them, as at a sudden end of the server. */
+  async function strayFiles(user: SignedInUser): Promise<number[]> {
+    if (user.role !== 'admin') return []
+    const sizes: number[] = []
+    await forEachFew(db.prepare('SELECT id FROM gone_files').pluck().all() as string[], async (id) => {
+      const size = await files.sizeOf(id)
+      if (size > 0) sizes.push(size)
+    })
+    return sizes
+  }
+
+  app.post<{ Querystring: { dryRun?: string; graceHours?: string } }>(
+    '/data-file/cleanup-orphans',
+    async (request): Promise<OrphanCleanup> => {
+      const user = auth.requireUser(request)
+      const { dryRun, graceHours } = request.query
+      const hours = Number(graceHours || Number.NaN)
+      const grace = hours >= 0 ? hours : usualGrace
+      const strays = await strayFiles(user)
+      const found =
+        dryRun === '1'
+          ? freeFiles(user, grace)
+          : transaction(() => {
+              const free = freeFiles(user, grace)
+              for (const { id } of free) removeRow.run(id)
+              return free
+            })
+      if (dryRun !== '1') await removeGoneFiles(services)
+      const ofNotes = found.filter(({ noteId }) => noteId !== null).length
+      const bytes = (sizes: readonly number[]) => sizes.reduce((sum, size) => sum + size, 0)
+      return {
+        dbOrphansRemoved: found.length - ofNotes,
+        dbOrphanFilesRemoved: found.length - ofNotes,
+        contentOrphansRemoved: ofNotes,
+        contentOrphanFilesRemoved: ofNotes,
+        diskOrphansRemoved: strays.length,
+        diskOrphanBytes: bytes(strays),
+        totalRemovedItems: found.length + strays.length,
+        totalFreedBytes: bytes(found.map(({ size }) => size)) + bytes(strays),
+      }
+    },
+  )
+}

@@ -1,0 +1,65 @@
+import type { FileStore } from './fileStore'
+
+/** Vector pictures are small already, and may hold more than a picture. */
+const drawable = /^image\/(?:png|jpeg|webp|gif|avif|tiff)$/
+const longestSide = 480
+const mostPixels = 200_000_000
+const mostAtOnce = 2
+
+/** The library comes with a build for most machines; where there is none, the pictures themselves are shown. */
+const loadSharp = () =>
+  import('sharp').then(
+    ({ default: sharp }) => sharp,
+    () => undefined,
+  )
+let library: ReturnType<typeof loadSharp> | undefined
+
+export async function hasThumbnail(mimeType: string): Promise<boolean> {
+  if (!drawable.test(mimeType)) return false
+  library ??= loadSharp()
+  return (await library) !== undefined
+}
+
+const drawing = new Map<string, Promise<string | undefined>>()
+
+/** Where the small copy of a picture stands, made at the first question; undefined: there can't be one. */
+export function thumbnailPlace(files: FileStore, id: string, mimeType: string): Promise<string | undefined> {
+  const known = drawing.get(id)
+  if (known) return known
+  const place = drawThumbnail(files, id, mimeType).finally(() => drawing.delete(id))
+  drawing.set(id, place)
+  return place
+}
+
+async function drawThumbnail(files: FileStore, id: string, mimeType: string): Promise<string | undefined> {
+  if (!(await hasThumbnail(mimeType))) return undefined
+  const sharp = await library
+  try {
+    return await files.small(id, (from, to) =>
+      inTurn(async () => {
+        await sharp?.(from, { limitInputPixels: mostPixels })
+          .rotate()
+          .resize(longestSide, longestSide, { fit: 'inside', withoutEnlargement: true })
+          .webp({ quality: 78 })
+          .toFile(to)
+      }),
+    )
+  } catch {
+    return undefined // a damaged picture, or none at all: browsers say so themselves
+  }
+}
+
+let running = 0
+const waiting: (() => void)[] = []
+
+async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+  if (running < mostAtOnce) running += 1
+  else await new Promise<void>((resolve) => waiting.push(resolve))
+  try {
+    return await work()
+  } finally {
+    const next = waiting.shift()
+    if (next) next()
+    else running -= 1
+  }
+}
