@@ -37,8 +37,8 @@ export const noteRoutes: RouteFamily = (app, services) => {
   const { access } = library
   const forReading = { config: { scope: 'notes:read' } } as const
   const forWriting = { config: { scope: 'notes:write' } } as const
-/** A long Word document, with its pictures still in the text. */
-const forLargeText = { ...forWriting, bodyLimit: 128 * 2 ** 20 } as const
+  /** A long Word document, with its pictures still in the text. */
+  const forLargeText = { ...forWriting, bodyLimit: 128 * 2 ** 20 } as const
 
   app.get<{ Querystring: NoteListQuery }>('/notes', forReading, (request) => {
     const user = auth.requireUser(request)
