@@ -56,6 +56,53 @@ export function sanitizeDisplayHtml(html: string): string {
   return sanitizeNote(html, { ...editorProfile, FORBID_TAGS: words('form input textarea select button style') })
 }
 
+let guestPurifier: typeof DOMPurify | undefined
+
+/** A check box of a task, and the button that copies code. */
+const isOwnControl = (element: Element) =>
+  element.matches('input[type="checkbox"][disabled]') || element.matches('button[data-copy-code]')
+
+/**
+ * A shared note on the page of its guests, built by ourselves from whatever was stored: with its classes, check boxes
+ * and copy buttons, and no other control. Gives elements, since the text goes into the page as it is.
+ */
+export function sanitizeSharedHtml(html: string): DocumentFragment {
+  if (!html) return document.createDocumentFragment()
+  if (!guestPurifier) {
+    guestPurifier = DOMPurify(window)
+    guestPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
+      if (attribute.attrName !== 'class') return
+      attribute.attrValue = words(attribute.attrValue)
+        .filter((name) => NOTE_CLASS.test(name) || /^(?:shared-|hljs)/.test(name) || /^[a-z]+_$/.test(name))
+        .join(' ')
+      attribute.keepAttr = attribute.attrValue !== ''
+    })
+    guestPurifier.addHook('uponSanitizeElement', (node, { tagName }) => {
+      if (!(node instanceof Element) || !['input', 'button'].includes(tagName)) return
+      if (!isOwnControl(node)) node.remove()
+    })
+  }
+  return guestPurifier.sanitize(html, {
+    ...editorProfile,
+    ALLOWED_TAGS: [...noteTags, 'input', 'button'],
+    ALLOWED_ATTR: [...ADDRESS_ATTRIBUTES, ...OTHER_ATTRIBUTES, 'start', 'disabled', 'checked'],
+    ADD_URI_SAFE_ATTR: [...OTHER_ATTRIBUTES, 'start', 'disabled', 'checked'],
+    ALLOWED_URI_REGEXP:
+      /^(?:https?:|\/\/|mailto:|tel:|sms:|note:|blob:|#|\/api\/attachments\/|data:image\/(?:png|jpeg|jpg|gif|webp|bmp|avif)(?:;|$))/i,
+    RETURN_DOM_FRAGMENT: true,
+  }) as DocumentFragment
+}
+
+/** What the typesetter of formulas writes. Roots and wide accents are drawings. */
+export function sanitizeFormulaHtml(html: string): string {
+  return sanitize(html, {
+    ALLOWED_TAGS: ['span', 'svg', 'path', 'line'],
+    ALLOWED_ATTR: words(`
+      class style title aria-hidden width height viewBox preserveAspectRatio d x1 x2 y1 y2 stroke-width xmlns
+    `),
+  })
+}
+
 export function sanitizeSvg(svg: string): string {
   return sanitize(svg, { USE_PROFILES: { svg: true, svgFilters: true } })
 }

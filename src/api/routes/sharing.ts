@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
+import { normalizeSharedCommentName, underGuestName } from '../guestName'
 import type { ContentFormat, Done, Flag, Note, Notebook } from '../records'
 import { ApiError } from '../request'
 import { always, cacheNoteAnswer, getJson, guestRequest, route, sendJson, withQuery } from '../routeHelpers'
@@ -270,17 +271,19 @@ export const sharingRoutes = {
     guestRequest<{ version: number }>(route`/shared/${token}/poll`, { accessToken, cache: 'no-store', failure }),
   getSharedComments: async (token: string, accessToken?: string): Promise<NoteComment[]> => {
     try {
-      return await guestRequest(route`/shared/${token}/comments`, { accessToken, cache: 'no-store', failure })
+      const path = route`/shared/${token}/comments`
+      const comments = await guestRequest<NoteComment[]>(path, { accessToken, cache: 'no-store', failure })
+      return comments.map(normalizeSharedCommentName)
     } catch (error) {
       if (error instanceof ApiError) return [] // the note reads well without them
       throw error
     }
   },
-  addSharedComment: (token: string, comment: { content: string; guestName?: string }, accessToken?: string) =>
-    guestRequest<NoteComment>(route`/shared/${token}/comments`, {
-      method: 'POST',
-      body: comment,
-      accessToken,
-      failure,
-    }),
+  addSharedComment: async (token: string, comment: { content: string; guestName?: string }, accessToken?: string) => {
+    const path = route`/shared/${token}/comments`
+    const added = await underGuestName(comment, (body) =>
+      guestRequest<NoteComment>(path, { method: 'POST', body, accessToken, failure }),
+    )
+    return normalizeSharedCommentName(added)
+  },
 }

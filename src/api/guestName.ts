@@ -1,0 +1,97 @@
+import { inlineText } from '@/i18n/inlineTexts'
+import { getAuthToken } from './session'
+
+/** The nickname of somebody who has no account: asked for once, then kept in this browser for comments and edits. */
+
+const STORAGE_KEY = 'sorna-guest-name'
+export const GUEST_NAME_MAX_LENGTH = 32
+export const GUEST_NAME_REQUIRED = 'GUEST_NAME_REQUIRED'
+export const COMMENT_CANCELLED = 'COMMENT_CANCELLED'
+
+type AskForName = () => Promise<string | null>
+
+/** For browsers that store nothing. */
+let unstored = ''
+let askForName: AskForName | null = null
+const listeners = new Set<() => void>()
+
+export function getStoredGuestName(): string {
+  try {
+    return localStorage.getItem(STORAGE_KEY)?.trim() || unstored
+  } catch {
+    return unstored
+  }
+}
+
+export function storeGuestName(name: string): void {
+  unstored = name
+  try {
+    localStorage.setItem(STORAGE_KEY, name)
+  } catch {
+    // It still serves this page.
+  }
+  for (const listener of listeners) listener()
+}
+
+export function followGuestName(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+/** The page that guests write on lends its prompt; the answer takes it back. */
+export function lendGuestNamePrompt(ask: AskForName): () => void {
+  askForName = ask
+  return () => {
+    if (askForName === ask) askForName = null
+  }
+}
+
+function hasStoredSessionToken(): boolean {
+  try {
+    return Boolean(getAuthToken())
+  } catch {
+    return false
+  }
+}
+
+export function isGuestNameRequiredError(error: unknown): boolean {
+  return (error as { code?: unknown } | null)?.code === GUEST_NAME_REQUIRED
+}
+
+function createCommentCancelledError(): Error {
+  return Object.assign(new Error(inlineText(['评论已取消', 'Comment cancelled'])), { code: COMMENT_CANCELLED })
+}
+
+/** Sends what a guest says under a name: the given one, the stored one, or the one they are asked for. */
+export async function underGuestName<Said extends { guestName?: string | undefined }, Answer>(
+  said: Said,
+  send: (named: Said) => Promise<Answer>,
+): Promise<Answer> {
+  let guestName = said.guestName?.trim() ? said.guestName : getStoredGuestName()
+  if (!guestName && !hasStoredSessionToken() && askForName) {
+    guestName = (await askForName()) ?? ''
+    if (!guestName) throw createCommentCancelledError()
+  }
+  const { guestName: _, ...rest } = said
+  try {
+    return await send((guestName ? { ...rest, guestName } : rest) as Said)
+  } catch (error) {
+    const name = !guestName && isGuestNameRequiredError(error) && (await askForName?.())
+    if (!name) throw error
+    return send({ ...rest, guestName: name } as Said)
+  }
+}
+
+interface Named {
+  username: string
+  displayName?: string | null
+  guestName?: string | null
+}
+
+/** `username` and `displayName` both hold the name to show. */
+export function normalizeSharedCommentName<Comment extends Named>(comment: Comment): Comment {
+  const { displayName, guestName, username } = comment
+  const known = [displayName, guestName, username].find((name) => typeof name === 'string' && name.trim())
+  const name = known?.trim() || inlineText(['匿名', 'Anonymous'])
+  return username === name && displayName === name ? comment : { ...comment, username: name, displayName: name }
+}

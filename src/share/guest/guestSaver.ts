@@ -1,0 +1,119 @@
+import { ApiError } from '@/api/request'
+import type { SharedNoteSaveResult, SharedNoteUpdate } from '@/api/routes/sharing'
+import type { GuestDraft } from './guestDrafts'
+
+type GuestText = Pick<SharedNoteUpdate, 'title' | 'content' | 'contentText'>
+type Body = Omit<SharedNoteUpdate, 'guestName'>
+
+export interface GuestSaverHost {
+  send(body: Body): Promise<SharedNoteSaveResult>
+  /** Called with every change of what the server doesn't have yet. */
+  keep(pending: GuestDraft | null): void
+  onSaving(): void
+  onSaved(answer: SharedNoteSaveResult): void
+  /** `isAway`: it is tried again without anybody's help. */
+  onFailed(error: unknown, isAway: boolean): void
+}
+
+const firstPause = 2000
+const longestPause = 15_000
+
+/**
+ * Sends a guest's text, one save at a time and always the newest. A server that is away is tried again; after a refusal
+ * the text waits for `resume`, or for the next key.
+ */
+export class GuestSaver {
+  private waiting: GuestText | null = null
+  /** Sent without an answer: it may have arrived, and only the same text again is sure not to contradict it. */
+  private doubtful: GuestText | null = null
+  private isSending = false
+  private isConflicting = false
+  private isOver = false
+  private pause = firstPause
+  private timer: ReturnType<typeof setTimeout> | undefined
+
+  constructor(
+    private readonly host: GuestSaverHost,
+    private text: GuestText,
+    private readonly contentFormat: SharedNoteUpdate['contentFormat'],
+    public version: number | undefined,
+  ) {}
+
+  get hasUnsaved(): boolean {
+    return this.waiting !== null
+  }
+
+  get isBusy(): boolean {
+    return this.isSending
+  }
+
+  /** A change of the title alone brings no text. */
+  save({ title, content = this.text.content, contentText = this.text.contentText }: Partial<GuestText>): void {
+    if (this.isOver) return
+    const next = { title: title ?? this.text.title, content, contentText }
+    const { text } = this
+    if (next.title === text.title && next.content === text.content && next.contentText === text.contentText) return
+    this.text = next
+    this.waiting = next
+    this.keep()
+    if (!this.isConflicting) void this.run()
+  }
+
+  /** Tries now: there is a name, a sign-in, a connection. */
+  resume(): void {
+    clearTimeout(this.timer)
+    void this.run()
+  }
+
+  /** Nothing is sent any more. Gives what the server doesn't have. */
+  end(): GuestDraft | null {
+    clearTimeout(this.timer)
+    this.isOver = true
+    return this.draft()
+  }
+
+  private draft(): GuestDraft | null {
+    const { waiting, version, contentFormat } = this
+    return waiting && { ...waiting, contentFormat, ...(version !== undefined && { version }), writtenAt: Date.now() }
+  }
+
+  private keep(): void {
+    if (!this.isOver) this.host.keep(this.draft())
+  }
+
+  private async run(): Promise<void> {
+    if (this.isSending || this.isOver || !this.waiting) return
+    this.isSending = true
+    const text = this.doubtful ?? this.waiting
+    const { contentFormat, version } = this
+    this.host.onSaving()
+    try {
+      const answer = await this.host.send({ ...text, contentFormat, ...(version !== undefined && { version }) })
+      this.isSending = false
+      this.doubtful = null
+      this.pause = firstPause
+      this.version = answer.version
+      if (this.waiting === text) this.waiting = null
+      this.keep()
+      if (this.isOver) return
+      this.host.onSaved(answer)
+      void this.run()
+    } catch (error) {
+      this.isSending = false
+      if (this.isOver) return
+      const isAway = isServerAway(error)
+      this.isConflicting = (error as { code?: string }).code === 'VERSION_CONFLICT'
+      this.doubtful = isAway ? text : null
+      if (isAway) {
+        clearTimeout(this.timer)
+        this.timer = setTimeout(() => void this.run(), this.pause)
+        this.pause = Math.min(this.pause * 2, longestPause)
+      }
+      this.host.onFailed(error, isAway)
+    }
+  }
+}
+
+export function isServerAway(error: unknown): boolean {
+  return !(error instanceof ApiError) || error.status >= 500 || [408, 425, 429].includes(error.status)
+}

@@ -1,0 +1,58 @@
+import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
+import { renderMermaidSvg } from '@/editor/nodes/code/mermaid'
+import { renderLatex } from '@/editor/nodes/math/typesetter'
+import { inlineText } from '@/i18n/inlineTexts'
+import { decodeSource, escapeSharedNoteHtml } from './renderContent'
+
+/** Fills the placeholders of a text that stands in the page. Each is taken up once; the answer cancels the rest. */
+type Cancel = () => void
+
+export function typesetSharedMath(container: Element): Cancel {
+  return fill(container, '.shared-math-block, .shared-math-inline', async (element) => {
+    const { mathSource, mathSourceMd, mathDisplay } = element.dataset
+    const source = decodeSource(mathSource ?? mathSourceMd)
+    const { html, error } = await renderLatex(source, { displayMode: mathDisplay === '1' })
+    return error ? mathError(source, error) : sanitizeFormulaHtml(html)
+  })
+}
+
+export function drawSharedDiagrams(container: Element): Cancel {
+  return fill(container, '.shared-mermaid-block', async (element) => {
+    const { svg, error } = await renderMermaidSvg(decodeSource(element.dataset.mermaidSource))
+    return error ? diagramError(error) : sanitizeSvg(svg)
+  })
+}
+
+function fill(container: Element, selector: string, render: (element: HTMLElement) => Promise<string>): Cancel {
+  let isCancelled = false
+  for (const element of container.querySelectorAll<HTMLElement>(selector)) {
+    if (element.dataset.rendered) continue
+    element.dataset.rendered = '1'
+    void render(element).then(
+      (html) => {
+        if (!isCancelled) element.innerHTML = html
+      },
+      (error) => console.error('[SharedNoteView] placeholder not filled:', error),
+    )
+  }
+  return () => {
+    isCancelled = true
+  }
+}
+
+export function mathError(source: string, message: string): string {
+  const title = inlineText(['LaTeX 错误', 'LaTeX error'])
+  return (
+    `<span class="shared-math-error"><span class="shared-math-error-title">${title}</span>` +
+    `<code class="shared-math-error-src">${escapeSharedNoteHtml(source)}</code>` +
+    `<span class="shared-math-error-msg">${escapeSharedNoteHtml(message)}</span></span>`
+  )
+}
+
+function diagramError(message: string): string {
+  const title = inlineText(['Mermaid 语法错误', 'Mermaid syntax error'])
+  return (
+    `<div class="shared-mermaid-error"><span class="shared-mermaid-error-title">${title}</span>` +
+    `<span class="shared-mermaid-error-msg">${escapeSharedNoteHtml(message)}</span></div>`
+  )
+}

@@ -1,0 +1,338 @@
+import { resolveAttachmentUrl } from '@/api'
+import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
+import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
+import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { isMermaidLanguage } from '@/editor/nodes/code/codeLanguages'
+import { inlineText } from '@/i18n/inlineTexts'
+
+/**
+ * A note's stored text as HTML for people who only read it. What comes out has to pass `sanitizeSharedHtml`; formulas
+ * and diagrams are placeholders, which `finishing.ts` fills in the page.
+ */
+
+/** Numbers of footnotes by identifier, from 1. */
+export type FootnoteOrder = ReadonlyMap<string, number>
+
+/** Detection tries every grammar, which takes too long for more than this. */
+const mostDetected = 20_000
+const mostHighlighted = 200_000
+
+let footnotes: FootnoteOrder = new Map()
+let highlighter: CodeHighlighter | null = null
+
+/** To be awaited before the rendering of a text with code; without it, or when it fails, code has no colours. */
+export async function prepareHighlighting(content: string): Promise<void> {
+  if (highlighter || !content.includes('"codeBlock"')) return
+  try {
+    highlighter = await loadCodeHighlighter()
+  } catch (error) {
+    console.warn('Code highlighting is not available:', error)
+  }
+}
+
+export function renderSharedContentHtml(content: string | null | undefined): string {
+  if (!content) return ''
+  const text = content.trim()
+  if (/^[{[]/.test(text)) {
+    const document = parseDocument(text)
+    if (document === 'other') return paragraph(content)
+    if (document) {
+      try {
+        return renderTiptapJSON(document)
+      } catch (error) {
+        console.error('[SharedNoteView] renderTiptapJSON failed, fallback to escaped text:', error)
+        return paragraph(content)
+      }
+    }
+  }
+  return text.startsWith('<') && /<\w+[\s>]/.test(text) ? content : paragraph(content)
+}
+
+const paragraph = (text: string) => `<p>${escapeSharedNoteHtml(text)}</p>`
+
+/** null: no JSON after all. */
+function parseDocument(text: string): RichTextDocument | 'other' | null {
+  try {
+    const value: Partial<RichTextDocument> | null = JSON.parse(text)
+    return value?.type === 'doc' && value.content ? (value as RichTextDocument) : 'other'
+  } catch {
+    return null
+  }
+}
+
+export function renderTiptapJSON(document: RichTextDocument): string {
+  if (!document.content) return ''
+  footnotes = computeFootnoteOrder(document)
+  return mergeCode(document.content).map(renderSharedNode).join('')
+}
+
+const identifierOf = (node: RichTextNode) => textOf(node.attrs?.identifier)
+
+/** References in the order of their first use, then definitions that nothing refers to. */
+export function computeFootnoteOrder(document: RichTextNode): FootnoteOrder {
+  const identifiers = new Set<string>()
+  const collect = (node: RichTextNode, type: string) => {
+    if (node.type === type && identifierOf(node)) identifiers.add(identifierOf(node))
+    for (const child of node.content ?? []) collect(child, type)
+  }
+  collect(document, 'footnoteReference')
+  collect(document, 'footnoteDefinition')
+  return new Map([...identifiers].map((identifier, index) => [identifier, index + 1]))
+}
+
+/** Pieces of code in one language that follow each other were one before they were pasted. */
+function mergeCode(nodes: readonly RichTextNode[]): RichTextNode[] {
+  const merged: RichTextNode[] = []
+  for (const node of nodes) {
+    const last = merged.at(-1)
+    const isNext = node.type === 'codeBlock' && last?.type === 'codeBlock'
+    if (!isNext || (node.attrs?.language ?? null) !== (last.attrs?.language ?? null)) merged.push(node)
+    else {
+      const text = `${codeOf(last)}\n${codeOf(node)}`
+      merged[merged.length - 1] = { ...last, content: [{ type: 'text', text }] }
+    }
+  }
+  return merged
+}
+
+const codeOf = (node: RichTextNode) => (node.content ?? []).map(({ text = '' }) => text).join('')
+
+// Nodes
+
+type Render = (node: RichTextNode, children: () => string) => string
+
+const element =
+  (tag: string): Render =>
+  (_, children) =>
+    `<${tag}>${children()}</${tag}>`
+
+/** Table cells keep what they span. */
+const cell =
+  (tag: 'td' | 'th'): Render =>
+  ({ attrs }, children) => {
+    const spans = (['colspan', 'rowspan'] as const).flatMap((name) => {
+      const count = Number(attrs?.[name])
+      return Number.isInteger(count) && count > 1 ? ` ${name}="${count}"` : ''
+    })
+    return `<${tag}${spans.join('')}>${children()}</${tag}>`
+  }
+
+const nodes: Record<string, Render> = {
+  paragraph: (_, children) => `<p>${children() || '<br>'}</p>`,
+  heading: ({ attrs }, children) => {
+    const level = Math.min(Math.max(Math.trunc(Number(attrs?.level ?? 1)) || 1, 1), 6)
+    return `<h${level}>${children()}</h${level}>`
+  },
+  bulletList: element('ul'),
+  orderedList: ({ attrs }, children) => {
+    const start = Number(attrs?.start ?? 1)
+    return `<ol${Number.isInteger(start) && start !== 1 ? ` start="${start}"` : ''}>${children()}</ol>`
+  },
+  listItem: element('li'),
+  taskList: (_, children) => `<ul class="task-list">${children()}</ul>`,
+  taskItem: ({ attrs }, children) => {
+    const checked = attrs?.checked === true ? ' checked' : ''
+    return `<li class="task-item"><input type="checkbox" disabled${checked}>${children()}</li>`
+  },
+  codeBlock: (node) => renderSharedCodeBlock(node),
+  mathInline: ({ attrs }) => mathPlaceholder(textOf(attrs?.latex), false),
+  mathBlock: ({ attrs }) => mathPlaceholder(textOf(attrs?.latex), true),
+  footnoteReference: (node) => footnoteReference(identifierOf(node), footnotes),
+  footnoteDefinition: (node) => footnoteDefinition(identifierOf(node), textOf(node.attrs?.content), footnotes),
+  blockquote: element('blockquote'),
+  horizontalRule: () => '<hr>',
+  image: ({ attrs }) => image(attrs),
+  table: element('table'),
+  tableRow: element('tr'),
+  tableHeader: cell('th'),
+  tableCell: cell('td'),
+  text: (node) => withMarks(escapeSharedNoteHtml(node.text ?? ''), node.marks),
+  hardBreak: () => '<br>',
+}
+
+export function renderSharedNode(node: RichTextNode): string {
+  const children = () => renderChildNodesHtml(node)
+  return Object.hasOwn(nodes, node.type) ? (nodes[node.type] as Render)(node, children) : children()
+}
+
+export function renderChildNodesHtml(node: RichTextNode): string {
+  return node.content ? node.content.map(renderSharedNode).join('') : escapeSharedNoteHtml(node.text ?? '')
+}
+
+function image(attrs: RichTextNode['attrs']): string {
+  const src = escapeSharedNoteHtml(resolveAttachmentUrl(textOf(attrs?.src)))
+  const width = pixels(attrs?.width)
+  const size = width ? ` width="${width}" style="width:${width}px;` : ' style="'
+  return `<img src="${src}" alt="${escapeSharedNoteHtml(textOf(attrs?.alt))}"${size}max-width:100%;height:auto">`
+}
+
+/** Whole pixels; undefined for any other measure. */
+export function pixels(width: unknown): number | undefined {
+  const isNumber = typeof width === 'number' || (typeof width === 'string' && /^\d+(?:\.\d+)?$/.test(width.trim()))
+  const value = isNumber ? Math.round(Number(width)) : 0
+  return Number.isFinite(value) && value > 0 ? value : undefined
+}
+
+export function footnoteReference(identifier: string, order: FootnoteOrder): string {
+  const id = escapeSharedNoteHtml(identifier)
+  const number = order.get(identifier) ?? 0
+  return (
+    `<sup class="shared-footnote-ref" id="fnref-${id}" data-footnote-ref data-footnote-order="${number}">` +
+    `<a href="#fn-${id}" data-footnote-jump="${id}">[${number || '?'}]</a></sup>`
+  )
+}
+
+export function footnoteDefinition(identifier: string, content: string, order: FootnoteOrder): string {
+  const id = escapeSharedNoteHtml(identifier)
+  const number = order.get(identifier) ?? 0
+  const title = inlineText(['跳回', 'Jump back'])
+  return (
+    `<div class="shared-footnote-def" id="fn-${id}" data-footnote-def data-footnote-order="${number}">` +
+    `<span class="shared-footnote-def-marker"><a class="shared-footnote-back" href="#fnref-${id}" ` +
+    `data-footnote-back="${id}" title="${title}">↩</a>` +
+    `<span class="shared-footnote-def-index">${number || '?'}.</span></span>` +
+    `<span class="shared-footnote-def-content">${escapeSharedNoteHtml(content)}</span></div>`
+  )
+}
+
+// Marks
+
+type Wrap = (html: string, attrs: Record<string, unknown>) => string
+
+const mark =
+  (tag: string): Wrap =>
+  (html) =>
+    `<${tag}>${html}</${tag}>`
+
+const marks: Record<string, Wrap> = {
+  bold: mark('strong'),
+  italic: mark('em'),
+  strike: mark('del'),
+  code: mark('code'),
+  subscript: mark('sub'),
+  superscript: mark('sup'),
+  highlight: mark('mark'),
+  link: (html, attrs) => {
+    const href = textOf(attrs.href)
+    const beside = isExternalHttpLink(href) ? ' target="_blank" rel="noopener noreferrer"' : ''
+    return `<a href="${escapeSharedNoteHtml(href)}"${beside}>${html}</a>`
+  },
+  textStyle: (html, attrs) => {
+    const [size, color] = [textOf(attrs.fontSize), textOf(attrs.color)]
+    const style = [
+      /^[\d.]+(?:px|em|rem|%)$/.test(size) && `font-size:${size}`,
+      /^[#a-z\d(),. %]+$/i.test(color) && `color:${color}`,
+    ].filter(Boolean)
+    return style.length > 0 ? `<span style="${escapeSharedNoteHtml(style.join(';'))}">${html}</span>` : html
+  },
+}
+
+/** The first mark is the innermost. */
+function withMarks(html: string, list: readonly RichTextMark[] = []): string {
+  return list.reduce(
+    (text, { type, attrs = {} }) => (Object.hasOwn(marks, type) ? (marks[type] as Wrap)(text, attrs) : text),
+    html,
+  )
+}
+
+// Code, formulas, diagrams
+
+export function renderSharedCodeBlock(node: RichTextNode): string {
+  const written = textOf(node.attrs?.language)
+  const language = !written || written === 'auto' ? 'auto' : written.toLowerCase()
+  const code = codeOf(node)
+  if (isMermaidLanguage(language)) {
+    const loading = inlineText(['渲染流程图...', 'Drawing the diagram…'])
+    return `<div class="shared-mermaid-block" data-mermaid-source="${encodeSource(code)}"><div class="shared-mermaid-loading">${loading}</div></div>`
+  }
+  const name = escapeSharedNoteHtml(language)
+  const dots = ['#ff5f57', '#febc2e', '#28c840'].map(
+    (color) => `<span class="shared-code-dot" style="background:${color}"></span>`,
+  )
+  const copy = inlineText(['复制', 'Copy'])
+  return (
+    '<div class="shared-code-block"><div class="shared-code-toolbar"><span class="shared-code-toolbar-left">' +
+    `<span class="shared-code-dots">${dots.join('')}</span><span class="shared-code-lang">${name}</span></span>` +
+    `<button type="button" class="shared-code-copy" data-copy-code aria-label="${inlineText(['复制代码', 'Copy code'])}">` +
+    `<span class="shared-code-copy-label" data-done="${inlineText(['已复制', 'Copied'])}">${copy}</span></button></div>` +
+    `<pre class="shared-code-pre"><code class="shared-code-content hljs${language === 'auto' ? '' : ` language-${name}`}">` +
+    `${highlightSharedCode(code, language)}</code></pre></div>`
+  )
+}
+
+export function highlightSharedCode(code: string, language: string): string {
+  if (!code) return ''
+  try {
+    if (!highlighter || code.length > mostHighlighted) return escapeSharedNoteHtml(code)
+    const isKnown = language !== 'auto' && highlighter.registered(language)
+    if (!isKnown && code.length > mostDetected) return escapeSharedNoteHtml(code)
+    const tree = isKnown ? highlighter.highlight(language, code) : highlighter.highlightAuto(code)
+    return highlightTreeToHtml(tree) || escapeSharedNoteHtml(code)
+  } catch {
+    return escapeSharedNoteHtml(code)
+  }
+}
+
+interface HighlightNode {
+  type: string
+  value?: string
+  tagName?: string
+  properties?: { className?: unknown }
+  children?: readonly unknown[]
+}
+
+export function highlightTreeToHtml(tree: HighlightNode): string {
+  const children = () => (tree.children ?? []).map((child) => highlightTreeToHtml(child as HighlightNode)).join('')
+  if (tree.type === 'root') return children()
+  if (tree.type === 'text') return escapeSharedNoteHtml(tree.value ?? '')
+  if (tree.type !== 'element') return ''
+  const { tagName = 'span', properties } = tree
+  const names = Array.isArray(properties?.className) ? properties.className.join(' ') : ''
+  return `<${tagName}${names && ` class="${escapeSharedNoteHtml(names)}"`}>${children()}</${tagName}>`
+}
+
+function mathPlaceholder(latex: string, isBlock: boolean): string {
+  const [tag, name, sign] = isBlock ? ['div', 'block', '$$'] : ['span', 'inline', '$']
+  return (
+    `<${tag} class="shared-math-${name}" data-math-source="${encodeSource(latex)}" data-math-display="${isBlock ? 1 : 0}">` +
+    `<${tag} class="shared-math-loading">${sign}${escapeSharedNoteHtml(latex)}${sign}</${tag}></${tag}>`
+  )
+}
+
+/** As base64 of UTF-8, so that no markup can be read into it. Empty for a text that is broken in itself. */
+export function encodeSource(text: string): string {
+  try {
+    encodeURIComponent(text)
+  } catch {
+    return ''
+  }
+  return btoa(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(''))
+}
+
+export function decodeSource(encoded: string | null | undefined): string {
+  try {
+    const bytes = Uint8Array.from(atob(encoded ?? ''), (character) => character.charCodeAt(0))
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return ''
+  }
+}
+
+// Text and addresses
+
+const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
+
+/** For text and for attributes in double quotes. */
+export function escapeSharedNoteHtml(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;').replaceAll('"', '&quot;')
+}
+
+export function isExternalHttpLink(address: string): boolean {
+  return /^(?:https?:)?\/\//i.test(address.trim())
+}
+
+export function toAbsoluteLink(address: string): string {
+  const link = address.trim()
+  if (!link.startsWith('//')) return link
+  return (typeof window === 'undefined' ? 'https:' : window.location.protocol) + link
+}

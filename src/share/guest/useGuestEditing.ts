@@ -1,0 +1,272 @@
+import { type RefObject, useCallback, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { api } from '@/api'
+import { followGuestName, GUEST_NAME_REQUIRED, getStoredGuestName } from '@/api/guestName'
+import type { Note } from '@/api/records'
+import type { SharedNoteContent } from '@/api/routes/sharing'
+import { detectFormat } from '@/content/formats'
+import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { codeOf, messageOf } from '@/notes/commands/writeNotes'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { type GuestDraft, keepGuestDrafts, readGuestDrafts } from './guestDrafts'
+import { GuestSaver } from './guestSaver'
+import { guestTexts } from './texts'
+import type { SharedNote } from './useSharedNote'
+import { askForViewer, goToSignIn, type Viewer } from './useViewer'
+
+/** What the editor was given. Its own saves don't change it; another text makes another editor. */
+interface Sheet {
+  key: number
+  note: Note
+}
+
+export type GuestSaveState = 'idle' | 'saving' | 'saved' | 'error'
+export type AskForName = (purpose: 'comment' | 'edit', initial?: string) => Promise<string | null>
+
+const savedFor = 2000
+const signInDelay = 800
+
+/** Stored HTML would be flattened by the editor. */
+export function canGuestEdit(copy: SharedNoteContent): boolean {
+  const isHtml = copy.contentFormat !== 'markdown' && detectFormat(copy.content) === 'html'
+  return ['edit', 'edit_auth'].includes(copy.permission) && !copy.isLocked && !isHtml
+}
+
+/** Somebody without an account writes in the note. No word of theirs is dropped before the server has it. */
+export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: Viewer | null, askName: AskForName) {
+  const { text } = useInlineTexts(guestTexts)
+  const { copy, setCopy, accessToken, version, setNewVersion, refreshSharedContent } = shared
+  const [sheet, setSheet] = useState<Sheet | null>(null)
+  const [saveState, setSaveState] = useState<GuestSaveState>('idle')
+  const [message, setMessage] = useState('')
+  const [aside, setAside] = useState<readonly GuestDraft[]>(() => readGuestDrafts(shareToken))
+  const [ownName, setOwnName] = useState('')
+  const storedName = useSyncExternalStore(followGuestName, getStoredGuestName)
+  const nickname = ownName || storedName
+  const saver = useRef<GuestSaver | null>(null)
+  const editor: RefObject<EditorHandle | null> = useRef(null)
+  const isAuthor = viewer !== null && copy?.ownerId === viewer.id
+
+  const keep = useEffectEvent((pending: GuestDraft | null) => keepGuestDrafts(shareToken, { pending, aside }))
+
+  const changeAside = useCallback(
+    (next: readonly GuestDraft[]) => {
+      setAside(next)
+      keepGuestDrafts(shareToken, { pending: null, aside: next })
+    },
+    [shareToken],
+  )
+
+  const send = useEffectEvent((body: Parameters<GuestSaver['host']['send']>[0]) =>
+    api.updateSharedContent(shareToken, { ...body, guestName: (ownName || getStoredGuestName()).trim() }, accessToken),
+  )
+
+  /** What the editor still holds goes first. */
+  function endSheet(): readonly GuestDraft[] {
+    void editor.current?.flushSave()
+    const left = saver.current?.end() ?? null
+    saver.current = null
+    const next = left ? [...aside, left] : aside
+    changeAside(next)
+    return next
+  }
+
+  function openSheet(content: SharedNoteContent, draft?: GuestDraft) {
+    const shown = draft ? { ...content, ...draft } : content
+    const { title, contentText, contentFormat = 'tiptap-json' } = content
+    const next = new GuestSaver(
+      { send: (body) => send(body), keep: (pending) => keep(pending), onSaving, onSaved, onFailed },
+      { title, content: content.content, contentText },
+      contentFormat,
+      content.version || undefined,
+    )
+    saver.current = next
+    setSaveState('idle')
+    setMessage('')
+    setSheet((before) => ({ key: (before?.key ?? 0) + 1, note: noteFor(shareToken, shown) }))
+    if (draft) next.save(draft)
+  }
+
+  const onSaving = useEffectEvent(() => {
+    setSaveState('saving')
+    setMessage('')
+  })
+
+  const onSaved = useEffectEvent((answer: Awaited<ReturnType<typeof api.updateSharedContent>>) => {
+    version.current = answer.version
+    setNewVersion(false)
+    setCopy((known) => known && { ...known, ...answer, contentFormat: answer.contentFormat ?? known.contentFormat })
+    setSaveState('saved')
+  })
+
+  const onFailed = useEffectEvent((error: unknown, isAway: boolean) => {
+    console.error('访客保存失败:', error)
+    setSaveState('error')
+    const code = codeOf(error)
+    if (isAway) setMessage(text('away'))
+    else if (code === 'VERSION_CONFLICT') {
+      setMessage(text(code))
+      setNewVersion(true)
+    } else if (code === GUEST_NAME_REQUIRED) {
+      setMessage(text(code))
+      void askName('edit').then((name) => name && saver.current?.resume())
+    } else if (code === 'NOTE_LOCKED') {
+      setMessage(text(code))
+      void leaveEditing()
+    } else if (code === 'LOGIN_REQUIRED') void signInAgain()
+    else setMessage(messageOf(error) || text('error'))
+  })
+
+  /** The session may only have been renewed since; else the text waits in the tab until they are back. */
+  async function signInAgain() {
+    const known = await askForViewer().catch(() => null)
+    if (known && !hasRenewed.current) {
+      hasRenewed.current = true
+      saver.current?.resume()
+      return
+    }
+    setMessage(text('LOGIN_REQUIRED'))
+    void leaveEditing()
+    setTimeout(() => goToSignIn(shareToken), signInDelay)
+  }
+  const hasRenewed = useRef(false)
+
+  async function leaveEditing() {
+    endSheet()
+    setSheet(null)
+    // The page still shows the text from before the editing.
+    await refresh()
+  }
+
+  async function refresh(): Promise<SharedNoteContent | null> {
+    try {
+      return await refreshSharedContent()
+    } catch (error) {
+      console.error('刷新内容失败:', error)
+      toast.error(messageOf(error) || text('refreshFailed'))
+      return null
+    }
+  }
+
+  useEffect(() => {
+    if (saveState !== 'saved') return
+    const timer = setTimeout(() => setSaveState('idle'), savedFor)
+    return () => clearTimeout(timer)
+  }, [saveState])
+
+  useEffect(() => {
+    const isSafe = () => {
+      void editor.current?.flushSave()
+      return !saver.current?.hasUnsaved
+    }
+    const ask = (event: BeforeUnloadEvent) => {
+      if (!isSafe()) event.preventDefault()
+    }
+    const resume = () => saver.current?.resume()
+    window.addEventListener('beforeunload', ask)
+    window.addEventListener('pagehide', isSafe)
+    window.addEventListener('online', resume)
+    return () => {
+      window.removeEventListener('beforeunload', ask)
+      window.removeEventListener('pagehide', isSafe)
+      window.removeEventListener('online', resume)
+    }
+  }, [])
+
+  // The link may end while somebody writes.
+  const isClosed = copy === null || shared.loadError !== '' || shared.needsPassword
+  const close = useEffectEvent(() => {
+    if (!sheet) return
+    endSheet()
+    setSheet(null)
+  })
+  useEffect(() => {
+    if (isClosed) close()
+  }, [isClosed])
+
+  async function startGuestEditing(draft?: GuestDraft) {
+    if (!copy) return
+    if (copy.permission === 'edit_auth') {
+      try {
+        if (!(await askForViewer())) return goToSignIn(shareToken)
+      } catch (error) {
+        toast.error(messageOf(error) || text('loadFailed'))
+        return
+      }
+    }
+    if (isAuthor && !nickname) setOwnName(viewer.name.trim() || text('author'))
+    else if (!nickname && !(await askName('edit'))) return
+    const content = shared.hasNewVersion ? await refresh() : copy
+    if (!content || !canGuestEdit(content)) return
+    const isCurrent = draft !== undefined && isContinuable(draft, content)
+    if (isCurrent) changeAside(aside.filter((one) => one !== draft))
+    openSheet(content, isCurrent ? draft : undefined)
+  }
+
+  /** While somebody writes, another text takes the place of theirs only after a question. */
+  async function refreshGuestContent() {
+    if (!sheet) return void refresh()
+    await editor.current?.flushSave()
+    if (saver.current?.hasUnsaved) {
+      const agreed = await showConfirmDialog({
+        title: text('reloadTitle'),
+        description: text('reloadText'),
+        confirmText: text('reload'),
+      })
+      if (!agreed) return
+    }
+    const content = await refresh()
+    if (!content) return
+    endSheet()
+    if (canGuestEdit(content)) openSheet(content)
+    else setSheet(null)
+  }
+
+  return {
+    sheet,
+    editor,
+    saveState,
+    message,
+    nickname,
+    isAuthor,
+    aside,
+    isContinuable: (draft: GuestDraft) => !sheet && copy !== null && canGuestEdit(copy) && isContinuable(draft, copy),
+    startGuestEditing,
+    refreshGuestContent,
+    saveGuestEdit: (key: number, update: EditorUpdate) => {
+      // An editor on its way out has nothing new to say about another text.
+      if (sheet?.key === key) saver.current?.save(update)
+    },
+    dropAside: (draft: GuestDraft) => changeAside(aside.filter((one) => one !== draft)),
+  }
+}
+
+/** Nobody has changed the note since: their text would be lost. */
+function isContinuable(draft: GuestDraft, { version, contentFormat = 'tiptap-json' }: SharedNoteContent): boolean {
+  return draft.version === version && draft.contentFormat === contentFormat
+}
+
+function noteFor(shareToken: string, copy: SharedNoteContent): Note {
+  const { noteId = shareToken, title, contentText, updatedAt, contentFormat = 'tiptap-json' } = copy
+  return {
+    id: noteId,
+    userId: '',
+    notebookId: '',
+    workspaceId: null,
+    title,
+    content: copy.content || (contentFormat === 'markdown' ? '' : '{}'),
+    contentText,
+    contentFormat,
+    version: copy.version ?? 0,
+    createdAt: updatedAt,
+    updatedAt,
+    isLocked: copy.isLocked ? 1 : 0,
+    isPinned: 0,
+    isFavorite: 0,
+    isArchived: 0,
+    isTrashed: 0,
+    trashedAt: null,
+    sortOrder: 0,
+    tags: [],
+  }
+}

@@ -1,0 +1,124 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { api } from '@/api'
+import type { NoteComment, SharedNoteContent, SharedNoteInfo } from '@/api/routes/sharing'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { messageOf } from '@/notes/commands/writeNotes'
+import { isServerAway } from './guestSaver'
+import { guestTexts } from './texts'
+
+const SHARED_POLL_INTERVAL_MS = 5000
+
+/** The way to a shared note: what the link tells, its password, its text and comments, and news of changes. */
+export function useSharedNote(shareToken: string) {
+  const { text } = useInlineTexts(guestTexts)
+  const [info, setInfo] = useState<SharedNoteInfo | null>(null)
+  const [copy, setCopy] = useState<SharedNoteContent | null>(null)
+  const [comments, setComments] = useState<readonly NoteComment[]>([])
+  const [isLoading, setLoading] = useState(true)
+  const [loadError, setLoadError] = useState('')
+  const [needsPassword, setNeedsPassword] = useState(false)
+  const [accessToken, setAccessToken] = useState<string>()
+  const [hasNewVersion, setNewVersion] = useState(false)
+  const [ask] = useState(latest)
+  /** Moves with the page's own saves, and is asked for by timers. */
+  const version = useRef<number | undefined>(undefined)
+
+  const take = useCallback((content: SharedNoteContent) => {
+    version.current = content.version || undefined
+    setCopy(content)
+    setNewVersion(false)
+  }, [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
+  const open = useCallback(async () => {
+    const isLatest = ask()
+    setLoading(true)
+    setLoadError('')
+    try {
+      const next = await api.getShareInfo(shareToken)
+      if (!isLatest()) return
+      setInfo(next)
+      setNeedsPassword(next.needPassword)
+      setAccessToken(undefined)
+      if (!next.needPassword) {
+        const content = await api.getSharedContent(shareToken)
+        if (!isLatest()) return
+        take(content)
+        setLoading(false)
+        if (next.permission !== 'view') {
+          const said = await api.getSharedComments(shareToken)
+          if (isLatest()) setComments(said)
+        }
+      }
+    } catch (error) {
+      if (isLatest()) setLoadError(messageOf(error) || text('loadFailed'))
+    }
+    if (isLatest()) setLoading(false)
+  }, [ask, shareToken, take])
+
+  useEffect(() => {
+    void open()
+    return () => void ask()
+  }, [open, ask])
+
+  /** Gives the reason when it doesn't open. */
+  async function submitSharePassword(password: string): Promise<string> {
+    const isLatest = ask()
+    try {
+      const { accessToken: key } = await api.verifySharePassword(shareToken, password)
+      const content = await api.getSharedContent(shareToken, key)
+      if (!isLatest()) return ''
+      setAccessToken(key)
+      take(content)
+      setNeedsPassword(false)
+      if (info?.permission !== 'view') {
+        const said = await api.getSharedComments(shareToken, key).catch(() => [])
+        if (isLatest()) setComments(said)
+      }
+      return ''
+    } catch (error) {
+      return messageOf(error) || text('checkFailed')
+    }
+  }
+
+  const isOpen = copy !== null && !isLoading && !needsPassword && !loadError
+  useEffect(() => {
+    if (!isOpen) return
+    const timer = setInterval(async () => {
+      try {
+        const answer = await api.pollSharedNote(shareToken, accessToken)
+        if (version.current && answer.version > version.current) setNewVersion(true)
+      } catch (error) {
+        // The link is over, or has another password: the page learns which.
+        if (!isServerAway(error)) void open()
+      }
+    }, SHARED_POLL_INTERVAL_MS)
+    return () => clearInterval(timer)
+  }, [isOpen, shareToken, accessToken, open])
+
+  async function refreshSharedContent(): Promise<SharedNoteContent> {
+    const content = await api.getSharedContent(shareToken, accessToken)
+    take(content)
+    return content
+  }
+
+  return {
+    info,
+    copy,
+    setCopy,
+    comments,
+    addComment: (comment: NoteComment) => setComments((list) => [...list, comment]),
+    isLoading,
+    loadError,
+    needsPassword,
+    accessToken,
+    version,
+    hasNewVersion,
+    setNewVersion,
+    submitSharePassword,
+    refreshSharedContent,
+  }
+}
+
+export type SharedNote = ReturnType<typeof useSharedNote>
