@@ -71,6 +71,10 @@ export interface SornaEvents {
     folderIds: string[]
   }
 
+  /** The panel of comments opens on this note. `anchor`: the passage that the next remark is about. */
+  'sorna:inline-comments:open': { noteId: string; noteTitle?: string; anchor?: object; onClose?(): void }
+  'sorna:inline-comments:close': undefined
+
   // Without the server
   'sorna:offline-queued': undefined
   'sorna:note-sync-pending': { noteId: string; queued: true }
@@ -123,6 +127,7 @@ export interface SornaEvents {
   'sorna:codeblock-theme-change': string
   'sorna:note-list-title-only-change': boolean
   'sorna:rail-mode-changed': undefined
+  'sorna:live-preview-changed': undefined
   'sorna-note-workspace-layout-changed': 'standard' | 'three-column'
   'sorna:shortcut-overrides-changed': undefined
   'sorna:open-settings': undefined

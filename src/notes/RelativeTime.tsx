@@ -20,10 +20,15 @@ export function formatRelativeTime(timestamp: string, translate: TFunction, now 
   return dates.format(time)
 }
 
+interface RelativeTimeProps {
+  value: string
+  format?: typeof formatRelativeTime
+}
+
 /** Stays right while it stands there. */
-export function RelativeTime({ value }: { value: string }) {
+export function RelativeTime({ value, format = formatRelativeTime }: RelativeTimeProps) {
   const { t } = useTranslation()
-  return <>{useSyncExternalStore(followMinutes, () => formatRelativeTime(value, t))}</>
+  return <>{useSyncExternalStore(followMinutes, () => format(value, t))}</>
 }
 
 const listeners = new Set<() => void>()

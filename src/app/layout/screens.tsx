@@ -9,6 +9,7 @@ import { EditorSplitView, SecondPane } from '@/pane/split/EditorSplitView'
 import { WhatsNew } from '@/settings/about/WhatsNew'
 import { SettingsHost } from '@/settings/SettingsHost'
 import { SettingsContent } from '@/settings/SettingsModal'
+import { InlineComments } from '@/share/comments/InlineComments'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
@@ -65,6 +66,7 @@ export const companions: readonly ComponentType[] = [
   TaskDataTransfer,
   SettingsHost,
   WhatsNew,
+  InlineComments,
 ]
 
 function NewNotes() {

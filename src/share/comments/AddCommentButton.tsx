@@ -1,0 +1,58 @@
+import { MessageSquarePlus } from 'lucide-react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import type { MountedEditor } from '@/editor/focusedEditor'
+import type { SelectionToolProps } from '@/editor/ui/selectionSlot'
+import { findShownNote, useAppValue } from '@/shell/store'
+import { IconButton } from '@/ui/IconButton'
+import { canCommentOnNote } from './anchor'
+import { openInlineComments } from './command'
+import { anchorOfSelection, type PendingSelectionComment } from './selection'
+
+/** The last button of the bars over selected text. */
+export function AddCommentButton({ editor, Button }: SelectionToolProps) {
+  const { t } = useTranslation()
+  const mayComment = useAppValue((state) => canCommentOnNote(findShownNote(state, editor.noteId)))
+  if (!mayComment) return null
+  return (
+    <Button
+      title={t('comments.addInline')}
+      data-inline-comment-ui
+      data-inline-comment-tooltip-proxy="true"
+      onClick={() => annotateSelection(editor)}
+    >
+      <MessageSquarePlus />
+    </Button>
+  )
+}
+
+function annotateSelection(editor: MountedEditor): void {
+  const anchor = anchorOfSelection(editor)
+  if (anchor) openInlineComments({ noteId: editor.noteId, anchor })
+}
+
+/** Beside a selection that has no bar, as in a note that its reader may comment on but not change. */
+export function AddCommentShell({ pending }: { pending: PendingSelectionComment }) {
+  const { t } = useTranslation()
+  const { note, anchor, top, left } = pending
+  return createPortal(
+    <div
+      role="toolbar"
+      data-inline-comment-ui="true"
+      data-inline-comment-tooltip-fallback="true"
+      style={{ top, left }}
+      className="ui-panel fixed z-popover animate-fade-in p-1"
+      // The selection stays.
+      onMouseDown={(event) => event.preventDefault()}
+    >
+      <IconButton
+        size="md"
+        label={t('comments.addInline')}
+        onClick={() => openInlineComments({ noteId: note.id, noteTitle: note.title, anchor })}
+      >
+        <MessageSquarePlus />
+      </IconButton>
+    </div>,
+    document.body,
+  )
+}

@@ -1,0 +1,38 @@
+import { useEffect, useState } from 'react'
+import { t } from '@/i18n'
+import { on } from '@/lib/events'
+import { toast } from '@/shell/feedback'
+import { useAppValue } from '@/shell/store'
+import { onFirstUse } from '@/ui/onFirstUse'
+import type { InlineCommentOpenRequest } from './command'
+
+const Panel = onFirstUse(async () => (await import('./InlineCommentPanel')).InlineCommentPanel, {
+  Waiting: () => null,
+})
+
+/** Always there. The rest comes with the first note, which may have passages to highlight. */
+export function InlineComments() {
+  const hasNote = useAppValue((state) => state.activeNote !== null)
+  const [isLoaded, setLoaded] = useState(false)
+  const [request, setRequest] = useState<InlineCommentOpenRequest | null>(null)
+  useEffect(() => {
+    if (hasNote)
+      Panel.load().then(
+        () => setLoaded(true),
+        () => {}, // asked for again when somebody opens the panel
+      )
+  }, [hasNote])
+  useEffect(
+    () =>
+      on('sorna:inline-comments:open', (detail) => {
+        if (!detail?.noteId) return
+        setRequest({ ...detail })
+        Panel.load().then(
+          () => setLoaded(true),
+          () => toast.error(t('fixed.app.screenNotLoaded.title')),
+        )
+      }),
+    [],
+  )
+  return isLoaded && <Panel request={request} />
+}

@@ -1,0 +1,106 @@
+import type { Note } from '@/api/records'
+import { stripBlockMarkerTokens } from '@/content/blockMarkers'
+
+/** Where in a note's text an annotation belongs. Offsets count the editor's flattened text: see `surface.ts`. */
+export interface CommentAnchor {
+  version: 1
+  kind: 'text'
+  editor: 'tiptap' | 'markdown'
+  quote: string
+  prefix: string
+  suffix: string
+  start: number
+  /** Of the whole passage: behind the quote, where that was cut. */
+  end: number
+  createdAt: number
+}
+
+export const ANCHOR_QUOTE_MAX_LENGTH = 1200
+export const ANCHOR_CONTEXT_LENGTH = 32
+
+interface Passage {
+  editor: CommentAnchor['editor']
+  documentText: string
+  start: number
+  end: number
+}
+
+export function buildCommentAnchor({ editor, documentText, start, end }: Passage): CommentAnchor | null {
+  const from = clamp(start, 0, documentText.length)
+  const passage = documentText.slice(from, clamp(end, from, documentText.length))
+  const trimmed = passage.trim()
+  if (!trimmed) return null
+  const first = from + passage.length - passage.trimStart().length
+  const last = first + trimmed.length
+  return {
+    version: 1,
+    kind: 'text',
+    editor,
+    quote: trimmed.slice(0, ANCHOR_QUOTE_MAX_LENGTH),
+    prefix: documentText.slice(Math.max(0, first - ANCHOR_CONTEXT_LENGTH), first),
+    suffix: documentText.slice(last, last + ANCHOR_CONTEXT_LENGTH),
+    start: first,
+    end: last,
+    createdAt: Date.now(),
+  }
+}
+
+/** A comment whose anchor can't be read is one on the whole note. */
+export function parseCommentAnchor(stored: string | object | null | undefined): CommentAnchor | null {
+  const value = typeof stored === 'string' ? parseJson(stored) : stored
+  if (!value || typeof value !== 'object') return null
+  const { version, kind, editor, quote, prefix, suffix, start, end, createdAt } = value as Record<string, unknown>
+  if (version !== 1 || kind !== 'text' || (editor !== 'tiptap' && editor !== 'markdown')) return null
+  if (typeof quote !== 'string' || !quote.trim() || !isFiniteNumber(start) || !isFiniteNumber(end)) return null
+  return {
+    version,
+    kind,
+    editor,
+    quote: quote.slice(0, ANCHOR_QUOTE_MAX_LENGTH),
+    prefix: typeof prefix === 'string' ? prefix.slice(-ANCHOR_CONTEXT_LENGTH) : '',
+    suffix: typeof suffix === 'string' ? suffix.slice(0, ANCHOR_CONTEXT_LENGTH) : '',
+    start: Math.max(0, Math.trunc(start)),
+    end: Math.max(0, Math.trunc(end)),
+    createdAt: isFiniteNumber(createdAt) ? Math.trunc(createdAt) : 0,
+  }
+}
+
+export function serializeCommentAnchor(anchor: CommentAnchor): string {
+  const { version, kind, editor, quote, prefix, suffix, start, end, createdAt } = anchor
+  return JSON.stringify({ version, kind, editor, quote, prefix, suffix, start, end, createdAt })
+}
+
+/** The quote as the reader saw it: without the marks that the Markdown editor hides. */
+export function readableQuote({ editor, quote }: CommentAnchor): string {
+  return editor === 'markdown' ? stripBlockMarkerTokens(quote) : quote
+}
+
+/** In one line. */
+export function shortenCommentQuote(anchor: CommentAnchor, limit = 100): string {
+  const line = readableQuote(anchor).replace(/\s+/g, ' ').trim()
+  return line.length > limit ? `${line.slice(0, limit)}…` : line
+}
+
+type Shared = Pick<Note, 'permission'> | null | undefined
+
+/** On one's own notes no permission is named. */
+export function canCommentOnNote(note: Shared): boolean {
+  return !!note && (!note.permission || ['manage', 'write', 'comment'].includes(note.permission))
+}
+
+/** Resolve threads, and delete what others wrote. */
+export function canManageNoteComments(note: Shared): boolean {
+  return !!note && (!note.permission || note.permission === 'manage')
+}
+
+const clamp = (value: number, least: number, most: number) => Math.min(Math.max(Math.trunc(value), least), most)
+
+const isFiniteNumber = (value: unknown): value is number => Number.isFinite(value)
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return null // as good as no anchor
+  }
+}

@@ -1,0 +1,132 @@
+import { api } from '@/api'
+import type { NoteComment } from '@/api/routes/sharing'
+import { getTokenUserId } from '@/api/session'
+import { createValue, type Value } from '@/editor/viewState/value'
+import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
+import { latest } from '@/lib/latest'
+import { type CommentAnchor, serializeCommentAnchor } from './anchor'
+
+/** What was written for a note and not sent yet. */
+export interface CommentDraft {
+  text: string
+  /** The passage that it is about; null: the whole note. */
+  anchor: CommentAnchor | null
+  /** The thread that it answers. */
+  replyTo: string | null
+}
+
+/** What is said beside one note. */
+export interface Conversation {
+  comments: readonly NoteComment[]
+  state: 'unknown' | 'known' | 'failed'
+  isLoading: boolean
+  isSending: boolean
+  draft: CommentDraft
+}
+
+export const emptyDraft: CommentDraft = { text: '', anchor: null, replyTo: null }
+
+export const emptyConversation: Conversation = {
+  comments: [],
+  state: 'unknown',
+  isLoading: false,
+  isSending: false,
+  draft: emptyDraft,
+}
+
+export type Conversations = ReturnType<typeof createConversations>
+
+/**
+ * The comments of every note that was opened, each note's by itself: an answer that comes late, and words not sent yet,
+ * stay with the note that they are meant for. Requests fail with their error.
+ */
+export function createConversations() {
+  const all: Value<ReadonlyMap<string, Conversation>> = createValue(readDrafts())
+  const asks = new Map<string, ReturnType<typeof latest>>()
+
+  const get = (noteId: string) => all.get().get(noteId) ?? emptyConversation
+  const change = (noteId: string, fields: Partial<Conversation>) =>
+    all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
+
+  async function load(noteId: string): Promise<void> {
+    const ask = asks.get(noteId) ?? latest()
+    asks.set(noteId, ask)
+    const isLatest = ask()
+    change(noteId, { isLoading: true })
+    try {
+      const answer = await api.getNoteComments(noteId)
+      if (!isLatest()) return
+      const known = get(noteId).comments
+      const isNew = JSON.stringify(answer) !== JSON.stringify(known)
+      change(noteId, { comments: isNew ? answer : known, state: 'known', isLoading: false })
+    } catch (error) {
+      if (!isLatest()) return
+      change(noteId, { isLoading: false, ...(get(noteId).state === 'unknown' && { state: 'failed' }) })
+      throw error
+    }
+  }
+
+  /** An answer that is under way doesn't know of the change yet, so the list is asked for anew. */
+  const loadAgain = (noteId: string) => load(noteId).catch(() => {})
+
+  function write(noteId: string, fields: Partial<CommentDraft>) {
+    change(noteId, { draft: { ...get(noteId).draft, ...fields } })
+    storeDrafts(all.get())
+  }
+
+  /** null: there is nothing to send, or it is on its way. */
+  async function send(noteId: string): Promise<NoteComment | null> {
+    const { draft, isSending } = get(noteId)
+    const content = draft.text.trim()
+    if (!content || isSending) return null
+    change(noteId, { isSending: true })
+    try {
+      const created = await api.addNoteComment(noteId, {
+        content,
+        ...(draft.replyTo
+          ? { parentId: draft.replyTo }
+          : draft.anchor && { anchorData: serializeCommentAnchor(draft.anchor) }),
+      })
+      change(noteId, { comments: [...get(noteId).comments, created] })
+      write(noteId, emptyDraft)
+      void loadAgain(noteId)
+      return created
+    } finally {
+      change(noteId, { isSending: false })
+    }
+  }
+
+  async function remove(noteId: string, id: string): Promise<void> {
+    await api.deleteNoteComment(noteId, id)
+    const { comments, draft } = get(noteId)
+    change(noteId, { comments: comments.filter((comment) => comment.id !== id && comment.parentId !== id) })
+    if (draft.replyTo === id) write(noteId, { replyTo: null })
+    void loadAgain(noteId)
+  }
+
+  async function toggleResolved(noteId: string, id: string): Promise<void> {
+    const changed = await api.toggleCommentResolved(noteId, id)
+    change(noteId, { comments: get(noteId).comments.map((comment) => (comment.id === id ? changed : comment)) })
+    void loadAgain(noteId)
+  }
+
+  return { all, get, load, write, send, remove, toggleResolved }
+}
+
+/** On this device, and for whoever wrote them. */
+const draftsKey = () => `sorna-comment-drafts:${getTokenUserId()}`
+
+function storeDrafts(all: ReadonlyMap<string, Conversation>): void {
+  const drafts = [...all].flatMap(([noteId, { draft }]) => (draft.text.trim() ? [[noteId, draft]] : []))
+  if (drafts.length) writeChoice(draftsKey(), JSON.stringify(drafts))
+  else forgetChoice(draftsKey())
+}
+
+function readDrafts(): ReadonlyMap<string, Conversation> {
+  try {
+    const drafts = JSON.parse(readChoice(draftsKey()) ?? '[]') as [string, CommentDraft][]
+    return new Map(drafts.map(([noteId, draft]) => [noteId, { ...emptyConversation, draft }]))
+  } catch {
+    return new Map() // written by something else
+  }
+}

@@ -1,0 +1,51 @@
+import type { Note } from '@/api/records'
+import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { buildCommentAnchor, type CommentAnchor, canCommentOnNote } from './anchor'
+import { readEditorSurface, textOffsetOf } from './surface'
+
+/** A passage that waits for its remark, with the place of the button that begins one. */
+export interface PendingSelectionComment {
+  note: Note
+  anchor: CommentAnchor
+  top: number
+  left: number
+}
+
+/** What is selected in an editor. */
+export function anchorOfSelection(editor: MountedEditor): CommentAnchor | null {
+  const surface = readEditorSurface(editor)
+  const { from, to } = editor.kind === 'markdown' ? editor.view.state.selection.main : editor.view.state.selection
+  return buildCommentAnchor({
+    editor: editor.kind,
+    documentText: surface.text,
+    start: textOffsetOf(surface, from),
+    end: textOffsetOf(surface, to),
+  })
+}
+
+/** An editor that can be written in has a bar over its selection, and the button stands there. */
+const hasBar = (editor: MountedEditor) =>
+  editor.kind === 'markdown' ? !editor.view.state.readOnly : editor.view.editable
+
+/** What is selected in the window, where that lies in an editor without a bar and its reader may comment. */
+export function captureSelectionAnchor(findNote: (id: string) => Note | null): PendingSelectionComment | null {
+  const selection = window.getSelection()
+  if (!selection?.rangeCount || selection.isCollapsed) return null
+  const range = selection.getRangeAt(0)
+  const editor = mountedEditors().find(({ root }) => root.contains(range.commonAncestorContainer))
+  const note = editor && !hasBar(editor) ? findNote(editor.noteId) : null
+  if (!editor || !note || !canCommentOnNote(note)) return null
+  const anchor = anchorOfSelection(editor)
+  const { width, height, right, top } = range.getBoundingClientRect()
+  if (!anchor || (!width && !height)) return null
+  return { note, anchor, ...placeAddButton(right, top) }
+}
+
+const size = 48
+
+function placeAddButton(right: number, top: number) {
+  return {
+    left: Math.max(8, Math.min(right + 8, window.innerWidth - size)),
+    top: Math.max(8, Math.min(top - 42, window.innerHeight - size)),
+  }
+}

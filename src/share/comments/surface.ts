@@ -1,0 +1,114 @@
+import type { Node } from '@tiptap/pm/model'
+import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import type { CommentAnchor } from './anchor'
+import type { AnchorMatch } from './relocate'
+
+/**
+ * The text of a mounted editor, as anchors count it. Of a Markdown note it is the source. Of a rich-text note it is the
+ * text of all blocks with nothing in between, read from the document: what the editor draws beside it, such as the
+ * buttons of a code block, differs by language and comes late.
+ */
+export interface CommentEditorSurface extends Flattened {
+  editor: MountedEditor
+}
+
+interface Flattened {
+  text: string
+  /** What was searched in this text. */
+  matches: Map<string, AnchorMatch | null>
+  /** Of a rich-text note: where each piece of text begins, here and in the document. */
+  pieces: readonly Piece[]
+}
+
+interface Piece {
+  offset: number
+  position: number
+  length: number
+}
+
+/** Documents never change: a new text is a new one. */
+const flattened = new WeakMap<object, Flattened>()
+
+export function readEditorSurface(editor: MountedEditor): CommentEditorSurface {
+  const { doc } = editor.view.state
+  let known = flattened.get(doc)
+  if (!known) {
+    const read = editor.kind === 'markdown' ? { text: doc.toString(), pieces: [] } : flatten(editor.view.state.doc)
+    known = { ...read, matches: new Map() }
+    flattened.set(doc, known)
+  }
+  return { ...known, editor }
+}
+
+/** Only editors that show the note: the same words in another one are not meant. */
+export function listEditorSurfaces(noteId: string, kind: CommentAnchor['editor']): CommentEditorSurface[] {
+  return mountedEditors()
+    .filter((editor) => editor.noteId === noteId && editor.kind === kind)
+    .map(readEditorSurface)
+}
+
+function flatten(doc: Node): Pick<Flattened, 'text' | 'pieces'> {
+  const pieces: Piece[] = []
+  let text = ''
+  doc.descendants((node, position) => {
+    if (!node.text) return
+    pieces.push({ offset: text.length, position, length: node.text.length })
+    text += node.text
+  })
+  return { text, pieces }
+}
+
+/** Counts a position of the editor's document in its text. */
+export function textOffsetOf({ editor, pieces }: CommentEditorSurface, position: number): number {
+  if (editor.kind === 'markdown') return position
+  const piece = lastPiece(pieces, (piece) => piece.position <= position)
+  return piece ? piece.offset + Math.min(position - piece.position, piece.length) : 0
+}
+
+/** The passage in the editor's document. It ends in the block of its last letter, and begins in that of its first. */
+export function positionsOf({ editor, pieces }: CommentEditorSurface, { start, end }: AnchorMatch) {
+  if (editor.kind === 'markdown') return { from: start, to: end }
+  const first = lastPiece(pieces, (piece) => piece.offset <= start)
+  const last = lastPiece(pieces, (piece) => piece.offset < end)
+  return {
+    from: first ? first.position + start - first.offset : 0,
+    to: last ? last.position + end - last.offset : 0,
+  }
+}
+
+/** `holds` is true up to some piece, and false from there on. */
+function lastPiece(pieces: readonly Piece[], holds: (piece: Piece) => boolean): Piece | undefined {
+  let [low, high] = [0, pieces.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    if (holds(pieces[middle] as Piece)) low = middle + 1
+    else high = middle
+  }
+  return pieces[low - 1]
+}
+
+/** In rich text a range moves along with its letters; it is made anew only where they were. */
+const drawn = new WeakMap<AnchorMatch, Range>()
+
+/** null: the passage is not drawn, as in a long source that is scrolled elsewhere. */
+export function rangeFromTextOffsets(surface: CommentEditorSurface, match: AnchorMatch): Range | null {
+  const { editor } = surface
+  const known = drawn.get(match)
+  if (known && !known.collapsed) return known
+  let { from, to } = positionsOf(surface, match)
+  if (editor.kind === 'markdown') {
+    from = Math.max(from, editor.view.viewport.from)
+    to = Math.min(to, editor.view.viewport.to)
+  }
+  if (from >= to) return null
+  try {
+    const [start, end] = [editor.view.domAtPos(from, 1), editor.view.domAtPos(to, -1)]
+    const range = document.createRange()
+    range.setStart(start.node, start.offset)
+    range.setEnd(end.node, end.offset)
+    if (editor.kind === 'tiptap') drawn.set(match, range)
+    return range
+  } catch {
+    return null // the editor is drawing anew, and asks again once it has
+  }
+}

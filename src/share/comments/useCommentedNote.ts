@@ -1,0 +1,21 @@
+import { useCallback, useEffect, useState } from 'react'
+import type { Note } from '@/api/records'
+import { findShownNote, useAppValue } from '@/shell/store'
+
+export type CommentedNote = Pick<Note, 'id' | 'title' | 'permission'>
+
+const describe = (note: CommentedNote | null): CommentedNote | null =>
+  note && { id: note.id, title: note.title, permission: note.permission }
+
+/** The note whose comments are meant: the open one, or one that was chosen since, as in the pane beside. */
+export function useCommentedNote(): { note: CommentedNote | null; choose(note: CommentedNote): void } {
+  const active = useAppValue((state) => describe(state.activeNote))
+  const [chosen, setChosen] = useState<CommentedNote | null>(null)
+  const activeId = active?.id
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another note was opened
+  useEffect(() => setChosen(null), [activeId])
+  // Its title and rights may change while it is shown.
+  const shown = useAppValue((state) => describe(chosen && findShownNote(state, chosen.id)))
+  const choose = useCallback((note: CommentedNote) => setChosen(describe(note)), [])
+  return { note: shown ?? chosen ?? active, choose }
+}

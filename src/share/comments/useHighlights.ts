@@ -1,0 +1,36 @@
+import { useEffect } from 'react'
+import type { NoteComment } from '@/api/routes/sharing'
+import { followEditors } from '@/editor/focusedEditor'
+import { clearCommentHighlights, paintCommentHighlights } from './highlights'
+
+/** Letters keep their highlight while somebody writes; what the editor drew anew gets it back after this pause. */
+const pause = 300
+
+/** Shows the open threads of a note in every editor that shows the note. */
+export function useHighlights(noteId: string | undefined, comments: readonly NoteComment[], activeId: string | null) {
+  useEffect(() => {
+    if (!noteId || comments.length === 0) return clearCommentHighlights()
+    let frame = 0
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const paint = () => {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(() => paintCommentHighlights(noteId, comments, activeId))
+    }
+    const paintLater = () => {
+      clearTimeout(timer)
+      timer = setTimeout(paint, pause)
+    }
+    const stop = followEditors(paintLater)
+    document.addEventListener('scroll', paint, { capture: true, passive: true })
+    window.addEventListener('resize', paint)
+    paint()
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+      stop()
+      document.removeEventListener('scroll', paint, true)
+      window.removeEventListener('resize', paint)
+    }
+  }, [noteId, comments, activeId])
+  useEffect(() => clearCommentHighlights, [])
+}

@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react'
+import { mountedEditors } from '@/editor/focusedEditor'
+import { findShownNote, useAppSnapshot } from '@/shell/store'
+import { captureSelectionAnchor, type PendingSelectionComment } from './selection'
+
+/** The selected passage, as long as it waits for a remark. A press beside the editors gives it up. */
+export function useSelectionOffer(): PendingSelectionComment | null {
+  const getState = useAppSnapshot()
+  const [offer, setOffer] = useState<PendingSelectionComment | null>(null)
+  useEffect(() => {
+    let isGivenUp = false
+    let frame = 0
+    const capture = () => {
+      cancelAnimationFrame(frame)
+      frame = requestAnimationFrame(() =>
+        setOffer(isGivenUp ? null : captureSelectionAnchor((id) => findShownNote(getState(), id))),
+      )
+    }
+    const pressed = ({ target }: PointerEvent) => {
+      if (!(target instanceof Element) || target.closest('[data-inline-comment-ui]')) return
+      isGivenUp = !mountedEditors().some(({ root }) => root.contains(target))
+      if (isGivenUp) setOffer(null)
+    }
+    const events = ['selectionchange', 'mouseup', 'keyup', 'scroll'] as const
+    for (const name of events) document.addEventListener(name, capture, { capture: name === 'scroll', passive: true })
+    document.addEventListener('pointerdown', pressed)
+    return () => {
+      cancelAnimationFrame(frame)
+      for (const name of events) document.removeEventListener(name, capture, { capture: name === 'scroll' })
+      document.removeEventListener('pointerdown', pressed)
+    }
+  }, [getState])
+  return offer
+}
