@@ -18,12 +18,13 @@ import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
-import { findNoteCommand, type NoteCommand, useNoteContext } from '@/notes/commands'
+import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuSeparator } from '@/ui/Menu'
 import { Popover } from '@/ui/Popover'
+import { noteComments } from './comments/command'
 import { splitByHeadings } from './headingSplit/command'
 import { versionHistory } from './history/command'
 import { NotebookChoices } from './NotebookPicker'
@@ -72,7 +73,7 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
           {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
         </MenuItem>
       )}
-      <CommandGroup note={note} commands={[splitByHeadings, versionHistory, findNoteCommand('note_comments')]}>
+      <CommandGroup note={note} commands={[splitByHeadings, versionHistory, noteComments]}>
         {(entry, run) => (
           <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
             {entry.label}
@@ -90,7 +91,7 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
 interface CommandGroupProps {
   note: Note
   /** In the order of the menu. Those that this note has no use for are left out. */
-  commands: readonly (NoteCommand | undefined)[]
+  commands: readonly NoteCommand[]
   children(entry: { id: string; label: string; icon: ReactNode; disabled: boolean }, run: () => void): ReactNode
 }
 
@@ -100,8 +101,8 @@ function CommandGroup({ note, commands, children }: CommandGroupProps) {
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
   const entries = commands.flatMap((command) => {
     // Cutting a note needs the column for itself.
-    const offer = !(hasSplit && command === splitByHeadings) && command?.isOffered([note])
-    if (!command || !offer) return []
+    const offer = !(hasSplit && command === splitByHeadings) && command.isOffered([note])
+    if (!offer) return []
     const { id } = command
     const entry = { id, label: command.label([note]), icon: command.icon([note]), disabled: offer === 'disabled' }
     return children(entry, () => void command.run(context, [note]))
@@ -202,10 +203,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
         </Item>
       )}
-      <CommandGroup
-        note={note}
-        commands={[versionHistory, findNoteCommand('note_comments'), backlinks, splitByHeadings]}
-      >
+      <CommandGroup note={note} commands={[versionHistory, noteComments, backlinks, splitByHeadings]}>
         {(entry, run) => (
           <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
             {entry.label}

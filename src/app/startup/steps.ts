@@ -2,10 +2,8 @@ import { provideApiServices } from '@/api/services'
 import { startApi } from '@/api/start'
 import { startEditorRuntime } from '@/content/runtime'
 import { startI18n } from '@/i18n'
-import { addNoteCommand } from '@/notes/commands'
 import { offlineServices, startOffline } from '@/offline'
 import { getNativePlatform, isHarmonyOS } from '@/platform/nativeApp'
-import { noteComments } from '@/share/comments/command'
 import { toast } from '@/shell/feedback'
 import { startWorkspaceLayout } from '@/shell/workspaceLayout'
 import { installTaskOfflineApi } from '@/tasks/offline/install'
@@ -21,7 +19,6 @@ export const startupSteps: readonly (() => void)[] = [
   startI18n,
   markNativePlatform,
   startEditorRuntime,
-  addNoteCommands,
 ]
 
 /** The one place where the rooms above lend something to the line to the server. */
@@ -37,9 +34,4 @@ function markNativePlatform(): void {
   const platform = getNativePlatform()
   if (platform === 'android' || platform === 'ios') document.documentElement.dataset.native = platform
   if (isHarmonyOS()) document.documentElement.dataset.native = 'harmony'
-}
-
-/** What rooms above the menus do with notes. */
-function addNoteCommands(): void {
-  addNoteCommand(noteComments)
 }

@@ -20,11 +20,6 @@ export function addNoteCommand(command: NoteCommand): void {
   commands.set(command.id, command)
 }
 
-/** undefined: its feature isn't there. */
-export function findNoteCommand(id: string): NoteCommand | undefined {
-  return commands.get(id)
-}
-
 /** The entries of a menu, in the order of its list. */
 export function noteCommandItems(ids: readonly string[], notes: readonly CommandNote[]): ContextMenuItem[] {
   return ids.flatMap((id) => {

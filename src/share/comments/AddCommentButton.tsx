@@ -6,7 +6,7 @@ import type { SelectionToolProps } from '@/editor/ui/selectionSlot'
 import { findShownNote, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { canCommentOnNote } from './anchor'
-import { openInlineComments } from './command'
+import { openInlineComments } from './openComments'
 import { anchorOfSelection, type PendingSelectionComment } from './selection'
 
 /** The last button of the bars over selected text. */

@@ -4,7 +4,7 @@ import { on } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { useAppValue } from '@/shell/store'
 import { onFirstUse } from '@/ui/onFirstUse'
-import type { InlineCommentOpenRequest } from './command'
+import type { InlineCommentOpenRequest } from './openComments'
 
 const Panel = onFirstUse(async () => (await import('./InlineCommentPanel')).InlineCommentPanel, {
   Waiting: () => null,
