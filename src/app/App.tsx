@@ -4,14 +4,33 @@ import { useTranslation } from 'react-i18next'
 import { fetchPublic } from '@/api/routeHelpers'
 import { UserPreferencesProvider } from '@/auth/UserPreferencesProvider'
 import { DialogHost, ToastStack } from '@/shell/feedback'
+import { matchShareRoute } from '@/shell/paths'
 import { ThemeProvider } from '@/shell/theme'
 import { EmptyState } from '@/ui/EmptyState'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { TooltipProvider } from '@/ui/Tooltip'
 import { AuthGate } from './AuthGate'
 import { isClientShell } from './signIn'
+
+/** Guests need no account, so their pages stand before the gate. */
+const SharedNoteRoute = onFirstUse(async () => (await import('@/share/guest/GuestNamePrompt')).SharedNoteRoute)
 
 export function App() {
   const isWebOff = useWebUiSwitch()
   if (isWebOff) return <WebUiDisabledPage />
+  const shared = matchShareRoute(location.pathname)
+  if (shared?.kind === 'note') {
+    return (
+      <ThemeProvider>
+        <DialogHost>
+          <TooltipProvider>
+            <SharedNoteRoute shareToken={shared.token} />
+          </TooltipProvider>
+          <ToastStack />
+        </DialogHost>
+      </ThemeProvider>
+    )
+  }
   return (
     <ThemeProvider>
       <DialogHost>

@@ -1,0 +1,86 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import type { GuestDraft } from './guestDrafts'
+import { guestTexts } from './texts'
+
+interface AsideTextsProps {
+  drafts: readonly GuestDraft[]
+  isContinuable(draft: GuestDraft): boolean
+  onContinue(draft: GuestDraft): void
+  onDrop(draft: GuestDraft): void
+}
+
+/** A Markdown note's own text, and otherwise what one reads of it. */
+const readable = ({ contentFormat, content, contentText }: GuestDraft) =>
+  contentFormat === 'markdown' ? content : contentText
+
+/** What the guest wrote and the server never got, until they have dealt with it. */
+export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideTextsProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(guestTexts)
+  const [shown, setShown] = useState<GuestDraft | null>(null)
+
+  const copy = async (draft: GuestDraft) => {
+    if (await copyTextToClipboard(readable(draft))) toast.success(text('textCopied'))
+    else toast.error(text('copyFailed'))
+  }
+  const drop = async (draft: GuestDraft) => {
+    const agreed = await showConfirmDialog({
+      title: text('dropTitle'),
+      description: text('dropText'),
+      confirmText: text('drop'),
+      cancelText: t('common.cancel'),
+      danger: true,
+    })
+    if (agreed) onDrop(draft)
+  }
+  return (
+    <>
+      {drafts.map((draft) => (
+        <section
+          key={draft.writtenAt}
+          className="mx-auto mb-4 flex w-full max-w-[720px] flex-wrap items-center gap-x-4 gap-y-2 rounded-card bg-warning-muted px-3.5 py-2.5 text-left"
+        >
+          <div className="min-w-48 flex-1">
+            <p className="font-medium">{text('asideTitle')}</p>
+            <p className="text-sm text-tertiary">
+              {new Date(draft.writtenAt).toLocaleTimeString(undefined, { timeStyle: 'short' })} · {text('asideText')}
+            </p>
+          </div>
+          <div className="flex flex-wrap gap-1">
+            {isContinuable(draft) && (
+              <Button size="sm" variant="outline" onClick={() => onContinue(draft)}>
+                {text('goOn')}
+              </Button>
+            )}
+            <Button size="sm" variant="ghost" onClick={() => setShown(draft)}>
+              {text('showText')}
+            </Button>
+            <Button size="sm" variant="ghost" onClick={() => void copy(draft)}>
+              {text('copyText')}
+            </Button>
+            <Button size="sm" variant="ghost" onClick={() => void drop(draft)}>
+              {text('drop')}
+            </Button>
+          </div>
+        </section>
+      ))}
+      {shown && (
+        <Dialog
+          open
+          size="lg"
+          title={shown.title || text('untitled')}
+          onOpenChange={() => setShown(null)}
+          footer={<Button onClick={() => void copy(shown)}>{text('copyText')}</Button>}
+        >
+          <p className="select-text whitespace-pre-wrap break-words leading-relaxed">{readable(shown)}</p>
+        </Dialog>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,64 @@
+import { Lock } from 'lucide-react'
+import { type ReactNode, type SubmitEvent, useEffect, useRef, useState } from 'react'
+import type { SharedNoteInfo } from '@/api/routes/sharing'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Input } from '@/ui/Input'
+import { guestTexts } from './texts'
+
+interface PasswordScreenProps {
+  info: SharedNoteInfo
+  /** Gives what to say when the password is refused. */
+  submit(password: string): Promise<string>
+  children: ReactNode
+}
+
+export function PasswordScreen({ info, submit, children }: PasswordScreenProps) {
+  const { text } = useInlineTexts(guestTexts)
+  const [password, setPassword] = useState('')
+  const [error, setError] = useState('')
+  const [isChecking, setChecking] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => field.current?.focus(), [])
+
+  const check = async (event: SubmitEvent) => {
+    event.preventDefault()
+    const typed = password.trim()
+    if (!typed || isChecking) return
+    setChecking(true)
+    setError('')
+    setError(await submit(typed))
+    setChecking(false)
+  }
+
+  return (
+    <main className="grid h-dvh content-center justify-items-center overflow-y-auto bg-bg px-6 pb-[8vh] text-base">
+      <form onSubmit={check} className="w-full max-w-80 text-center">
+        <Lock aria-hidden className="mx-auto size-[22px] text-tertiary" />
+        <h1 className="mt-3.5 mb-1 font-semibold text-xl tracking-tight">{text('passwordNeeded')}</h1>
+        <p className="text-tertiary">{text('sharedNoteOf').replace('{name}', () => info.ownerName)}</p>
+        {info.noteTitle && <p className="break-words font-medium text-secondary">「{info.noteTitle}」</p>}
+        <Input
+          ref={field}
+          type="password"
+          autoComplete="off"
+          aria-label={text('password')}
+          placeholder={text('password')}
+          aria-invalid={error !== '' || undefined}
+          value={password}
+          onChange={(event) => setPassword(event.target.value)}
+          className="mt-[22px] h-9!"
+        />
+        {error && (
+          <p role="alert" className="mt-1.5 text-left text-danger text-sm">
+            {error}
+          </p>
+        )}
+        <Button type="submit" size="lg" busy={isChecking} disabled={!password.trim()} className="mt-2 w-full">
+          {text(isChecking ? 'checking' : 'confirm')}
+        </Button>
+      </form>
+      {children}
+    </main>
+  )
+}

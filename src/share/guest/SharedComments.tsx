@@ -1,0 +1,119 @@
+import clsx from 'clsx'
+import { Send } from 'lucide-react'
+import { type KeyboardEvent, type Ref, useState } from 'react'
+import { api } from '@/api'
+import { COMMENT_CANCELLED } from '@/api/guestName'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { isComposing } from '@/lib/isComposing'
+import { parseServerDate } from '@/lib/serverTime'
+import { codeOf, messageOf } from '@/notes/commands/writeNotes'
+import { toast } from '@/shell/feedback'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { guestTexts } from './texts'
+import type { SharedNote } from './useSharedNote'
+
+const longestComment = 1000
+
+interface SharedCommentsProps {
+  ref: Ref<HTMLElement>
+  shareToken: string
+  shared: SharedNote
+  nickname: string
+}
+
+/** Beside the text on wide screens, and after it on phones. */
+export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
+  const { text, isChinese } = useInlineTexts(guestTexts)
+  const { comments, accessToken, addComment } = shared
+  const [content, setContent] = useState('')
+  const [isSending, setSending] = useState(false)
+
+  async function submitSharedComment() {
+    const said = content.trim()
+    if (!said || isSending) return
+    setSending(true)
+    try {
+      const named = { content: said, ...(nickname && { guestName: nickname }) }
+      addComment(await api.addSharedComment(shareToken, named, accessToken))
+      setContent('')
+    } catch (error) {
+      console.error('提交评论失败:', error)
+      if (codeOf(error) !== COMMENT_CANCELLED) toast.error(messageOf(error) || text('commentFailed'))
+    }
+    setSending(false)
+  }
+
+  const sendByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    void submitSharedComment()
+  }
+
+  const dateOf = (time: string) =>
+    parseServerDate(time)?.toLocaleString(isChinese ? 'zh-CN' : 'en-US', {
+      month: 'short',
+      day: 'numeric',
+      hour: '2-digit',
+      minute: '2-digit',
+      hourCycle: 'h23',
+    })
+
+  return (
+    <section
+      ref={ref}
+      aria-label={text('comments')}
+      className="flex shrink-0 scroll-mt-14 flex-col border-line max-md:mt-7 max-md:border-t md:sticky md:top-14 md:h-[calc(100dvh-56px)] md:w-[340px] md:border-l"
+    >
+      <h2 className="px-5 pt-4 pb-1 font-semibold text-md max-md:px-[18px]">
+        {text('comments')} <span className="font-normal text-tertiary tabular-nums">({comments.length})</span>
+      </h2>
+      <div className="min-h-0 flex-1 md:overflow-y-auto">
+        {comments.length === 0 && <p className="px-5 py-6 text-tertiary max-md:px-[18px]">{text('noComments')}</p>}
+        {comments.map((comment) => (
+          <article
+            key={comment.id}
+            className="grid grid-cols-[24px_1fr_auto] items-center gap-x-2.5 gap-y-px px-5 py-[11px] max-md:px-[18px]"
+          >
+            <span
+              aria-hidden
+              className={clsx(
+                'grid size-6 place-items-center rounded-full font-semibold text-xs',
+                comment.isGuest
+                  ? 'bg-hover text-secondary ring-1 ring-line ring-inset'
+                  : 'bg-accent-muted text-accent-strong',
+              )}
+            >
+              {[...comment.username][0]?.toUpperCase() ?? '?'}
+            </span>
+            <b className="truncate font-semibold">{comment.username}</b>
+            <time className="text-quaternary text-xs">{dateOf(comment.createdAt)}</time>
+            <p className="col-span-2 col-start-2 whitespace-pre-wrap break-words text-secondary leading-5 max-md:text-md">
+              {comment.content}
+            </p>
+          </article>
+        ))}
+      </div>
+      <div className="relative m-4 mt-2.5 shrink-0">
+        <textarea
+          value={content}
+          maxLength={longestComment}
+          onChange={(event) => setContent(event.target.value)}
+          onKeyDown={sendByKey}
+          aria-label={text('commentField')}
+          placeholder={text('commentField')}
+          className="ui-field block! h-[76px]! w-full resize-none rounded-card! py-2! pr-10!"
+        />
+        <IconButton
+          label={text('send')}
+          disabled={!content.trim() || isSending}
+          onClick={() => void submitSharedComment()}
+          className="absolute! right-1.5 bottom-1.5"
+        >
+          {isSending ? <Spinner /> : <Send />}
+        </IconButton>
+      </div>
+      <p className="mt-1 mb-6 text-center text-quaternary text-sm md:hidden">{text('via')}</p>
+    </section>
+  )
+}

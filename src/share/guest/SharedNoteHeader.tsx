@@ -1,0 +1,173 @@
+import clsx from 'clsx'
+import { Check, CircleAlert, ListTree, MessageSquare, Pencil, RefreshCw, UserRound } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { parseServerDate } from '@/lib/serverTime'
+import { Badge } from '@/ui/Badge'
+import { Button, type ButtonProps } from '@/ui/Button'
+import { Spinner } from '@/ui/Spinner'
+import { guestTexts } from './texts'
+import type { useGuestEditing } from './useGuestEditing'
+import type { SharedNote } from './useSharedNote'
+
+interface HeaderProps {
+  ownerName: string
+  shared: SharedNote
+  editing: ReturnType<typeof useGuestEditing>
+  viewerName: string
+  isTitleShown: boolean
+  canComment: boolean
+  canEdit: boolean
+  areCommentsOpen: boolean
+  onToggleComments(): void
+  onOpenOutline?: (() => void) | undefined
+  onRename(): void
+}
+
+/** Who shares this, what one may do here, and while somebody writes, whether their words are safe. */
+export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...props }: HeaderProps) {
+  const { t } = useTranslation()
+  const { text, isChinese } = useInlineTexts(guestTexts)
+  const { copy, comments, hasNewVersion } = shared
+  const { sheet, saveState, message, nickname, isAuthor } = editing
+  const updated = parseServerDate(copy?.updatedAt)
+  const isEditing = sheet !== null
+  const permission = copy?.permission ?? 'view'
+  const badge = (className: string) => (
+    <Badge className={clsx('h-[18px]! px-1.5! text-xs!', className)}>{text(permission)}</Badge>
+  )
+  const refresh = () => void editing.refreshGuestContent()
+
+  return (
+    <div className="sticky top-0 z-20 border-line border-b bg-bg">
+      <header className="flex h-[55px] items-center gap-1.5 pr-4 pl-6 max-md:gap-0 max-md:pr-1 max-md:pl-4">
+        <div className="min-w-0 flex-1 leading-[17px]">
+          {props.isTitleShown && <b className="block truncate font-semibold">{copy?.title || text('untitled')}</b>}
+          <span className="flex min-w-0 items-center gap-1.5 text-sm text-tertiary">
+            <span className="truncate">
+              {text('sharedBy').replace('{name}', () => ownerName)}
+              {updated && (
+                <span className="max-md:hidden">
+                  {text('updatedOn')}
+                  {updated.toLocaleDateString(isChinese ? 'zh-CN' : 'en-US')}
+                </span>
+              )}
+            </span>
+            {badge('md:hidden')}
+          </span>
+        </div>
+        {props.onOpenOutline && (
+          <Action
+            label={t('share.outline.open')}
+            icon={<ListTree />}
+            onClick={props.onOpenOutline}
+            className="lg:hidden!"
+            isIcon
+          />
+        )}
+        {hasNewVersion && (
+          <Button
+            size="sm"
+            variant="ghost"
+            icon={<RefreshCw />}
+            onClick={refresh}
+            className="text-accent-strong! max-md:hidden!"
+          >
+            {text('newVersion')}
+          </Button>
+        )}
+        {props.canComment && (
+          <Action
+            label={text('comments')}
+            icon={<MessageSquare />}
+            count={comments.length}
+            aria-pressed={props.areCommentsOpen}
+            onClick={props.onToggleComments}
+          />
+        )}
+        {isEditing && (
+          <>
+            {isAuthor ? (
+              <span title={text('youAreAuthor')} className="truncate px-2 text-secondary text-sm max-md:hidden">
+                {text('authorOf').replace('{name}', () => viewerName || text('author'))}
+              </span>
+            ) : (
+              <Action label={nickname} title={text('changeName')} icon={<UserRound />} onClick={props.onRename} />
+            )}
+            <SaveBadge state={saveState} />
+          </>
+        )}
+        {!isEditing && props.canEdit && (
+          <Action
+            label={text('startEditing')}
+            icon={<Pencil />}
+            variant="outline"
+            onClick={() => void editing.startGuestEditing()}
+          />
+        )}
+        {badge('ml-1.5 max-md:hidden')}
+      </header>
+      {message && (isEditing ? saveState === 'error' : true) && (
+        <p role="alert" className="px-6 pb-2 text-danger text-sm max-md:px-4">
+          {message}
+        </p>
+      )}
+      {hasNewVersion && (
+        <button
+          type="button"
+          onClick={refresh}
+          className="flex h-10 w-full items-center justify-center gap-1.5 bg-accent-muted font-medium text-accent-strong md:hidden"
+        >
+          <RefreshCw aria-hidden className="size-[15px]" />
+          {text('newVersion')}
+        </button>
+      )}
+    </div>
+  )
+}
+
+interface ActionProps extends ButtonProps {
+  label: string
+  icon: ReactNode
+  count?: number
+  /** Never shows its words. */
+  isIcon?: boolean
+}
+
+/** Words on wide screens, and an icon to touch on phones. */
+function Action({ label, count = 0, isIcon = false, variant = 'ghost', className, ...rest }: ActionProps) {
+  return (
+    <Button
+      size="sm"
+      variant={variant}
+      aria-label={count > 0 ? `${label} ${count}` : label}
+      {...rest}
+      className={clsx(
+        'relative max-w-48 max-md:size-10! max-md:border-0! max-md:bg-transparent! max-md:p-0! max-md:[&_svg]:size-5!',
+        className,
+      )}
+    >
+      {!isIcon && <span className="truncate max-md:hidden">{label}</span>}
+      {count > 0 && (
+        <span className="tabular-nums max-md:absolute max-md:top-[5px] max-md:right-[3px] max-md:min-w-3.5 max-md:rounded-full max-md:bg-accent-strong max-md:px-[3px] max-md:text-[9px] max-md:text-inverse max-md:leading-3.5">
+          {count}
+        </span>
+      )}
+    </Button>
+  )
+}
+
+function SaveBadge({ state }: { state: ReturnType<typeof useGuestEditing>['saveState'] }) {
+  const { text } = useInlineTexts(guestTexts)
+  const Icon = { saving: Spinner, saved: Check, idle: Check, error: CircleAlert }[state]
+  return (
+    <span
+      role="status"
+      className={clsx('flex items-center gap-1 px-1 text-sm', state === 'error' ? 'text-danger' : 'text-tertiary')}
+    >
+      <Icon aria-hidden className={clsx('size-[15px]', (state === 'saved' || state === 'idle') && 'text-success')} />
+      {text(state)}
+    </span>
+  )
+}

@@ -1,0 +1,190 @@
+import clsx from 'clsx'
+import { CloudOff, FileLock2 } from 'lucide-react'
+import { type CSSProperties, useCallback, useEffect, useRef, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { RichTextEditor } from '@/pane/editors'
+import { EmptyState } from '@/ui/EmptyState'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { Spinner } from '@/ui/Spinner'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { AsideTexts } from './AsideTexts'
+import {
+  collectSharedHeadings,
+  OutlineSheet,
+  SHARE_HEADER_OFFSET,
+  type SharedHeading,
+  SharedNoteOutline,
+  useActiveHeading,
+} from './Outline'
+import { PasswordScreen } from './PasswordScreen'
+import { SharedComments } from './SharedComments'
+import { SharedNoteHeader } from './SharedNoteHeader'
+import { SharedText } from './SharedText'
+import { guestTexts } from './texts'
+import { type AskForName, canGuestEdit, useGuestEditing } from './useGuestEditing'
+import { useSharedNote } from './useSharedNote'
+import { useViewer } from './useViewer'
+
+const frame = { '--share-header-offset': `${SHARE_HEADER_OFFSET}px` } as CSSProperties
+
+/** Readers don't wait for editors. */
+const MarkdownEditor = onFirstUse(
+  async () => (await import('@/markdown/source/MarkdownSourceEditor')).MarkdownSourceEditor,
+)
+
+const noHeadings: readonly SharedHeading[] = []
+
+/** One shared note, for whoever has its link. */
+export function SharedNoteView({ shareToken, askName }: { shareToken: string; askName: AskForName }) {
+  const { text } = useInlineTexts(guestTexts)
+  const shared = useSharedNote(shareToken)
+  const { info, copy, isLoading, loadError, needsPassword } = shared
+  const viewer = useViewer()
+  const editing = useGuestEditing(shareToken, shared, viewer, askName)
+  const { sheet, aside } = editing
+  const scroller = useRef<HTMLDivElement>(null)
+  const title = useRef<HTMLHeadingElement>(null)
+  const comments = useRef<HTMLElement>(null)
+  const [found, setFound] = useState(noHeadings)
+  const headings = sheet ? noHeadings : found
+  const [activeId, setActiveId] = useActiveHeading(headings, scroller)
+  const [isSheetOpen, setSheetOpen] = useState(false)
+  const [areCommentsOpen, setCommentsOpen] = useState(false)
+  const isTitlePassed = useTitlePassed(scroller, title, copy !== null && !sheet)
+  const isNarrow = useMediaQuery('(max-width: 767px)')
+
+  const drawn = useCallback((content: HTMLElement) => {
+    const next = collectSharedHeadings(content)
+    setFound((known) => (JSON.stringify(known) === JSON.stringify(next) ? known : next))
+  }, [])
+
+  useEffect(() => {
+    if (areCommentsOpen && isNarrow) comments.current?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  }, [areCommentsOpen, isNarrow])
+
+  const goTo = (id: string) => {
+    setActiveId(id)
+    document.getElementById(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  }
+
+  const asideTexts = aside.length > 0 && (
+    <AsideTexts
+      drafts={aside}
+      isContinuable={editing.isContinuable}
+      onContinue={(draft) => void editing.startGuestEditing(draft)}
+      onDrop={editing.dropAside}
+    />
+  )
+
+  if (isLoading && !copy) {
+    return (
+      <main role="status" className="flex h-dvh flex-col items-center justify-center gap-3 bg-bg text-tertiary">
+        <Spinner className="size-5" />
+        {text('loading')}
+      </main>
+    )
+  }
+  if (loadError) {
+    return (
+      <main className="grid h-dvh content-center justify-items-center bg-bg">
+        <EmptyState
+          failed
+          icon={copy ? <FileLock2 /> : <CloudOff />}
+          title={<span className="text-primary text-xl">{text('noAccess')}</span>}
+          description={loadError}
+          action={
+            <a href="/" className="ui-button" data-variant="outline">
+              {text('home')}
+            </a>
+          }
+        />
+        {asideTexts}
+      </main>
+    )
+  }
+  if (needsPassword && info) {
+    return (
+      <PasswordScreen info={info} submit={shared.submitSharePassword}>
+        {asideTexts}
+      </PasswordScreen>
+    )
+  }
+  if (!copy || !info) return null
+
+  const canComment = info.permission !== 'view'
+  const Editor = sheet?.note.contentFormat === 'markdown' ? MarkdownEditor : RichTextEditor
+  return (
+    <div ref={scroller} style={frame} className="h-dvh overflow-y-auto overflow-x-hidden bg-bg text-base">
+      <SharedNoteHeader
+        ownerName={info.ownerName}
+        shared={shared}
+        editing={editing}
+        viewerName={viewer?.name ?? ''}
+        isTitleShown={sheet !== null || isTitlePassed}
+        canComment={canComment}
+        canEdit={canGuestEdit(copy)}
+        areCommentsOpen={areCommentsOpen}
+        onToggleComments={() => setCommentsOpen(!areCommentsOpen)}
+        onOpenOutline={headings.length > 0 ? () => setSheetOpen(true) : undefined}
+        onRename={() => void askName('edit', editing.nickname)}
+      />
+      <div className="flex max-md:flex-col">
+        {headings.length > 0 && <SharedNoteOutline headings={headings} activeId={activeId} onChoose={goTo} />}
+        {sheet ? (
+          <div className="flex h-[calc(100dvh-56px)] min-w-0 flex-1 flex-col">
+            {asideTexts}
+            <div className="shared-note-editor min-h-0 flex-1">
+              <Editor
+                key={sheet.key}
+                ref={editing.editor}
+                note={sheet.note}
+                editable={!copy.isLocked}
+                isGuest
+                onUpdate={(update) => editing.saveGuestEdit(sheet.key, update)}
+              />
+            </div>
+          </div>
+        ) : (
+          <main className="min-w-0 flex-1 px-10 pt-9 max-md:px-[18px] max-md:pt-[22px]">
+            <article className="mx-auto max-w-[720px]">
+              {asideTexts}
+              <h1
+                ref={title}
+                className="mb-2 break-words font-bold text-3xl text-pm-heading leading-[1.25] tracking-tight max-md:text-[25px]"
+              >
+                {copy.title || text('untitled')}
+              </h1>
+              <SharedText copy={copy} onDrawn={drawn} />
+              <p className={clsx('mt-11 mb-6 text-center text-quaternary text-sm', areCommentsOpen && 'max-md:hidden')}>
+                {text('via')}
+              </p>
+            </article>
+          </main>
+        )}
+        {canComment && areCommentsOpen && (
+          <SharedComments ref={comments} shareToken={shareToken} shared={shared} nickname={editing.nickname} />
+        )}
+      </div>
+      {isSheetOpen && headings.length > 0 && (
+        <OutlineSheet headings={headings} activeId={activeId} onChoose={goTo} onClose={() => setSheetOpen(false)} />
+      )}
+    </div>
+  )
+}
+
+/** The small title joins the header when the large one has gone. */
+function useTitlePassed(
+  scroller: React.RefObject<HTMLElement | null>,
+  title: React.RefObject<HTMLElement | null>,
+  isShown: boolean,
+): boolean {
+  const [isPassed, setPassed] = useState(false)
+  useEffect(() => {
+    if (!isShown || !title.current || typeof IntersectionObserver === 'undefined') return
+    const options = { root: scroller.current, rootMargin: '-56px 0px 0px' }
+    const observer = new IntersectionObserver(([entry]) => setPassed(entry?.isIntersecting === false), options)
+    observer.observe(title.current)
+    return () => observer.disconnect()
+  }, [scroller, title, isShown])
+  return isPassed
+}

@@ -1,0 +1,118 @@
+import '@/editor/texts'
+import clsx from 'clsx'
+import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import type { SharedNoteContent } from '@/api/routes/sharing'
+import { detectFormat } from '@/content/formats'
+import { sanitizeSharedHtml } from '@/content/sanitize'
+import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
+import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
+import { drawSharedDiagrams, typesetSharedMath } from './text/finishing'
+import { prepareHighlighting, renderSharedContentHtml } from './text/renderContent'
+import { SharedMarkdown } from './text/SharedMarkdown'
+import '@/editor/editor.css'
+import '@/editor/nodes/nodes.css'
+import '@/editor/nodes/code/codeThemes.css'
+import '@/editor/nodes/code/code.css'
+import './sharedText.css'
+
+const zoom: ZoomRules = {
+  smallest: 0.25,
+  largest: 4,
+  wheel: (scale, direction) => scale * (direction > 0 ? 1.1 : 0.9),
+  wheelNeedsCtrl: true,
+}
+
+interface SharedTextProps {
+  copy: Pick<SharedNoteContent, 'content' | 'contentFormat'>
+  /** The text stands in the page, whole but for formulas and diagrams. */
+  onDrawn(content: HTMLElement): void
+}
+
+/** The note as its guests read it. */
+export function SharedText({ copy, onDrawn }: SharedTextProps) {
+  const { content, contentFormat } = copy
+  const element = useRef<HTMLDivElement>(null)
+  const [shown, setShown] = useState<OpenPictures | null>(null)
+  const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
+  const showPicture = (event: MouseEvent) => {
+    const pictures = handleSharedContentClick(event.nativeEvent)
+    if (pictures) setShown(pictures)
+  }
+  const shared = {
+    className: clsx('note-text shared-note-content', isMarkdown && 'shared-note-markdown'),
+    onClick: showPicture,
+  }
+  return (
+    <>
+      {isMarkdown ? (
+        <>
+          <div {...shared} ref={element}>
+            <SharedMarkdown content={content} />
+          </div>
+          <Finished content={content} element={element} onDrawn={onDrawn} />
+        </>
+      ) : (
+        <SharedHtml {...shared} content={content} onDrawn={onDrawn} />
+      )}
+      {shown && <PictureViewer {...shown} zoom={zoom} onClose={() => setShown(null)} />}
+    </>
+  )
+}
+
+interface HtmlProps {
+  content: string
+  className: string
+  onClick(event: MouseEvent): void
+  onDrawn: SharedTextProps['onDrawn']
+}
+
+/** React never looks into this text: a redraw would take out the formulas. */
+function SharedHtml({ content, onDrawn, ...rest }: HtmlProps) {
+  const element = useRef<HTMLDivElement>(null)
+  const [drawn, setDrawn] = useState<string | null>(null)
+  useEffect(() => {
+    let isCurrent = true
+    void prepareHighlighting(content).then(() => {
+      if (!isCurrent) return
+      element.current?.replaceChildren(sanitizeSharedHtml(renderSharedContentHtml(content)))
+      setDrawn(content)
+    })
+    return () => {
+      isCurrent = false
+    }
+  }, [content])
+  return (
+    <>
+      <div {...rest} ref={element} />
+      {drawn !== null && <Finished content={drawn} element={element} onDrawn={onDrawn} />}
+    </>
+  )
+}
+
+interface FinishedProps {
+  content: string
+  element: React.RefObject<HTMLDivElement | null>
+  onDrawn: SharedTextProps['onDrawn']
+}
+
+/** What follows once a text stands in the page. Mounted behind it, so that its effects come after. */
+function Finished({ content, element, onDrawn }: FinishedProps) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for every text
+  useLayoutEffect(() => {
+    if (!element.current) return
+    markSharedLinks(element.current)
+    onDrawn(element.current)
+  }, [content, element, onDrawn])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for every text
+  useEffect(() => {
+    const container = element.current
+    if (!container) return
+    const frame = requestAnimationFrame(() => sizeSharedImages(container))
+    const cancels = [typesetSharedMath(container), drawSharedDiagrams(container)]
+    return () => {
+      cancelAnimationFrame(frame)
+      for (const cancel of cancels) cancel()
+    }
+  }, [content, element])
+  return null
+}

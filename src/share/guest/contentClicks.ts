@@ -1,0 +1,99 @@
+import { inlineText } from '@/i18n/inlineTexts'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import type { Picture } from '@/ui/PictureViewer'
+import { isExternalHttpLink, toAbsoluteLink } from './text/renderContent'
+
+const copiedFor = 1500
+const flashFor = 1200
+
+export interface OpenPictures {
+  pictures: readonly Picture[]
+  index: number
+}
+
+const contacts: Record<string, readonly [string, string]> = {
+  mailto: ['邮箱', 'E-mail'],
+  tel: ['电话', 'Phone'],
+  sms: ['号码', 'Number'],
+}
+
+/** A click in the text of a shared note. Gives the pictures to show when it was on one. */
+export function handleSharedContentClick(event: Pick<MouseEvent, 'target' | 'preventDefault'>): OpenPictures | null {
+  if (!(event.target instanceof Element)) return null
+  const content = event.target.closest('.shared-note-content')
+  const image = event.target.closest('img')
+  if (image && content?.contains(image)) {
+    event.preventDefault()
+    const all = [...content.querySelectorAll('img')].filter(({ src }) => src)
+    const pictures = all.map((one) => ({ src: one.currentSrc || one.src, alt: one.alt }))
+    return all.includes(image) ? { pictures, index: all.indexOf(image) } : null
+  }
+  const link = event.target.closest('a')
+  if (link) openLink(event, link)
+  else {
+    const button = event.target.closest<HTMLElement>('[data-copy-code]')
+    if (button) {
+      event.preventDefault()
+      void copyCode(button)
+    }
+  }
+  return null
+}
+
+function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorElement) {
+  const { footnoteJump, footnoteBack } = link.dataset
+  const address = link.getAttribute('href') ?? ''
+  if (footnoteJump !== undefined || footnoteBack !== undefined) {
+    event.preventDefault()
+    const note = document.getElementById(footnoteJump !== undefined ? `fn-${footnoteJump}` : `fnref-${footnoteBack}`)
+    if (!note) return
+    note.scrollIntoView({ behavior: 'smooth', block: 'center' })
+    note.classList.add('shared-footnote-flash')
+    setTimeout(() => note.classList.remove('shared-footnote-flash'), flashFor)
+    return
+  }
+  const [, scheme, contact] = /^(mailto|tel|sms):([^?]*)/i.exec(address) ?? []
+  if (scheme) {
+    event.preventDefault()
+    void copyContact(contacts[scheme.toLowerCase()] ?? ['', ''], contact ?? '')
+  } else if (isExternalHttpLink(address)) {
+    event.preventDefault()
+    window.open(toAbsoluteLink(address), '_blank', 'noopener,noreferrer')
+  }
+}
+
+async function copyContact([zh, en]: readonly [string, string], value: string) {
+  if (await copyTextToClipboard(value)) toast.success(inlineText([`已复制${zh}：${value}`, `${en} copied: ${value}`]))
+  else toast.info(inlineText([`${zh}：${value}`, `${en}: ${value}`]))
+}
+
+async function copyCode(button: HTMLElement) {
+  const code = button.closest('.shared-code-block')?.querySelector('code')?.textContent ?? ''
+  if (!(await copyTextToClipboard(code))) return
+  button.dataset.copied = '1'
+  setTimeout(() => delete button.dataset.copied, copiedFor)
+}
+
+/** The width that a picture was given in its note, in whole pixels. Every other measure stays as it is. */
+export function sizeSharedImages(content: Element): void {
+  for (const image of content.querySelectorAll('img')) {
+    const { width, imageWidth } = image.dataset
+    const given = image.style.width || image.getAttribute('width') || width || imageWidth || ''
+    const pixels = Math.round(Number(/^\s*(\d+(?:\.\d+)?)(?:px)?\s*$/.exec(given)?.[1] ?? 0))
+    if (pixels > 0) {
+      image.style.width = `${pixels}px`
+      image.setAttribute('width', String(pixels))
+    }
+    Object.assign(image.style, { maxWidth: '100%', height: 'auto', cursor: 'zoom-in' })
+  }
+}
+
+export function markSharedLinks(content: Element): void {
+  for (const link of content.querySelectorAll('a')) {
+    if (!isExternalHttpLink(link.getAttribute('href') ?? '')) continue
+    link.target = '_blank'
+    link.rel = 'noopener noreferrer'
+    link.title ||= inlineText(['在新标签页打开', 'Open in a new tab'])
+  }
+}
