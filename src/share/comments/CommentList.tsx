@@ -1,0 +1,84 @@
+import { CloudOff, MessageSquareText } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { NoteComment } from '@/api/routes/sharing'
+import { getTokenUserId } from '@/api/session'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { EmptyState } from '@/ui/EmptyState'
+import { ScrollArea } from '@/ui/ScrollArea'
+import { Spinner } from '@/ui/Spinner'
+import { CommentThreadCard, type ThreadActions } from './CommentThreadCard'
+import type { Conversation } from './conversations'
+
+interface CommentListProps {
+  conversation: Conversation
+  activeId: string | null
+  mayComment: boolean
+  mayManage: boolean
+  actions: ThreadActions
+  onRetry(): void
+}
+
+/** The threads of a note, resolved ones on request. */
+export function CommentList({ conversation, activeId, mayComment, mayManage, actions, onRetry }: CommentListProps) {
+  const { t } = useTranslation()
+  const [isResolvedShown, setResolvedShown] = useState(false)
+  const { comments, state, isLoading } = conversation
+  const threads = useMemo(() => groupThreads(comments), [comments])
+  const shown = threads.filter(({ comment }) => isResolvedShown || !comment.isResolved)
+  return (
+    <>
+      <div className="mx-5 flex h-[34px] flex-none items-center justify-between border-line border-t text-sm text-tertiary max-md:mx-[18px] max-md:h-[42px]">
+        <span className="tabular-nums">{t('comments.discussions', { count: threads.length })}</span>
+        <Checkbox checked={isResolvedShown} onCheckedChange={setResolvedShown} label={t('comments.showResolved')} />
+      </div>
+      <ScrollArea className="min-h-0 flex-1">
+        {shown.length > 0 ? (
+          <ul className="flex flex-col gap-1 px-2 py-0.5 max-md:px-1.5">
+            {shown.map(({ comment, replies }) => (
+              <CommentThreadCard
+                key={comment.id}
+                isActive={comment.id === activeId}
+                userId={getTokenUserId()}
+                {...{ comment, replies, mayComment, mayManage, actions }}
+              />
+            ))}
+          </ul>
+        ) : isLoading && state !== 'known' ? (
+          <div className="grid place-items-center p-10 text-tertiary">
+            <Spinner label={t('comments.loading')} className="size-5" />
+          </div>
+        ) : state === 'failed' ? (
+          <EmptyState
+            failed
+            icon={<CloudOff />}
+            title={t('comments.loadFailed')}
+            action={<Button onClick={onRetry}>{t('comments.retry')}</Button>}
+          />
+        ) : (
+          <EmptyState icon={<MessageSquareText />} title={t('comments.none')} description={t('comments.noneHint')} />
+        )}
+      </ScrollArea>
+    </>
+  )
+}
+
+interface Thread {
+  comment: NoteComment
+  replies: readonly NoteComment[]
+}
+
+const noReplies: readonly NoteComment[] = []
+
+function groupThreads(comments: readonly NoteComment[]): Thread[] {
+  const replies = new Map<string, NoteComment[]>()
+  for (const comment of comments) {
+    if (!comment.parentId) continue
+    const before = replies.get(comment.parentId)
+    if (before) before.push(comment)
+    else replies.set(comment.parentId, [comment])
+  }
+  const threads = comments.filter(({ parentId }) => !parentId)
+  return threads.map((comment) => ({ comment, replies: replies.get(comment.id) ?? noReplies }))
+}

@@ -1,0 +1,44 @@
+import type { NoteComment } from '@/api/routes/sharing'
+import { t } from '@/i18n'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import type { Conversations } from './conversations'
+
+/** What the panel of a note offers, each with its message in the end. */
+
+async function attempt<Result>(work: () => Promise<Result>, failure: string): Promise<Result | null> {
+  try {
+    return await work()
+  } catch (error) {
+    toast.error(failureText(error, failure))
+    return null
+  }
+}
+
+/** The new comment; null: none was sent, and what was written stays. */
+export async function sendComment(conversations: Conversations, noteId: string): Promise<NoteComment | null> {
+  const created = await attempt(() => conversations.send(noteId), t('comments.sendFailed'))
+  if (created?.parentId) toast.success(t('comments.replySent'))
+  else if (created) toast.success(t(created.anchorData ? 'comments.annotationAdded' : 'comments.commentAdded'))
+  return created
+}
+
+/** Asks first where the words of others go along. */
+export async function deleteComment(conversations: Conversations, noteId: string, { id }: NoteComment): Promise<void> {
+  const replies = conversations.get(noteId).comments.filter(({ parentId }) => parentId === id).length
+  const question = {
+    title: t('comments.deleteThread'),
+    description: t('comments.deleteThreadText', { count: replies }),
+    confirmText: t('comments.delete'),
+    danger: true,
+  }
+  if (replies > 0 && !(await showConfirmDialog(question))) return
+  await attempt(async () => {
+    await conversations.remove(noteId, id)
+    toast.success(t('comments.deleted'))
+  }, t('comments.deleteFailed'))
+}
+
+export async function toggleResolved(conversations: Conversations, noteId: string, { id }: NoteComment): Promise<void> {
+  await attempt(() => conversations.toggleResolved(noteId, id), t('comments.resolveFailed'))
+}

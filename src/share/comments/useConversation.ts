@@ -1,0 +1,47 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useValue } from '@/editor/viewState/value'
+import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import { createConversations, emptyConversation } from './conversations'
+
+const pollInterval = 10_000
+/** Nobody waits for highlights, and whoever looks through notes passes many. */
+const quietDelay = 400
+
+/** What is said beside the note, asked for again and again while its panel is open. */
+export function useConversation(noteId: string | undefined, isOpen: boolean) {
+  const { t } = useTranslation()
+  const [conversations] = useState(createConversations)
+  const conversation = useValue(conversations.all).get(noteId ?? '') ?? emptyConversation
+
+  /** The note reads well without its comments, so only its open panel speaks of failures. */
+  const load = useEffectEvent(async (id: string, isQuiet: boolean) => {
+    try {
+      await conversations.load(id)
+    } catch (error) {
+      if (!isQuiet) toldOf(id, error)
+    }
+  })
+  const toldOf = useEffectEvent((id: string, error: unknown) => {
+    if (isOpen && id === noteId) toast.error(failureText(error, t('comments.loadFailed')))
+  })
+
+  useEffect(() => {
+    if (!noteId) return
+    if (!isOpen) {
+      const timer = setTimeout(() => void load(noteId, true), quietDelay)
+      return () => clearTimeout(timer)
+    }
+    void load(noteId, false)
+    const poll = () => void load(noteId, true)
+    const timer = setInterval(poll, pollInterval)
+    window.addEventListener('focus', poll)
+    return () => {
+      clearInterval(timer)
+      window.removeEventListener('focus', poll)
+    }
+  }, [noteId, isOpen])
+
+  return { conversations, conversation }
+}
