@@ -4,6 +4,7 @@ import { noteZoom, PictureViewer } from '@/ui/PictureViewer'
 import { insertNoteLinkFromPicker } from './commands/noteLinks'
 import { useRichTextEditor } from './editorContext'
 import { FormatPainterMode } from './formatPainter/FormatPainterButton'
+import { needsAccount } from './guestWriting'
 import { NoteTagBar } from './NoteTagBar'
 import { NoteLinkHoverPreview } from './nodes/links/NoteLinkHoverPreview'
 import { NoteLinkPicker } from './nodes/links/NoteLinkPicker'
@@ -48,8 +49,11 @@ export function BelowTitle() {
 /** Whatever floats over the text: bubble menus, the slash menu, pickers, dialogs. */
 export function OverEditor() {
   const { t } = useTranslation()
-  const { editor, editable } = useRichTextEditor()
-  const slashItems = useMemo(() => buildSlashCommandItems(t), [t])
+  const { editor, editable, isGuest } = useRichTextEditor()
+  const slashItems = useMemo(
+    () => buildSlashCommandItems(t).filter(({ id }) => !isGuest || !needsAccount(id)),
+    [t, isGuest],
+  )
   return (
     <>
       <FormatPainterMode />
@@ -59,10 +63,10 @@ export function OverEditor() {
           <BubbleMenus />
           <PictureEditor />
           <SlashMenuHost items={slashItems} />
-          <NoteLinks />
+          {!isGuest && <NoteLinks />}
         </>
       )}
-      <NoteLinkHoverPreview root={editor.view.dom} />
+      {!isGuest && <NoteLinkHoverPreview root={editor.view.dom} />}
     </>
   )
 }

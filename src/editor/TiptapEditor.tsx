@@ -52,6 +52,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     createEditorSession({
       getEditor: () => live.current?.editor ?? null,
       getNote: () => latest.current.note,
+      isGuest: () => latest.current.isGuest === true,
       openNote: (noteId) => latest.current.onOpenNote?.(noteId),
       saveNow: async () => {
         if (await live.current?.sync.saveNow()) toast.success(t('tiptap.saved'))
@@ -72,7 +73,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       onDocumentChange: () => {
         live.current?.sync.documentChanged()
         live.current?.analysis.documentChanged()
-        followNoteLinkTrigger(editor, session)
+        if (!session.isGuest()) followNoteLinkTrigger(editor, session)
       },
     })
     const analysis = new LiveAnalysis(editor, ({ stats, headings }) => {

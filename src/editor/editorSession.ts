@@ -41,6 +41,8 @@ export interface EditorSession {
   readonly editor: Editor | null
   /** The note on screen by now, not the one that a late task began with. */
   getNote(): Note
+  /** Somebody who got the note by a link, and may upload nothing. */
+  isGuest(): boolean
   /** Emits the whole note at once, and says whether it was saved. */
   saveNow(): void
   /** Opens another note, where the host can. */
@@ -78,6 +80,7 @@ export const closedNoteLinkPicker: NoteLinkPickerState = {
 export interface EditorSessionHost {
   getEditor(): Editor | null
   getNote(): Note
+  isGuest(): boolean
   saveNow(): void
   openNote(noteId: string): void
 }
@@ -92,6 +95,7 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
       return liveEditor()
     },
     getNote: host.getNote,
+    isGuest: host.isGuest,
     saveNow: host.saveNow,
     openNote: host.openNote,
     uploadFile: (file) => api.attachments.upload(host.getNote().id, file),

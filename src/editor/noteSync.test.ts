@@ -20,7 +20,13 @@ function open(note: Note = testNote(doc(p('a')))) {
   const title = { text: note.title, isComposing: false }
   const live: { editor: Editor | null } = { editor: null }
   const session = createEditorSession({
-    ...{ getEditor: () => live.editor, getNote: () => note, openNote: () => {}, saveNow: () => {} },
+    ...{
+      getEditor: () => live.editor,
+      getNote: () => note,
+      openNote: () => {},
+      saveNow: () => {},
+      isGuest: () => false,
+    },
   })
   const editor = createEditor({
     ...{ session, content: note.content, editable: true, onDocumentChange: () => sync.documentChanged() },

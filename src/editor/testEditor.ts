@@ -26,6 +26,7 @@ export function openEditor(content: JSONContent | string, editable = true): { ed
     getNote: () => note,
     openNote: () => {},
     saveNow: () => {},
+    isGuest: () => false,
   })
   const editor = createEditor({ session, content: note.content, editable, onDocumentChange: () => {} })
   host.editor = editor

@@ -5,6 +5,7 @@ import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import { atThisPlace, insertAt } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
+import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition } from '../insertAnchor'
 import { ToldError, uploadAsContent } from './fileContent'
 import { isVideoFile, uploadFailureText } from './uploads'
@@ -26,6 +27,7 @@ export async function insertFiles(
   const { editor, anchors, notices } = session
   const noteId = session.getNote().id
   if (!editor || !noteId || files.length === 0) return
+  if (session.isGuest()) return refuseGuestFiles()
   if (position !== undefined) {
     const { state, view } = editor
     const caret = Selection.near(state.doc.resolve(clampPosition(state.doc, position)))

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from '../editorContext'
+import { needsAccount } from '../guestWriting'
 import { useCaret } from './caret'
 import type { ToolbarButtonEntry } from './toolbarEntries'
 
@@ -36,9 +37,10 @@ export function EntryButton({
   ...rest
 }: { entry: ToolbarButtonEntry } & Partial<ToolbarButtonProps>) {
   const { t } = useTranslation()
-  const { session } = useRichTextEditor()
+  const { session, isGuest } = useRichTextEditor()
   const active = useCaret(isActive)
   const enabled = useCaret(isEnabled) ?? true
+  if (isGuest && needsAccount(name)) return null
   return (
     <ToolbarButton
       {...rest}
