@@ -33,6 +33,15 @@ export function announcing<A extends unknown[], T>(
   }
 }
 
+/** Announces after the call that files came or went. */
+export function changingFiles<A extends unknown[], T>(reason: string, member: Member<A, T>): Member<A, T> {
+  return async (...args) => {
+    const answer = await member(...args)
+    announce('sorna:storage-changed', { reason })
+    return answer
+  }
+}
+
 /** 20 seconds, and a second more for each 128 kB: a long video arrives on a slow line too. */
 const uploadLimit = (file: Blob) => 20_000 + Math.ceil(file.size / 128_000) * 1000
 

@@ -1,5 +1,6 @@
 import {
   announcing,
+  changingFiles,
   confirmedNoteWrites,
   defaultingToThisYear,
   restoringCompletedAt,
@@ -63,7 +64,18 @@ export const api = {
   ...taskHistory,
   ...confirmedNoteWrites,
   search: createSupersedingSearch(plain.search),
-  attachments: { ...plain.attachments, upload: uploadAttachment },
+  attachments: {
+    ...plain.attachments,
+    upload: changingFiles('uploaded', uploadAttachment),
+    remove: changingFiles('removed', plain.attachments.remove),
+    importRemoteImage: changingFiles('uploaded', plain.attachments.importRemoteImage),
+  },
+  files: {
+    ...plain.files,
+    upload: changingFiles('uploaded', plain.files.upload),
+    remove: changingFiles('removed', plain.files.remove),
+    batchRemove: changingFiles('removed', plain.files.batchRemove),
+  },
   moveNotebook: announcing('move', plain.moveNotebook),
   reorderNotebooks: announcing('reorder', plain.reorderNotebooks),
   updateNotebook: announcing('move', plain.updateNotebook, (_id, changes) => Object.hasOwn(changes, 'parentId')),

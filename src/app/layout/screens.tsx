@@ -10,6 +10,7 @@ import { WhatsNew } from '@/settings/about/WhatsNew'
 import { SettingsHost } from '@/settings/SettingsHost'
 import { SettingsContent } from '@/settings/SettingsModal'
 import { InlineComments } from '@/share/comments/InlineComments'
+import { NoteShareHost } from '@/share/links/NoteShareHost'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
@@ -49,6 +50,7 @@ const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost'
 export const pages: Partial<Record<PageViewMode, ComponentType>> = {
   tasks: Tasks,
   mindmaps: onFirstUse(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, { WayOut: MobileViewHeader }),
+  files: onFirstUse(async () => (await import('./FilesPage')).FilesPage, { WayOut: MobileViewHeader }),
   diary: onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
     WayOut: MobileViewHeader,
   }),
@@ -67,6 +69,7 @@ export const companions: readonly ComponentType[] = [
   SettingsHost,
   WhatsNew,
   InlineComments,
+  NoteShareHost,
 ]
 
 function NewNotes() {

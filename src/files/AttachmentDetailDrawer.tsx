@@ -1,0 +1,358 @@
+import './texts'
+import { ArrowUpRight, Download, Globe, Maximize2, Minimize2, Trash2 } from 'lucide-react'
+import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api, resolveAttachmentUrl } from '@/api'
+import type { FileDetails } from '@/api/routes/files'
+import { t as translate } from '@/i18n'
+import { isComposing } from '@/lib/isComposing'
+import { latest } from '@/lib/latest'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Drawer } from '@/ui/Drawer'
+import { IconButton } from '@/ui/IconButton'
+import { IconText } from '@/ui/IconText'
+import { Input } from '@/ui/Input'
+import { useFieldLayer } from '@/ui/layers'
+import { Spinner } from '@/ui/Spinner'
+import { copyDirectLink, messageOf, saveFile } from './fileActions'
+import { formatFileSize, formatServerDateTime } from './formats'
+import { directLinkOf, getImageLinkFormatLabel, imageLinkFormats } from './links'
+import { AttachmentPreview } from './preview/AttachmentPreview'
+
+export interface AttachmentDetailDrawerProps {
+  /** Shown while there is one. */
+  attachmentId: string | null | undefined
+  onClose(): void
+  /** Without it, the notes that use the file are only listed. */
+  onJumpToNote?(noteId: string): void
+  onAfterDelete?(attachmentId: string): void
+  onAfterRename?(attachmentId: string, filename: string): void
+  showDelete?: boolean
+  /** Links to the outside are what matters most. */
+  isImageHostMode?: boolean
+  /** In place of the usual preview. */
+  renderPreview?(file: FileDetails, isExpanded: boolean): ReactNode
+}
+
+/** One file: what is in it, its links, and the notes that use it. */
+export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
+  const { attachmentId, onClose, showDelete = false, onAfterDelete } = props
+  const { t } = useTranslation()
+  const [file, setFile] = useState<FileDetails | null>(null)
+  const [isExpanded, setExpanded] = useState(false)
+  const [isSaving, setSaving] = useState(false)
+  const [ask] = useState(latest)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new id starts over, a new callback doesn't
+  useEffect(() => {
+    const isLatest = ask()
+    setExpanded(false)
+    setFile(null)
+    if (!attachmentId) return
+    api.files.get(attachmentId).then(
+      (found) => isLatest() && setFile(found),
+      (error) => {
+        if (!isLatest()) return
+        console.error('[AttachmentDetailDrawer] load failed:', error)
+        toast.error(messageOf(error) || translate('fixed.files.detailsFailed'))
+        onClose()
+      },
+    )
+    return () => void ask()
+  }, [attachmentId, ask])
+
+  async function download() {
+    if (!file) return
+    setSaving(true)
+    await saveFile(file)
+    window.setTimeout(() => setSaving(false), 200)
+  }
+
+  async function remove() {
+    if (!file) return
+    const isSure = await showConfirmDialog({
+      title: t('fixed.files.deleteTitle'),
+      description: t('fixed.files.deleteText'),
+      confirmText: t('fixed.files.delete'),
+      danger: true,
+    })
+    if (!isSure) return
+    try {
+      await api.files.remove(file.id)
+      toast.success(t('fixed.files.deleted'))
+      onClose()
+      onAfterDelete?.(file.id)
+    } catch (error) {
+      console.error('[AttachmentDetailDrawer] delete failed:', error)
+      toast.error(messageOf(error) || t('fixed.files.deleteFailed'))
+    }
+  }
+
+  return (
+    <Drawer
+      open={Boolean(attachmentId)}
+      onClose={onClose}
+      title={t('fixed.files.details')}
+      className={isExpanded ? 'md:w-[90vw]' : 'sm:w-[480px] md:w-[520px]'}
+      actions={
+        <IconButton
+          label={t(isExpanded ? 'fixed.files.restoreWidth' : 'fixed.files.enlarge')}
+          size="md"
+          className="max-md:hidden"
+          onClick={() => setExpanded(!isExpanded)}
+        >
+          {isExpanded ? <Minimize2 /> : <Maximize2 />}
+        </IconButton>
+      }
+      footer={
+        file && (
+          <>
+            <Button icon={<Download />} busy={isSaving} className="flex-1" onClick={download}>
+              {t('fixed.files.downloadFile')}
+            </Button>
+            {showDelete && (
+              <Button variant="outline" icon={<Trash2 />} className="text-danger!" onClick={remove}>
+                {t('fixed.files.deleteFile')}
+              </Button>
+            )}
+          </>
+        )
+      }
+    >
+      {file ? (
+        <Details {...props} file={file} isExpanded={isExpanded} onChange={setFile} />
+      ) : (
+        <div className="grid h-40 place-items-center text-tertiary">
+          <Spinner label={t('fixed.files.loading')} className="size-5" />
+        </div>
+      )}
+    </Drawer>
+  )
+}
+
+interface DetailsProps extends AttachmentDetailDrawerProps {
+  file: FileDetails
+  isExpanded: boolean
+  onChange(file: FileDetails): void
+}
+
+function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
+  const { t } = useTranslation()
+  const [isRenaming, setRenaming] = useState(false)
+  const { filename, mimeType, size, createdAt, hash, url } = file
+  const link = directLinkOf(file)
+  const address = resolveAttachmentUrl(url)
+
+  async function copyHash() {
+    if (await copyTextToClipboard(hash)) toast.success(t('fixed.files.hashCopied'))
+  }
+
+  return (
+    <>
+      {props.renderPreview?.(file, isExpanded) ?? (
+        <AttachmentPreview
+          url={address}
+          filename={filename}
+          mimeType={mimeType}
+          size={size}
+          heightClass={isExpanded ? 'min-h-[80dvh]' : 'min-h-50 md:min-h-[500px]'}
+          imgMaxHeightClass={isExpanded ? 'max-h-[80dvh]' : 'max-h-60 md:max-h-[360px]'}
+        />
+      )}
+      {link && (
+        <section className="mt-4" aria-label={t('fixed.files.external')}>
+          <p className="flex items-center gap-2">
+            <Globe className="size-[15px] text-tertiary" />
+            <b className="flex-1 font-semibold">{t('fixed.files.external')}</b>
+            <small className="text-quaternary text-xs">{t('fixed.files.externalHint')}</small>
+          </p>
+          <input
+            readOnly
+            value={link}
+            aria-label={t('fixed.files.external')}
+            className="my-[7px] h-[30px] w-full truncate rounded-input bg-hover px-2.5 font-mono text-secondary text-xs"
+            onFocus={(event) => event.target.select()}
+          />
+          <div className="flex gap-1.5">
+            {imageLinkFormats.map((format) => (
+              <Button
+                key={format}
+                size="sm"
+                variant={props.isImageHostMode ? 'default' : 'outline'}
+                className="flex-1"
+                onClick={() => void copyDirectLink(file, format)}
+              >
+                {t('fixed.files.copyFormat', { format: getImageLinkFormatLabel(format) })}
+              </Button>
+            ))}
+          </div>
+        </section>
+      )}
+      <dl className="my-3 grid grid-cols-[104px_1fr] border-line border-y py-2.5 leading-[26px] tabular-nums">
+        <Row label={t('fixed.files.name')}>
+          {isRenaming ? (
+            <Rename
+              file={file}
+              onCancel={() => setRenaming(false)}
+              onRenamed={(name) => {
+                setRenaming(false)
+                onChange({ ...file, filename: name })
+                props.onAfterRename?.(file.id, name)
+              }}
+            />
+          ) : (
+            <>
+              <b className="min-w-0 break-words font-medium leading-normal">{filename}</b>
+              <button
+                type="button"
+                className="shrink-0 text-accent-strong text-sm hover:underline"
+                onClick={() => setRenaming(true)}
+              >
+                {t('fixed.files.rename')}
+              </button>
+            </>
+          )}
+        </Row>
+        <Row label={t('fixed.files.type')}>
+          <code className="truncate font-mono text-tertiary text-xs">{mimeType || '-'}</code>
+        </Row>
+        <Row label={t('fixed.files.size')}>{formatFileSize(size)}</Row>
+        <Row label={t('fixed.files.uploadedAt')}>{formatServerDateTime(createdAt)}</Row>
+        {hash && (
+          <Row label={t('fixed.files.hash')}>
+            <button
+              type="button"
+              title={t('fixed.files.hashHint')}
+              className="min-w-0 truncate font-mono text-tertiary text-xs hover:text-primary"
+              onClick={copyHash}
+            >
+              {hash}
+            </button>
+          </Row>
+        )}
+        <Row label={t('fixed.files.downloadLink')}>
+          <a
+            href={address}
+            target="_blank"
+            rel="noopener noreferrer"
+            className="truncate text-accent-strong text-sm hover:underline"
+          >
+            {url}
+          </a>
+        </Row>
+      </dl>
+      <References {...props} file={file} />
+    </>
+  )
+}
+
+function Row({ label, children }: { label: string; children: ReactNode }) {
+  return (
+    <>
+      <dt className="text-sm text-tertiary leading-[26px]">{label}</dt>
+      <dd className="flex min-w-0 items-center gap-2.5">{children}</dd>
+    </>
+  )
+}
+
+interface RenameProps {
+  file: FileDetails
+  onCancel(): void
+  onRenamed(filename: string): void
+}
+
+function Rename({ file, onCancel, onRenamed }: RenameProps) {
+  const { t } = useTranslation()
+  const [name, setName] = useState(file.filename)
+  const [isSaving, setSaving] = useState(false)
+  const layer = useFieldLayer(true, onCancel)
+
+  async function save() {
+    const next = name.trim()
+    if (!next) return void toast.error(t('fixed.files.nameMissing'))
+    if (next === file.filename) return onCancel()
+    setSaving(true)
+    try {
+      const { filename, unchanged } = await api.files.rename(file.id, next)
+      if (!unchanged) toast.success(t('fixed.files.renamed'))
+      onRenamed(filename)
+    } catch (error) {
+      console.error('[AttachmentDetailDrawer] rename failed:', error)
+      toast.error(messageOf(error) || t('fixed.files.renameFailed'))
+      setSaving(false)
+    }
+  }
+
+  const answerKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    void save()
+  }
+  return (
+    <span className="flex min-w-0 flex-1 flex-wrap gap-1.5 py-1">
+      <Input
+        {...layer}
+        autoFocus
+        value={name}
+        maxLength={255}
+        disabled={isSaving}
+        aria-label={t('fixed.files.name')}
+        className="min-w-32 flex-1"
+        onChange={(event) => setName(event.target.value)}
+        onKeyDown={answerKey}
+      />
+      <Button size="sm" busy={isSaving} disabled={!name.trim()} onClick={save}>
+        {t('fixed.files.save')}
+      </Button>
+      <Button size="sm" variant="ghost" disabled={isSaving} onClick={onCancel}>
+        {t('fixed.files.cancel')}
+      </Button>
+    </span>
+  )
+}
+
+function References({ file, onJumpToNote, onClose }: DetailsReferencesProps) {
+  const { t } = useTranslation()
+  const references = file.references ?? []
+  return (
+    <section aria-label={t('fixed.files.references')}>
+      <p className="ui-caption flex gap-1.5 py-1">
+        {t('fixed.files.references')}
+        <span className="font-normal">{t('fixed.files.referenceCount', { n: references.length })}</span>
+      </p>
+      {references.length === 0 && <p className="py-2 text-tertiary">{t('fixed.files.noReferences')}</p>}
+      {references.map(({ id, title, isPrimary, isTrashed, notebookIcon, notebookName, updatedAt }) => (
+        <button
+          key={id}
+          type="button"
+          disabled={!onJumpToNote}
+          className="-mx-2 flex min-h-10.5 w-[calc(100%+16px)] items-center gap-2.5 rounded-button px-2 py-1 text-left enabled:hover:bg-hover"
+          onClick={() => {
+            onJumpToNote?.(id)
+            onClose()
+          }}
+        >
+          <span className="w-[18px] text-center">
+            <IconText text={notebookIcon || '📄'} />
+          </span>
+          <span className="min-w-0 flex-1">
+            <span className="flex items-center gap-1.5">
+              <b className="truncate font-medium">{title || t('fixed.files.untitled')}</b>
+              {isPrimary && <Badge>{t('fixed.files.primary')}</Badge>}
+              {isTrashed === 1 && <Badge>{t('fixed.files.trash')}</Badge>}
+            </span>
+            <small className="block truncate text-quaternary text-xs">
+              {notebookName || '-'} · {formatServerDateTime(updatedAt)}
+            </small>
+          </span>
+          {onJumpToNote && <ArrowUpRight className="size-3.5 text-faint" />}
+        </button>
+      ))}
+    </section>
+  )
+}
+
+type DetailsReferencesProps = Pick<DetailsProps, 'file' | 'onJumpToNote' | 'onClose'>

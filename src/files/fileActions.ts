@@ -1,0 +1,32 @@
+import { resolveAttachmentUrl } from '@/api'
+import type { LibraryFile } from '@/api/routes/files'
+import { t } from '@/i18n'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { downloadAttachment } from './download'
+import { buildImageLinkText, directLinkOf, getImageLinkFormatLabel, type ImageLinkFormat } from './links'
+
+export const messageOf = (error: unknown) => (error instanceof Error && error.message) || ''
+
+/** Copies the link that works for anybody. True when the clipboard took it. */
+export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat): Promise<boolean> {
+  const link = directLinkOf(file)
+  if (!link) {
+    toast.error(t('fixed.files.noDirectLink'))
+    return false
+  }
+  const isCopied = await copyTextToClipboard(buildImageLinkText(format, link, file.filename))
+  if (isCopied) toast.success(t('fixed.files.copied', { format: getImageLinkFormatLabel(format) }))
+  else toast.error(t('fixed.files.copyFailed'))
+  return isCopied
+}
+
+/** Never throws: what went wrong is said. */
+export async function saveFile(file: LibraryFile): Promise<void> {
+  try {
+    await downloadAttachment(resolveAttachmentUrl(file.url), file.filename || `file-${file.id}`)
+  } catch (error) {
+    console.error('[FileManager] download failed:', error)
+    toast.error(t('fixed.files.downloadFailed', { message: messageOf(error) || t('fixed.files.unknownError') }))
+  }
+}

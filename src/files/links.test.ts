@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest'
+import { buildImageLinkText, withInlineParam } from './links'
+
+it.each([
+  ['a.pdf#p', 'a.pdf?inline=1#p'],
+  ['a.pdf?x=1', 'a.pdf?x=1&inline=1'],
+  ['a.pdf?inline=1', 'a.pdf?inline=1'],
+  ['blob:http://x/1', 'blob:http://x/1'],
+  ['data:text/plain,a', 'data:text/plain,a'],
+])('asks for %s inline', (url, expected) => {
+  expect(withInlineParam(url)).toBe(expected)
+})
+
+it('writes links for other programs', () => {
+  expect(buildImageLinkText('markdown', 'u', 'a[1].png')).toBe('![a\\[1\\].png](u)')
+  expect(buildImageLinkText('html', 'u?a&b', ' "x" ')).toBe('<img src="u?a&amp;b" alt="&quot;x&quot;" />')
+  expect(buildImageLinkText('markdown', 'u', ' ')).toBe('![image](u)')
+})

@@ -1,0 +1,32 @@
+import { getServerUrl } from '@/api/serverAddress'
+
+export type ImageLinkFormat = 'url' | 'markdown' | 'html'
+
+export const imageLinkFormats: readonly ImageLinkFormat[] = ['url', 'markdown', 'html']
+
+export function getImageLinkFormatLabel(format: ImageLinkFormat): string {
+  return { url: 'URL', markdown: 'Markdown', html: 'HTML' }[format]
+}
+
+/** What is copied for use elsewhere. */
+export function buildImageLinkText(format: ImageLinkFormat, url: string, alt?: string): string {
+  const name = alt?.trim() || 'image'
+  if (format === 'markdown') return `![${name.replace(/[[\]]/g, '\\$&')}](${url})`
+  if (format === 'html') return `<img src="${escapeValue(url)}" alt="${escapeValue(name)}" />`
+  return url
+}
+
+const escapeValue = (text: string) =>
+  text.replace(/&/g, '&amp;').replace(/"/g, '&quot;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+
+/** The link that works for anybody; empty for those who may not download the file. */
+export function directLinkOf({ directUrl }: { directUrl?: string }): string {
+  return directUrl ? (getServerUrl() || window.location.origin) + directUrl : ''
+}
+
+/** Asks our server to show the file in the page. Copies on this device, and data, stay as they are. */
+export function withInlineParam(url: string): string {
+  if (!url || /^(?:blob|data):/i.test(url) || /[?&]inline=1(?:[&#]|$)/.test(url)) return url
+  const [address = '', ...fragment] = url.split('#')
+  return [`${address}${address.includes('?') ? '&' : '?'}inline=1`, ...fragment].join('#')
+}

@@ -1,0 +1,169 @@
+import clsx from 'clsx'
+import { Check, ChevronDown, Copy, Download } from 'lucide-react'
+import { memo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { resolveAttachmentUrl } from '@/api'
+import type { LibraryFile } from '@/api/routes/files'
+import { Checkbox } from '@/ui/Checkbox'
+import { IconButton } from '@/ui/IconButton'
+import { Menu, MenuItem } from '@/ui/Menu'
+import { Spinner } from '@/ui/Spinner'
+import { FileTypeIcon } from '../FileTypeIcon'
+import { formatFileSize } from '../formats'
+import { getImageLinkFormatLabel, type ImageLinkFormat, imageLinkFormats } from '../links'
+import type { FileManagerState } from './useFileManager'
+
+export interface FileViewProps {
+  items: readonly LibraryFile[]
+  state: FileManagerState
+}
+
+export function FileGrid({ items, state }: FileViewProps) {
+  return (
+    <ul className="mt-1 mb-4 grid grid-cols-[repeat(auto-fill,minmax(140px,1fr))] gap-3.5 max-md:gap-x-3 max-md:gap-y-4">
+      {items.map((item) => (
+        <FileCard
+          key={item.id}
+          item={item}
+          onFile={state.onFile}
+          isOpen={state.openId === item.id}
+          isCopied={state.copiedId === item.id}
+          isDownloading={state.downloadingId === item.id}
+          selectionMode={state.isSelecting}
+          selected={state.selectedIds.has(item.id)}
+          isImageHostMode={state.isHost}
+        />
+      ))}
+    </ul>
+  )
+}
+
+interface FileCardProps {
+  item: LibraryFile
+  onFile: FileManagerState['onFile']
+  isOpen: boolean
+  isCopied: boolean
+  isDownloading: boolean
+  selectionMode: boolean
+  selected: boolean
+  isImageHostMode: boolean
+}
+
+const FileCard = memo(function FileCard(props: FileCardProps) {
+  const { item, onFile, isOpen, isCopied, isDownloading, selectionMode, selected, isImageHostMode } = props
+  const { t } = useTranslation()
+  return (
+    <li title={item.filename} className="group relative min-w-0" data-file-id={item.id}>
+      <button
+        type="button"
+        aria-label={item.filename}
+        aria-pressed={selectionMode ? selected : undefined}
+        className="block w-full rounded-card text-left"
+        onClick={() => (selectionMode ? onFile.toggle : onFile.open)(item.id)}
+      >
+        <span
+          className={clsx(
+            'relative mb-[7px] flex aspect-square flex-col items-center justify-center gap-1.5 overflow-hidden rounded-card bg-surface text-tertiary',
+            'after:absolute after:inset-0 after:rounded-card after:shadow-[inset_0_0_0_1px_var(--color-border)]',
+            (isOpen || selected) && 'outline-2 outline-accent outline-offset-2',
+          )}
+        >
+          <Preview item={item} />
+          {isImageHostMode && (
+            <span
+              title={t('fixed.files.directLinkHint')}
+              className="absolute bottom-1.5 left-1.5 z-1 rounded-[4px] bg-elevated px-1.5 py-0.5 font-medium text-2xs text-success"
+            >
+              {t('fixed.files.directLink')}
+            </span>
+          )}
+        </span>
+        <span className="block truncate font-medium text-sm">{item.filename}</span>
+        <span className="block text-tertiary text-xs tabular-nums">{formatFileSize(item.size)}</span>
+      </button>
+      {selectionMode ? (
+        <Checkbox
+          checked={selected}
+          aria-label={t(selected ? 'fixed.files.deselect' : 'fixed.files.select')}
+          className="absolute top-2 left-2 z-1"
+          onCheckedChange={() => onFile.toggle(item.id)}
+        />
+      ) : (
+        <span
+          className={clsx(
+            'absolute top-1.5 right-1.5 z-1 flex rounded-button bg-elevated shadow-sm',
+            !isImageHostMode && 'opacity-0 focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:hidden',
+          )}
+        >
+          <IconButton label={t('fixed.files.download')} disabled={isDownloading} onClick={() => onFile.download(item)}>
+            {isDownloading ? <Spinner /> : <Download />}
+          </IconButton>
+          <IconButton
+            label={isImageHostMode ? t('fixed.files.copyFormat', { format: 'URL' }) : t('fixed.files.copyLink')}
+            onClick={() => onFile.copy(item)}
+          >
+            {isCopied ? <Check className="text-success" /> : <Copy />}
+          </IconButton>
+          {isImageHostMode && <FormatMenu onChoose={(format) => onFile.copy(item, format)} />}
+        </span>
+      )}
+    </li>
+  )
+})
+
+function FormatMenu({ onChoose }: { onChoose(format: ImageLinkFormat): void }) {
+  const { t } = useTranslation()
+  return (
+    <Menu
+      align="end"
+      trigger={
+        <IconButton label={t('fixed.files.chooseFormat')} className="w-5! min-w-0!">
+          <ChevronDown />
+        </IconButton>
+      }
+    >
+      {imageLinkFormats.map((format) => (
+        <MenuItem key={format} onSelect={() => onChoose(format)}>
+          {getImageLinkFormatLabel(format)}
+        </MenuItem>
+      ))}
+    </Menu>
+  )
+}
+
+/** The small picture, else the whole one, else an icon. */
+function Preview({ item }: { item: LibraryFile }) {
+  const { t } = useTranslation()
+  const { category, thumbnailUrl, url, mimeType } = item
+  const [failures, setFailures] = useState(0)
+  const sources = category === 'image' ? [...new Set([thumbnailUrl ?? url, url])] : []
+  const source = sources[failures]
+  if (source) {
+    return (
+      <img
+        key={source}
+        src={resolveAttachmentUrl(source)}
+        alt=""
+        loading="lazy"
+        decoding="async"
+        fetchPriority="low"
+        className="size-full object-cover"
+        onError={() => setFailures(failures + 1)}
+      />
+    )
+  }
+  return (
+    <>
+      <FileTypeIcon mimeType={mimeType} className="size-6 stroke-[1.3]" />
+      <span className="max-w-full truncate px-2 font-semibold text-2xs tracking-wider">
+        {category === 'image' ? t('fixed.files.cannotLoad') : kindOf(item)}
+      </span>
+    </>
+  )
+}
+
+/** "PDF", "XLSX": what people call the file, rather than its official type. */
+function kindOf({ filename, mimeType }: LibraryFile): string {
+  const ending = /\.([a-z0-9]{1,6})$/i.exec(filename)?.[1]
+  return (ending ?? mimeType?.split('/')[1] ?? 'file').toUpperCase()
+}

@@ -1,0 +1,532 @@
+import '../texts'
+import clsx from 'clsx'
+import {
+  BrushCleaning,
+  ChevronDown,
+  ChevronLeft,
+  ChevronRight,
+  CloudOff,
+  FolderOpen,
+  Globe,
+  Grid2x2,
+  Layers,
+  List,
+  ListChecks,
+  Search,
+  Trash2,
+  Upload,
+  X,
+} from 'lucide-react'
+import { type DragEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { FileStats, LibraryFile } from '@/api/routes/files'
+import { pickFiles } from '@/platform/pickFile'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { IconText } from '@/ui/IconText'
+import { Input } from '@/ui/Input'
+import { useFieldLayer, useLayer } from '@/ui/layers'
+import { Menu, MenuRadioGroup, MenuRadioItem } from '@/ui/Menu'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { AttachmentDetailDrawer } from '../AttachmentDetailDrawer'
+import { formatFileSize } from '../formats'
+import { FileGrid } from './FileGrid'
+import { FileTable } from './FileTable'
+import { FileUploadDialog } from './FileUploadDialog'
+import { buildFileGroups, type FileGroupMode } from './fileGroups'
+import { filePageSizes } from './stored'
+import {
+  type FileManagerCategory,
+  type FileManagerState,
+  type FileSort,
+  type ReferenceFilter,
+  useFileManager,
+} from './useFileManager'
+
+const sorts: readonly FileSort[] = ['created_desc', 'created_asc', 'size_desc', 'size_asc', 'name_asc', 'name_desc']
+
+interface FileManagerProps {
+  /** What was typed into the open note is safe before another opens. */
+  onOpenNote(noteId: string): void
+}
+
+/** Every file of the space: found, looked at, shared, and cleared away. */
+export function FileManager({ onOpenNote }: FileManagerProps) {
+  const { t } = useTranslation()
+  const state = useFileManager()
+  const [isUploadOpen, setUploadOpen] = useState(false)
+  const drop = useFileDrop(state.uploadFiles)
+  usePastedFiles(state.uploadFiles)
+  useLayer(state.isSelecting, state.toggleSelecting, 'page')
+  return (
+    <section
+      {...drop.handlers}
+      aria-label={t('fixed.files.title')}
+      className="relative flex min-h-0 flex-1 flex-col bg-bg"
+    >
+      <Header state={state} onUpload={() => setUploadOpen(true)} />
+      <FilterBar state={state} />
+      {state.query.category === 'myUploads' && <ReferenceBar state={state} />}
+      {state.isSelecting && <SelectionBar state={state} />}
+      <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1.5 max-md:px-4">
+        <Content state={state} onOpenNote={onOpenNote} />
+      </div>
+      <Pager state={state} />
+      {drop.isOver && (
+        <div className="pointer-events-none absolute inset-3 z-10 grid place-items-center rounded-window border-2 border-accent border-dashed bg-[color-mix(in_srgb,var(--color-bg)_82%,transparent)] font-medium text-accent-strong text-lg">
+          {t('fixed.files.dropHere')}
+        </div>
+      )}
+      <AttachmentDetailDrawer
+        attachmentId={state.openId}
+        onClose={() => state.setOpenId(null)}
+        onJumpToNote={onOpenNote}
+        onAfterDelete={(id) => state.removeShown([id])}
+        onAfterRename={state.renameShown}
+        showDelete
+        isImageHostMode={state.isHost}
+      />
+      <FileUploadDialog
+        open={isUploadOpen}
+        onClose={() => setUploadOpen(false)}
+        onUploaded={() => void state.loadFolders()}
+      />
+    </section>
+  )
+}
+
+function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void }) {
+  const { t } = useTranslation()
+  const { stats, isHost, isSelecting, reclaimable, busy, view, grouping } = state
+  const found = reclaimable && reclaimable.items > 0 ? reclaimable : undefined
+  const foundSize = formatFileSize(found?.bytes)
+  return (
+    <header className="flex shrink-0 items-center gap-2 pt-2.5 pr-4 pb-2 pl-6 max-md:flex-wrap max-md:px-4">
+      <div className="min-w-0 flex-1 max-md:basis-full">
+        <h1 className="flex items-baseline font-semibold text-xl leading-6 tracking-tight max-md:sr-only">
+          {t(isHost ? 'fixed.files.host' : 'fixed.files.title')}
+          {stats?.storage && <StorageBadge storage={stats.storage} />}
+        </h1>
+        <p className="min-h-[17px] truncate text-sm text-tertiary tabular-nums">
+          {isHost
+            ? t('fixed.files.hostHint')
+            : stats &&
+              t('fixed.files.totals', {
+                total: stats.total.toLocaleString(),
+                size: formatFileSize(stats.totalBytes),
+                images: stats.images.count.toLocaleString(),
+                files: stats.files.count.toLocaleString(),
+              })}
+        </p>
+      </div>
+      <HeaderButton
+        icon={<Globe />}
+        label={t(isHost ? 'fixed.files.leaveHost' : 'fixed.files.host')}
+        title={t(isHost ? 'fixed.files.leaveHost' : 'fixed.files.enterHost')}
+        pressed={isHost}
+        onClick={state.toggleHost}
+      />
+      {!isHost && (
+        <span className="flex items-center gap-1 max-md:hidden">
+          <IconButton label={t('fixed.files.gridView')} pressed={view === 'grid'} onClick={() => state.setView('grid')}>
+            <Grid2x2 />
+          </IconButton>
+          <IconButton label={t('fixed.files.listView')} pressed={view === 'list'} onClick={() => state.setView('list')}>
+            <List />
+          </IconButton>
+          <Menu
+            align="end"
+            trigger={
+              <IconButton label={t('fixed.files.grouping')} pressed={grouping !== 'flat'}>
+                <Layers />
+              </IconButton>
+            }
+          >
+            <MenuRadioGroup value={grouping} onValueChange={(mode) => state.chooseGrouping(mode as FileGroupMode)}>
+              <MenuRadioItem value="flat">{t('fixed.files.flat')}</MenuRadioItem>
+              <MenuRadioItem value="notebook">{t('fixed.files.byNotebook')}</MenuRadioItem>
+              <MenuRadioItem value="folder">{t('fixed.files.byFolder')}</MenuRadioItem>
+            </MenuRadioGroup>
+          </Menu>
+        </span>
+      )}
+      <HeaderButton
+        icon={<ListChecks />}
+        label={t(isSelecting ? 'fixed.files.leaveSelect' : 'fixed.files.select')}
+        title={t(isSelecting ? 'fixed.files.leaveSelect' : 'fixed.files.enterSelect')}
+        pressed={isSelecting}
+        onClick={state.toggleSelecting}
+      />
+      <HeaderButton
+        icon={busy === 'cleaning' ? <Spinner /> : <BrushCleaning />}
+        label={t('fixed.files.cleanUp')}
+        title={
+          found ? t('fixed.files.cleanUpFound', { n: found.items, size: foundSize }) : t('fixed.files.cleanUpIdle')
+        }
+        disabled={busy !== null}
+        className={clsx(found && 'text-warning!')}
+        onClick={state.cleanUp}
+      >
+        {found && (
+          <small className="text-xs max-xl:hidden">
+            {t('fixed.files.cleanUpCount', { n: found.items, size: foundSize })}
+          </small>
+        )}
+      </HeaderButton>
+      <Button
+        icon={<Upload />}
+        busy={busy === 'uploading'}
+        aria-label={t('fixed.files.upload')}
+        className="max-md:ml-auto"
+        onClick={onUpload}
+      >
+        {t(busy === 'uploading' ? 'fixed.files.uploadShort' : 'fixed.files.upload')}
+      </Button>
+    </header>
+  )
+}
+
+interface HeaderButtonProps extends React.ComponentProps<typeof IconButton> {
+  icon: React.ReactNode
+}
+
+/** With its words where there is room for them. */
+function HeaderButton({ icon, label, children, className, ...rest }: HeaderButtonProps) {
+  return (
+    <IconButton
+      {...rest}
+      label={label}
+      size="md"
+      className={clsx('w-auto! gap-1.5 px-2 font-medium text-sm max-md:min-w-9', className)}
+    >
+      {icon}
+      <span className="max-lg:hidden">{label}</span>
+      {children}
+    </IconButton>
+  )
+}
+
+function StorageBadge({ storage }: { storage: NonNullable<FileStats['storage']> }) {
+  const { t } = useTranslation()
+  const { mode, bucket, prefix } = storage
+  const isRemote = mode === 'object' || mode === 'fallback'
+  const detail = isRemote ? [bucket, prefix && `/${prefix}`].filter(Boolean).join(' · ') : ''
+  const label = t(
+    mode === 'object'
+      ? 'files.storage.objectEnabled'
+      : mode === 'fallback'
+        ? 'files.storage.objectFallback'
+        : 'files.storage.local',
+  )
+  const colour = { object: 'bg-success', fallback: 'bg-warning' }[mode] ?? 'bg-faint'
+  return (
+    <span
+      title={detail ? `${label} · ${detail}` : label}
+      className="ml-2.5 flex items-center gap-1.5 font-normal text-tertiary text-xs tracking-normal max-md:hidden"
+    >
+      <span className={clsx('size-1.5 rounded-full bg-[var(--color-text-faint)]', isRemote && colour)} />
+      {label}
+      {detail && <span className="max-w-40 truncate max-xl:hidden">· {detail}</span>}
+    </span>
+  )
+}
+
+function FilterBar({ state }: { state: FileManagerState }) {
+  const { t } = useTranslation()
+  const { stats, query, isHost, search, setSearch } = state
+  const layer = useFieldLayer(search !== '', () => setSearch(''))
+  const categories: [FileManagerCategory, number | undefined, string?][] = [
+    ['all', stats?.total],
+    ['image', stats?.images.count],
+    ['file', stats?.files.count],
+    ['myUploads', stats?.myUploads?.total, t('fixed.files.myUploadsHint')],
+    ['unreferenced', stats?.unreferenced?.count, t('fixed.files.unreferencedHint')],
+  ]
+  return (
+    <div className="flex shrink-0 flex-wrap items-center gap-x-2 border-line border-b px-4 max-md:px-2">
+      <nav
+        aria-label={t('fixed.files.type')}
+        className="-mb-px flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none] max-md:order-1 max-md:basis-full"
+      >
+        {categories.map(([category, count = 0, hint]) => {
+          const isCurrent = query.category === category
+          return (
+            <button
+              key={category}
+              type="button"
+              title={hint}
+              aria-current={isCurrent || undefined}
+              className={clsx(
+                'relative flex h-9.5 shrink-0 items-center gap-1.5 whitespace-nowrap px-2 font-medium text-tertiary -outline-offset-2 hover:text-primary',
+                'after:absolute after:inset-x-2 after:bottom-0 after:h-0.5 after:rounded-full aria-[current]:text-primary aria-[current]:after:bg-accent',
+                category === 'unreferenced' && count > 0 && 'text-warning!',
+              )}
+              onClick={() => state.chooseCategory(category)}
+            >
+              {t(category === 'unreferenced' && isHost ? 'fixed.files.unreferencedHost' : `fixed.files.${category}`)}
+              <small className="font-normal text-quaternary text-xs tabular-nums">{count.toLocaleString()}</small>
+            </button>
+          )
+        })}
+      </nav>
+      <div className="relative my-1 w-53 max-md:ml-2 max-md:flex-1">
+        <Search className="pointer-events-none absolute top-1/2 left-2 size-3.5 -translate-y-1/2 text-faint" />
+        <Input
+          {...layer}
+          value={search}
+          placeholder={t('fixed.files.searchPlaceholder')}
+          aria-label={t('fixed.files.searchPlaceholder')}
+          className="h-7! border-transparent! bg-hover! px-7! text-sm max-md:h-9! focus:border-accent!"
+          onChange={(event) => setSearch(event.target.value)}
+        />
+        {search && (
+          <IconButton
+            label={t('fixed.files.clearSearch')}
+            className="absolute top-1/2 right-0.5 -translate-y-1/2"
+            onClick={() => setSearch('')}
+          >
+            <X />
+          </IconButton>
+        )}
+      </div>
+      <Select
+        aria-label={t('fixed.files.sort')}
+        value={query.sort}
+        onValueChange={(sort) => state.choose({ sort })}
+        options={sorts.map((sort) => ({ value: sort, label: t(`fixed.files.${sort}`) }))}
+        className="w-auto! border-transparent! bg-transparent! text-sm"
+      />
+    </div>
+  )
+}
+
+function ReferenceBar({ state }: { state: FileManagerState }) {
+  const { t } = useTranslation()
+  const mine = state.stats?.myUploads
+  const choices: [ReferenceFilter, string, number | undefined, string?][] = [
+    ['all', t('fixed.files.all'), mine?.total],
+    ['referenced', t('fixed.files.referenced'), mine?.referenced, t('fixed.files.referencedHint')],
+    ['unreferenced', t('fixed.files.notReferenced'), mine?.unreferenced, t('fixed.files.notReferencedHint')],
+  ]
+  return (
+    <div className="flex shrink-0 items-center gap-1 border-line border-b px-6 py-1.5 text-sm text-tertiary max-md:px-4">
+      <span className="mr-1">{t('fixed.files.referenceState')}</span>
+      {choices.map(([reference, label, count = 0, hint]) => (
+        <button
+          key={reference}
+          type="button"
+          title={hint}
+          aria-pressed={state.query.reference === reference}
+          className="flex h-6.5 items-center gap-1 rounded-button px-2 font-medium hover:bg-hover aria-pressed:bg-active aria-pressed:text-accent-strong"
+          onClick={() => state.choose({ reference })}
+        >
+          {label}
+          <small className="font-normal text-xs tabular-nums">{count}</small>
+        </button>
+      ))}
+    </div>
+  )
+}
+
+function SelectionBar({ state }: { state: FileManagerState }) {
+  const { t } = useTranslation()
+  const { isPageSelected, selectedIds, selectedHere, shown, busy } = state
+  const plain = { size: 'sm', variant: 'ghost' } as const
+  return (
+    <div className="flex min-h-10 shrink-0 animate-drop-in flex-wrap items-center gap-1.5 bg-active px-4">
+      <Button
+        {...plain}
+        disabled={shown.items.length === 0}
+        title={t(isPageSelected ? 'fixed.files.deselectPageHint' : 'fixed.files.selectPageHint')}
+        onClick={state.togglePage}
+      >
+        {t(isPageSelected ? 'fixed.files.deselectPage' : 'fixed.files.selectPage')}
+      </Button>
+      <span className="mx-2 tabular-nums" aria-live="polite">
+        <b className="font-semibold">{t('fixed.files.chosen', { n: selectedIds.size })}</b>{' '}
+        {shown.items.length > 0 && t('fixed.files.chosenOf', { k: selectedHere, total: shown.total })}
+      </span>
+      <span className="flex-1" />
+      <Button {...plain} disabled={selectedIds.size === 0} onClick={state.clearSelection}>
+        {t('fixed.files.clearSelection')}
+      </Button>
+      <Button
+        {...plain}
+        icon={<Trash2 />}
+        busy={busy === 'deleting'}
+        disabled={selectedIds.size === 0}
+        className="text-danger!"
+        onClick={state.deleteSelected}
+      >
+        {t('fixed.files.deleteChosen')}
+      </Button>
+    </div>
+  )
+}
+
+function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(noteId: string): void }) {
+  const { t } = useTranslation()
+  const { shown, load, query, folders } = state
+  const { items } = shown
+  if (load === 'failed') {
+    return (
+      <EmptyState
+        failed
+        icon={<CloudOff />}
+        title={t('fixed.files.loadFailed')}
+        action={<Button onClick={state.retry}>{t('fixed.files.retry')}</Button>}
+        className="h-full"
+      />
+    )
+  }
+  const groups =
+    items.length > 0 || state.grouping === 'folder' ? buildFileGroups(state.grouping, items, folders) : undefined
+  if (items.length === 0) {
+    if (load === 'loading') {
+      return (
+        <div className="grid h-full place-items-center text-tertiary">
+          <Spinner label={t('fixed.files.loading')} className="size-5" />
+        </div>
+      )
+    }
+    const hasFilter = query.q !== '' || query.category !== 'all'
+    if (hasFilter || !groups || groups.length <= 1) {
+      return <FileListEmptyState hasFilter={hasFilter} onUpload={async () => state.uploadFiles(await pickFiles())} />
+    }
+  }
+  const draw = (entries: readonly LibraryFile[]) =>
+    state.view === 'grid' ? (
+      <FileGrid items={entries} state={state} />
+    ) : (
+      <FileTable items={entries} state={state} onJumpToNote={onOpenNote} />
+    )
+  if (!groups) return draw(items)
+  return groups.map(({ key, label, icon, items: entries }) => {
+    const isFolded = state.collapsed.has(key)
+    return (
+      <section key={key}>
+        <button
+          type="button"
+          aria-expanded={!isFolded}
+          className="-ml-1.5 flex h-8 items-center gap-1.5 rounded-button px-1 pr-2 hover:bg-hover"
+          onClick={() => state.toggleGroup(key)}
+        >
+          {isFolded ? (
+            <ChevronRight className="size-3.5 text-faint" />
+          ) : (
+            <ChevronDown className="size-3.5 text-faint" />
+          )}
+          {icon && <IconText text={icon} />}
+          <b className="font-semibold">{label}</b>
+          <small className="text-quaternary text-xs">({entries.length})</small>
+        </button>
+        {!isFolded &&
+          (entries.length > 0 ? (
+            draw(entries)
+          ) : (
+            <p className="py-2 pl-5 text-sm text-tertiary">{t('fixed.files.emptyGroup')}</p>
+          ))}
+      </section>
+    )
+  })
+}
+
+function FileListEmptyState({ hasFilter, onUpload }: { hasFilter: boolean; onUpload(): void }) {
+  const { t } = useTranslation()
+  return hasFilter ? (
+    <EmptyState
+      icon={<Search />}
+      title={t('fixed.files.noMatches')}
+      description={t('fixed.files.noMatchesHint')}
+      className="h-full"
+    />
+  ) : (
+    <EmptyState
+      icon={<FolderOpen />}
+      title={t('fixed.files.empty')}
+      description={t('fixed.files.emptyHint')}
+      action={
+        <Button icon={<Upload />} onClick={onUpload}>
+          {t('fixed.files.upload')}
+        </Button>
+      }
+      className="h-full"
+    />
+  )
+}
+
+function Pager({ state }: { state: FileManagerState }) {
+  const { t } = useTranslation()
+  const { query, pages, shown, load } = state
+  const { page, pageSize } = query
+  const isLoading = load === 'loading'
+  if (pages === 1 && page === 1 && shown.total <= filePageSizes[0]) return null
+  const plain = { size: 'sm', variant: 'ghost' } as const
+  return (
+    <footer className="flex h-10 shrink-0 items-center gap-1.5 border-line border-t px-4 text-sm text-tertiary tabular-nums max-md:h-13">
+      <Button {...plain} icon={<ChevronLeft />} disabled={page <= 1 || isLoading} onClick={() => state.goTo(page - 1)}>
+        {t('fixed.files.previous')}
+      </Button>
+      <span className="max-md:flex-1 max-md:text-center">
+        {t('fixed.files.page', { page, pages, total: shown.total })}
+      </span>
+      <Button {...plain} disabled={page >= pages || isLoading} onClick={() => state.goTo(page + 1)}>
+        {t('fixed.files.next')}
+        <ChevronRight />
+      </Button>
+      <span className="flex-1 max-md:hidden" />
+      <span className="max-md:hidden">{t('fixed.files.perPage')}</span>
+      <span className="max-md:hidden">
+        <Select
+          aria-label={t('fixed.files.perPage')}
+          value={String(pageSize)}
+          disabled={isLoading}
+          onValueChange={(size) => state.choosePageSize(Number(size))}
+          options={filePageSizes.map((n) => ({ value: String(n), label: t('fixed.files.perPageValue', { n }) }))}
+          className="w-auto! border-transparent! bg-transparent! text-sm"
+        />
+      </span>
+    </footer>
+  )
+}
+
+/** Files dropped anywhere on the page. What lies inside never hides the overlay. */
+function useFileDrop(take: (files: readonly File[]) => unknown) {
+  const depth = useRef(0)
+  const [isOver, setOver] = useState(false)
+  const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
+  const count = (change: number) => {
+    depth.current = Math.max(0, depth.current + change)
+    setOver(depth.current > 0)
+  }
+  const handlers = {
+    onDragEnter: (event: DragEvent) => carriesFiles(event) && count(1),
+    onDragLeave: (event: DragEvent) => carriesFiles(event) && count(-1),
+    onDragOver: (event: DragEvent) => carriesFiles(event) && event.preventDefault(),
+    onDrop(event: DragEvent) {
+      if (!carriesFiles(event)) return
+      event.preventDefault()
+      depth.current = 0
+      setOver(false)
+      take([...event.dataTransfer.files])
+    },
+  }
+  return { isOver, handlers }
+}
+
+function usePastedFiles(take: (files: readonly File[]) => unknown) {
+  const paste = useEffectEvent((event: ClipboardEvent) => {
+    const isText = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')
+    const files = [...(event.clipboardData?.files ?? [])]
+    if (isText || files.length === 0) return
+    event.preventDefault()
+    take(files)
+  })
+  useEffect(() => {
+    const hear = (event: ClipboardEvent) => paste(event)
+    window.addEventListener('paste', hear)
+    return () => window.removeEventListener('paste', hear)
+  }, [])
+}

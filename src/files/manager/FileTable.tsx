@@ -1,0 +1,164 @@
+import clsx from 'clsx'
+import { ArrowUpRight, Check, Download, Link, Trash2 } from 'lucide-react'
+import { memo, type ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { resolveAttachmentUrl } from '@/api'
+import type { LibraryFile } from '@/api/routes/files'
+import { Checkbox } from '@/ui/Checkbox'
+import { IconButton } from '@/ui/IconButton'
+import { IconText } from '@/ui/IconText'
+import { Spinner } from '@/ui/Spinner'
+import { FileTypeIcon } from '../FileTypeIcon'
+import { formatFileSize, formatServerDateTime } from '../formats'
+import type { FileViewProps } from './FileGrid'
+import type { FileManagerState } from './useFileManager'
+
+interface FileTableProps extends FileViewProps {
+  onJumpToNote(noteId: string): void
+}
+
+export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
+  const { t } = useTranslation()
+  const { isSelecting } = state
+  return (
+    <table className="-mx-2 mb-4 w-[calc(100%+16px)] table-fixed border-collapse">
+      <thead>
+        <tr className="h-8 text-left text-tertiary text-xs [&>th]:px-2 [&>th]:font-semibold">
+          {isSelecting && <th className="w-8" aria-label={t('fixed.files.select')} />}
+          <th className="w-12" aria-label={t('fixed.files.type')} />
+          <th>{t('fixed.files.name')}</th>
+          <th className="w-32 max-lg:hidden">{t('fixed.files.type')}</th>
+          <th className="w-20 text-right">{t('fixed.files.size')}</th>
+          <th className="w-60 pl-6! max-xl:hidden">{t('fixed.files.source')}</th>
+          <th className="w-34 text-right max-md:hidden">{t('fixed.files.uploadedAt')}</th>
+          <th className="w-25 max-md:hidden" aria-label={t('fixed.files.view')} />
+        </tr>
+      </thead>
+      <tbody>
+        {items.map((item) => (
+          <FileRow
+            key={item.id}
+            item={item}
+            onFile={state.onFile}
+            onJumpToNote={onJumpToNote}
+            isOpen={state.openId === item.id}
+            isCopied={state.copiedId === item.id}
+            isDownloading={state.downloadingId === item.id}
+            selectionMode={isSelecting}
+            selected={state.selectedIds.has(item.id)}
+          />
+        ))}
+      </tbody>
+    </table>
+  )
+}
+
+interface FileRowProps {
+  item: LibraryFile
+  onFile: FileManagerState['onFile']
+  onJumpToNote(noteId: string): void
+  isOpen: boolean
+  isCopied: boolean
+  isDownloading: boolean
+  selectionMode: boolean
+  selected: boolean
+}
+
+const FileRow = memo(function FileRow(props: FileRowProps) {
+  const { item, onFile, onJumpToNote, isOpen, isCopied, isDownloading, selectionMode, selected } = props
+  const { t } = useTranslation()
+  const { id, filename, mimeType, size, createdAt, category, thumbnailUrl, url, primaryNote } = item
+  const act = () => (selectionMode ? onFile.toggle : onFile.open)(id)
+  return (
+    // The name is a button, too: the keyboard goes that way.
+    <tr
+      data-file-id={id}
+      className={clsx(
+        'h-11 border-line border-t text-sm text-tertiary hover:bg-hover [&>td]:px-2',
+        (selected || isOpen) && 'bg-active',
+      )}
+      onClick={act}
+    >
+      {selectionMode && (
+        <td>
+          <Own>
+            <Checkbox checked={selected} aria-label={filename} onCheckedChange={() => onFile.toggle(id)} />
+          </Own>
+        </td>
+      )}
+      <td>
+        <span className="grid size-8 place-items-center overflow-hidden rounded-[5px] bg-surface">
+          {category === 'image' ? (
+            <img
+              src={resolveAttachmentUrl(thumbnailUrl ?? url)}
+              alt=""
+              loading="lazy"
+              className="size-full object-cover"
+            />
+          ) : (
+            <FileTypeIcon mimeType={mimeType} className="size-[18px] stroke-[1.4]" />
+          )}
+        </span>
+      </td>
+      <td>
+        <button
+          type="button"
+          title={filename}
+          className="block max-w-full truncate font-medium text-base text-primary"
+          onClick={(event) => {
+            event.stopPropagation()
+            act()
+          }}
+        >
+          {filename}
+        </button>
+      </td>
+      <td className="truncate font-mono text-xs max-lg:hidden">{mimeType || '-'}</td>
+      <td className="whitespace-nowrap text-right tabular-nums">{formatFileSize(size)}</td>
+      <td className="pl-6! max-xl:hidden">
+        {primaryNote ? (
+          <button
+            type="button"
+            title={primaryNote.title}
+            className="flex max-w-full items-center gap-1.5 text-secondary hover:text-accent-strong"
+            onClick={(event) => {
+              event.stopPropagation()
+              onJumpToNote(primaryNote.id)
+            }}
+          >
+            {primaryNote.notebookIcon && <IconText text={primaryNote.notebookIcon} />}
+            <span className="truncate">{primaryNote.title || t('fixed.files.untitled')}</span>
+            <ArrowUpRight className="size-3 text-faint" />
+          </button>
+        ) : (
+          '-'
+        )}
+      </td>
+      <td className="whitespace-nowrap text-right tabular-nums max-md:hidden">{formatServerDateTime(createdAt)}</td>
+      <td className="max-md:hidden">
+        <Own>
+          <IconButton label={t('fixed.files.download')} disabled={isDownloading} onClick={() => onFile.download(item)}>
+            {isDownloading ? <Spinner /> : <Download />}
+          </IconButton>
+          <IconButton label={t('fixed.files.copyLink')} onClick={() => onFile.copy(item)}>
+            {isCopied ? <Check className="text-success" /> : <Link />}
+          </IconButton>
+          <IconButton label={t('fixed.files.delete')} danger onClick={() => onFile.remove(id)}>
+            <Trash2 />
+          </IconButton>
+        </Own>
+      </td>
+    </tr>
+  )
+})
+
+/** Its buttons act for themselves: the row hears nothing. */
+function Own({ children }: { children: ReactNode }) {
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the buttons inside hear the keys
+    // biome-ignore lint/a11y/noStaticElementInteractions: it does nothing itself
+    <span className="flex justify-end" onClick={(event) => event.stopPropagation()}>
+      {children}
+    </span>
+  )
+}

@@ -1,0 +1,196 @@
+import { File as FileIcon, FolderPlus, Upload, X } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { AttachmentFolder } from '@/api/routes/files'
+import { isComposing } from '@/lib/isComposing'
+import { pickFiles } from '@/platform/pickFile'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { useFieldLayer } from '@/ui/layers'
+import { Select } from '@/ui/Select'
+import { messageOf } from '../fileActions'
+import { formatFileSize } from '../formats'
+
+interface PendingUpload {
+  id: number
+  file: File
+}
+
+interface FileUploadDialogProps {
+  open: boolean
+  onClose(): void
+  /** At least one file has arrived. */
+  onUploaded(): void
+  defaultFolderId?: string
+}
+
+let lastId = 0
+
+/** Several files into one folder of the library, one after the other. */
+export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = '' }: FileUploadDialogProps) {
+  const { t } = useTranslation()
+  const [folders, setFolders] = useState<AttachmentFolder[]>([])
+  const [folderId, setFolderId] = useState(defaultFolderId)
+  const [pending, setPending] = useState<PendingUpload[]>([])
+  const [isUploading, setUploading] = useState(false)
+  const [isNaming, setNaming] = useState(false)
+
+  useEffect(() => {
+    if (!open) return
+    setFolderId(defaultFolderId)
+    setPending([])
+    api.attachmentFolders.list().then(
+      (answer) => setFolders(answer.folders ?? []),
+      (error) => console.warn('[FileUploadDialog] folders failed:', error),
+    )
+  }, [open, defaultFolderId])
+
+  async function chooseFiles() {
+    const files = await pickFiles()
+    setPending((before) => [...before, ...files.map((file) => ({ id: ++lastId, file }))])
+  }
+
+  async function createFolder(name: string) {
+    try {
+      const folder = await api.attachmentFolders.create(name)
+      setFolders((before) => [...before, { ...folder, parentId: null }])
+      setFolderId(folder.id)
+      toast.success(t('fileManager.folderCreated'))
+    } catch (error) {
+      toast.error(messageOf(error) || t('fixed.files.createFailed'))
+    }
+    setNaming(false)
+  }
+
+  async function upload() {
+    setUploading(true)
+    const failed: PendingUpload[] = []
+    for (const one of pending) {
+      try {
+        await api.files.upload(one.file, { folderId: folderId || undefined })
+      } catch (error) {
+        console.warn('[FileUploadDialog] upload failed:', one.file.name, error)
+        failed.push(one)
+      }
+    }
+    setUploading(false)
+    const n = pending.length - failed.length
+    if (n === 0) {
+      toast.error(t('fixed.files.uploadFailed'))
+      return
+    }
+    const key = failed.length > 0 ? 'fixed.files.dialogUploadedSome' : 'fixed.files.dialogUploaded'
+    toast.success(t(key, { n, failed: failed.length }))
+    onUploaded()
+    onClose()
+  }
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(next) => !next && onClose()}
+      title={t('fileManager.uploadFiles')}
+      icon={<Upload />}
+      footer={
+        <>
+          <Button variant="outline" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button busy={isUploading} disabled={pending.length === 0} onClick={upload}>
+            {isUploading ? t('fileManager.uploading') : t('fileManager.upload')}
+            {!isUploading && pending.length > 0 && ` (${pending.length})`}
+          </Button>
+        </>
+      }
+    >
+      <span className="mb-1.5 block font-medium text-secondary text-sm">{t('fileManager.targetFolder')}</span>
+      <div className="flex items-center gap-2">
+        <Select
+          aria-label={t('fileManager.targetFolder')}
+          value={folderId}
+          onValueChange={setFolderId}
+          className="min-w-0 flex-1"
+          options={[
+            { value: '', label: t('fileManager.unarchived') },
+            ...folders.map(({ id, name, fileCount }) => ({ value: id, label: `${name} (${fileCount ?? 0})` })),
+          ]}
+        />
+        <IconButton
+          label={t('fileManager.newFolder')}
+          size="md"
+          pressed={isNaming}
+          onClick={() => setNaming(!isNaming)}
+        >
+          <FolderPlus />
+        </IconButton>
+      </div>
+      {isNaming && <NewFolder onCreate={createFolder} onCancel={() => setNaming(false)} />}
+      <button
+        type="button"
+        aria-label={t('fileManager.selectFiles')}
+        className="mt-4 flex w-full flex-col items-center gap-1 rounded-card border border-line-strong border-dashed px-4 py-7 text-tertiary hover:border-accent hover:bg-hover"
+        onClick={chooseFiles}
+      >
+        <Upload className="mb-1 size-5 text-faint" />
+        <span className="font-medium text-secondary">{t('fileManager.dragOrClick')}</span>
+        <span className="text-sm">{t('fileManager.supportMultiFiles')}</span>
+      </button>
+      {pending.length > 0 && (
+        <ul className="mt-3">
+          {pending.map(({ id, file }) => (
+            <li key={id} className="group flex h-9 items-center gap-2.5 border-line border-b text-sm last:border-0">
+              <FileIcon className="size-4 text-faint" />
+              <span className="min-w-0 flex-1 truncate">{file.name}</span>
+              <span className="text-tertiary tabular-nums">{formatFileSize(file.size)}</span>
+              <IconButton
+                label={t('fixed.files.removePending')}
+                disabled={isUploading}
+                onClick={() => setPending((before) => before.filter((one) => one.id !== id))}
+              >
+                <X />
+              </IconButton>
+            </li>
+          ))}
+        </ul>
+      )}
+    </Dialog>
+  )
+}
+
+function NewFolder({ onCreate, onCancel }: { onCreate(name: string): Promise<void>; onCancel(): void }) {
+  const { t } = useTranslation()
+  const [name, setName] = useState('')
+  const layer = useFieldLayer(true, onCancel)
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => field.current?.focus(), [])
+  const create = () => name.trim() && void onCreate(name.trim())
+  const answerKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    create()
+  }
+  return (
+    <div className="mt-2 flex gap-2">
+      <Input
+        {...layer}
+        ref={field}
+        value={name}
+        placeholder={t('fileManager.folderName')}
+        aria-label={t('fileManager.folderName')}
+        maxLength={100}
+        onChange={(event) => setName(event.target.value)}
+        onKeyDown={answerKey}
+      />
+      <Button variant="outline" disabled={!name.trim()} onClick={create}>
+        {t('common.confirm')}
+      </Button>
+      <Button variant="ghost" onClick={onCancel}>
+        {t('common.cancel')}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,48 @@
+import type { LibraryFile } from '@/api/routes/files'
+import { getCurrentWorkspace } from '@/api/session'
+import { on } from '@/lib/events'
+
+interface CachedPage {
+  items: LibraryFile[]
+  total: number
+}
+
+const lifetime = 30_000
+const mostPages = 64
+
+const pages = new Map<string, CachedPage & { storedAt: number }>()
+let generation = 0
+let isWatching = false
+
+export function fileListCacheKey(...parts: unknown[]): string {
+  return JSON.stringify([...parts, getCurrentWorkspace()])
+}
+
+export function readFileListCache(key: string): CachedPage | undefined {
+  const page = pages.get(key)
+  if (!page || Date.now() - page.storedAt <= lifetime) return page
+  pages.delete(key)
+  return undefined
+}
+
+/** Asked before a list is fetched: what arrives after the next change of any file is not kept. */
+export function openFileListCache(): (key: string, page: CachedPage) => void {
+  const begun = generation
+  return (key, page) => {
+    if (begun !== generation) return
+    if (pages.size > mostPages) pages.clear()
+    pages.set(key, { ...page, storedAt: Date.now() })
+  }
+}
+
+export function clearFileListCache(): void {
+  generation += 1
+  pages.clear()
+}
+
+/** Uploads and removals anywhere in the window make the lists old, also while the file manager is closed. */
+export function watchFileChanges(): void {
+  if (isWatching) return
+  isWatching = true
+  on('sorna:storage-changed', clearFileListCache)
+}

@@ -1,0 +1,116 @@
+import '../texts'
+import clsx from 'clsx'
+import { ChevronLeft, ChevronRight, FileX } from 'lucide-react'
+import type { PDFDocumentProxy } from 'pdfjs-dist'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { withInlineParam } from '../links'
+import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
+
+const pageScale = 1.25
+const mostPixelsPerPoint = 2
+
+type Failure = 'fixed.files.pdfFailed' | 'fixed.files.pdfPageFailed'
+
+/** One page at a time. */
+export function AttachmentPdfPreview(file: PreviewProps) {
+  const { url, filename, heightClass = 'min-h-[60dvh]' } = file
+  const { t } = useTranslation()
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const [pdf, setPdf] = useState<PDFDocumentProxy>()
+  const [page, setPage] = useState(1)
+  const [isDrawing, setDrawing] = useState(true)
+  const [failure, setFailure] = useState<Failure>()
+
+  useEffect(() => {
+    const leaving = new AbortController()
+    let close = () => {}
+    const open = async () => {
+      const response = await fetch(withInlineParam(url), { signal: leaving.signal })
+      if (!response.ok) throw new Error(`HTTP ${response.status}`)
+      const [data, { openPdf }] = await Promise.all([response.arrayBuffer(), import('./pdfRenderer')])
+      if (leaving.signal.aborted) return
+      const task = openPdf(data)
+      close = () => void task.destroy()
+      const opened = await task.promise
+      if (!leaving.signal.aborted) setPdf(opened)
+    }
+    open().catch((error) => {
+      if (leaving.signal.aborted) return
+      console.error('[AttachmentPdfPreview] load failed:', error)
+      setFailure('fixed.files.pdfFailed')
+    })
+    return () => {
+      leaving.abort()
+      close()
+    }
+  }, [url])
+
+  useEffect(() => {
+    if (!pdf) return
+    let cancel = () => {}
+    let isShown = true
+    setDrawing(true)
+    const draw = async () => {
+      const sheet = await pdf.getPage(page)
+      const target = canvas.current
+      if (!isShown || !target) return
+      const viewport = sheet.getViewport({ scale: pageScale })
+      const density = Math.min(window.devicePixelRatio || 1, mostPixelsPerPoint)
+      target.width = Math.ceil(viewport.width * density)
+      target.height = Math.ceil(viewport.height * density)
+      target.style.width = `${Math.ceil(viewport.width)}px`
+      const transform = density === 1 ? undefined : [density, 0, 0, density, 0, 0]
+      const task = sheet.render({ canvas: target, viewport, transform })
+      cancel = () => task.cancel()
+      await task.promise
+      if (isShown) setDrawing(false)
+    }
+    draw().catch((error) => {
+      if (!isShown) return
+      console.error('[AttachmentPdfPreview] render failed:', error)
+      setFailure('fixed.files.pdfPageFailed')
+    })
+    return () => {
+      isShown = false
+      cancel()
+    }
+  }, [pdf, page])
+
+  if (failure) return <PreviewNotice icon={<FileX />} title={t(failure)} file={file} />
+  if (!pdf) return <PreviewWaiting>{t('fixed.files.loadingPdf')}</PreviewWaiting>
+  return (
+    <section
+      aria-label={filename || t('fixed.files.pdfName')}
+      className={clsx('flex flex-col overflow-hidden rounded-card border border-line bg-surface', heightClass)}
+    >
+      <div className="flex h-9 shrink-0 items-center justify-center gap-1 border-line border-b text-sm tabular-nums">
+        <IconButton
+          label={t('fixed.files.previous')}
+          disabled={isDrawing || page <= 1}
+          onClick={() => setPage(page - 1)}
+        >
+          <ChevronLeft />
+        </IconButton>
+        {page} / {pdf.numPages}
+        <IconButton
+          label={t('fixed.files.next')}
+          disabled={isDrawing || page >= pdf.numPages}
+          onClick={() => setPage(page + 1)}
+        >
+          <ChevronRight />
+        </IconButton>
+      </div>
+      <div className="relative flex-1 overflow-auto p-3">
+        <canvas ref={canvas} className="mx-auto h-auto max-w-full bg-white shadow-sm" />
+        {isDrawing && (
+          <span className="absolute inset-0 grid place-items-center text-tertiary">
+            <Spinner className="size-5" />
+          </span>
+        )}
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,74 @@
+import clsx from 'clsx'
+import { Film, Music } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { detectAttachmentKind, isPlayableMedia } from '@/lib/fileKinds'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { FileTypeIcon } from '../FileTypeIcon'
+import { withInlineParam } from '../links'
+import { PreviewNotice, type PreviewProps } from './PreviewNotice'
+
+interface AttachmentPreviewProps extends PreviewProps {
+  imgMaxHeightClass?: string
+}
+
+const AttachmentTextPreview = onFirstUse(async () => (await import('./AttachmentTextPreview')).AttachmentTextPreview)
+const AttachmentPdfPreview = onFirstUse(async () => (await import('./AttachmentPdfPreview')).AttachmentPdfPreview)
+
+/** What is in a file, without downloading it. */
+export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file }: AttachmentPreviewProps) {
+  const { t } = useTranslation()
+  const { url, filename, mimeType } = file
+  const kind = detectAttachmentKind(mimeType, filename)
+  switch (kind) {
+    case 'image':
+      return (
+        <img
+          src={url}
+          alt={filename}
+          className={clsx('mx-auto max-w-full rounded-card object-contain', imgMaxHeightClass)}
+        />
+      )
+    case 'video':
+    case 'audio':
+      return <AttachmentMediaPreview {...file} kind={kind} />
+    case 'pdf':
+      return <AttachmentPdfPreview key={url} {...file} />
+    case 'text':
+    case 'svg':
+      return <AttachmentTextPreview key={url} {...file} />
+    default:
+      return (
+        <PreviewNotice icon={<FileTypeIcon mimeType={mimeType} />} title={mimeType || t('fixed.files.unknownType')}>
+          {t('fixed.files.noPreview')}
+        </PreviewNotice>
+      )
+  }
+}
+
+export function AttachmentMediaPreview({ kind, ...file }: PreviewProps & { kind: 'video' | 'audio' }) {
+  const { t } = useTranslation()
+  const { url, filename, mimeType, heightClass } = file
+  if (!isPlayableMedia(mimeType, filename, kind)) {
+    return (
+      <PreviewNotice icon={kind === 'video' ? <Film /> : <Music />} title={t('fixed.files.noMediaPreview')} file={file}>
+        {(mimeType || t('fixed.files.unknownType')) + t('fixed.files.playLocally')}
+      </PreviewNotice>
+    )
+  }
+  const source = withInlineParam(url)
+  if (kind === 'audio') {
+    return (
+      <div className="rounded-card bg-surface p-4">
+        <p className="mb-2 truncate text-secondary">{filename}</p>
+        {/* biome-ignore lint/a11y/useMediaCaption: what people upload has none */}
+        <audio controls preload="metadata" src={source} className="w-full" />
+      </div>
+    )
+  }
+  return (
+    <div className={clsx('grid place-items-center overflow-hidden rounded-card bg-black', heightClass && 'min-h-50')}>
+      {/* biome-ignore lint/a11y/useMediaCaption: as above */}
+      <video controls playsInline preload="metadata" src={source} className="max-h-[80dvh] w-full" />
+    </div>
+  )
+}

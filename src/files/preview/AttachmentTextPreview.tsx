@@ -1,0 +1,272 @@
+import '../texts'
+import clsx from 'clsx'
+import { Check, Copy, TriangleAlert, WrapText } from 'lucide-react'
+import { useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { sanitizeDisplayHtml, sanitizeSvg } from '@/content/sanitize'
+import { detectCodeLanguage, getFileExtension, getTextPreviewKind } from '@/lib/fileKinds'
+import { latest } from '@/lib/latest'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { messageOf } from '../fileActions'
+import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
+import {
+  prettyPrintJson,
+  splitDelimitedRows,
+  syntaxTreeToHtml,
+  TEXT_PREVIEW_RANGE_BYTES,
+  TEXT_PREVIEW_RANGE_THRESHOLD,
+} from './textRules'
+
+const copiedMark = 1500
+const limit = TEXT_PREVIEW_RANGE_BYTES / 1024
+
+/** Reads a text file, or the beginning of a large one. */
+async function readText(url: string, isPartial: boolean, signal: AbortSignal): Promise<string> {
+  const headers = isPartial ? { Range: `bytes=0-${TEXT_PREVIEW_RANGE_BYTES - 1}` } : undefined
+  const response = await fetch(url, { headers, signal })
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const bytes = new Uint8Array(await response.arrayBuffer())
+  return new TextDecoder().decode(isPartial ? bytes.subarray(0, TEXT_PREVIEW_RANGE_BYTES) : bytes)
+}
+
+export function AttachmentTextPreview(file: PreviewProps) {
+  const { url, filename, mimeType = '', size, heightClass = 'min-h-[400px]' } = file
+  const { t } = useTranslation()
+  const [text, setText] = useState<string>()
+  const [failure, setFailure] = useState<string>()
+  const [isSource, setSource] = useState(false)
+  const [wraps, setWraps] = useState(false)
+  const isPartial = size !== undefined && size > TEXT_PREVIEW_RANGE_THRESHOLD
+
+  useEffect(() => {
+    const leaving = new AbortController()
+    setText(undefined)
+    setFailure(undefined)
+    readText(url, isPartial, leaving.signal).then(setText, (error) => {
+      if (!leaving.signal.aborted) setFailure(messageOf(error))
+    })
+    return () => leaving.abort()
+  }, [url, isPartial])
+
+  if (failure !== undefined) {
+    return (
+      <PreviewNotice icon={<TriangleAlert />} title={t('fixed.files.previewFailed')} file={file}>
+        {failure}
+      </PreviewNotice>
+    )
+  }
+  if (text === undefined) return <PreviewWaiting>{t('fixed.files.loadingFile', { name: filename })}</PreviewWaiting>
+
+  const kind = getTextPreviewKind(filename, mimeType)
+  const language = detectCodeLanguage(filename, mimeType)
+  const isMarkdown = kind === 'markdown'
+  const mayWrap = ['code', 'json', 'plain'].includes(kind) || (isMarkdown && isSource)
+  const plain = { size: 'sm', variant: 'ghost' } as const
+  return (
+    <div className={clsx('flex flex-col overflow-hidden rounded-card border border-line', heightClass)}>
+      <div className="flex min-h-9 shrink-0 flex-wrap items-center gap-1 border-line border-b px-2">
+        {language && <Badge>{language.toUpperCase()}</Badge>}
+        {isPartial && (
+          <span
+            className="px-1 text-warning text-xs"
+            title={t('fixed.files.truncatedHint', { size: ((size ?? 0) / 2 ** 20).toFixed(1), limit })}
+          >
+            {t('fixed.files.truncated', { limit })}
+          </span>
+        )}
+        <span className="flex-1" />
+        {isMarkdown && (
+          <fieldset aria-label={t('fixed.files.markdownMode')} className="flex">
+            {[false, true].map((source) => (
+              <Button
+                key={String(source)}
+                {...plain}
+                aria-pressed={isSource === source}
+                className={clsx(isSource === source && 'bg-active! text-accent-strong!')}
+                onClick={() => setSource(source)}
+              >
+                {t(source ? 'fixed.files.sourceText' : 'fixed.files.rendered')}
+              </Button>
+            ))}
+          </fieldset>
+        )}
+        {mayWrap && (
+          <Button
+            {...plain}
+            icon={<WrapText />}
+            title={t(wraps ? 'fixed.files.noWrapHint' : 'fixed.files.wrapHint')}
+            onClick={() => setWraps(!wraps)}
+          >
+            {t(wraps ? 'fixed.files.noWrap' : 'fixed.files.wrap')}
+          </Button>
+        )}
+        <CopyButton text={text} />
+      </div>
+      {kind === 'svg' && <AttachmentSvgView text={text} name={filename} />}
+      {isMarkdown &&
+        (isSource ? (
+          <AttachmentCodeView text={text} language="markdown" wrap={wraps} />
+        ) : (
+          <AttachmentMarkdownView text={text} />
+        ))}
+      {kind === 'json' && <JsonView text={text} wrap={wraps} />}
+      {kind === 'csv' && (
+        <AttachmentCsvTable
+          text={text}
+          separator={getFileExtension(filename) === 'tsv' || mimeType === 'text/tab-separated-values' ? '\t' : ','}
+        />
+      )}
+      {(kind === 'code' || kind === 'plain') && <AttachmentCodeView text={text} language={language} wrap={wraps} />}
+    </div>
+  )
+}
+
+function CopyButton({ text }: { text: string }) {
+  const { t } = useTranslation()
+  const [isCopied, setCopied] = useState(false)
+  async function copy() {
+    if (!(await copyTextToClipboard(text))) return void toast.error(t('fixed.files.copyTextFailed'))
+    toast.success(t('fixed.files.copiedText'))
+    setCopied(true)
+    window.setTimeout(() => setCopied(false), copiedMark)
+  }
+  return (
+    <Button
+      size="sm"
+      variant="ghost"
+      icon={isCopied ? <Check /> : <Copy />}
+      title={t('fixed.files.copyAll')}
+      onClick={copy}
+    >
+      {t(isCopied ? 'fixed.files.copiedShort' : 'fixed.files.copy')}
+    </Button>
+  )
+}
+
+/** Drawn as a picture: its styles and links stay in it. */
+function AttachmentSvgView({ text, name }: { text: string; name: string }) {
+  const source = useMemo(() => {
+    const svg = sanitizeSvg(text).replace(/<svg(?![^>]*\sxmlns=)/i, '<svg xmlns="http://www.w3.org/2000/svg"')
+    return `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg)}`
+  }, [text])
+  return (
+    <div className="grid flex-1 place-items-center bg-white p-4">
+      <img src={source} alt={name} className="max-h-[80dvh] max-w-full" />
+    </div>
+  )
+}
+
+function JsonView({ text, wrap }: { text: string; wrap: boolean }) {
+  const printed = useMemo(() => prettyPrintJson(text), [text])
+  return <AttachmentCodeView text={printed} language="json" wrap={wrap} />
+}
+
+interface CodeViewProps {
+  text: string
+  language?: string
+  wrap?: boolean
+}
+
+function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps) {
+  const html = useHighlighted(text, language)
+  const numbers = useMemo(() => Array.from(text.split('\n'), (_, index) => index + 1).join('\n'), [text])
+  const code = clsx('m-0 min-w-0 py-3 pr-4 pl-3', wrap ? 'whitespace-pre-wrap break-words' : 'w-max whitespace-pre')
+  return (
+    <div className="flex max-h-[80dvh] flex-1 overflow-auto bg-(--code-bg,var(--color-surface)) font-mono text-(--code-fg,var(--color-text-primary)) text-sm leading-5">
+      {!wrap && (
+        <pre
+          aria-hidden
+          className="sticky left-0 m-0 h-max shrink-0 select-none bg-(--code-bg,var(--color-surface)) py-3 pr-2 pl-3 text-right opacity-60"
+        >
+          {numbers}
+        </pre>
+      )}
+      {html === undefined ? (
+        <pre className={code}>{text}</pre>
+      ) : (
+        // biome-ignore lint/security/noDangerouslySetInnerHtml: made of escaped text and class names only
+        <pre className={code} dangerouslySetInnerHTML={{ __html: html }} />
+      )}
+    </div>
+  )
+}
+
+/** Undefined: the text is shown without colours, as while the grammars load. */
+function useHighlighted(text: string, language: string): string | undefined {
+  const [html, setHtml] = useState<string>()
+  useEffect(() => {
+    setHtml(undefined)
+    if (!language) return
+    const isLatest = latest()()
+    let isShown = true
+    loadCodeHighlighter()
+      .then((highlighter) => {
+        if (!isShown || !isLatest() || !highlighter.registered(language)) return
+        setHtml(syntaxTreeToHtml(highlighter.highlight(language, text)) || undefined)
+      })
+      .catch((error) => console.warn('[AttachmentTextPreview] highlight failed:', error))
+    return () => {
+      isShown = false
+    }
+  }, [text, language])
+  return html
+}
+
+function AttachmentCsvTable({ text, separator }: { text: string; separator: string }) {
+  const [head, ...rows] = useMemo(() => splitDelimitedRows(text, separator), [text, separator])
+  if (!head) return <AttachmentCodeView text={text} />
+  return (
+    <div className="max-h-[80dvh] flex-1 overflow-auto">
+      <table className="border-collapse whitespace-nowrap text-sm [&_td]:border [&_td]:px-2.5 [&_td]:py-1.5 [&_th]:border [&_th]:px-2.5 [&_th]:py-1.5">
+        <thead className="sticky top-0 bg-surface text-left">
+          <tr>
+            {head.map((cell, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the file never changes while it is shown
+              <th key={index}>{cell}</th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((cells, row) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: as above
+            <tr key={row}>
+              {cells.map((cell, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: as above
+                <td key={index}>{cell}</td>
+              ))}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </div>
+  )
+}
+
+function AttachmentMarkdownView({ text }: { text: string }) {
+  const [html, setHtml] = useState<string>()
+  useEffect(() => {
+    let isShown = true
+    import('@/content/markdownToHtml')
+      .then(({ markdownToHtml }) => isShown && setHtml(sanitizeDisplayHtml(markdownToHtml(text))))
+      .catch((error) => {
+        console.warn('[AttachmentTextPreview] markdown render failed:', error)
+        if (isShown) setHtml('')
+      })
+    return () => {
+      isShown = false
+    }
+  }, [text])
+  if (html === undefined) return <PreviewWaiting>…</PreviewWaiting>
+  if (html === '') return <AttachmentCodeView text={text} wrap />
+  return (
+    <div
+      className="note-text max-h-[80dvh] flex-1 overflow-auto px-5 py-4"
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above
+      dangerouslySetInnerHTML={{ __html: html }}
+    />
+  )
+}

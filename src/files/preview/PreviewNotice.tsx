@@ -1,0 +1,56 @@
+import { Download } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Spinner } from '@/ui/Spinner'
+
+export interface PreviewProps {
+  /** As it loads: signed, or a copy on this device. */
+  url: string
+  filename: string
+  mimeType?: string
+  size?: number
+  /** The least height of what wants room; pictures take what they need. */
+  heightClass?: string
+}
+
+interface PreviewNoticeProps {
+  icon: ReactNode
+  title: ReactNode
+  /** Offered for saving. */
+  file?: PreviewProps
+  children?: ReactNode
+}
+
+/** In place of a preview that can't be. */
+export function PreviewNotice({ icon, title, file, children }: PreviewNoticeProps) {
+  const { t } = useTranslation()
+  return (
+    <div className="flex min-h-45 flex-col items-center justify-center gap-1 rounded-card bg-surface px-6 py-8 text-center">
+      <span className="mb-2 text-faint [&_svg]:size-8 [&_svg]:stroke-[1.3]">{icon}</span>
+      <p className="max-w-full break-words font-medium text-secondary">{title}</p>
+      {children && <p className="text-sm text-tertiary">{children}</p>}
+      {file && (
+        <a
+          href={file.url}
+          download={file.filename}
+          className="mt-2 flex items-center gap-1.5 text-accent-strong hover:underline"
+        >
+          <Download className="size-3.5" />
+          {t('fixed.files.downloadOriginal')}
+        </a>
+      )}
+    </div>
+  )
+}
+
+export function PreviewWaiting({ children }: { children: ReactNode }) {
+  return (
+    <div
+      role="status"
+      className="flex min-h-45 items-center justify-center gap-2 rounded-card bg-surface text-tertiary"
+    >
+      <Spinner />
+      <span className="min-w-0 truncate">{children}</span>
+    </div>
+  )
+}

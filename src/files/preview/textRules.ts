@@ -1,0 +1,53 @@
+import { escapeHtmlText } from '@/content/escapeHtml'
+
+/** Files above this are read only in part. */
+export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 1024 * 1024
+export const TEXT_PREVIEW_RANGE_BYTES = 200 * 1024
+const CSV_PREVIEW_MAX_LINES = 1000
+
+/** Quotation marks have no meaning. No rows: nothing to show, or too much for a table. */
+export function splitDelimitedRows(text: string, separator: string): string[][] {
+  const lines = text.split(/\r?\n/)
+  if (lines.at(-1) === '') lines.pop()
+  return lines.length > CSV_PREVIEW_MAX_LINES ? [] : lines.map((line) => line.split(separator))
+}
+
+/** Indented by two blanks. What would come back changed, as numbers of many digits do, stays as it is. */
+export function prettyPrintJson(text: string): string {
+  try {
+    const value = JSON.parse(text)
+    const printed = JSON.stringify(value, null, 2)
+    return hasSameNumbers(text, printed) ? printed : text
+  } catch {
+    return text
+  }
+}
+
+/** Texts are passed over, so that digits in them count for nothing. */
+const tokens = /"(?:[^"\\]|\\.)*"|-?\d[\d.eE+-]*/g
+
+function hasSameNumbers(before: string, after: string): boolean {
+  const numbers = (text: string) => (text.match(tokens) ?? []).filter((token) => !token.startsWith('"'))
+  const [own, printed] = [numbers(before), numbers(after)]
+  // 1.0 may become 1; an integer that loses its last digits may not.
+  return (
+    own.length === printed.length && own.every((number, index) => number === printed[index] || !/\d{16}/.test(number))
+  )
+}
+
+interface SyntaxNode {
+  type: string
+  value?: string
+  tagName?: string
+  properties?: { className?: unknown }
+  children?: SyntaxNode[]
+}
+
+export function syntaxTreeToHtml(node: SyntaxNode | undefined): string {
+  if (node?.type === 'text') return escapeHtmlText(node.value ?? '')
+  if (node?.type !== 'root' && node?.type !== 'element') return ''
+  const inner = (node.children ?? []).map(syntaxTreeToHtml).join('')
+  if (node.type === 'root') return inner
+  const names = Array.isArray(node.properties?.className) ? node.properties.className.join(' ') : ''
+  return `<span${names && ` class="${escapeHtmlText(names)}"`}>${inner}</span>`
+}
