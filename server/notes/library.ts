@@ -80,8 +80,10 @@ export function createLibrary({ db, access: everywhere, realtime, transaction }:
   function answer(user: SignedInUser, stored: StoredNote): Note {
     const complete = completeNote(db, stored)
     const isOwn = stored.workspaceId === null && stored.userId === user.id
-    const right = access.heldOn(user, stored)?.right
-    return right && !isOwn ? { ...complete, permission: permissionOf(right) } : complete
+    const held = access.heldOn(user, stored)
+    return held && !isOwn
+      ? { ...complete, permission: permissionOf(held.right), canReshare: held.mayReshare }
+      : complete
   }
 
   function tellListed(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote) {

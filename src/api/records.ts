@@ -74,6 +74,8 @@ export interface Note {
   sortOrder?: number
   tags?: NoteTag[]
   permission?: NotePermission
+  /** Whether the reader may hand it on by a link. Absent with `permission`. */
+  canReshare?: boolean
 }
 
 /** Cuts a note at its headings: the named sections become notes of their own. */
@@ -204,6 +206,10 @@ export interface Done {
 }
 
 /** May the signed-in user change this note's text? */
+export function mayShareNote({ permission, canReshare }: Pick<Note, 'permission' | 'canReshare'>): boolean {
+  return permission === undefined || canReshare === true
+}
+
 export function isWritableNote(note: Pick<Note, 'permission'>): boolean {
   return note.permission === undefined || note.permission === 'write' || note.permission === 'manage'
 }

@@ -39,6 +39,10 @@ export interface SornaEvents {
     redirected: boolean
   }
   'sorna:block-navigation': { noteId: string; blockId: string; createdAt: number }
+  /** The dialog of the note's share links opens. */
+  'sorna:share-note': { noteId: string; noteTitle: string }
+  /** Links of notes were made, changed or deleted. */
+  'sorna:note-shares-changed': undefined
   /** The pane that shows the note opens one of its panels (`src/pane/NotePanels.tsx`). */
   'sorna:open-note-panel': { noteId: string; panel: string }
   'sorna:request-note-format-conversion': { noteId: string; targetFormat: 'markdown' | 'tiptap-json' }

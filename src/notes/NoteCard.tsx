@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { BookText, GripVertical, Lock, Pin, Star, User } from 'lucide-react'
+import { BookText, GripVertical, Lock, Pin, Share2, Star, User } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { NoteListItem } from '@/api/records'
@@ -15,6 +15,8 @@ export interface NoteCardProps {
   note: NoteListItem
   isActive: boolean
   isSelected: boolean
+  /** Has a share link that guests can open. */
+  isShared: boolean
   isContextTarget: boolean
   isDragged: boolean
   isDragOver: boolean
@@ -84,7 +86,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
   )
 })
 
-function CardHeader({ note, searchQuery, draggable, canReorder, dragHint }: NoteCardProps) {
+function CardHeader({ note, isShared, searchQuery, draggable, canReorder, dragHint }: NoteCardProps) {
   const { t } = useTranslation()
   const title = note.title || t('common.untitledNote')
   const isMarkdown = note.contentFormat === 'markdown'
@@ -111,6 +113,7 @@ function CardHeader({ note, searchQuery, draggable, canReorder, dragHint }: Note
           <IconText text={title} />
         )}
       </span>
+      {isShared && <Share2 aria-label={t('fixed.notes.shared')} className="size-[13px] text-faint" />}
       {note.isLocked === 1 && <Lock aria-label={t('noteList.lock')} className="size-[13px] text-faint" />}
       {note.isPinned === 1 && <Pin aria-label={t('noteList.pin')} className="size-[13px] text-faint" />}
       {note.isFavorite === 1 && (

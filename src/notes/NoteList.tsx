@@ -33,6 +33,7 @@ import { noteListKeys } from './useNoteListKeys'
 import { isCoarsePointer, noteIdOf, useNoteReorder } from './useNoteReorder'
 import { reloadTags, useDayCounts, useNoteRows } from './useNoteRows'
 import { useNoteSelection } from './useNoteSelection'
+import { useSharedNoteIds } from './useSharedNoteIds'
 import { VirtualNoteList } from './VirtualNoteList'
 
 /** The notes of the current view, and what can be done with them. */
@@ -81,6 +82,7 @@ function NotesOfView() {
 
   const target = menu.isOpen ? rows.find((note) => note.id === menu.targetId) : undefined
   const bulkCount = target && selection.ids.size > 1 && selection.ids.has(target.id) ? selection.ids.size : 1
+  const sharedIds = useSharedNoteIds(rows)
   const labels = useMemo(() => (viewMode === 'all' ? labelNotebooks(notebooks) : undefined), [viewMode, notebooks])
 
   /** The selected notes that may be changed; says so when there are none. */
@@ -192,6 +194,7 @@ function NotesOfView() {
           draggedNoteId={reorder.draggedNoteId}
           dragOverNoteId={reorder.dragOverNoteId}
           selectedIds={selection.ids}
+          sharedIds={sharedIds}
           notebookLabels={labels}
           unknownNotebook={t('fixed.search.unknownNotebook')}
           draggable={canReorder && !isCoarsePointer()}

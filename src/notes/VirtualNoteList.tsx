@@ -22,6 +22,7 @@ export interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentPro
   draggedNoteId: string | null
   dragOverNoteId: string | null
   selectedIds: ReadonlySet<string>
+  sharedIds: ReadonlySet<string>
   /** By notebook id; without them cards are lower. */
   notebookLabels?: ReadonlyMap<string, string>
   unknownNotebook: string
@@ -38,6 +39,7 @@ export function VirtualNoteList({
   draggedNoteId,
   dragOverNoteId,
   selectedIds,
+  sharedIds,
   notebookLabels,
   unknownNotebook,
   draggable,
@@ -81,6 +83,7 @@ export function VirtualNoteList({
               isDragged={note.id === draggedNoteId}
               isDragOver={note.id === dragOverNoteId}
               isSelected={selectedIds.has(note.id)}
+              isShared={sharedIds.has(note.id)}
               notebookLabel={notebookLabels && (notebookLabels.get(note.notebookId) ?? unknownNotebook)}
             />
           ))}

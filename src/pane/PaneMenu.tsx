@@ -31,6 +31,7 @@ import { NotebookChoices } from './NotebookPicker'
 import type { PaneView } from './paneView'
 import { backlinks } from './relations/command'
 import { backlinkBadge, useBacklinkCount } from './relations/useBacklinkCount'
+import { shareNote } from './share/command'
 
 interface PaneMenuProps {
   note: Note
@@ -203,7 +204,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
         </Item>
       )}
-      <CommandGroup note={note} commands={[versionHistory, noteComments, backlinks, splitByHeadings]}>
+      <CommandGroup note={note} commands={[shareNote, versionHistory, noteComments, backlinks, splitByHeadings]}>
         {(entry, run) => (
           <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
             {entry.label}

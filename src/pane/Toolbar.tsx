@@ -15,6 +15,7 @@ import type { PaneView } from './paneView'
 import { backlinks } from './relations/command'
 import { backlinkBadge, useBacklinkCount } from './relations/useBacklinkCount'
 import { SyncStatusButton } from './SyncStatusButton'
+import { shareNote } from './share/command'
 
 /** The bar above an open note on wide screens. */
 export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
@@ -80,6 +81,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       >
         <Star className={clsx(note.isFavorite === 1 && 'fill-current text-star')} />
       </IconButton>
+      <ShareButton note={note} />
       <BacklinksButton note={note} />
       <IconButton
         label={t(isFullscreen ? 'fixed.pane.exitFullscreen' : 'fixed.pane.fullscreen')}
@@ -89,6 +91,16 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       </IconButton>
       <PaneMenu note={note} view={view} onMove={() => setPickerOpen(true)} />
     </header>
+  )
+}
+
+function ShareButton({ note }: { note: Note }) {
+  const context = useNoteContext()
+  if (!shareNote.isOffered([note])) return null
+  return (
+    <IconButton label={shareNote.label([note])} onClick={() => shareNote.run(context, [note])}>
+      {shareNote.icon([note])}
+    </IconButton>
   )
 }
 

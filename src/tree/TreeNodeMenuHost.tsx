@@ -8,6 +8,7 @@ import {
   type LucideIcon,
   Pencil,
   Plus,
+  Share2,
   SmilePlus,
   SquareSplitHorizontal,
   SquareSplitVertical,
@@ -18,6 +19,7 @@ import { type RefObject, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { announce } from '@/lib/events'
 import { runNoteCommand, useNoteContext } from '@/notes/commands'
 import type { ContextMenuState } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
@@ -46,6 +48,7 @@ const icons: Record<string, LucideIcon> = {
   folder_password: KeyRound,
   change_icon: SmilePlus,
   rename: Pencil,
+  share_note: Share2,
   move: FolderInput,
   permissions: Users,
   delete: Trash2,
@@ -80,6 +83,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     else if (id === 'split_down') actions.openBeside(node, 'down')
     else if (id === 'change_icon') setIconOf({ node, top: menu.y, left: menu.x })
     else if (id === 'rename') void actions.rename(node)
+    else if (id === 'share_note') announce('sorna:share-note', { noteId: node.resourceId, noteTitle: nodeTitle(node) })
     else if (id === 'move') actions.setMoving(node)
     else if (id === 'permissions') actions.setMembersOf(node)
     else if (id === 'folder_password') actions.setPassword({ node, mode: 'manage' })

@@ -3,7 +3,7 @@ import type { Note } from '@/api/records'
 import type { KnowledgeTreeNode, NodeCapabilities } from './model'
 import { buildTreeNodeMenu } from './nodeMenu'
 
-const all = { canCreate: true, canEdit: true, canMove: true, canDelete: true, canManageMembers: true }
+const all = { canCreate: true, canEdit: true, canMove: true, canDelete: true, canManageMembers: true, canReshare: true }
 const node = (resourceType: 'note' | 'notebook', capabilities: Partial<NodeCapabilities>, sharedRootId?: string) =>
   ({ resourceType, sharedRootId, access: { source: 'owner', capabilities } }) as KnowledgeTreeNode
 const note = (more: Partial<Note>) => ({ isLocked: 0, ...more }) as Note
@@ -22,13 +22,13 @@ it.each([
     'own document',
     node('note', all),
     note({}),
-    `${open} - create - ${flags} convert_format - rename move permissions - delete`,
+    `${open} - create - ${flags} convert_format - rename share_note move permissions - delete`,
   ],
   [
     'locked document',
     node('note', all),
     note({ isLocked: 1 }),
-    `${open} - create - ${flags} (convert_format) - (rename) (move) permissions - (delete)`,
+    `${open} - create - ${flags} (convert_format) - (rename) share_note (move) permissions - (delete)`,
   ],
   [
     'document still loading',
@@ -36,7 +36,7 @@ it.each([
     null,
     `${open} - (toggle_pin) (toggle_favorite) (toggle_lock) (convert_format) - rename - (delete)`,
   ],
-  ['shared document', node('note', all, 'root'), note({}), `${open} - create - rename permissions - delete`],
+  ['shared document', node('note', all, 'root'), note({}), `${open} - create - rename share_note permissions - delete`],
   ['document to read', node('note', {}), note({}), open],
   ['own folder', node('notebook', all), null, 'create - change_icon folder_password rename move permissions - delete'],
   ['folder to read', node('notebook', {}), null, ''],

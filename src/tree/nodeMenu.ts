@@ -10,7 +10,7 @@ const blank = {} as Note
 
 /** What can be done with a node. Marks and format are those of the loaded note, and wait for it. */
 export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): ContextMenuItem[] {
-  const { canCreate, canEdit, canManageMembers, canMove, canDelete } = node.access.capabilities
+  const { canCreate, canEdit, canManageMembers, canMove, canDelete, canReshare } = node.access.capabilities
   const isNote = node.resourceType === 'note'
   const isOwn = !node.sharedRootId
   const item = (id: TextIn<'fixed.tree.menu'>, more: Partial<ContextMenuItem> = {}): ContextMenuItem => ({
@@ -42,6 +42,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
         canManageMembers &&
         change('folder_password', node.isPasswordProtected === 1 ? 'changePassword' : 'setPassword', false),
       canEdit && item('rename', { disabled: note?.isLocked === 1 }),
+      isNote && canReshare && item('share_note'),
       canMove && isOwn && item('move', { disabled: note?.isLocked === 1 }),
       canManageMembers && item('permissions'),
     ],

@@ -435,6 +435,7 @@ export const en = {
       },
       create: { richText: 'New Note', markdown: 'New Markdown Note' },
       setIcon: 'Set icon',
+      shared: 'Shared by link',
       rename: {
         action: 'Rename',
         title: 'Rename note',

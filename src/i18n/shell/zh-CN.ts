@@ -412,6 +412,7 @@ export const zhCN = {
       },
       create: { richText: '新建笔记', markdown: '新建 Markdown 笔记' },
       setIcon: '设置图标',
+      shared: '已通过链接分享',
       rename: {
         action: '重命名',
         title: '重命名笔记',

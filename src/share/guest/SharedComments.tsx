@@ -63,7 +63,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
     <section
       ref={ref}
       aria-label={text('comments')}
-      className="flex shrink-0 scroll-mt-14 flex-col border-line max-md:mt-7 max-md:border-t md:sticky md:top-14 md:h-[calc(100dvh-56px)] md:w-[340px] md:border-l"
+      className="flex shrink-0 scroll-mt-14 flex-col border-line max-md:mt-7 max-md:border-t md:sticky md:top-14 md:h-[calc(100dvh-56px)] md:max-h-full md:w-[340px] md:border-l"
     >
       <h2 className="px-5 pt-4 pb-1 font-semibold text-md max-md:px-[18px]">
         {text('comments')} <span className="font-normal text-tertiary tabular-nums">({comments.length})</span>

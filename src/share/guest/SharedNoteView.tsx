@@ -114,7 +114,11 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
   const canComment = info.permission !== 'view'
   const Editor = sheet?.note.contentFormat === 'markdown' ? MarkdownEditor : RichTextEditor
   return (
-    <div ref={scroller} style={frame} className="h-dvh overflow-y-auto overflow-x-hidden bg-bg text-base">
+    <div
+      ref={scroller}
+      style={frame}
+      className={clsx('h-dvh bg-bg text-base', sheet ? 'flex flex-col' : 'overflow-y-auto overflow-x-hidden')}
+    >
       <SharedNoteHeader
         ownerName={info.ownerName}
         shared={shared}
@@ -128,11 +132,11 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
         onOpenOutline={headings.length > 0 ? () => setSheetOpen(true) : undefined}
         onRename={() => void askName('edit', editing.nickname)}
       />
-      <div className="flex max-md:flex-col">
+      <div className={clsx('flex max-md:flex-col', sheet && 'min-h-0 flex-1 max-md:overflow-y-auto')}>
         {headings.length > 0 && <SharedNoteOutline headings={headings} activeId={activeId} onChoose={goTo} />}
         {sheet ? (
-          <div className="flex h-[calc(100dvh-56px)] min-w-0 flex-1 flex-col">
-            {asideTexts}
+          <div className="flex min-w-0 flex-1 flex-col max-md:h-full max-md:flex-none">
+            {asideTexts && <div className="px-4 pt-3">{asideTexts}</div>}
             <div className="shared-note-editor min-h-0 flex-1">
               <Editor
                 key={sheet.key}

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteShare, SharePermission } from '@/api/routes/sharing'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -99,6 +100,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
         else toast.success(text('created'))
       }
       setForm(emptyForm)
+      announce('sorna:note-shares-changed')
       void load()
     } catch (error) {
       toast.error(messageOf(error) || text('saveFailed'))
@@ -143,6 +145,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       toast.success(text(done))
       // Its settings can't be saved any more.
       if (action === 'delete' && form.editingId === id) setForm(emptyForm)
+      announce('sorna:note-shares-changed')
       void load()
     } catch (error) {
       toast.error(messageOf(error) || text('actionFailed'))

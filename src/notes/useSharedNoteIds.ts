@@ -1,0 +1,29 @@
+import { useEffect, useState } from 'react'
+import { api } from '@/api'
+import { on } from '@/lib/events'
+import { latest } from '@/lib/latest'
+
+/** Every save changes a row. */
+const settled = 400
+
+/** The notes that have a living share link, as far as the user may know. A failure leaves what was known. */
+export function useSharedNoteIds(rows: readonly unknown[]): ReadonlySet<string> {
+  const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set())
+  const [ask] = useState(latest)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked anew for every change of the rows
+  useEffect(() => {
+    const load = async () => {
+      const isLatest = ask()
+      const next = await api.getSharedNoteIds().catch(() => null)
+      if (!next || !isLatest()) return
+      setIds((known) => (next.length === known.size && next.every((id) => known.has(id)) ? known : new Set(next)))
+    }
+    const timer = setTimeout(load, settled)
+    const stop = on('sorna:note-shares-changed', load)
+    return () => {
+      clearTimeout(timer)
+      stop()
+    }
+  }, [rows, ask])
+  return ids
+}

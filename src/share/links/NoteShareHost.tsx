@@ -1,0 +1,14 @@
+import { useEffect, useState } from 'react'
+import { on, type SornaEvents } from '@/lib/events'
+import { onFirstUse } from '@/ui/onFirstUse'
+
+const NoteShareDialog = onFirstUse(async () => (await import('./NoteShareDialog')).NoteShareDialog, {
+  Waiting: () => null,
+})
+
+/** Where the dialog of a note's links opens, whoever asks for it. */
+export function NoteShareHost() {
+  const [shared, setShared] = useState<SornaEvents['sorna:share-note'] | null>(null)
+  useEffect(() => on('sorna:share-note', (note) => note && setShared(note)), [])
+  return shared && <NoteShareDialog key={shared.noteId} {...shared} onClose={() => setShared(null)} />
+}
