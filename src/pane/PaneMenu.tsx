@@ -24,6 +24,7 @@ import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuSeparator } from '@/ui/Menu'
 import { Popover } from '@/ui/Popover'
+import { noteAttachments } from './attachmentsCommand'
 import { noteComments } from './comments/command'
 import { splitByHeadings } from './headingSplit/command'
 import { versionHistory } from './history/command'
@@ -74,7 +75,7 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
           {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
         </MenuItem>
       )}
-      <CommandGroup note={note} commands={[splitByHeadings, versionHistory, noteComments]}>
+      <CommandGroup note={note} commands={[splitByHeadings, versionHistory, noteComments, noteAttachments]}>
         {(entry, run) => (
           <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
             {entry.label}
@@ -204,7 +205,10 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           {t(controller.isHtmlView ? 'editor.htmlPreview.switchToEdit' : 'editor.htmlPreview.switchToPreview')}
         </Item>
       )}
-      <CommandGroup note={note} commands={[shareNote, versionHistory, noteComments, backlinks, splitByHeadings]}>
+      <CommandGroup
+        note={note}
+        commands={[shareNote, versionHistory, noteComments, backlinks, noteAttachments, splitByHeadings]}
+      >
         {(entry, run) => (
           <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
             {entry.label}

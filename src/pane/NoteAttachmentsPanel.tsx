@@ -1,0 +1,227 @@
+import '@/files/texts'
+import clsx from 'clsx'
+import { Check, CloudOff, Info, Link, Paperclip, Search } from 'lucide-react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api, resolveAttachmentUrl } from '@/api'
+import type { LibraryFile } from '@/api/routes/files'
+import { AttachmentDetailDrawer } from '@/files/AttachmentDetailDrawer'
+import { FileTypeIcon } from '@/files/FileTypeIcon'
+import { dayOf, timeOf } from '@/files/formats'
+import { formatBytes } from '@/lib/formatBytes'
+import { latest } from '@/lib/latest'
+import { parseServerDate } from '@/lib/serverTime'
+import { useOpenNote } from '@/notes/commands/openNote'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { Spinner } from '@/ui/Spinner'
+import type { NotePanelProps } from './NotePanels'
+
+const kinds = ['all', 'image', 'doc', 'video', 'audio', 'other'] as const
+type Kind = (typeof kinds)[number]
+
+const copiedMark = 1800
+
+export function attachmentCategoryOf(mimeType = ''): Exclude<Kind, 'all'> {
+  const type = mimeType.toLowerCase()
+  const [family] = type.split('/')
+  if (family === 'image' || family === 'video' || family === 'audio') return family
+  const isText = family === 'text' || /^application\/(?:pdf|json|xml)$/.test(type)
+  return isText || /word|excel|spreadsheet|powerpoint|presentation/.test(type) ? 'doc' : 'other'
+}
+
+/** What is attached to the note on screen. */
+export function NoteAttachments({ note, onClose }: NotePanelProps) {
+  return <NoteAttachmentsPanel noteId={note.id} noteTitle={note.title} onClose={onClose} />
+}
+
+interface NoteAttachmentsPanelProps {
+  noteId: string
+  noteTitle: string
+  onClose(): void
+}
+
+export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachmentsPanelProps) {
+  const { t } = useTranslation()
+  const openNote = useOpenNote()
+  const [files, setFiles] = useState<LibraryFile[]>()
+  const [hasFailed, setFailed] = useState(false)
+  const [search, setSearch] = useState('')
+  const [kind, setKind] = useState<Kind>('all')
+  const [openId, setOpenId] = useState<string | null>(null)
+  const [ask] = useState(latest)
+
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    setFailed(false)
+    setFiles(undefined)
+    try {
+      const { items } = await api.files.list({ noteId, pageSize: 200, sort: 'created_desc' })
+      if (isLatest()) setFiles(items)
+    } catch (error) {
+      if (!isLatest()) return
+      console.error('[NoteAttachmentsPanel] load failed:', error)
+      setFailed(true)
+    }
+  }, [noteId, ask])
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
+
+  const shown = useMemo(() => {
+    const wanted = search.trim().toLowerCase()
+    return (files ?? []).filter(
+      ({ filename, mimeType }) =>
+        (kind === 'all' || attachmentCategoryOf(mimeType) === kind) && filename.toLowerCase().includes(wanted),
+    )
+  }, [files, kind, search])
+  const countOf = (one: Kind) =>
+    one === 'all'
+      ? (files?.length ?? 0)
+      : (files ?? []).filter(({ mimeType }) => attachmentCategoryOf(mimeType) === one).length
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(next) => !next && onClose()}
+      size="lg"
+      icon={<Paperclip />}
+      title={t('fixed.files.noteFiles')}
+      description={t('fixed.files.noteFilesCount', {
+        title: noteTitle || t('common.untitledNote'),
+        n: files?.length ?? 0,
+      })}
+      className="md:h-[min(680px,86dvh)]"
+    >
+      <div className="sticky top-0 z-1 -mx-5 flex flex-wrap items-center gap-2 bg-elevated px-5 pb-3">
+        <div className="relative min-w-44 flex-1">
+          <Search className="pointer-events-none absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
+          <Input
+            value={search}
+            placeholder={t('fixed.files.searchName')}
+            aria-label={t('fixed.files.searchName')}
+            className="pl-8!"
+            onChange={(event) => setSearch(event.target.value)}
+          />
+        </div>
+        <fieldset aria-label={t('fixed.files.type')} className="flex flex-wrap gap-1">
+          {kinds.map((one) => (
+            <button
+              key={one}
+              type="button"
+              aria-pressed={kind === one}
+              className={clsx(
+                'flex h-7 items-center gap-1 rounded-button px-2 font-medium text-sm text-tertiary hover:bg-hover aria-pressed:bg-active aria-pressed:text-accent-strong',
+                one !== 'all' && countOf(one) === 0 && 'opacity-50',
+              )}
+              onClick={() => setKind(one)}
+            >
+              {t(`fixed.files.${one}`)}
+              <small className="font-normal text-xs tabular-nums">{countOf(one)}</small>
+            </button>
+          ))}
+        </fieldset>
+      </div>
+      {hasFailed && (
+        <EmptyState
+          failed
+          icon={<CloudOff />}
+          title={t('fixed.files.noteFilesFailed')}
+          action={<Button onClick={load}>{t('fixed.files.retry')}</Button>}
+        />
+      )}
+      {!hasFailed && !files && (
+        <div className="grid h-40 place-items-center text-tertiary">
+          <Spinner label={t('fixed.files.loading')} className="size-5" />
+        </div>
+      )}
+      {files && shown.length === 0 && (
+        <EmptyState
+          icon={files.length === 0 ? <Paperclip /> : <Search />}
+          title={t(files.length === 0 ? 'fixed.files.noNoteFiles' : 'fixed.files.noFileMatches')}
+          description={t(files.length === 0 ? 'fixed.files.noNoteFilesHint' : 'fixed.files.noFileMatchesHint')}
+        />
+      )}
+      <ul className="-mx-2">
+        {shown.map((file) => (
+          <AttachmentEntry key={file.id} file={file} onOpen={() => setOpenId(file.id)} />
+        ))}
+      </ul>
+      <AttachmentDetailDrawer
+        attachmentId={openId}
+        showDelete
+        onClose={() => setOpenId(null)}
+        onJumpToNote={(id) => {
+          onClose()
+          if (id !== noteId) openNote(id)
+        }}
+        onAfterDelete={(id) => setFiles((before) => before?.filter((file) => file.id !== id))}
+        onAfterRename={(id, filename) =>
+          setFiles((before) => before?.map((file) => (file.id === id ? { ...file, filename } : file)))
+        }
+      />
+    </Dialog>
+  )
+}
+
+function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }) {
+  const { t } = useTranslation()
+  const { filename, mimeType, size, createdAt, url, thumbnailUrl, category } = file
+  const [hasPicture, setHasPicture] = useState(category === 'image')
+  const [isCopied, setCopied] = useState(false)
+
+  async function copy() {
+    if (!(await copyTextToClipboard(url))) return void toast.error(t('fixed.files.copyTextFailed'))
+    toast.success(t('fixed.files.relativeCopied'))
+    setCopied(true)
+    window.setTimeout(() => setCopied(false), copiedMark)
+  }
+
+  return (
+    <li className="group flex items-center gap-1 rounded-button px-2 hover:bg-hover">
+      <button type="button" className="flex h-13 min-w-0 flex-1 items-center gap-3 text-left" onClick={onOpen}>
+        <span className="grid size-9 shrink-0 place-items-center overflow-hidden rounded-[5px] bg-surface text-tertiary">
+          {hasPicture ? (
+            <img
+              src={resolveAttachmentUrl(thumbnailUrl ?? url)}
+              alt=""
+              loading="lazy"
+              className="size-full object-cover"
+              onError={() => setHasPicture(false)}
+            />
+          ) : (
+            <FileTypeIcon mimeType={mimeType} className="size-[18px] stroke-[1.4]" />
+          )}
+        </span>
+        <span className="min-w-0">
+          <span className="block truncate font-medium">{filename}</span>
+          <span className="block text-tertiary text-xs tabular-nums">
+            {formatBytes(size, { decimals: 1, wholeFrom: 10, largestUnit: 'GB' })} ·{' '}
+            {dateLabel(createdAt, t('fixed.files.today'))}
+          </span>
+        </span>
+      </button>
+      <span className="flex opacity-0 focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100">
+        <IconButton label={t('fixed.files.copyInNote')} onClick={copy}>
+          {isCopied ? <Check className="text-success" /> : <Link />}
+        </IconButton>
+        <IconButton label={t('fixed.files.detailsShort')} onClick={onOpen}>
+          <Info />
+        </IconButton>
+      </span>
+    </li>
+  )
+}
+
+/** The time of day for today's, else the day. */
+function dateLabel(createdAt: string, today: string): string {
+  const date = parseServerDate(createdAt)
+  if (!date) return ''
+  return dayOf(date) === dayOf(new Date()) ? `${today} ${timeOf(date)}` : dayOf(date)
+}
