@@ -1,0 +1,84 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import type { NoteComment } from '@/api/routes/sharing'
+import { createWorld, editor, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const patient = { timeout: 15_000 }
+const sentence = 'Only what is confirmed may go.'
+const lines = ['Nothing waits for the network.', sentence, 'Nobody loses a word.']
+
+async function create(title: string, contentFormat: string): Promise<Note> {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const blocks = lines.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] }))
+  const content = contentFormat === 'markdown' ? lines.join('\n\n') : JSON.stringify({ type: 'doc', content: blocks })
+  const body = { notebookId: notebook?.id, title, content, contentText: lines.join('\n'), contentFormat }
+  return world.request<Note>('/notes', { method: 'POST', body })
+}
+
+const open = (page: Page, title: string) => page.locator('[role=option][data-note-id]', { hasText: title }).click()
+const lineOf = (page: Page, text: string) => editor(page).locator('p, .cm-line').filter({ hasText: text })
+const commentsOf = async ({ id }: Note) =>
+  (await world.request<NoteComment[]>(`/shares/note/${id}/comments`)).map(({ content }) => content)
+const highlighted = (page: Page) =>
+  page.evaluate(() => [...CSS.highlights.values()].flatMap((ranges) => [...ranges].map(String)))
+
+it.each(['tiptap-json', 'markdown'])('a remark points at its sentence until that is gone (%s)', async (format) => {
+  const title = `Plan in ${format}`
+  const note = await create(title, format)
+  const page = await world.open()
+  await open(page, title)
+  await lineOf(page, sentence).click()
+  await page.keyboard.press('Home')
+  await page.keyboard.press('Shift+End')
+  await page.getByRole('button', { name: 'Add annotation' }).click()
+  const composer = page.getByRole('textbox', { name: 'Enter an annotation…' })
+  await composer.fill('Confirmed by whom?')
+  await composer.press('Control+Enter')
+  await expect.poll(() => commentsOf(note), patient).toEqual(['Confirmed by whom?'])
+
+  await lineOf(page, 'Nothing waits').click()
+  await page.keyboard.press('Home')
+  await page.keyboard.insertText('Added above. ')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => highlighted(page), patient).toEqual([sentence])
+
+  const quote = page.getByRole('complementary').getByRole('button', { name: sentence })
+  await quote.click()
+  await expect.poll(() => page.evaluate(() => String(getSelection())), patient).toBe(sentence)
+  await page.keyboard.press('Delete')
+  await expect.poll(() => highlighted(page), patient).toEqual([])
+  await quote.click()
+  await page.getByText('this annotation cannot be located').waitFor()
+  await page.close()
+})
+
+it('a comment written between two notes goes to the one it was written for', async () => {
+  const [first, second] = [await create('First', 'markdown'), await create('Second', 'markdown')]
+  const page = await world.open()
+  await open(page, 'First')
+  await page.getByRole('button', { name: 'More', exact: true }).last().click()
+  await page.getByRole('menuitem', { name: 'Note Comments' }).click()
+  const composer = page.getByRole('textbox', { name: 'Enter a comment…' })
+  await composer.fill('About the first')
+  await open(page, 'Second')
+  await expect.poll(() => composer.inputValue(), patient).toBe('')
+  await composer.fill('About the second')
+  await composer.press('Control+Enter')
+  await expect.poll(() => commentsOf(second), patient).toEqual(['About the second'])
+  await page.reload()
+  await open(page, 'First')
+  await page.getByRole('button', { name: 'More', exact: true }).last().click()
+  await page.getByRole('menuitem', { name: 'Note Comments' }).click()
+  await expect.poll(() => composer.inputValue(), patient).toBe('About the first')
+  await composer.press('Control+Enter')
+  await expect.poll(() => commentsOf(first), patient).toEqual(['About the first'])
+  expect(await commentsOf(second)).toEqual(['About the second'])
+  await page.close()
+})

@@ -1,0 +1,72 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { NoteComment } from '@/api/routes/sharing'
+import { createConversations } from './conversations'
+
+const comment = (id: string, fields: Partial<NoteComment> = {}) =>
+  ({ id, content: id, parentId: null, anchorData: null, isResolved: 0, ...fields }) as NoteComment
+
+/** Answers when told to. */
+function later<Result>() {
+  let settle: { resolve(result: Result): void; reject(error: Error): void } | undefined
+  const promise = new Promise<Result>((resolve, reject) => {
+    settle = { resolve, reject }
+  })
+  return { promise, ...settle! }
+}
+
+beforeEach(() => {
+  vi.restoreAllMocks()
+  localStorage.clear()
+})
+
+it('leaves every answer with the note that it is about', async () => {
+  const slow = later<NoteComment[]>()
+  vi.spyOn(api, 'getNoteComments').mockImplementation((id) =>
+    id === 'a' ? slow.promise : Promise.resolve([comment('of b')]),
+  )
+  const conversations = createConversations()
+  const loading = conversations.load('a')
+  await conversations.load('b')
+  slow.resolve([comment('of a')])
+  await loading
+  expect(conversations.get('a').comments.map(({ id }) => id)).toEqual(['of a'])
+  expect(conversations.get('b').comments.map(({ id }) => id)).toEqual(['of b'])
+})
+
+it('sends a comment to the note it was written for, once, and keeps it when that fails', async () => {
+  const answer = later<NoteComment>()
+  vi.spyOn(api, 'getNoteComments').mockResolvedValue([comment('new')])
+  const add = vi
+    .spyOn(api, 'addNoteComment')
+    .mockReturnValueOnce(answer.promise)
+    .mockRejectedValueOnce(new Error('away'))
+  const conversations = createConversations()
+  conversations.write('a', { text: ' For a ', replyTo: 'thread' })
+  conversations.write('b', { text: 'For b' })
+  const sending = conversations.send('a')
+  expect(await conversations.send('a')).toBeNull()
+  answer.resolve(comment('new'))
+  await sending
+  expect(add.mock.calls).toEqual([['a', { content: 'For a', parentId: 'thread' }]])
+  expect(conversations.get('a')).toMatchObject({ isSending: false, draft: { text: '', replyTo: null } })
+
+  await expect(conversations.send('b')).rejects.toThrow('away')
+  expect(conversations.get('b')).toMatchObject({ comments: [], isSending: false, draft: { text: 'For b' } })
+  expect(createConversations().get('b').draft.text).toBe('For b')
+})
+
+it('shows a new comment although an older list arrives after it', async () => {
+  const old = later<NoteComment[]>()
+  vi.spyOn(api, 'getNoteComments')
+    .mockReturnValueOnce(old.promise)
+    .mockResolvedValue([comment('old'), comment('new')])
+  vi.spyOn(api, 'addNoteComment').mockResolvedValue(comment('new'))
+  const conversations = createConversations()
+  const loading = conversations.load('a')
+  conversations.write('a', { text: 'new' })
+  await conversations.send('a')
+  old.resolve([comment('old')])
+  await loading
+  await vi.waitFor(() => expect(conversations.get('a').comments.map(({ id }) => id)).toEqual(['old', 'new']))
+})
