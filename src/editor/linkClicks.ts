@@ -1,4 +1,5 @@
 import { resolveAttachmentUrl } from '@/api'
+import { showFileDetails } from '@/files/fileDialogs'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
@@ -20,7 +21,7 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
 
   if (ATTACHMENT.test(href)) {
     event.preventDefault()
-    window.open(resolveAttachmentUrl(href), '_blank', 'noopener,noreferrer')
+    openAttachmentLink(session, href)
     return true
   }
 
@@ -37,6 +38,13 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
     return true
   }
   return false
+}
+
+/** Looks into a file, where that is possible, or opens it in a window of its own. */
+export function openAttachmentLink(session: EditorSession, href: string): void {
+  const [, id] = ATTACHMENT.exec(href) ?? []
+  if (id && !session.isGuest() && showFileDetails(id)) return
+  window.open(resolveAttachmentUrl(href), '_blank', 'noopener,noreferrer')
 }
 
 /** Opens the note that a `note:` address names, and brings the named block into view. */

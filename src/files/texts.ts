@@ -1,6 +1,16 @@
 import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
+  tiptap: {
+    attachmentLibraryTitle: '从文件管理插入',
+    attachmentLibrarySubtitle: '复用已上传文件，不会重复占用存储',
+    attachmentSearchPlaceholder: '搜索文件名…',
+    attachmentSearchResults: '搜索结果 · {{count}}',
+    attachmentRecentFiles: '最近文件',
+    attachmentPickerHint: '↑↓ 选择 · Enter 插入',
+    attachmentLibraryEmpty: '没有找到附件',
+    attachmentLibraryLoadFailed: '附件加载失败',
+  },
   fixed: {
     files: {
       title: '文件管理',
@@ -207,6 +217,16 @@ const zhCN = {
 }
 
 const en = {
+  tiptap: {
+    attachmentLibraryTitle: 'Insert from File Manager',
+    attachmentLibrarySubtitle: 'Reuse an uploaded file without taking extra storage',
+    attachmentSearchPlaceholder: 'Search filenames…',
+    attachmentSearchResults: 'Search results · {{count}}',
+    attachmentRecentFiles: 'Recent files',
+    attachmentPickerHint: '↑↓ Select · Enter to insert',
+    attachmentLibraryEmpty: 'No attachments found',
+    attachmentLibraryLoadFailed: 'Failed to load attachments',
+  },
   fixed: {
     files: {
       title: 'Files',

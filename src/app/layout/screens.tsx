@@ -17,6 +17,7 @@ import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
+import { FilePlaces } from './FilePlaces'
 import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
 import { MobileViewHeader } from './MobileViewHeader'
 import { OfflineIndicator } from './offline/OfflineIndicator'
@@ -50,6 +51,9 @@ const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost'
 export const pages: Partial<Record<PageViewMode, ComponentType>> = {
   tasks: Tasks,
   mindmaps: onFirstUse(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, { WayOut: MobileViewHeader }),
+  shares: onFirstUse(async () => (await import('@/share/links/ShareManagementPage')).ShareManagementPage, {
+    WayOut: MobileViewHeader,
+  }),
   files: onFirstUse(async () => (await import('./FilesPage')).FilesPage, { WayOut: MobileViewHeader }),
   diary: onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
     WayOut: MobileViewHeader,
@@ -63,6 +67,7 @@ export const companions: readonly ComponentType[] = [
   VersionWatch,
   NewNotes,
   NoteIconPlace,
+  FilePlaces,
   KeyedDialogs,
   TaskQuickCapture,
   TaskDataTransfer,

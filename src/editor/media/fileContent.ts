@@ -31,7 +31,7 @@ const imageContent =
 
 export class ToldError extends Error {}
 
-const attachmentLink =
+export const attachmentLink =
   (filename: string, url: string, size: number): FileContent =>
   (schema) =>
     parseOpenSlice(schema, parseInertHtml(buildAttachmentLinkHtml(filename, url, size)))

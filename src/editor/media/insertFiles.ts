@@ -1,5 +1,6 @@
 import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
 import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
@@ -7,7 +8,7 @@ import { atThisPlace, insertAt } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition } from '../insertAnchor'
-import { ToldError, uploadAsContent } from './fileContent'
+import { attachmentLink, ToldError, uploadAsContent } from './fileContent'
 import { isVideoFile, uploadFailureText } from './uploads'
 
 export type FileSource = 'paste' | 'drag-drop'
@@ -74,6 +75,16 @@ export function handleDrop(session: EditorSession, view: EditorView, event: Drag
 
 export function insertVideoFromFile(session: EditorSession): Promise<void> {
   return insertChosenFile(session, 'video')
+}
+
+/** A link to a file that is in the library already. */
+export function insertLibraryFile(session: EditorSession): Promise<void> {
+  return atThisPlace(session, async (anchor) => {
+    const file = await chooseLibraryFile()
+    if (!file || !session.editor) return
+    const link = attachmentLink(file.filename, file.url, file.size)(session.editor.schema)
+    if (insertAt(session, anchor, link)) toast.success(t('tiptap.attachmentLinkInserted'))
+  })
 }
 
 export function insertFileAttachment(session: EditorSession): Promise<void> {

@@ -4,6 +4,7 @@ import {
   CalendarDays,
   Clock,
   Code,
+  FileSearch,
   Film,
   Heading1,
   Heading2,
@@ -37,6 +38,7 @@ import { insertImageFromFile, insertVideoLink } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'
+import { insertLibraryFile } from '../media/insertFiles'
 
 export interface SlashCommandItem {
   id: string
@@ -105,6 +107,7 @@ const entries: Record<Category, readonly Entry[]> = {
   catInsert: [
     ['image', Image, 'image picture photo 图片 插图', insertImageFromFile],
     ['video', Film, 'video movie bilibili youtube mp4 视频 记录片', insertVideoLink],
+    ['attachmentLibrary', FileSearch, 'fj attachment file library 附件 文件 文件管理', insertLibraryFile],
     ['table', Table2, 'table grid 表格', (session) => insertTableOfSize(session, 3, 3)],
   ],
 }

@@ -6,7 +6,7 @@ import { downloadAttachment } from '@/files/download'
 import { toast } from '@/shell/feedback'
 import { openLinkExternally, removeLink } from '../commands/selection'
 import { useRichTextEditor } from '../editorContext'
-import { openNoteAddress } from '../linkClicks'
+import { openAttachmentLink, openNoteAddress } from '../linkClicks'
 import { editLink } from '../links'
 import { FloatingBar } from './FloatingBar'
 import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
@@ -22,7 +22,7 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
 
   const open = () => {
     if (href.startsWith('note:')) openNoteAddress(session, href)
-    else if (isAttachment) window.open(resolveAttachmentUrl(href), '_blank', 'noopener,noreferrer')
+    else if (isAttachment) openAttachmentLink(session, href)
     else openLinkExternally(href)
   }
   const download = async () => {

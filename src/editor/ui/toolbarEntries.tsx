@@ -8,6 +8,7 @@ import {
   Bold,
   Brain,
   Code,
+  FileSearch,
   Film,
   Image,
   ImagePlus,
@@ -53,7 +54,7 @@ import type { EditorSession, ListKind } from '../editorSession'
 import { FormatPainterButton } from '../formatPainter/FormatPainterButton'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'
-import { insertFileAttachment, insertVideoFromFile } from '../media/insertFiles'
+import { insertFileAttachment, insertLibraryFile, insertVideoFromFile } from '../media/insertFiles'
 import { SearchButton } from '../search/SearchPlace'
 import { TableSizePicker } from '../tables/TableSizePicker'
 import { ColorMenu } from './ColorMenu'
@@ -252,6 +253,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     { name: 'insertVideoLink', icon: MonitorPlay, run: insertVideoLink },
     { name: 'uploadLocalVideo', icon: Film, run: insertVideoFromFile },
     { name: 'uploadAndInsertAttachment', icon: Paperclip, run: insertFileAttachment },
+    { name: 'insertExistingAttachment', icon: FileSearch, run: insertLibraryFile },
     { name: 'insertTable', Menu: TableSizePicker, isEssential: true },
     { name: 'insertMermaid', icon: Workflow, run: insertMermaidFlowchart },
     { name: 'insertMindMap', icon: Brain, run: insertMermaidMindmap },

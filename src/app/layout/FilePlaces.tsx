@@ -1,0 +1,42 @@
+import { useEffect, useState } from 'react'
+import { answerFileRequests, type FileRequest } from '@/files/fileDialogs'
+import { useOpenNote } from '@/notes/commands/openNote'
+import { onFirstUse } from '@/ui/onFirstUse'
+
+const nothing = { Waiting: () => null }
+const AttachmentLibraryPicker = onFirstUse(
+  async () => (await import('@/files/AttachmentLibraryPicker')).AttachmentLibraryPicker,
+  nothing,
+)
+const AttachmentDetailDrawer = onFirstUse(
+  async () => (await import('@/files/AttachmentDetailDrawer')).AttachmentDetailDrawer,
+  nothing,
+)
+
+/** Where an editor's questions about files open. */
+export function FilePlaces() {
+  const openNote = useOpenNote()
+  const [request, setRequest] = useState<FileRequest | null>(null)
+  useEffect(() => answerFileRequests(setRequest), [])
+  const close = () => {
+    if (request?.kind === 'choose') request.answer(null)
+    setRequest(null)
+  }
+  if (request?.kind === 'choose') {
+    return (
+      <AttachmentLibraryPicker
+        open
+        onClose={close}
+        onSelect={(file) => {
+          request.answer(file)
+          setRequest(null)
+        }}
+      />
+    )
+  }
+  return (
+    request && (
+      <AttachmentDetailDrawer attachmentId={request.attachmentId} onClose={close} onJumpToNote={(id) => openNote(id)} />
+    )
+  )
+}

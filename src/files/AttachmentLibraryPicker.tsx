@@ -1,0 +1,195 @@
+import '@/files/texts'
+import clsx from 'clsx'
+import { FileSearch, Search, X } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { LibraryFile } from '@/api/routes/files'
+import { t as translate } from '@/i18n'
+import { formatBytes } from '@/lib/formatBytes'
+import { isComposing } from '@/lib/isComposing'
+import { latest } from '@/lib/latest'
+import { Badge } from '@/ui/Badge'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { FileTypeIcon } from './FileTypeIcon'
+import { messageOf } from './fileActions'
+
+const PICKER_PAGE_SIZE = 50
+const PICKER_SEARCH_DEBOUNCE_MS = 180
+
+export interface AttachmentLibraryPickerProps {
+  open: boolean
+  onClose(): void
+  /** The caller closes the picker. */
+  onSelect(file: LibraryFile): void
+}
+
+/** Chooses a file that is on the server already. */
+export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentLibraryPickerProps) {
+  const { t } = useTranslation()
+  const [query, setQuery] = useState('')
+  const [files, setFiles] = useState<LibraryFile[]>([])
+  const [isLoading, setLoading] = useState(true)
+  const [failure, setFailure] = useState('')
+  const [active, setActive] = useState(0)
+  const [ask] = useState(latest)
+  const field = useRef<HTMLInputElement>(null)
+  const listId = useId()
+
+  useEffect(() => {
+    if (!open) return
+    setQuery('')
+    setActive(0)
+  }, [open])
+
+  useEffect(() => {
+    if (!open) return
+    const isLatest = ask()
+    const search = async () => {
+      setLoading(true)
+      setFailure('')
+      const q = query.trim()
+      try {
+        const page = { page: 1, pageSize: PICKER_PAGE_SIZE, sort: 'created_desc' } as const
+        const { items } = await api.files.list({ ...(q && { q }), ...page })
+        if (!isLatest()) return
+        setFiles(items)
+        setActive(0)
+      } catch (error) {
+        if (!isLatest()) return
+        console.error('[AttachmentLibraryPicker] load failed:', error)
+        setFiles([])
+        setFailure(messageOf(error) || translate('tiptap.attachmentLibraryLoadFailed'))
+      }
+      setLoading(false)
+    }
+    const timer = window.setTimeout(search, query ? PICKER_SEARCH_DEBOUNCE_MS : 0)
+    return () => {
+      window.clearTimeout(timer)
+      ask()
+    }
+  }, [open, query, ask])
+
+  useEffect(() => {
+    document.getElementById(`${listId}-${active}`)?.scrollIntoView({ block: 'nearest' })
+  }, [active, listId])
+
+  const answerKey = (event: KeyboardEvent) => {
+    if (isComposing(event.nativeEvent) || isLoading || files.length === 0) return
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    const chosen = files[active]
+    if (step) setActive((active + step + files.length) % files.length)
+    else if (event.key === 'Enter' && chosen) onSelect(chosen)
+    else return
+    event.preventDefault()
+  }
+
+  const label = query.trim()
+    ? t('tiptap.attachmentSearchResults', { count: files.length })
+    : t('tiptap.attachmentRecentFiles')
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(next) => !next && onClose()}
+      size="md"
+      icon={<FileSearch />}
+      title={t('tiptap.attachmentLibraryTitle')}
+      description={t('tiptap.attachmentLibrarySubtitle')}
+      initialFocus={field}
+      className="h-[82dvh] md:h-[min(620px,82dvh)]"
+    >
+      <div className="sticky top-0 z-1 -mx-5 bg-elevated px-5">
+        <div className="relative">
+          <Search className="pointer-events-none absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
+          <input
+            ref={field}
+            role="combobox"
+            aria-expanded
+            aria-controls={listId}
+            aria-activedescendant={files.length > 0 ? `${listId}-${active}` : undefined}
+            aria-label={t('tiptap.attachmentSearchPlaceholder')}
+            placeholder={t('tiptap.attachmentSearchPlaceholder')}
+            value={query}
+            className="ui-field px-8!"
+            onChange={(event) => setQuery(event.target.value)}
+            onKeyDown={answerKey}
+          />
+          <span className="absolute top-1/2 right-1 flex -translate-y-1/2 items-center text-tertiary">
+            {isLoading && <Spinner className="mr-1.5 size-3.5" />}
+            {!isLoading && query && (
+              <IconButton label={t('fixed.files.clearSearch')} onClick={() => setQuery('')}>
+                <X />
+              </IconButton>
+            )}
+          </span>
+        </div>
+        <p className="ui-caption flex justify-between py-2">
+          <span>{label}</span>
+          <span className="font-normal max-md:hidden">{t('tiptap.attachmentPickerHint')}</span>
+        </p>
+      </div>
+      {failure && <p className="py-8 text-center text-danger">{failure}</p>}
+      {!failure && !isLoading && files.length === 0 && (
+        <EmptyState icon={<FileSearch />} title={t('tiptap.attachmentLibraryEmpty')} />
+      )}
+      <div id={listId} role="listbox" aria-label={label} className="-mx-2">
+        {files.map((file, index) => (
+          <Row
+            key={file.id}
+            id={`${listId}-${index}`}
+            file={file}
+            isActive={index === active}
+            onPoint={() => setActive(index)}
+            onSelect={() => onSelect(file)}
+          />
+        ))}
+      </div>
+    </Dialog>
+  )
+}
+
+interface RowProps {
+  id: string
+  file: LibraryFile
+  isActive: boolean
+  onPoint(): void
+  onSelect(): void
+}
+
+function Row({ id, file, isActive, onPoint, onSelect }: RowProps) {
+  const { filename, mimeType, size, primaryNote, category } = file
+  const dot = filename.lastIndexOf('.')
+  const note = primaryNote?.title ? ` · ${primaryNote.title}` : ''
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the search field hears the keys for the whole list
+    // biome-ignore lint/a11y/useFocusableInteractive: as above
+    <div
+      id={id}
+      role="option"
+      aria-selected={isActive}
+      title={filename}
+      className={clsx('flex h-12 items-center gap-3 rounded-button px-2', isActive && 'bg-active')}
+      onMouseMove={() => isActive || onPoint()}
+      onClick={onSelect}
+    >
+      <FileTypeIcon mimeType={mimeType} className="size-[18px] text-tertiary" />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{filename}</span>
+        <span className="block truncate text-tertiary text-xs tabular-nums">
+          {formatBytes(size, { decimals: 1, wholeFrom: 10, largestUnit: 'GB' }) + note}
+        </span>
+      </span>
+      <Badge>
+        {dot < 0
+          ? category
+          : filename
+              .slice(dot + 1)
+              .slice(0, 8)
+              .toUpperCase()}
+      </Badge>
+    </div>
+  )
+}

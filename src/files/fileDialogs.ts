@@ -1,0 +1,28 @@
+import type { LibraryFile } from '@/api/routes/files'
+
+/** Questions about files that any screen may ask; the layout draws them. */
+export type FileRequest =
+  { kind: 'choose'; answer(file: LibraryFile | null): void } | { kind: 'details'; attachmentId: string }
+
+type Host = (request: FileRequest) => void
+
+let host: Host | null = null
+
+/** Gives the way to stop. */
+export function answerFileRequests(next: Host): () => void {
+  host = next
+  return () => {
+    if (host === next) host = null
+  }
+}
+
+/** A file that is in the library already; null when the question is left unanswered. */
+export function chooseLibraryFile(): Promise<LibraryFile | null> {
+  return new Promise((answer) => (host ? host({ kind: 'choose', answer }) : answer(null)))
+}
+
+/** False where nobody can show them, as on the pages of guests. */
+export function showFileDetails(attachmentId: string): boolean {
+  host?.({ kind: 'details', attachmentId })
+  return host !== null
+}
