@@ -18,6 +18,7 @@ test.each([
   ['<p onclick="x">a<script>b</script><iframe src="https://a.b"></iframe></p>', '<p>a</p>'],
   ['<a class="fixed inset-0" href="https://a.b">x</a>', '<a href="https://a.b">x</a>'],
   ['<code class="ui-overlay language-js">x</code>', '<code class="language-js">x</code>'],
+  ['<img src="data:image/svg+xml,<svg/>" alt="x">', '<img alt="x">'],
   ['<form><button>x</button></form><style>p{}</style>', 'x'],
 ])('%s becomes %s', (html, clean) => {
   expect(sanitizeEditorHtml(html)).toBe(clean)

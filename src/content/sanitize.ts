@@ -1,4 +1,4 @@
-import DOMPurify, { type Config } from 'dompurify'
+import DOMPurify, { type Config, type UponSanitizeAttributeHookEvent } from 'dompurify'
 import { noteTags } from './noteTags'
 
 /** One sanitiser for all HTML from outside, with a named profile for each place that HTML goes to. */
@@ -30,11 +30,18 @@ export function sanitize(html: string, settings: Config = {}): string {
  */
 const NOTE_CLASS = /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed)$/
 
+/** The sanitiser lets pictures hold any data, and a drawing among them could hold more than a picture. */
+function dropForeignData(_: Element, attribute: UponSanitizeAttributeHookEvent): void {
+  const value = attribute.attrValue.replace(/\s/g, '')
+  if (/^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
+}
+
 let notePurifier: typeof DOMPurify | undefined
 
 function sanitizeNote(html: string, settings: Config): string {
   if (!notePurifier) {
     notePurifier = DOMPurify(window)
+    notePurifier.addHook('uponSanitizeAttribute', dropForeignData)
     notePurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
       if (attribute.attrName !== 'class') return
       attribute.attrValue = words(attribute.attrValue)
@@ -70,6 +77,7 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
   if (!html) return document.createDocumentFragment()
   if (!guestPurifier) {
     guestPurifier = DOMPurify(window)
+    guestPurifier.addHook('uponSanitizeAttribute', dropForeignData)
     guestPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
       if (attribute.attrName !== 'class') return
       attribute.attrValue = words(attribute.attrValue)

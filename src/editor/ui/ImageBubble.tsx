@@ -16,6 +16,11 @@ export function useIsPressed({ isPressed }: ImageAction): boolean | undefined {
   return useCaret(isPressed && (() => isPressed({ ...selectedImage(session) })))
 }
 
+export function useIsOffered({ isOffered }: ImageAction): boolean {
+  const { session } = useRichTextEditor()
+  return useCaret(isOffered && (() => isOffered({ ...selectedImage(session) }))) !== false
+}
+
 /** Over the selected picture. */
 export function ImageBubble({ menu }: { menu: Place }) {
   const { t } = useTranslation()
@@ -34,8 +39,10 @@ function BubbleAction({ action }: { action: ImageAction }) {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()
   const { icon: Icon, label, danger, run } = action
+  const isActive = useIsPressed(action)
+  if (!useIsOffered(action)) return null
   return (
-    <ToolbarButton title={t(label)} danger={danger} isActive={useIsPressed(action)} onClick={() => run(session)}>
+    <ToolbarButton title={t(label)} danger={danger} isActive={isActive} onClick={() => run(session)}>
       <Icon />
     </ToolbarButton>
   )

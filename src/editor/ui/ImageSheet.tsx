@@ -7,7 +7,7 @@ import { useLayer } from '@/ui/layers'
 import { selectedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
 import { BottomSheet } from './BottomSheet'
-import { useIsPressed } from './ImageBubble'
+import { useIsOffered, useIsPressed } from './ImageBubble'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
 
 const words = {
@@ -110,12 +110,14 @@ function SheetAction({ action, isRow = false, ...rest }: SheetActionProps) {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()
   const { icon: Icon, label, caption = label, danger, run } = action
+  const isPressed = useIsPressed(action)
+  if (!useIsOffered(action)) return null
   return (
     <button
       {...rest}
       type="button"
       aria-label={t(label)}
-      aria-pressed={useIsPressed(action)}
+      aria-pressed={isPressed}
       onClick={() => {
         run(session)
         void hideSoftKeyboard()

@@ -3,6 +3,7 @@ import {
   Copy,
   Download,
   Expand,
+  HardDriveDownload,
   ImageUp,
   type LucideIcon,
   PencilRuler,
@@ -21,6 +22,7 @@ import {
   replaceSelectedImage,
   resizeSelectedImage,
 } from '../commands/images'
+import { isLocalizableImageUrl, localizeSelectedImage } from '../commands/localizeImage'
 import type { EditorSession } from '../editorSession'
 import { flipSelectedImage, rotateSelectedImage } from '../nodes/images/turnImage'
 
@@ -35,6 +37,8 @@ export interface ImageAction {
   danger?: boolean
   /** In the first row of the phone's sheet, which keeps the others behind "more". */
   isPrimary?: boolean
+  /** For actions that only some pictures have a use for. */
+  isOffered?(attributes: Record<string, unknown>): boolean
   /** For actions that stay pressed: read from the picture's attributes. */
   isPressed?(attributes: Record<string, unknown>): boolean
   run(session: EditorSession): void
@@ -44,6 +48,13 @@ export const imageActions: readonly ImageAction[] = [
   { name: 'view', icon: Expand, label: 'tiptap.imageViewLarge', isPrimary: true, run: openImageViewer },
   { name: 'download', icon: Download, label: 'tiptap.imageDownload', isPrimary: true, run: downloadSelectedImage },
   { name: 'replace', icon: ImageUp, label: 'tiptap.imageReplace', isPrimary: true, run: replaceSelectedImage },
+  {
+    name: 'localize',
+    icon: HardDriveDownload,
+    label: 'tiptap.imageLocalize',
+    isOffered: ({ src }) => isLocalizableImageUrl(String(src ?? '').trim()),
+    run: localizeSelectedImage,
+  },
   { name: 'copyAddress', icon: Copy, label: 'tiptap.imageCopyAddress', run: copyImageAddress },
   { name: 'delete', icon: Trash2, label: 'tiptap.imageDelete', danger: true, run: deleteSelectedImage },
   { name: 'edit', icon: PencilRuler, label: 'tiptap.imageEdit', isPrimary: true, run: openImageEditor },

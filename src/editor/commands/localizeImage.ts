@@ -1,0 +1,40 @@
+import { api } from '@/api'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import type { EditorSession } from '../editorSession'
+import { selectedImage } from './images'
+import { holdPicture, replacePicture } from './replacePicture'
+
+const ownFiles = /^\/api\/(?:attachments|files)\//
+const otherFiles = /\.(?:pdf|docx?|xlsx?|pptx?|zip|rar|7z|tar|gz|mp3|mp4|avi|mov|wmv|flv|exe|bat|cmd|sh|ps1)$/
+
+/** A picture on somebody else's server, which may take it away. */
+export function isLocalizableImageUrl(src: unknown): boolean {
+  if (typeof src !== 'string' || !/^https?:\/\//.test(src) || !URL.canParse(src)) return false
+  const path = new URL(src).pathname.toLowerCase()
+  return !ownFiles.test(path) && !otherFiles.test(path)
+}
+
+const underWay = new WeakSet<EditorSession>()
+
+/** Keeps the selected picture from the web as a file of the note. */
+export async function localizeSelectedImage(session: EditorSession): Promise<void> {
+  const src = selectedImage(session)?.src ?? ''
+  if (underWay.has(session) || !isLocalizableImageUrl(src.trim())) return
+  const anchor = holdPicture(session)
+  if (!anchor) return
+  underWay.add(session)
+  toast.info(t('tiptap.imageLocalizing'))
+  try {
+    const { url } = await api.attachments.importRemoteImage(anchor.noteId, src.trim(), 'image-action')
+    if (!session.editor) return
+    if (replacePicture(session, anchor, src, url)) toast.success(t('tiptap.imageLocalizeSuccess'))
+    else toast.error(t('tiptap.imageLocalizeTargetChanged'))
+  } catch (error) {
+    console.error('Localize selected image failed:', error)
+    toast.error((error instanceof Error && error.message) || t('tiptap.imageLocalizeFailed'))
+  } finally {
+    session.anchors.release(anchor)
+    underWay.delete(session)
+  }
+}
