@@ -14,6 +14,13 @@ export const rows = async () => [
     line: 'Line 2500 of',
     goal: 1.5,
   }),
+  await measureTyping({
+    name: 'A key there with 200 annotations',
+    page,
+    search: 'annotations',
+    line: 'Line 2500 of',
+    goal: 1.2,
+  }),
   await measureOpening(),
 ]
 

@@ -3,9 +3,11 @@ import { Editor } from '@tiptap/core'
 import { StarterKit } from '@tiptap/starter-kit'
 import { createRoot } from 'react-dom/client'
 import type { Note } from '@/api/records'
+import type { NoteComment } from '@/api/routes/sharing'
 import { RichTextNoteEditor } from '@/editor/RichTextNoteEditor'
 import { tellSearch } from '@/editor/search/replaceMatches'
 import { startI18n } from '@/i18n'
+import { useHighlights } from '@/share/comments/useHighlights'
 import { AppProvider } from '@/shell/store'
 import '@/ui/styles.css'
 
@@ -38,6 +40,17 @@ window.opened = (async () => {
   return performance.now() - begin
 })()
 
+const comments = Array.from({ length: 200 }, (_, index) => {
+  const quote = `Line ${index * 25} of a long`
+  const anchor = { version: 1, kind: 'text', editor: 'tiptap', quote, prefix: '', suffix: '', start: 0, end: 1 }
+  return { id: String(index), parentId: null, isResolved: 0, anchorData: JSON.stringify(anchor) } as NoteComment
+})
+
+function Annotations({ noteId }: { noteId: string }) {
+  useHighlights(noteId, comments, null)
+  return null
+}
+
 const root = document.getElementById('root') as HTMLElement
 
 const wishes = new URLSearchParams(location.search)
@@ -50,9 +63,12 @@ if (location.search === '?bare') {
 } else {
   startI18n()
   const note = { id: 'bench', title: 'Long', version: 1, updatedAt: '2026-01-01 00:00:00', content } as Note
+  // The twin is the same editor without them.
+  const isAnnotated = wishes.has('annotations') && !wishes.has('bare')
   createRoot(root).render(
     <AppProvider>
       <RichTextNoteEditor note={note} editable onUpdate={() => {}} />
+      {isAnnotated && <Annotations noteId={note.id} />}
     </AppProvider>,
   )
   // Every fifth line; the twin is the same editor with nothing searched.
