@@ -52,19 +52,20 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
       console.error('Attachment upload failed, falling back to base64:', error)
       toast.error(t('tiptap.imageUploadFailed'))
       const src = await readAsDataUrl(file)
-      if (src && fitsInto(session, src)) insertNode(session, anchor, 'image', { src })
+      if (src && src.length < charactersLeft(session)) insertNode(session, anchor, 'image', { src })
     }
   })
 }
 
 /** A picture inside the text counts as text, and from a certain length on the note would open read-only. */
-function fitsInto({ editor }: EditorSession, src: string): boolean {
+export function charactersLeft({ editor }: EditorSession): number {
+  if (!editor) return 0
   const { characters } = EDITOR_RUNTIME_THRESHOLDS.richText.emergency
   // Its attributes, and whatever is typed until the next save, need a little room as well.
-  return editor !== null && documentText(editor.state.doc).length + src.length < characters - 1000
+  return characters - documentText(editor.state.doc).length - 1000
 }
 
-function readAsDataUrl(file: File): Promise<string | null> {
+export function readAsDataUrl(file: File): Promise<string | null> {
   return new Promise((resolve) => {
     const reader = new FileReader()
     reader.onload = () => resolve(typeof reader.result === 'string' ? reader.result : null)

@@ -1,4 +1,5 @@
 import type { Slice } from '@tiptap/pm/model'
+import { TextSelection } from '@tiptap/pm/state'
 import { handlePaste as pasteIntoTable } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { markdownToHtml } from '@/content/markdownToHtml'
@@ -8,11 +9,15 @@ import { t } from '@/i18n'
 import { showChoiceDialog } from '@/shell/feedback'
 import { insertAt } from '../commands/insertMedia'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
+import type { InsertAnchor } from '../insertAnchor'
 import { insertFiles } from '../media/insertFiles'
 import { type FinishPaste, insertPlainText, parseOpenSlice } from '../plainText'
 import { analyzePasteColorRisk, fontColorToSpan, stripTextColors } from './colors'
 import { type NormalizedPaste, normalizePastedHtmlForBlocks } from './normalizeHtml'
 import { linkSelectedText, markPastedText } from './pastedMarks'
+import { joinTextAndPictures, placePictures } from './rtf/placePictures'
+import { extractRtfImagesAsync } from './rtf/rtfImageWorkerClient'
+import { countRtfPictures } from './rtf/rtfPictures'
 import { looksLikeCode, looksLikeMarkdown } from './textKinds'
 import { wikiLinksToAnchors } from './wikiLinks'
 
@@ -77,6 +82,21 @@ function paste(
     return
   }
 
+  const rtf = data.getData('text/rtf')
+  const pictures = session.isGuest() ? 0 : countRtfPictures(rtf)
+  if (pictures > 0) void pasteWithPictures(session, event, { rtf, rawHtml, text }, pictures)
+  else pasteText(session, view, event, rawHtml, text)
+}
+
+/** As HTML, code, Markdown or plain text, whichever says the most. */
+function pasteText(
+  session: EditorSession,
+  view: EditorView,
+  event: ClipboardEvent,
+  rawHtml: string,
+  text: string,
+): void {
+  const { schema } = view.state
   const pasted = normalizePastedHtmlForBlocks(rawHtml && fontColorToSpan(rawHtml))
   const html = sanitizeEditorHtml(pasted.html)
   const content = parseInertHtml(html)
@@ -100,7 +120,10 @@ function paste(
   }
   const risk = analyzePasteColorRisk(html)
   if (risk.total > 0) {
-    void askAboutColors(session, html, risk).then((inserted) => inserted && tellFailedImages(session, pasted))
+    const anchor = session.anchors.take()
+    void askAboutColors(session, anchor, html, risk)
+      .then((inserted) => inserted && tellFailedImages(session, pasted))
+      .finally(() => session.anchors.release(anchor))
     return
   }
   insertSlice(view, event, parseOpenSlice(schema, content), markPastedText)
@@ -159,27 +182,71 @@ function pasteMarkdown(session: EditorSession, view: EditorView, text: string): 
   })
 }
 
+/**
+ * Word processors name their pictures by places on the writer's disk, and put the pictures themselves into the RTF text
+ * beside. Text and pictures go in together, where the paste was, once the server has the pictures.
+ */
+async function pasteWithPictures(
+  session: EditorSession,
+  event: ClipboardEvent,
+  { rtf, rawHtml, text }: { rtf: string; rawHtml: string; text: string },
+  announced: number,
+): Promise<void> {
+  const { anchors, notices } = session
+  const anchor = anchors.take()
+  notices.show('converting', t('tiptap.rtfRescueProcessing', { count: announced }))
+  try {
+    const pictures = await extractRtfImagesAsync(rtf).catch((error) => {
+      console.warn('[paste-diag] rtf-rescue failed:', error)
+      return []
+    })
+    const { editor } = session
+    if (!editor || !anchor?.active) return notices.clear()
+    if (pictures.length === 0) {
+      notices.clear()
+      const { view, state } = editor
+      view.dispatch(
+        state.tr.setSelection(TextSelection.between(state.doc.resolve(anchor.from), state.doc.resolve(anchor.to))),
+      )
+      pasteText(session, view, event, rawHtml, text)
+      return
+    }
+    const { sources, failed } = await placePictures(session, pictures)
+    const joined = fontColorToSpan(joinTextAndPictures(rawHtml, text, sources))
+    const html = sanitizeEditorHtml(normalizePastedHtmlForBlocks(joined).html)
+    const risk = analyzePasteColorRisk(html)
+    notices.clear()
+    const isInserted =
+      risk.total > 0
+        ? await askAboutColors(session, anchor, html, risk)
+        : session.editor !== null &&
+          insertAt(session, anchor, parseOpenSlice(session.editor.schema, parseInertHtml(html)))
+    if (!isInserted) return
+    const total = pictures.length
+    if (failed === 0) notices.show('success', t('tiptap.rtfRescueDone', { count: total }), 1500)
+    else notices.show('error', t('tiptap.rtfRescueUploadPartial', { uploaded: total - failed, total, failed }), 4000)
+  } finally {
+    anchors.release(anchor)
+  }
+}
+
 async function askAboutColors(
   session: EditorSession,
+  anchor: InsertAnchor | null,
   html: string,
   { total: count, dark, light }: ReturnType<typeof analyzePasteColorRisk>,
 ): Promise<boolean> {
-  const anchor = session.anchors.take()
-  try {
-    const answer = await showChoiceDialog({
-      title: t('tiptap.pasteColorRiskTitle'),
-      description: t('tiptap.pasteColorRiskDescription', { count, dark, light }),
-      cancelText: t('common.cancel'),
-      choices: [
-        { value: 'keep', label: t('tiptap.pasteColorKeepAndPaste'), variant: 'outline' },
-        { value: 'strip', label: t('tiptap.pasteColorRemoveAndPaste'), variant: 'default' },
-      ],
-    })
-    const { editor } = session
-    if (!answer || !editor) return false
-    const content = parseInertHtml(answer === 'strip' ? stripTextColors(html) : html)
-    return insertAt(session, anchor, parseOpenSlice(editor.schema, content))
-  } finally {
-    session.anchors.release(anchor)
-  }
+  const answer = await showChoiceDialog({
+    title: t('tiptap.pasteColorRiskTitle'),
+    description: t('tiptap.pasteColorRiskDescription', { count, dark, light }),
+    cancelText: t('common.cancel'),
+    choices: [
+      { value: 'keep', label: t('tiptap.pasteColorKeepAndPaste'), variant: 'outline' },
+      { value: 'strip', label: t('tiptap.pasteColorRemoveAndPaste'), variant: 'default' },
+    ],
+  })
+  const { editor } = session
+  if (!answer || !editor) return false
+  const content = parseInertHtml(answer === 'strip' ? stripTextColors(html) : html)
+  return insertAt(session, anchor, parseOpenSlice(editor.schema, content))
 }

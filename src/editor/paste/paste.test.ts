@@ -24,13 +24,17 @@ beforeEach(() => {
 
 function pasteInto(
   start: ReturnType<typeof doc>,
-  flavours: { text?: string; html?: string; files?: File[] },
+  flavours: { text?: string; html?: string; rtf?: string; files?: File[] },
   at = '',
   whole = false,
 ) {
   const { editor, session } = openEditor(start)
   if (at) select(editor, at, whole)
-  const texts: Record<string, string | undefined> = { 'text/plain': flavours.text, 'text/html': flavours.html }
+  const texts: Record<string, string | undefined> = {
+    'text/plain': flavours.text,
+    'text/html': flavours.html,
+    'text/rtf': flavours.rtf,
+  }
   const clipboardData = { files: flavours.files ?? [], getData: (type: string) => texts[type] ?? '' }
   const event = { clipboardData, preventDefault() {} } as unknown as ClipboardEvent
   handlePaste(session, editor.view, event, Slice.empty)
@@ -209,5 +213,47 @@ describe('HTML of other programs', () => {
     })
     const filled = fillEmptyImageSources('<img src="http://a/"><img><img src="file://b">', ['data:1'])
     expect(filled).toBe('<img src="http://a/"><img src="data:1"><img src="file://b">')
+  })
+})
+
+describe('text with pictures from a word processor', () => {
+  const id = '0123456789abcdef0123456789abcdef'
+  const picture = (bytes: string) => `{\\*\\shppict{\\pict\\picw10{\\*\\blipuid ${id}}\\pngblip\n${bytes}}}`
+  const pixel = `89504e470d0a1a0a\n${'00'.repeat(200)}`
+  const rtf = `{\\rtf1 a ${picture(pixel)}{\\nonshppict{\\pict\\wmetafile8 0102}} b ${picture(pixel)}}`
+  const html = '<p>One</p><p><img src="file:///C:/a.png"></p><p>Two</p><p><img src="file:///C:/b.png"></p>'
+  const images = (editor: ReturnType<typeof pasteInto>['editor']) => {
+    const found: string[] = []
+    editor.state.doc.descendants(({ type, attrs }) => void (type.name === 'image' && found.push(attrs.src)))
+    return found
+  }
+
+  it('waits for the server, and then stands where it was pasted', async () => {
+    let count = 0
+    vi.spyOn(api.attachments, 'upload').mockImplementation(async () => {
+      count += 1
+      return { url: `/api/attachments/${count}`, category: 'image' } as Attachment
+    })
+    const { editor } = pasteInto(doc(p('start'), p('end')), { rtf, html, text: 'One\nTwo' }, 'start')
+    type(editor, '!')
+    await vi.waitFor(() => expect(images(editor)).toEqual(['/api/attachments/1', '/api/attachments/2']))
+    expect(editor.state.doc.textContent).toMatch(/^start.*One.*Two.*end$/)
+  })
+
+  it('arrives without the server, too', async () => {
+    vi.spyOn(console, 'warn').mockImplementation(() => {})
+    vi.spyOn(api.attachments, 'upload').mockRejectedValue(new Error('away'))
+    const { editor } = pasteInto(doc(p()), { rtf, html, text: 'One\nTwo' })
+    await vi.waitFor(() => expect(images(editor)).toHaveLength(2))
+    expect(images(editor)[0]).toMatch(/^data:image\/png;base64,iVBORw0KGgo/)
+  })
+
+  it('is text like any other where no picture can be shown', async () => {
+    const { editor } = pasteInto(doc(p()), {
+      rtf: `{\\rtf1 ${picture('0102')}}`,
+      html: '<p>Only text</p>',
+      text: 'Only text',
+    })
+    await vi.waitFor(() => expect(editor.state.doc.textContent).toBe('Only text'))
   })
 })

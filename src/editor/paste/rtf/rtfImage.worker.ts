@@ -1,0 +1,6 @@
+import { extractRtfImages } from './rtfPictures'
+
+addEventListener('message', ({ data }: MessageEvent<string>) => {
+  const pictures = extractRtfImages(data)
+  postMessage(pictures, { transfer: pictures.map(({ bytes }) => bytes.buffer) })
+})

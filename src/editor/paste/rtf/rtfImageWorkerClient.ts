@@ -1,0 +1,24 @@
+import { extractRtfImages, type RtfPicture } from './rtfPictures'
+
+/** Beside the page, since the text may have many megabytes; on it where no worker runs. */
+export async function extractRtfImagesAsync(rtf: string): Promise<RtfPicture[]> {
+  if (typeof Worker === 'undefined') return extractRtfImages(rtf)
+  let worker: Worker | undefined
+  try {
+    worker = new Worker(new URL('./rtfImage.worker.ts', import.meta.url), { type: 'module', name: 'sorna-rtf-image' })
+    return await ask(worker, rtf)
+  } catch (error) {
+    console.warn('[rtfImageWorkerClient] worker unavailable, falling back:', error)
+    return extractRtfImages(rtf)
+  } finally {
+    worker?.terminate()
+  }
+}
+
+function ask(worker: Worker, rtf: string): Promise<RtfPicture[]> {
+  return new Promise((resolve, reject) => {
+    worker.onmessage = ({ data }: MessageEvent<RtfPicture[]>) => resolve(data)
+    worker.onerror = (event) => reject(new Error(event.message || 'RTF worker crashed'))
+    worker.postMessage(rtf)
+  })
+}

@@ -1,0 +1,76 @@
+/** A picture as word processors put it on the clipboard. */
+export interface RtfPicture {
+  type: 'image/png' | 'image/jpeg'
+  bytes: Uint8Array<ArrayBuffer>
+}
+
+const signatures: [type: RtfPicture['type'], start: number[]][] = [
+  ['image/png', [0x89, 0x50, 0x4e, 0x47]],
+  ['image/jpeg', [0xff, 0xd8, 0xff]],
+]
+
+/** How many pictures the text announces. Some may be of kinds that no browser shows. */
+export function countRtfPictures(rtf: string): number {
+  return rtf.match(/\\(?:png|jpeg)blip/g)?.length ?? 0
+}
+
+/** In the order of the text. Drawings in other formats, and the second copies for old programs, are left out. */
+export function extractRtfImages(rtf: string): RtfPicture[] {
+  const pictures: RtfPicture[] = []
+  for (const { index } of rtf.matchAll(/\{\\pict(?![a-z])/g)) {
+    if (/\\nonshppict\s*$/.test(rtf.slice(Math.max(0, index - 24), index))) continue
+    const bytes = readPicture(rtf, index + 1)
+    const [type] = signatures.find(([, start]) => start.every((byte, at) => bytes[at] === byte)) ?? []
+    if (type) pictures.push({ type, bytes })
+  }
+  return pictures
+}
+
+const [open, close, backslash] = [...'{}\\'].map((sign) => sign.charCodeAt(0))
+
+/** The group's own digits. Those of groups inside it say other things, such as the picture's id. */
+function readPicture(rtf: string, start: number): Uint8Array<ArrayBuffer> {
+  const bytes = new Uint8Array(endOfGroup(rtf, start) - start)
+  let size = 0
+  let half = -1
+  let depth = 0
+  for (let at = start; at < rtf.length; at += 1) {
+    const code = rtf.charCodeAt(at)
+    if (code === open) depth += 1
+    else if (code === close) {
+      if (depth === 0) break
+      depth -= 1
+    } else if (code === backslash) {
+      // A control word with its number, or an escaped sign.
+      at += 1
+      if (isLetter(rtf.charCodeAt(at))) {
+        while (isLetter(rtf.charCodeAt(at + 1))) at += 1
+        while (/[-\d]/.test(rtf[at + 1] ?? '')) at += 1
+      }
+    } else if (depth === 0) {
+      const digit = hexValue(code)
+      if (digit < 0) continue
+      if (half < 0) half = digit
+      else {
+        bytes[size] = half * 16 + digit
+        size += 1
+        half = -1
+      }
+    }
+  }
+  return bytes.slice(0, size)
+}
+
+/** Near enough to know how much room a picture needs: half of it would do. */
+function endOfGroup(rtf: string, start: number): number {
+  const next = rtf.indexOf('{\\pict', start)
+  return next < 0 ? rtf.length : next
+}
+
+const isLetter = (code: number) => (code >= 97 && code <= 122) || (code >= 65 && code <= 90)
+
+function hexValue(code: number): number {
+  if (code >= 48 && code <= 57) return code - 48
+  const lower = code | 32
+  return lower >= 97 && lower <= 102 ? lower - 87 : -1
+}
