@@ -1,10 +1,12 @@
 import type { Element } from 'hast'
 import { type ComponentProps, type ReactNode, use, useId } from 'react'
 import type { Components } from 'react-markdown'
+import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import { DeferredMermaidView } from '@/editor/nodes/code/DeferredMermaidView'
 import { BlockEmbedCard } from '@/editor/nodes/links/BlockEmbedCard'
 import { NoteLinkInline } from '@/editor/nodes/links/NoteLinkInline'
 import { MathView } from '@/editor/nodes/math/MathView'
+import { showFileDetails } from '@/files/fileDialogs'
 import { CodeView } from './CodeView'
 import { isCalloutType } from './callouts'
 import { PreviewContext, SegmentStart, TaskOfBox } from './context'
@@ -53,8 +55,17 @@ function Link({ node, href = '', children, ...rest }: Props<'a'>) {
     )
   }
   if (!href.startsWith('#')) {
+    const fileId = attachmentIdFromUrl(href)
     return (
-      <a {...rest} href={href || undefined} target="_blank" rel="noopener noreferrer">
+      <a
+        {...rest}
+        href={href || undefined}
+        target="_blank"
+        rel="noopener noreferrer"
+        onClick={(event) => {
+          if (fileId && !event.defaultPrevented && showFileDetails(fileId)) event.preventDefault()
+        }}
+      >
         {children}
       </a>
     )

@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { api } from '@/api'
 import { isVideoFile, uploadEditorImage, uploadEditorVideo, uploadFailureText } from '@/editor/media/uploads'
+import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { fileLink, imageLine, nameWithoutExtension, videoBlock } from './fileMarkup'
@@ -28,6 +29,18 @@ export async function uploadFiles(
     const markup = await upload
     if (!markup) continue
     if (!places.insert(view, place, markup)) toast.error(t('tiptap.attachmentInsertPositionLost'))
+  }
+  places.release(place)
+}
+
+/** A link to a file that is in the library already. */
+export async function insertLibraryFile(view: EditorView, places: InsertPlaces): Promise<void> {
+  const place = places.take(view.state.selection.main)
+  const file = await chooseLibraryFile()
+  if (file) {
+    const isInserted = places.insert(view, place, () => fileLink(file.url, file.filename, file.size))
+    if (isInserted) toast.success(t('tiptap.attachmentLinkInserted'))
+    else toast.error(t('tiptap.attachmentInsertPositionLost'))
   }
   places.release(place)
 }
