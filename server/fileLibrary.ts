@@ -81,24 +81,27 @@ export function createFileLibrary(
     const readable = `SELECT notes.id FROM notes WHERE ${notes.where}`
     const isClosed = `AND id NOT IN (SELECT attachmentId FROM (${allUses}) WHERE noteId IN (
       SELECT id FROM notes WHERE notebookId IN (SELECT value FROM json_each(?))))`
+    // One's own come first: most files are, and then nobody looks for notes.
     const parts = [
-      `SELECT id FROM attachments WHERE userId = ? AND workspaceId IS ? ${locked.size > 0 ? isClosed : ''}`,
-      `SELECT attachmentId FROM file_uses WHERE noteId IN (${readable})`,
-      `SELECT id FROM attachments WHERE isNamed = 0 AND noteId IN (${readable})`,
+      `(userId = ? AND workspaceId IS ? ${locked.size > 0 ? isClosed : ''})`,
+      `id IN (SELECT attachmentId FROM file_uses WHERE noteId IN (${readable}))`,
+      `(isNamed = 0 AND noteId IN (${readable}))`,
     ]
     const values: unknown[] = [user.id, space.workspaceId]
     if (locked.size > 0) values.push(JSON.stringify([...locked]))
     values.push(...notes.values, ...notes.values)
     if (space.workspaceId) {
-      parts.push('SELECT id FROM attachments WHERE workspaceId = ? AND isDirect = 1')
+      parts.push('(workspaceId = ? AND isDirect = 1)')
       values.push(space.workspaceId)
     }
-    return { sql: parts.join(' UNION '), values }
+    // As a value, or the database would collect the files of all notes before it looks at any.
+    return { sql: `IIF(${parts.join(' OR ')}, 1, 0)`, values }
   }
 
   function inNote(user: Asker, noteId: string): Condition {
     return {
-      sql: `${filesOfNote.replaceAll('@noteId', '?')} UNION SELECT id FROM attachments WHERE noteId = ? AND userId = ?`,
+      sql: `id IN (${filesOfNote.replaceAll('@noteId', '?')}
+        UNION SELECT id FROM attachments WHERE noteId = ? AND userId = ?)`,
       values: [noteId, noteId, noteId, user.id],
     }
   }
@@ -132,19 +135,20 @@ export function createFileLibrary(
     const chosen = filters(user, query)
     const pageSize = Math.min(200, Math.max(1, Math.trunc(Number(query.pageSize)) || 50))
     const page = Math.max(1, Math.trunc(Number(query.page)) || 1)
+    const conditions = [shown, ...chosen]
+    const where = conditions.map(({ sql }) => sql).join(' AND ')
+    const values = conditions.flatMap((condition) => condition.values)
     const rows = db
       .prepare(
-        `SELECT ${fields}, COUNT(*) OVER () AS total FROM attachments
-         WHERE ${[`id IN (${shown.sql})`, ...chosen.map(({ sql }) => sql)].join(' AND ')}
+        `SELECT ${fields} FROM attachments WHERE ${where}
          ORDER BY ${orders[query.sort ?? ''] ?? orders.created_desc} LIMIT ? OFFSET ?`,
       )
-      .all(
-        ...shown.values,
-        ...chosen.flatMap(({ values }) => values),
-        pageSize,
-        (page - 1) * pageSize,
-      ) as (StoredFile & { total: number })[]
-    return { rows, total: rows[0]?.total ?? 0 }
+      .all(...values, pageSize, (page - 1) * pageSize) as StoredFile[]
+    const total = db
+      .prepare(`SELECT COUNT(*) FROM attachments WHERE ${where}`)
+      .pluck()
+      .get(...values) as number
+    return { rows, total }
   }
 
   function stats(user: Asker, shown: Condition): Omit<FileStats, 'storage'> {
@@ -156,7 +160,7 @@ export function createFileLibrary(
            IFNULL(SUM(isOrphan), 0) AS orphans
          FROM (SELECT size, mimeType, isDirect = 1 AND userId = ? AS isMine, ${orphan.sql} AS isOrphan,
              id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL) AS isNamedNow
-           FROM attachments WHERE id IN (${shown.sql}))`,
+           FROM attachments WHERE ${shown.sql})`,
       )
       .get(user.id, ...orphan.values, ...shown.values) as Record<string, number>
     const { total = 0, totalBytes = 0, images = 0, mine = 0, referenced = 0, orphans: free = 0 } = count
