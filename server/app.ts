@@ -48,6 +48,7 @@ import { accountRoutes, ensureAdministrator } from './routes/accounts'
 import { blockRoutes } from './routes/blocks'
 import { commentRoutes } from './routes/comments'
 import { diaryRoutes } from './routes/diary'
+import { exportDownloadRoutes } from './routes/exportDownloads'
 import { fileRoutes } from './routes/files'
 import { guestRoutes } from './routes/guests'
 import { habitRoutes } from './routes/habits'
@@ -88,6 +89,7 @@ const families: readonly RouteFamily[] = [
   preferenceRoutes,
   fileRoutes,
   libraryRoutes,
+  exportDownloadRoutes,
   notebookRoutes,
   noteRoutes,
   versionRoutes,

@@ -208,6 +208,7 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
     'GET /auth/register/config',
     'GET /calendar/ics/:token',
     'GET /diary/attachments/:id',
+    'GET /export/download/:token',
     'GET /fonts',
     'GET /fonts/file/:id',
     'GET /health',

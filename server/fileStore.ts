@@ -8,6 +8,8 @@ import { pipeline } from 'node:stream/promises'
 /** A file that has arrived whole, but belongs to nothing yet. */
 export interface IncomingFile {
   size: number
+  /** Where it lies until then, below the store's folder. */
+  place: string
   /** SHA-256 of the content. */
   hash: string
   /** Its first bytes, one character each. */
@@ -36,7 +38,8 @@ export function createFileStore(dataFolder: string) {
   const placeOfSmall = (id: string) => `small/${place(id)}`
 
   async function receive(stream: Readable): Promise<IncomingFile> {
-    const path = join(incoming, randomUUID())
+    const name = randomUUID()
+    const path = join(incoming, name)
     const drop = () => rm(path, { force: true })
     const target = createWriteStream(path, { flush: true })
     const hash = createHash('sha256')
@@ -57,6 +60,7 @@ export function createFileStore(dataFolder: string) {
     }
     return {
       size: target.bytesWritten,
+      place: `incoming/${name}`,
       hash: hash.digest('hex'),
       drop,
       start: (length) => startOf(path, length),

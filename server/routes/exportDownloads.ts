@@ -1,0 +1,48 @@
+import type { Readable } from 'node:stream'
+import { contentDisposition } from '../attachments'
+import { notFound, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+import { findStagedDownload, stageDownload } from '../stagedDownloads'
+
+const largestExport = 2 ** 31
+
+/** Files that a client has made itself pass through the server, so that every platform can save them. */
+export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
+  app.register(async (scope) => {
+    // The file is the whole body, whatever its type.
+    scope.removeAllContentTypeParsers()
+    scope.addContentTypeParser('*', (_, payload, done) => done(null, payload))
+    scope.post('/export/download-jobs', { bodyLimit: largestExport }, async (request) => {
+      auth.requireUser(request)
+      const file = await files.receive(request.body as Readable)
+      if (file.size > largestExport) {
+        await file.drop()
+        throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+      }
+      const filename = nameOf(request.headers['x-export-filename'])
+      const mimeType = request.headers['content-type'] ?? 'application/octet-stream'
+      const downloadToken = stageDownload(files, { filename, mimeType, file })
+      return { downloadToken, filename, size: file.size }
+    })
+  })
+
+  /** The token is the permission. */
+  app.get<{ Params: { token: string } }>('/export/download/:token', { config: { open: true } }, (request, reply) => {
+    const download = findStagedDownload(files, request.params.token)
+    if (!download) throw notFound()
+    reply.headers({
+      'Content-Type': download.mimeType,
+      'Content-Disposition': contentDisposition(download.filename, true),
+      'Cache-Control': 'no-store',
+    })
+    return reply.sendFile(download.file.place, files.folder, { contentType: false, cacheControl: false })
+  })
+}
+
+function nameOf(header: string | string[] | undefined): string {
+  try {
+    return decodeURIComponent(String(header ?? '')).slice(0, 255) || 'sorna-note.zip'
+  } catch {
+    return 'sorna-note.zip'
+  }
+}
