@@ -2,6 +2,7 @@ import {
   Bold,
   CheckSquare,
   Code,
+  FileSearch,
   Heading1,
   Heading2,
   Heading3,
@@ -46,7 +47,7 @@ type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catIns
 /** The entries of the slash menu, in the interface language. */
 export function buildMarkdownSlashItems(
   translate: (key: TextKey) => string,
-  { onImageUpload }: { onImageUpload(): void },
+  { onImageUpload, onLibrary }: { onImageUpload(): void; onLibrary(): void },
 ): MarkdownSlashItem[] {
   const item = (
     id: string,
@@ -68,6 +69,10 @@ export function buildMarkdownSlashItems(
     onImageUpload()
     return false
   }
+  const openLibrary: MarkdownCommand = () => {
+    onLibrary()
+    return false
+  }
   return [
     item('h1', 'heading1', 'catHeadings', Heading1, 'h1 heading title 标题 一级', setHeadingPrefix(1)),
     item('h2', 'heading2', 'catHeadings', Heading2, 'h2 heading 标题 二级', setHeadingPrefix(2)),
@@ -84,6 +89,14 @@ export function buildMarkdownSlashItems(
     item('bold', 'bold', 'catInline', Bold, 'bold strong 加粗 粗体', toggleBold),
     item('italic', 'italic', 'catInline', Italic, 'italic em 斜体', toggleItalic),
     item('image', 'image', 'catInsert', Image, 'image picture photo 图片 插图', openImagePicker),
+    item(
+      'attachmentLibrary',
+      'attachmentLibrary',
+      'catInsert',
+      FileSearch,
+      'fj attachment file library 附件 文件 文件管理',
+      openLibrary,
+    ),
     item('table', 'table', 'catInsert', Table, 'table grid 表格', insertTableTemplate),
   ]
 }

@@ -5,10 +5,10 @@ import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import type { FilePickerKind } from './toolbarEntries'
 
-const accepted: Record<FilePickerKind, string> = { image: 'image/*', video: 'video/*', file: '' }
+const accepted: Record<Exclude<FilePickerKind, 'library'>, string> = { image: 'image/*', video: 'video/*', file: '' }
 
 /** Asks for one file; nothing when the question is left unanswered. */
-export async function pickFileOf(kind: FilePickerKind): Promise<File | null> {
+export async function pickFileOf(kind: keyof typeof accepted): Promise<File | null> {
   const file = await pickFile(accepted[kind])
   if (!file || kind !== 'video' || isVideoFile(file)) return file
   toast.error(t('tiptap.videoUrlInvalid'))

@@ -2,6 +2,7 @@ import { openSearchPanel } from '@codemirror/search'
 import {
   Bold,
   Code,
+  FileSearch,
   FileUp,
   Film,
   Image,
@@ -36,7 +37,8 @@ import {
 } from '../commands/formatting'
 import { insertHorizontalRule, insertLinkTemplate, insertTableTemplate } from '../commands/insertion'
 
-export type FilePickerKind = 'image' | 'video' | 'file'
+/** "library": one that is on the server already. */
+export type FilePickerKind = 'image' | 'video' | 'file' | 'library'
 
 /** A button: an icon, or a short text; a command, or a file to choose. Its name is the text of `tiptap.<name>`. */
 export interface ToolbarEntry {
@@ -84,6 +86,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     { name: 'insertImage', icon: Image, action: 'image' },
     { name: 'insertVideo', icon: Film, action: 'video' },
     { name: 'uploadAndInsertAttachment', icon: FileUp, action: 'file' },
+    { name: 'insertExistingAttachment', icon: FileSearch, action: 'library' },
     { name: 'insertTable', icon: Table, action: insertTableTemplate },
   ],
   [captureEntry, { name: 'find', labelKey: 'searchReplace.findPlaceholder', icon: Search, action: openSearchPanel }],

@@ -28,7 +28,7 @@ import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble
 import { SplitHandle } from '../shell/SplitHandle'
 import { taskClicks } from '../shell/taskClicks'
 import type { FilePickerKind } from '../shell/toolbarEntries'
-import { uploadFiles } from '../shell/uploadFiles'
+import { insertLibraryFile, uploadFiles } from '../shell/uploadFiles'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { followBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
@@ -102,6 +102,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
 
   const insertFile = async (kind: FilePickerKind) => {
     if (!view) return
+    if (kind === 'library') return insertLibraryFile(view, places)
     const place = places.take(view.state.selection.main)
     const file = await pickFileOf(kind)
     if (file) await uploadFiles(view, places, note.id, [file], 'editor', place)
@@ -113,7 +114,10 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   })
   const slashItems = useMemo(
     () => [
-      ...buildMarkdownSlashItems(t, { onImageUpload: () => void latestInsertFile.current('image') }),
+      ...buildMarkdownSlashItems(t, {
+        onImageUpload: () => void latestInsertFile.current('image'),
+        onLibrary: () => void latestInsertFile.current('library'),
+      }),
       ...buildMarkdownJournalSlashItems(places),
     ],
     [t, places],
