@@ -70,6 +70,10 @@ it('lists a pasted picture with its note, and cleans up nothing that somebody ma
   for (const { id } of [pasted, waiting, direct]) age(id, 3)
   expect(await clean('dryRun=1')).toBe(0)
   age(waiting.id, 31)
+  const items = [{ title: `![](/api/task-attachments/${waiting.id})` }]
+  const template = await ann.ask<{ id: string }>('/task-templates', { method: 'POST', body: { name: 'Week', items } })
+  expect(await clean('dryRun=1')).toBe(0)
+  await ann.ask(`/task-templates/${template.body.id}`, { method: 'DELETE' })
   expect(await clean('dryRun=1')).toBe(1)
   expect((await ann.ask<FileStats>('/files/stats')).body).toMatchObject({
     total: 3,

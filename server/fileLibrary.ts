@@ -1,7 +1,7 @@
 import type { FileDetails, FileListQuery, FileStats, LibraryFile } from '@/api/routes/files'
 import type { Asker, Thing } from './access'
 import { categoryOf, type createAttachments } from './attachments'
-import { fileHolders, filesOfNote } from './fileUses'
+import { fileHolders, filesOfNote, textsWithFiles } from './fileUses'
 import { serverTimestamp } from './notes/time'
 import type { Services } from './services'
 import { hasThumbnail } from './thumbnails'
@@ -64,8 +64,9 @@ const allUses = `SELECT attachmentId, noteId FROM file_uses WHERE noteId IS NOT 
 export function orphans(graceHours: number): Condition {
   const before = (hours: number) => serverTimestamp(new Date(Date.now() - hours * hour))
   return {
-    sql: `(isDirect = 0 AND MAX(createdAt, IFNULL(freeSince, '')) <= IIF(isNamed, ?, ?)
-      AND id NOT IN (${fileHolders.join(' UNION ALL ')}))`,
+    sql: `IIF(isDirect = 0 AND MAX(createdAt, IFNULL(freeSince, '')) <= IIF(isNamed, ?, ?)
+        AND id NOT IN (${fileHolders.join(' UNION ALL ')}),
+      NOT EXISTS (SELECT 1 FROM (${textsWithFiles.join(' UNION ALL ')}) WHERE instr(text, attachments.id) > 0), 0)`,
     values: [before(graceHours), before(Math.max(graceHours, graceUnnamed))],
   }
 }

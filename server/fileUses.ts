@@ -34,6 +34,12 @@ export const fileHolders: readonly string[] = [
   'SELECT attachmentId FROM note_version_files',
 ]
 
+/**
+ * Short texts in small tables that may name files without a use of their own. A clean-up looks through them for each file
+ * that nothing else holds.
+ */
+export const textsWithFiles: readonly string[] = ['SELECT items AS text FROM task_templates']
+
 export function isFileInUse(db: Database, id: string): boolean {
   return fileHolders.some((select) => db.prepare(`SELECT 1 FROM (${select}) WHERE attachmentId = ?`).get(id))
 }
