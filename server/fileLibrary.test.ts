@@ -141,6 +141,17 @@ it('lets readers without the right to download see pictures, and no more', async
   expect((await server.visitor().fetch(address)).status).toBe(403)
 })
 
+it('shows nothing from behind a folder’s password', async () => {
+  const folder = (await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Private' } })).body
+  const body = { notebookId: folder.id, title: 'Secret' }
+  const hidden = (await ann.ask<Note>('/notes', { method: 'POST', body })).body
+  const { file } = await upload(ann, '/attachments', 'hidden.png', { noteId: hidden.id })
+  const isListed = async () => (await list(ann, 'q=hidden')).items.some(({ id }) => id === file.id)
+  expect(await isListed()).toBe(true)
+  db.prepare("UPDATE notebooks SET passwordHash = 'x' WHERE id = ?").run(folder.id)
+  expect(await isListed()).toBe(false)
+})
+
 it('files go unfiled when their folder goes', async () => {
   const folder = (await ann.ask<{ id: string }>('/attachment-folders', { method: 'POST', body: { name: 'Trips' } }))
     .body

@@ -16,7 +16,7 @@ const members = `
   getAiChatHistory getBacklinks getBlock getBlockBacklinks getDiaryStats getDiaryTimeline getExportNotes
   getFontFileUrl getFonts getFontsPublic getHabitCheckinLog getHabitCheckins getHabitStats getHabits
   getKnowledgeGraph getKnowledgeStats getLatestRelease getMarkdownExportJob getMe getMindMap getMindMapFolders
-  getMindMaps getNote getNoteBlocks getNoteComments getNoteHeadings getNoteSlim getNoteVersion getNoteVersions
+  getMindMaps getNote getNoteBlocks getNoteComments getNoteHeadings getNoteIcons getNoteSlim getNoteVersion getNoteVersions
   getNotebookMembers getNotebookShareInfo getNotebookShareLink getNotebooks getNotes getNotesWithTag
   getNotesWithTags getRecentReminders getRegisterConfig getReminderOverview getShare getShareInfo getShareManagement
   getSharedComments getSharedContent getSharedNoteIds getSharedNotebooks getShares getSharesByNote getSiteSettings
@@ -29,7 +29,7 @@ const members = `
   pollSharedNote postDiary regenerateRecoveryCodes releaseYjsRoom removeNotebookMember removeTagFromNote
   removeWorkspaceMember reorderNotebooks reorderNotes reorderTasks requestSudoToken resolveNoteLink
   restoreNoteVersion restoreTaskCompletedAt revokeOtherSessions revokeSession search searchNotes searchUsers
-  setupTwoFactor stageGeneratedExport testAIConnection toggleCommentResolved toggleStarMindMap toggleTask
+  setNoteIcon setupTwoFactor stageGeneratedExport testAIConnection toggleCommentResolved toggleStarMindMap toggleTask
   updateAISettings updateDiary updateHabit updateMindMap updateMindMapFolder updateNote updateNoteConfirmed
   updateNotebook updateNotebookMember updateNotebookShareLink updateRegisterConfig updateSecurity updateShare
   updateSharedContent updateSiteSettings updateTag updateTask updateTaskProject updateTaskReminder
