@@ -15,7 +15,7 @@ const pixel = Buffer.from(
 )
 
 it('a picture pasted into a note stands in the file manager, and leads back to its note', async () => {
-  const { page, note } = await openNewNote(world, 'Garden')
+  const { page, note } = await openNewNote(world, 'Garden', 'tiptap-json')
   await editor(page).click()
   await page.evaluate(
     (bytes) => {

@@ -48,7 +48,7 @@ export async function fetchForeign(
 }
 
 function openAddress(address: string, base?: URL): URL {
-  const url = URL.canParse(address, base) ? new URL(address, base) : undefined
+  const url = URL.canParse(address, base?.href) ? new URL(address, base) : undefined
   if (!url || !/^https?:$/.test(url.protocol)) throw invalid('This is no web address.', '该地址不是有效的网址')
   if (isPrivateHost(url.hostname)) throw invalid('This address lies in a private network.', '该地址位于内网')
   return url
