@@ -7,4 +7,11 @@ export const rows = async () => [
     line: 'Line 12 of',
     goal: 2,
   }),
+  await measureTyping({
+    name: 'A key in live preview of 150,000 characters',
+    page: 'markdown.html',
+    search: 'live',
+    line: 'Line 12 of',
+    goal: 2,
+  }),
 ]

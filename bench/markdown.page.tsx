@@ -26,7 +26,9 @@ const content = blocks.join('\n\n').slice(0, LENGTH)
 
 const root = document.getElementById('root') as HTMLElement
 
-if (location.search === '?bare') {
+const options = new URLSearchParams(location.search)
+
+if (options.has('bare')) {
   const sheet = document.createElement('div')
   sheet.style.cssText = 'height: 100%; overflow: auto'
   root.append(sheet)
@@ -35,6 +37,7 @@ if (location.search === '?bare') {
   new EditorView({ parent: sheet, doc: content, extensions })
 } else {
   startI18n()
+  if (options.has('live')) localStorage.setItem('sorna.markdown.live-preview.v1', '1')
   const note = { id: 'bench', title: 'Long', version: 1, contentFormat: 'markdown', content } as Note
   createRoot(root).render(
     <AppProvider>

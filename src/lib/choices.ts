@@ -16,3 +16,11 @@ export function writeChoice(key: string, value: string): boolean {
     return false
   }
 }
+
+export function forgetChoice(key: string): void {
+  try {
+    localStorage.removeItem(key)
+  } catch {
+    // Then nothing was stored either.
+  }
+}

@@ -1,5 +1,6 @@
 import type { ComponentType, ReactNode } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { LivePreviewOnFirstUse } from '@/markdown/live/LivePreviewOnFirstUse'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { NoteIconPlace } from '@/notes/icons/iconDialog'
 import { NoteList } from '@/notes/NoteList'
@@ -105,6 +106,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   SecondPane.load,
   loadCodeHighlighter,
   PreviewOnFirstUse.load,
+  LivePreviewOnFirstUse.load,
   Tasks.load,
   () => import('@/tasks/offline/api'),
   () => import('@/notes/convertNote'),

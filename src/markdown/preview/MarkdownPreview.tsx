@@ -11,6 +11,7 @@ import { remarkNoteBlocks } from './callouts'
 import { PreviewContext, type PreviewContextValue, SegmentStart } from './context'
 import { previewElements } from './elements'
 import { collectHeadingAnchors } from './headingAnchors'
+import { remarkLentDefinitions } from './lentDefinitions'
 import { type PreparedMarkdown, prepareMarkdown } from './prepareMarkdown'
 import { rehypeRestoreMarkup } from './restoreMarkup'
 import { previewSchema } from './sanitizeSchema'
@@ -32,6 +33,10 @@ export interface MarkdownPreviewProps {
   containerRef?: Ref<HTMLDivElement>
   /** The index counts the tasks of the whole text, as `findMarkdownTasks` does. Without it, boxes can't be ticked. */
   onTaskCheckboxChange?: ((index: number, checked: boolean) => void) | undefined
+  /** For a block that is drawn alone: what it refers to in the rest of its note (`remarkLentDefinitions`). */
+  definitions?: string
+  /** For the same: a link within the note was followed. */
+  onAnchor?(id: string): void
 }
 
 /** A Markdown note as a read-only page. Every `data-md-pos` in it is a position of the text given. */
@@ -41,6 +46,8 @@ export function MarkdownPreview({
   compact = false,
   containerRef,
   onTaskCheckboxChange,
+  definitions = '',
+  onAnchor,
 }: MarkdownPreviewProps) {
   const { t } = useTranslation()
   const source = markdown ?? ''
@@ -54,14 +61,14 @@ export function MarkdownPreview({
     [containerRef],
   )
   const { prepared, segments, anchors } = useMemo(() => {
-    const prepared = prepareMarkdown(source)
+    const prepared = prepareMarkdown(definitions ? `${source}\n\n${definitions}` : source)
     const isLong = source.length >= SEGMENTED_FROM
     return {
       prepared,
       segments: isLong ? splitMarkdownSegments(prepared.text) : null,
       anchors: collectHeadingAnchors(source),
     }
-  }, [source])
+  }, [source, definitions])
 
   const latest = useRef({ source, onTaskCheckboxChange })
   useLayoutEffect(() => {
@@ -72,6 +79,7 @@ export function MarkdownPreview({
     () => ({
       headingIds: new Map(anchors.map(({ pos, id }) => [pos, id])),
       scrollToAnchor: (id) => {
+        if (onAnchor) return onAnchor(id)
         const position = anchors.find((anchor) => anchor.id === id)?.pos
         if (!container.current) return
         if (position !== undefined) scrollPreviewToPosition(container.current, position)
@@ -85,7 +93,7 @@ export function MarkdownPreview({
           }
         : undefined,
     }),
-    [anchors, canTick],
+    [anchors, canTick, onAnchor],
   )
 
   return (
@@ -120,13 +128,15 @@ interface PageProps {
 const Page = memo(function Page({ text, source, prepared }: PageProps) {
   const { t } = useTranslation()
   const hasHtml = /<\/?[a-z][^<>]*>/i.test(text)
+  const remarkPlugins: NonNullable<Options['remarkPlugins']> = [remarkGfm, [remarkNoteBlocks, { source }]]
+  if (text.length > source.length) remarkPlugins.push([remarkLentDefinitions, { ownLength: source.length }])
   const rehypePlugins: Options['rehypePlugins'] = [
     ...(hasHtml ? [rehypeRaw, [rehypeSanitize, previewSchema] as [typeof rehypeSanitize, typeof previewSchema]] : []),
     [rehypeRestoreMarkup, prepared],
   ]
   return (
     <Markdown
-      remarkPlugins={[remarkGfm, [remarkNoteBlocks, { source }]]}
+      remarkPlugins={remarkPlugins}
       rehypePlugins={rehypePlugins}
       remarkRehypeOptions={{
         clobberPrefix: '',

@@ -19,7 +19,7 @@ const BLOCK_TAGS =
   'address article aside blockquote body caption center colgroup dd details dialog dir div dl dt fieldset figcaption ' +
   'figure footer form frameset h1 h2 h3 h4 h5 h6 head header html iframe legend li main menu menuitem nav noframes ol ' +
   'optgroup option p search section summary table tbody td tfoot th thead title tr ul pre script style'
-const OPENING_TAG = new RegExp(`^ {0,3}<(${BLOCK_TAGS.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
+export const OPENING_TAG = new RegExp(`^ {0,3}<(${BLOCK_TAGS.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:\s*\S/
 const CONTINUED = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 

@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 import clsx from 'clsx'
-import { ChevronDown, Columns2, Eye, type LucideIcon, PenLine, Redo2, Undo2 } from 'lucide-react'
+import { ChevronDown, Columns2, Eye, type LucideIcon, PenLine, Redo2, Sparkle, Undo2 } from 'lucide-react'
 import { Fragment, type MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
@@ -21,7 +21,12 @@ export interface ToolbarProps {
   onMoreChange(open: boolean): void
 }
 
-const modeIcons: Record<MarkdownViewMode, LucideIcon> = { source: PenLine, preview: Eye, split: Columns2 }
+const modeIcons: Record<MarkdownViewMode, LucideIcon> = {
+  source: PenLine,
+  live: Sparkle,
+  preview: Eye,
+  split: Columns2,
+}
 
 /** A click on a button leaves the caret where it is, and a phone's keyboard open. */
 const keepFocus = (event: MouseEvent) => event.preventDefault()
@@ -93,6 +98,14 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
       ))}
       <div className="ml-auto hidden items-center gap-px rounded-button bg-hover p-0.5 md:flex">
         {viewModes.map((mode) => {
+      <IconButton
+        label={t('markdown.view.live')}
+        pressed={props.viewMode === 'live'}
+        className="ml-auto md:hidden"
+        onClick={() => props.onViewModeChange(props.viewMode === 'live' ? 'source' : 'live')}
+      >
+        <Sparkle />
+      </IconButton>
           const Icon = modeIcons[mode]
           return (
             <button
@@ -100,6 +113,7 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
               type="button"
               aria-pressed={props.viewMode === mode}
               title={t(`markdown.view.${mode}`)}
+              data-sorna-markdown-live={mode === 'live' ? '1' : undefined}
               onClick={() => props.onViewModeChange(mode)}
               className={clsx(
                 'flex h-[22px] items-center gap-1 rounded-[5px] px-2 text-xs',

@@ -1,6 +1,6 @@
-export type MarkdownViewMode = 'source' | 'split' | 'preview'
+export type MarkdownViewMode = 'source' | 'live' | 'split' | 'preview'
 
-export const viewModes: readonly MarkdownViewMode[] = ['source', 'preview', 'split']
+export const viewModes: readonly MarkdownViewMode[] = ['source', 'live', 'preview', 'split']
 
 /** Two columns need a wide screen. */
 export function coerceViewMode(mode: MarkdownViewMode, isNarrow: boolean): MarkdownViewMode {

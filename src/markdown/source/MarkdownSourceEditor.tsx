@@ -19,6 +19,8 @@ import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
 import { buildMarkdownSlashItems } from '../commands/slashItems'
 import { inactiveSlashQuery, slashQueryPlugin } from '../commands/slashQuery'
 import type { MarkdownEditorInputs } from '../MarkdownEditor'
+import { LivePreviewOnFirstUse } from '../live/LivePreviewOnFirstUse'
+import { useLivePreviewChoice } from '../live/livePreviewChoice'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { InsertPlaces } from '../shell/insertPlaces'
@@ -27,6 +29,7 @@ import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
 import { SplitHandle } from '../shell/SplitHandle'
 import { taskClicks } from '../shell/taskClicks'
+import { startSplitScrollSync } from '../shell/splitScroll'
 import type { FilePickerKind } from '../shell/toolbarEntries'
 import { insertLibraryFile, uploadFiles } from '../shell/uploadFiles'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
@@ -48,7 +51,11 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const isNarrow = useMediaQuery('(max-width: 639px)')
   const { isCompact, isToolbarExpanded, setToolbarExpanded } = usePhoneLayout(note.id, editable)
   const [chosenMode, setChosenMode] = useState<MarkdownViewMode | null>(null)
-  const viewMode = coerceViewMode(chosenMode ?? prefs.markdownDefaultViewMode, isNarrow)
+  const [isLiveChosen, chooseLive] = useLivePreviewChoice()
+  const viewMode = isLiveChosen ? 'live' : coerceViewMode(chosenMode ?? prefs.markdownDefaultViewMode, isNarrow)
+  const isSplit = viewMode === 'split'
+  // The source scrolls together with the title; a preview scrolls by itself.
+  const isOneSheet = viewMode === 'source' || viewMode === 'live'
   const [ratio, setRatio] = useState(50)
   const [previewText, setPreviewText] = useState<string | null>(null)
   const [counts, setCounts] = useState({ chars: 0, words: 0 })
@@ -57,7 +64,8 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const [openLink, setOpenLink] = useState<OpenNoteLink | null>(null)
   const host = useRef<HTMLDivElement>(null)
   const area = useRef<HTMLDivElement>(null)
-  const preview = useRef<HTMLDivElement>(null)
+  const column = useRef<HTMLDivElement>(null)
+  const [preview, setPreview] = useState<HTMLDivElement | null>(null)
   const title = { input: useRef<HTMLInputElement>(null), isComposing: useRef(false) }
   useTouchTracking()
 
@@ -76,25 +84,28 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     listeners,
     onCounts: setCounts,
     onTextSettled: (text) => {
-      if (viewMode !== 'source') setPreviewText(text)
+      if (!isOneSheet) setPreviewText(text)
     },
   })
   const view = current?.view ?? null
   useWritingStart(inputs.startAt, view !== null && editable, title.input, () => view?.focus())
 
   // The preview never starts with older text than the editor shows.
-  useEffect(() => setPreviewText(viewMode === 'source' || !current ? null : current.session.text), [viewMode, current])
+  useEffect(() => setPreviewText(isOneSheet || !current ? null : current.session.text), [isOneSheet, current])
+  useEffect(() => {
+    if (isSplit && view && column.current && preview) return startSplitScrollSync(view, column.current, preview)
+  }, [isSplit, view, preview])
   useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
   useFormatEvents(view, note.id)
 
   const reveal = useEffectEvent((position: number) => {
     if (!view) return
     const anchor = Math.max(0, Math.min(position, view.state.doc.length))
-    const scrolled = viewMode !== 'source' && preview.current && scrollPreviewToPosition(preview.current, anchor)
+    const scrolled = preview && scrollPreviewToPosition(preview, anchor)
     if (viewMode === 'preview' && scrolled) return
     const effects = EditorView.scrollIntoView(anchor, { y: 'start', yMargin: 40 })
     view.dispatch({ selection: { anchor }, effects })
-    if (viewMode === 'source') view.focus()
+    if (isOneSheet) view.focus()
   })
   useEffect(() => {
     if (view) onEditorReady?.((position) => reveal(position))
@@ -143,14 +154,14 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     getView: () => view,
     source: current?.source ?? { undo: () => false, redo: () => false },
     viewMode,
-    onViewModeChange: setChosenMode,
+    onViewModeChange: (mode: MarkdownViewMode) => {
+      chooseLive(mode === 'live')
+      setChosenMode(mode === 'live' ? 'source' : mode)
+    },
     onPickFile: (kind: FilePickerKind) => void insertFile(kind),
     isMoreOpen: isToolbarExpanded,
     onMoreChange: setToolbarExpanded,
   }
-  const isSplit = viewMode === 'split'
-  // The source scrolls together with the title; a preview scrolls by itself.
-  const isOneSheet = viewMode === 'source'
   return (
     <div
       data-markdown-mobile-editing-compact={isCompact}
@@ -167,7 +178,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           data-markdown-mobile-title
           className={clsx(
             'mx-auto w-full flex-none px-6 pt-7 pb-3 max-md:px-[18px] max-md:pt-4',
-            { source: 'max-w-[768px]', preview: 'max-w-[860px]', split: '' }[viewMode],
+            { source: 'max-w-[768px]', live: 'max-w-[768px]', preview: 'max-w-[860px]', split: '' }[viewMode],
           )}
         >
           <TitleField
@@ -197,6 +208,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
               isSplit ? 'min-w-0 overflow-y-auto px-6 pt-4' : 'mx-auto w-full max-w-[768px] px-6 max-md:px-[18px]',
             )}
           >
+            ref={column}
             <div ref={host} className="sorna-md-editor min-h-full" />
           </div>
           {isSplit && <SplitHandle area={area} ratio={ratio} onRatioChange={setRatio} />}
@@ -205,7 +217,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
               <PreviewOnFirstUse
                 markdown={previewText}
                 compact={isSplit}
-                containerRef={preview}
+                containerRef={setPreview}
                 onTaskCheckboxChange={editable ? tickTask : undefined}
               />
             </div>
@@ -229,6 +241,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             <NoteLinkPicker
               position={openLink.position}
               query={openLink.query}
+      {view && viewMode === 'live' && <LivePreviewOnFirstUse view={view} editable={editable} />}
               notebookId={note.notebookId}
               onClose={() => {
                 view.dispatch({ effects: dismissNoteLink.of(openLink.from) })

@@ -31,6 +31,7 @@ export interface MarkdownViewOptions {
 
 const themeSlot = new Compartment()
 const editableSlot = new Compartment()
+const liveSlot = new Compartment()
 
 const editability = (editable: boolean): Extension => [
   EditorView.editable.of(editable),
@@ -59,6 +60,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       appearance,
       themeSlot.of(themeFor(dark)),
       editableSlot.of(editability(editable)),
+      liveSlot.of([]),
       extensions,
       keymap.of([...defaultKeymap, indentWithTab]),
     ],
@@ -71,4 +73,9 @@ export function setDarkTheme(view: EditorView, dark: boolean): void {
 
 export function setEditable(view: EditorView, editable: boolean): void {
   view.dispatch({ effects: editableSlot.reconfigure(editability(editable)) })
+}
+
+/** Nothing: the whole text is shown as it is written. */
+export function setLivePreview(view: EditorView, extension: Extension): void {
+  view.dispatch({ effects: liveSlot.reconfigure(extension) })
 }

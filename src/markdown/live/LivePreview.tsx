@@ -1,0 +1,86 @@
+import { EditorView } from '@codemirror/view'
+import { memo, useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react'
+import { createPortal } from 'react-dom'
+import { MarkdownPreview } from '../preview/MarkdownPreview'
+import { findMarkdownTasks } from '../preview/tasks'
+import { setLivePreview } from '../source/createView'
+import { BlockPlaces } from './blockPlaces'
+import { livePreview } from './livePreview'
+import { collectReferences, definitionsFor, findAnchor } from './references'
+import './live.css'
+
+const SETTLE_DELAY = 200
+
+/** Draws the blocks of a source editor in their places, for as long as it is mounted. */
+export function LivePreview({ view, editable }: { view: EditorView; editable: boolean }) {
+  const [places] = useState(() => new BlockPlaces())
+  const [references, setReferences] = useState(() => collectReferences(view.state.doc.toString()))
+  const drawn = useSyncExternalStore(places.subscribe, places.get)
+
+  useLayoutEffect(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const followText = EditorView.updateListener.of(({ docChanged, state }) => {
+      if (!docChanged) return
+      clearTimeout(timer)
+      timer = setTimeout(() => setReferences(collectReferences(state.doc.toString())), SETTLE_DELAY)
+    })
+    setLivePreview(view, [livePreview(places), followText])
+    return () => {
+      clearTimeout(timer)
+      setLivePreview(view, [])
+    }
+  }, [view, places])
+
+  return drawn.map(({ id, element, markdown }) =>
+    createPortal(
+      <Block
+        view={view}
+        element={element}
+        markdown={markdown}
+        definitions={definitionsFor(markdown, references)}
+        editable={editable}
+      />,
+      element,
+      `${id}`,
+    ),
+  )
+}
+
+interface BlockProps {
+  view: EditorView
+  element: HTMLElement
+  markdown: string
+  definitions: string
+  editable: boolean
+}
+
+const Block = memo(function Block({ view, element, markdown, definitions, editable }: BlockProps) {
+  // Until now the place was as high as a guess.
+  useEffect(() => {
+    element.style.minHeight = ''
+  }, [element])
+
+  const tick = (index: number, checked: boolean) => {
+    const task = findMarkdownTasks(markdown)[index]
+    if (!task || view.state.readOnly) return
+    const from = view.posAtDOM(element) + task.mark
+    view.dispatch({ changes: { from, to: from + 1, insert: checked ? 'x' : ' ' }, userEvent: 'input' })
+  }
+  const goTo = useCallback(
+    (id: string) => {
+      const position = findAnchor(view.state.doc.toString(), id)
+      if (position !== undefined) view.dispatch({ effects: EditorView.scrollIntoView(position, { y: 'center' }) })
+    },
+    [view],
+  )
+  return (
+    <MarkdownPreview
+      compact
+      className="cm-live-preview-render"
+      markdown={markdown}
+      definitions={definitions}
+      onAnchor={goTo}
+      onTaskCheckboxChange={editable ? tick : undefined}
+    />
+  )
+})

@@ -1,0 +1,97 @@
+import { syntaxTree } from '@codemirror/language'
+import type { EditorState, Text } from '@codemirror/state'
+import { OPENING_TAG } from '../preview/segments'
+
+/** Whole lines of a note that are drawn together. */
+export interface LiveBlock {
+  from: number
+  to: number
+  markdown: string
+}
+
+type Range = Pick<LiveBlock, 'from' | 'to'>
+type Tree = ReturnType<typeof syntaxTree>
+type Node = Tree['topNode']
+
+const KINDS =
+  /^(?:ATXHeading[1-6]|SetextHeading[12]|Paragraph|Blockquote|BulletList|OrderedList|FencedCode|CodeBlock|HorizontalRule|HTMLBlock|Table)$/
+const ATTRIBUTES = /^\s*\{:.*\}\s*$/
+const QUOTE = /^\s*>/
+const ITEM = /^\s*(?:[-+*]|\d+[.)])\s/
+const ROW = /^\s*\|/
+
+/** How far a block looks for the end of a formula or an element that it opens. */
+export const REACH = 10_000
+
+/** All blocks of a note, as far as it has been parsed. */
+export function collectLivePreviewBlocks(state: EditorState): LiveBlock[] {
+  return [...liveBlocksFrom(state, 0)]
+}
+
+/** The blocks from a position on, which lies inside none. */
+export function* liveBlocksFrom(state: EditorState, start: number): Generator<LiveBlock> {
+  const { doc } = state
+  const finish = ({ from, to }: Range): LiveBlock => ({ from, to, markdown: doc.sliceString(from, to) })
+  let block: Range | null = null
+  for (let node = syntaxTree(state).topNode.childAfter(start); node; node = node.nextSibling) {
+    if (node.from === node.to || !isDrawn(node, doc)) continue
+    const next = linesOf(node, doc)
+    if (block && next.from <= block.to) {
+      block.to = Math.max(block.to, next.to)
+      continue
+    }
+    next.to = Math.max(next.to, findOpenEnd(node, next, doc))
+    if (block && belongTogether(block, next, doc)) {
+      block.to = next.to
+    } else {
+      if (block) yield finish(block)
+      block = next
+    }
+  }
+  if (block) yield finish(block)
+}
+
+/** The parser takes the definition of a footnote for that of a link when it is a single word. */
+function isDrawn({ name, from }: Node, doc: Text): boolean {
+  return KINDS.test(name) || (name === 'LinkReference' && doc.sliceString(from, from + 2) === '[^')
+}
+
+function linesOf(node: Node, doc: Text): Range {
+  const first = doc.lineAt(node.from)
+  let last = doc.lineAt(node.to - 1)
+  const isQuote = QUOTE.test(first.text)
+  while (last.number < doc.lines) {
+    const { text } = doc.line(last.number + 1)
+    if (!ATTRIBUTES.test(text) && !(isQuote && QUOTE.test(text))) break
+    last = doc.line(last.number + 1)
+  }
+  return { from: first.from, to: last.to }
+}
+
+/** A formula, or an element such as `<details>`, may go on behind blank lines. */
+function findOpenEnd({ name }: Node, { from, to }: Range, doc: Text): number {
+  if (name === 'FencedCode' || name === 'CodeBlock') return to
+  const text = doc.sliceString(from, to)
+  let end: string | undefined
+  if (name === 'HTMLBlock') {
+    const tag = OPENING_TAG.exec(text)?.[1]?.toLowerCase()
+    if (tag && !text.toLowerCase().includes(`</${tag}`)) end = `</${tag}`
+  } else if (text.includes('$$') && text.replace(/`[^`]*`/g, '').split('$$').length % 2 === 0) {
+    end = '$$'
+  }
+  const found = end
+    ? doc
+        .sliceString(to, to + REACH)
+        .toLowerCase()
+        .indexOf(end)
+    : -1
+  return found === -1 ? to : doc.lineAt(to + found).to
+}
+
+function belongTogether(block: Range, next: Range, doc: Text): boolean {
+  const last = doc.lineAt(block.to).text
+  const first = doc.lineAt(next.from).text
+  if (QUOTE.test(last) && QUOTE.test(first)) return true
+  const areAlike = (ITEM.test(last) && ITEM.test(first)) || (ROW.test(last) && ROW.test(first))
+  return areAlike && !doc.sliceString(block.to, next.from).trim()
+}

@@ -1,0 +1,209 @@
+import { syntaxTree } from '@codemirror/language'
+import {
+  type EditorState,
+  type Extension,
+  Prec,
+  type Range,
+  RangeSet,
+  StateField,
+  type Transaction,
+} from '@codemirror/state'
+import { Decoration, type DecorationSet, EditorView, keymap, WidgetType } from '@codemirror/view'
+import type { BlockPlaces } from './blockPlaces'
+import { type LiveBlock, liveBlocksFrom, REACH } from './liveBlocks'
+
+/**
+ * Live preview: every block of the source that the selection doesn't touch is drawn. The blocks are kept with the state.
+ * An edit looks again at those around it, and the others move along; blocks that the parser reaches later are added then.
+ */
+
+const LONGEST_DOCUMENT = 350_000
+
+/** What an edit may change before it: a line becomes a heading, a list goes on. */
+const NEARBY = 500
+
+interface LiveState {
+  blocks: DecorationSet
+  /** Those that are drawn. */
+  drawn: DecorationSet
+  parsedTo: number
+}
+
+const nothing: LiveState = { blocks: Decoration.none, drawn: Decoration.none, parsedTo: 0 }
+
+export function livePreview(places: BlockPlaces): Extension {
+  const mark = ({ from, to, markdown }: LiveBlock) =>
+    Decoration.replace({ widget: new BlockWidget(markdown, places), block: true }).range(from, to)
+
+  const create = (state: EditorState): LiveState => {
+    if (state.doc.length > LONGEST_DOCUMENT) return nothing
+    const blocks = RangeSet.of(Array.from(liveBlocksFrom(state, 0), mark))
+    return { blocks, drawn: withoutSelected(blocks, state), parsedTo: syntaxTree(state).length }
+  }
+
+  const field = StateField.define<LiveState>({
+    create,
+    update(live, transaction) {
+      const { docChanged, selection, reconfigured, startState, state } = transaction
+      const tree = syntaxTree(state)
+      const isParsedOn = tree !== syntaxTree(startState)
+      if (!docChanged && !selection && !reconfigured && !isParsedOn) return live
+      if (state.doc.length > LONGEST_DOCUMENT) return nothing
+      if (startState.doc.length > LONGEST_DOCUMENT) return create(state)
+      const blocks = docChanged || isParsedOn ? follow(live, transaction, mark) : live.blocks
+      return { blocks, drawn: withoutSelected(blocks, state), parsedTo: tree.length }
+    },
+    provide: (field) => EditorView.decorations.from(field, ({ drawn }) => drawn),
+  })
+  /** Left alone, the caret would pass over drawn blocks. */
+  const step = (forward: boolean) => (view: EditorView) => {
+    const { state } = view
+    const { main, ranges } = state.selection
+    const line = state.doc.lineAt(main.head)
+    const next = line.number + (forward ? 1 : -1)
+    if (ranges.length > 1 || !main.empty || next < 1 || next > state.doc.lines) return false
+    const { from, to } = state.doc.line(next)
+    let isDrawn = false
+    state.field(field).drawn.between(from, to, () => {
+      isDrawn = true
+      return false
+    })
+    // A long line has several rows to go through first.
+    const target = isDrawn ? view.moveVertically(main, forward).head : main.head
+    if (!isDrawn || (target !== main.head && target >= line.from && target <= line.to)) return false
+    const anchor = Math.min(from + main.head - line.from, to)
+    view.dispatch({ selection: { anchor }, scrollIntoView: true, userEvent: 'select' })
+    return true
+  }
+  const keys = Prec.high(
+    keymap.of([
+      { key: 'ArrowDown', run: step(true) },
+      { key: 'ArrowUp', run: step(false) },
+    ]),
+  )
+  return [field, keys, EditorView.updateListener.of(({ docChanged, view }) => docChanged && places.moved(view))]
+}
+
+type Mark = (block: LiveBlock) => Range<Decoration>
+
+function follow(live: LiveState, { changes, docChanged, startState, state }: Transaction, mark: Mark): DecorationSet {
+  let blocks = live.blocks.map(changes)
+  if (docChanged) {
+    let [from, to] = [state.doc.length, 0]
+    let isFarReaching = false
+    changes.iterChangedRanges((oldFrom, oldTo, newFrom, newTo) => {
+      from = Math.min(from, newFrom)
+      to = Math.max(to, newTo)
+      isFarReaching ||= /[$<]/.test(linesAround(startState, oldFrom, oldTo) + linesAround(state, newFrom, newTo))
+    })
+    blocks = collectAgain(blocks, state, from - (isFarReaching ? REACH : NEARBY), to, mark)
+  }
+  const parsedTo = changes.mapPos(live.parsedTo)
+  if (syntaxTree(state).length <= parsedTo) return blocks
+  return collectAgain(blocks, state, parsedTo - NEARBY, state.doc.length, mark)
+}
+
+const linesAround = ({ doc }: EditorState, from: number, to: number) =>
+  doc.sliceString(doc.lineAt(from).from, doc.lineAt(to).to)
+
+/** Up to the first block behind the change that is where it was: the text from there on reads as before. */
+function collectAgain(
+  blocks: DecorationSet,
+  state: EditorState,
+  from: number,
+  changedTo: number,
+  mark: Mark,
+): DecorationSet {
+  let start = Math.max(0, from)
+  blocks.between(start, start, (blockFrom) => {
+    start = Math.min(start, blockFrom)
+  })
+  const add: Range<Decoration>[] = []
+  let end = Math.max(syntaxTree(state).length, changedTo + 1)
+  for (const block of liveBlocksFrom(state, start)) {
+    const known = findSame(blocks, block)
+    if (known && block.from > changedTo) {
+      end = block.from
+      break
+    }
+    // The same decoration knows how high it was drawn.
+    add.push(known ?? mark(block))
+    end = Math.max(end, block.to + 1)
+  }
+  return blocks.update({ filter: (at) => at < start || at >= end, filterFrom: start, filterTo: end, add })
+}
+
+function findSame(blocks: DecorationSet, { from, to, markdown }: LiveBlock): Range<Decoration> | undefined {
+  let same: Range<Decoration> | undefined
+  blocks.between(from, to, (knownFrom, knownTo, decoration) => {
+    if (knownFrom !== from || knownTo !== to || decoration.spec.widget.markdown !== markdown) return
+    same = decoration.range(from, to)
+    return false
+  })
+  return same
+}
+
+/** In a locked note only what was searched for is shown as it is written. */
+function withoutSelected(blocks: DecorationSet, { selection, readOnly }: EditorState): DecorationSet {
+  let drawn = blocks
+  for (const { from, to, empty } of selection.ranges) {
+    if (readOnly && empty) continue
+    drawn = drawn.update({ filter: () => false, filterFrom: from, filterTo: to })
+  }
+  return drawn
+}
+
+/** What answers presses itself, in place of the editor. */
+const CONTROLS = 'input, button, a, video, audio, iframe, summary'
+
+export class BlockWidget extends WidgetType {
+  /** As it was last drawn. */
+  height = 0
+
+  constructor(
+    readonly markdown: string,
+    private readonly places: BlockPlaces,
+  ) {
+    super()
+  }
+
+  override eq({ markdown }: BlockWidget): boolean {
+    return markdown === this.markdown
+  }
+
+  override get estimatedHeight(): number {
+    return this.height || estimateHeight(this.markdown)
+  }
+
+  override toDOM(view: EditorView): HTMLElement {
+    const element = document.createElement('div')
+    element.className = 'cm-live-preview-block'
+    element.style.minHeight = `${this.estimatedHeight}px`
+    element.addEventListener('mousedown', (event) => {
+      if (event.button !== 0 || view.state.readOnly || (event.target as Element).closest(CONTROLS)) return
+      event.preventDefault()
+      const anchor = view.posAtDOM(element)
+      view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) })
+      view.focus()
+    })
+    this.places.add(element, this, view)
+    return element
+  }
+
+  override updateDOM(element: HTMLElement, view: EditorView): boolean {
+    this.places.add(element, this, view)
+    return true
+  }
+
+  override destroy(element: HTMLElement): void {
+    this.places.remove(element)
+  }
+}
+
+const LINE_HEIGHT = 26
+const LINE_LENGTH = 90
+
+function estimateHeight(markdown: string): number {
+  const lines = markdown.split('\n').reduce((sum, { length }) => sum + Math.max(1, Math.ceil(length / LINE_LENGTH)), 0)
+  return lines * LINE_HEIGHT + 4
+}

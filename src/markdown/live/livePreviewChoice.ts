@@ -1,0 +1,32 @@
+import { useCallback, useSyncExternalStore } from 'react'
+import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
+import { announce, on } from '@/lib/events'
+
+const storageKey = 'sorna.markdown.live-preview.v1'
+
+/** Set when storage refuses the choice: it then lasts as long as the page. */
+let isOnUnstored = false
+
+const isOn = () => isOnUnstored || readChoice(storageKey) === '1'
+
+/** Live preview is on for all Markdown editors of this device, or for none. */
+export function useLivePreviewChoice(): [isOn: boolean, choose: (isOn: boolean) => void] {
+  const choose = useCallback((next: boolean) => {
+    isOnUnstored = next && !writeChoice(storageKey, '1')
+    if (!next) forgetChoice(storageKey)
+    announce('sorna:live-preview-changed')
+  }, [])
+  return [useSyncExternalStore(subscribe, isOn), choose]
+}
+
+function subscribe(listener: () => void): () => void {
+  const follow = ({ key }: StorageEvent) => {
+    if (key === storageKey || key === null) listener()
+  }
+  const stop = on('sorna:live-preview-changed', listener)
+  window.addEventListener('storage', follow)
+  return () => {
+    stop()
+    window.removeEventListener('storage', follow)
+  }
+}

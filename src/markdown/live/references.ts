@@ -1,0 +1,53 @@
+import { findCodeRanges } from '@/content/codeRanges'
+import { collectHeadingAnchors } from '../preview/headingAnchors'
+
+/** What the blocks of a note refer to, wherever it stands. */
+export interface NoteReferences {
+  /** Written definitions, by label. */
+  links: ReadonlyMap<string, string>
+  /** Numbers, by label. */
+  footnotes: ReadonlyMap<string, number>
+}
+
+const none: NoteReferences = { links: new Map(), footnotes: new Map() }
+
+const LINK =
+  /^ {0,3}\[(?!\^)((?:\\.|[^\]\\])+)\]:[ \t]*\n?[ \t]*(\S+)(?:[ \t]*\n?[ \t]*("[^"\n]*"|'[^'\n]*'|\([^)\n]*\)))?(?:[ \t]+\^blk_\S+)?[ \t]*$/gm
+const FOOTNOTE = /^ {0,3}\[\^([^\]\s]+)\]:/gm
+const FOOTNOTE_REFERENCE = /\[\^([^\]\s]+)\](?!:)|(?<!^ {0,3})\[\^([^\]\s]+)\]/gm
+
+const keyOf = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
+
+export function collectReferences(text: string): NoteReferences {
+  if (!text.includes(']:')) return none
+  const code = findCodeRanges(text)
+  const outsideCode = ({ index }: RegExpExecArray) => !code.some(({ from, to }) => from <= index && index < to)
+  const links = new Map<string, string>()
+  for (const [, label = '', address = '', title = ''] of [...text.matchAll(LINK)].filter(outsideCode)) {
+    const key = keyOf(label)
+    if (!links.has(key)) links.set(key, `[${label.replace(/\s+/g, ' ')}]: ${address} ${title}`.trim())
+  }
+  const labelsOf = (pattern: RegExp) =>
+    [...text.matchAll(pattern)].filter(outsideCode).map(([, label, other = '']) => keyOf(label ?? other))
+  const defined = new Set(labelsOf(FOOTNOTE))
+  const numbered = [...new Set([...labelsOf(FOOTNOTE_REFERENCE), ...defined])].filter((label) => defined.has(label))
+  return { links, footnotes: new Map(numbered.map((label, index) => [label, index + 1])) }
+}
+
+/** The definitions that a block needs when it is drawn alone. Each footnote holds its number in place of its text. */
+export function definitionsFor(markdown: string, { links, footnotes }: NoteReferences): string {
+  if (links.size + footnotes.size === 0 || !markdown.includes('[') || /^\s*(?:```|~~~)/.test(markdown)) return ''
+  const text = keyOf(markdown)
+  return [
+    ...[...links].filter(([label]) => text.includes(`[${label}]`)).map(([, definition]) => definition),
+    ...[...footnotes]
+      .filter(([label]) => text.includes(`[^${label}]`))
+      .map(([label, number]) => `[^${label}]: ${number}`),
+  ].join('\n\n')
+}
+
+/** Where a link inside the note leads: to the definition of a footnote, or to a heading. */
+export function findAnchor(text: string, id: string): number | undefined {
+  if (!id.startsWith('fn-')) return collectHeadingAnchors(text).find((anchor) => anchor.id === id)?.pos
+  return [...text.matchAll(FOOTNOTE)].find(([, label = '']) => keyOf(label) === id.slice(3))?.index
+}

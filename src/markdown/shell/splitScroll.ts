@@ -1,0 +1,111 @@
+import type { EditorView } from '@codemirror/view'
+
+/** Keeps the two halves of the split view in step: the same place of the text stands at the top of both. */
+
+interface Anchor {
+  /** In the text. */
+  pos: number
+  /** From the top of the preview's content, in pixels. */
+  top: number
+}
+
+/** After the last scroll of one side, the other may lead again. */
+const LEAD_TIME = 90
+
+/** `source` is the element that scrolls the editor. */
+export function startSplitScrollSync(view: EditorView, source: HTMLElement, preview: HTMLElement): () => void {
+  let leader: HTMLElement | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let frame = 0
+  /** Read once for each layout of the preview. */
+  let anchors: readonly Anchor[] | null = null
+  const forget = () => {
+    anchors = null
+  }
+  const sizes = new ResizeObserver(forget)
+  const changes = new MutationObserver(forget)
+  changes.observe(preview, { childList: true, subtree: true, attributeFilter: ['data-md-pos'] })
+
+  const readAnchors = () => {
+    if (anchors) return anchors
+    sizes.disconnect()
+    for (const element of [preview, ...preview.children]) sizes.observe(element)
+    anchors = collectScrollAnchors(preview, view.state.doc.length)
+    return anchors
+  }
+  const follow = (side: HTMLElement, move: () => void) => () => {
+    if (leader && leader !== side) return
+    leader = side
+    clearTimeout(timer)
+    timer = setTimeout(() => {
+      leader = null
+    }, LEAD_TIME)
+    cancelAnimationFrame(frame)
+    frame = requestAnimationFrame(() => {
+      move()
+      // What was far away had a guessed height until now.
+      frame = requestAnimationFrame(move)
+    })
+  }
+  const moveSource = () => {
+    const position = interpolate(readAnchors(), 'top', 'pos', preview.scrollTop)
+    source.scrollTop += heightAt(view, position) - topOf(view, source)
+  }
+  const movePreview = () => {
+    preview.scrollTop = interpolate(readAnchors(), 'pos', 'top', positionAt(view, topOf(view, source)))
+  }
+  const sourceScrolled = follow(source, movePreview)
+  const previewScrolled = follow(preview, moveSource)
+  source.addEventListener('scroll', sourceScrolled, { passive: true })
+  preview.addEventListener('scroll', previewScrolled, { passive: true })
+  sourceScrolled()
+  return () => {
+    source.removeEventListener('scroll', sourceScrolled)
+    preview.removeEventListener('scroll', previewScrolled)
+    cancelAnimationFrame(frame)
+    clearTimeout(timer)
+    sizes.disconnect()
+    changes.disconnect()
+  }
+}
+
+/** Where the upper edge of the visible source is in the editor's text, in pixels. */
+const topOf = (view: EditorView, source: HTMLElement) => source.getBoundingClientRect().top - view.documentTop
+
+/** A long line may fill the screen: its length counts like its height. */
+function positionAt(view: EditorView, height: number): number {
+  const block = view.lineBlockAtHeight(Math.max(0, height))
+  const share = block.height > 0 ? Math.min(1, Math.max(0, (height - block.top) / block.height)) : 0
+  return block.from + Math.round(share * block.length)
+}
+
+function heightAt(view: EditorView, position: number): number {
+  const block = view.lineBlockAt(Math.max(0, Math.min(position, view.state.doc.length)))
+  return block.top + (block.length > 0 ? (position - block.from) / block.length : 0) * block.height
+}
+
+function collectScrollAnchors(preview: HTMLElement, length: number): Anchor[] {
+  const origin = preview.getBoundingClientRect().top - preview.scrollTop
+  const tops = new Map<number, number>()
+  const add = (pos: number, top: number) => {
+    if (Number.isFinite(pos)) tops.set(pos, Math.min(top, tops.get(pos) ?? top))
+  }
+  add(0, 0)
+  for (const element of preview.querySelectorAll<HTMLElement>('[data-md-pos]')) {
+    add(Number(element.dataset.mdPos), element.getBoundingClientRect().top - origin)
+  }
+  add(length, Math.max(0, preview.scrollHeight - preview.clientHeight))
+  return Array.from(tops, ([pos, top]) => ({ pos, top })).sort((a, b) => a.pos - b.pos)
+}
+
+/** Between the anchors before and behind a value, as far along on one scale as on the other. */
+export function interpolate(anchors: readonly Anchor[], from: keyof Anchor, to: keyof Anchor, value: number): number {
+  const sorted = from === 'pos' ? anchors : [...anchors].sort((a, b) => a.top - b.top)
+  const index = sorted.findIndex((anchor) => anchor[from] >= value)
+  const next = sorted.at(index)
+  const previous = sorted[Math.max(0, index === -1 ? sorted.length - 1 : index - 1)]
+  if (!next || !previous) return 0
+  const distance = next[from] - previous[from]
+  if (distance <= 0) return previous[to]
+  return previous[to] + ((value - previous[from]) / distance) * (next[to] - previous[to])
+}
