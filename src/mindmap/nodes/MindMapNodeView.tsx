@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { ExternalLink, StickyNote } from 'lucide-react'
 import { type DragEvent, type MouseEvent, memo, type PointerEvent, useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
+import { t } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { useFieldLayer } from '@/ui/layers'
 import { countDescendants } from '../editor/tree'
@@ -48,12 +48,13 @@ export const MindMapNodeView = memo(NodeView, (before, after) => {
 
 function NodeView(props: MindMapNodeViewProps) {
   const { node, isSelected, isEditing, match, isDropTarget, canWrite, isOnTheLeft, actions } = props
-  const { t } = useTranslation()
   const { id, x, y, width, height, depth, data, collapsed } = node
   const { style, note, markers } = data
   const link = openableLink(data.link)
   // What leads nowhere is shown as text.
   const hint = [note, link ? undefined : data.link].filter(Boolean).join('\n')
+  // Most nodes are a box with a text in it, and nothing else.
+  const isRich = isEditing || Boolean(markers || data.link || note)
   const hasFold = !isEditing && (node.children.length > 0 || collapsed)
   return (
     <>
@@ -67,6 +68,7 @@ function NodeView(props: MindMapNodeViewProps) {
         data-match={match}
         data-drop-target={isDropTarget || undefined}
         data-coloured={style?.bg ? '' : undefined}
+        data-rich={isRich || undefined}
         className="mindmap-node"
         style={{
           ...{ left: x, top: y, width, height },
@@ -87,7 +89,7 @@ function NodeView(props: MindMapNodeViewProps) {
         onDrop={(event) => actions.drop(id, event)}
         onDragEnd={actions.dragEnd}
       >
-        <MindMapMarkerIcons markers={markers} />
+        {markers && <MindMapMarkerIcons markers={markers} />}
         {link && (
           <a
             href={link}
@@ -108,8 +110,10 @@ function NodeView(props: MindMapNodeViewProps) {
         )}
         {isEditing ? (
           <NodeField text={data.text} onType={(text) => actions.type(id, text)} onEnd={actions.commit} />
-        ) : (
+        ) : isRich ? (
           <span className="truncate">{data.text}</span>
+        ) : (
+          data.text
         )}
         {isSelected && !isEditing && canWrite && (
           // biome-ignore lint/a11y/useKeyWithClickEvents: pulled with the pointer; without it, the width follows the text
@@ -129,7 +133,7 @@ function NodeView(props: MindMapNodeViewProps) {
           aria-expanded={!collapsed}
           aria-label={`${t(collapsed ? 'mindMap.unfold' : 'mindMap.fold')}: ${data.text}`}
           tabIndex={-1}
-          className={clsx('mindmap-fold')}
+          className="mindmap-fold"
           style={{ left: isOnTheLeft ? x - 18 : x + width - 2, top: y + height / 2 - 10 }}
           onClick={(event) => {
             event.stopPropagation()
