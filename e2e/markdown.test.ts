@@ -48,7 +48,7 @@ it('writes a Markdown note: a link to another note, dropped files, a box ticked 
   await page.keyboard.type(' words')
   await expect.poll(() => read(note.id)).toMatch(/middle\[📎 one.*\[📎 two.*\[📎 three.*\n[\s\S]*last words$/)
 
-  await page.getByTitle('Preview').click()
+  await page.getByTitle('Preview', { exact: true }).click()
   await page.locator('.sorna-md-preview input[type="checkbox"]').click()
   await expect.poll(() => read(note.id)).toContain('- [x] drink')
   await page.locator('.sorna-md-preview').getByText('Zebra').click()
