@@ -30,7 +30,7 @@ it('opens either kind of note and adds a task once the server is gone, though no
   await world.stopServer()
   await open('Rich')
   await open('Marked')
-  await page.getByTitle('Preview').click()
+  await page.getByTitle('Preview', { exact: true }).click()
   await page.locator('.sorna-md-preview', { hasText: 'let a = 1' }).waitFor()
   await page.getByRole('button', { name: 'Tasks', exact: true }).click()
   await page.getByLabel('Add a new task').fill('Thought of on the train')

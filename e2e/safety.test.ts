@@ -66,7 +66,7 @@ it('runs nothing that stands in a note, even where no policy of the server helps
   const page = await world.open({ bypassCSP: true })
   for (const name of ['Rich', 'Html', 'Markdown']) {
     await page.getByText(`${name} <img`).first().click()
-    if (name === 'Markdown') await page.getByTitle('Preview').click()
+    if (name === 'Markdown') await page.getByTitle('Preview', { exact: true }).click()
     const text = page.locator(name === 'Markdown' ? '.sorna-md-preview' : '.ProseMirror')
     await text.getByText('The last line').waitFor()
     if (name === 'Markdown') await text.locator('.mermaid-view-svg svg, .mermaid-view-error').first().waitFor()

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
 import type { Habit } from '@/api/routes/habits'
-import type { NoteShare } from '@/api/routes/sharing'
+import type { NoteComment, NoteShare } from '@/api/routes/sharing'
 import type { Task, TaskProject } from '@/api/routes/tasks'
 import { holds, type Right } from './access'
 import { createTokenText, hashToken, tokenScopes } from './accessTokens'
@@ -99,7 +99,8 @@ async function createThings(workspaceId: string): Promise<Things> {
   const file = (await (await owner.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
   const session = db.prepare('SELECT id FROM sessions WHERE userId = ?').pluck().get(idOf(owner)) as string
   const link = await create<NoteShare>('/shares', { noteId: note.id, permission: 'edit', password: secret })
-  const ofTasks = [task.id, habit.id, project.id, link.id]
+  const comment = await create<NoteComment>(`/shares/note/${note.id}/comments`, { content: secret })
+  const ofTasks = [task.id, habit.id, project.id, link.id, comment.id]
   await owner.ask(`/notes/${note.id}`, { method: 'PUT', body: { contentText: `${secret}!`, version: note.version } })
   const version = db.prepare('SELECT id FROM note_versions WHERE noteId = ?').pluck().get(note.id) as string
   const ids = [note.id, notebook.id, tag.id, file.id, session, `note:${note.id}`, `notebook:${notebook.id}`, ...ofTasks]
@@ -342,6 +343,7 @@ function guarded(things: Things, right: Right | undefined) {
       rows('SELECT * FROM note_shares WHERE userId = ?', note.userId),
       rows('SELECT id FROM notebooks WHERE id = ? AND passwordHash IS NOT NULL', notebook.id),
       rows('SELECT userId, right FROM node_grants WHERE node = ?', `notebook:${notebook.id}`),
+      rows('SELECT id, isResolved FROM note_comments WHERE noteId = ? AND content = ?', note.id, secret),
       rows('SELECT userId, role FROM workspace_members WHERE workspaceId = ? ORDER BY userId', workspaceId),
       rows('SELECT * FROM workspaces WHERE id = ?', workspaceId),
     ],

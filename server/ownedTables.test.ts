@@ -92,7 +92,11 @@ it('deletes an account with what was its own, and leaves others theirs, pictures
   deleteAccount(db, 'ben')
   expect(goneFiles()).toEqual([])
   expect(owners('notes')).toEqual({ 'ann-own': 'ann', 'ben-team': 'ann in team' })
-  expect(owners('attachments')).toEqual({ 'file-ann-own': 'ann', 'file-ben-own': 'ann', 'file-ben-team': 'ann in team' })
+  expect(owners('attachments')).toEqual({
+    'file-ann-own': 'ann',
+    'file-ben-own': 'ann',
+    'file-ben-team': 'ann in team',
+  })
   deleteAccount(db, 'ann')
   expect(goneFiles()).toEqual(['file-ann-own', 'file-ben-own', 'file-ben-team'])
   expect(db.prepare('SELECT COUNT(*) FROM notes').pluck().get()).toBe(0)

@@ -101,11 +101,11 @@ export const sharingRoutes: RouteFamily = (app, services) => {
 
   app.get<OneShare>('/shares/note/:id', (request) => {
     const user = auth.requireUser(request)
-    const note = library.note(user, request.params.id, 'read')
-    if (!access.heldOn(user, note)?.mayReshare) throw forbidden()
-    return rows('note_shares.noteId = @noteId', { noteId: note.id })
-      .filter((row) => isOpenTo(user, row))
-      .map(shownShare)
+    const noteId = request.params.id
+    const open = rows('note_shares.noteId = @noteId', { noteId }).filter((row) => isOpenTo(user, row))
+    // The links of a deleted note are still there for whoever made them.
+    if (open.length === 0 && !access.heldOn(user, library.note(user, noteId, 'read'))?.mayReshare) throw forbidden()
+    return open.map(shownShare)
   })
 
   app.get<OneShare>('/shares/:id', (request) => shownShare(share(auth.requireUser(request), request.params.id)))

@@ -3,6 +3,7 @@ import clsx from 'clsx'
 import { ChevronDown, Columns2, Eye, type LucideIcon, PenLine, Redo2, Sparkle, Undo2 } from 'lucide-react'
 import { Fragment, type MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
+import { needsAccount } from '@/editor/guestWriting'
 import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { focusLater, type MarkdownCommand } from '../commands/formatting'
@@ -19,6 +20,7 @@ export interface ToolbarProps {
   /** On a phone: whether the rest is unfolded below the first row. */
   isMoreOpen: boolean
   onMoreChange(open: boolean): void
+  isGuest: boolean
 }
 
 const modeIcons: Record<MarkdownViewMode, LucideIcon> = {
@@ -96,8 +98,6 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
           ))}
         </Fragment>
       ))}
-      <div className="ml-auto hidden items-center gap-px rounded-button bg-hover p-0.5 md:flex">
-        {viewModes.map((mode) => {
       <IconButton
         label={t('markdown.view.live')}
         pressed={props.viewMode === 'live'}
@@ -106,14 +106,16 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
       >
         <Sparkle />
       </IconButton>
+      <div className="ml-auto hidden items-center gap-px rounded-button bg-hover p-0.5 md:flex">
+        {viewModes.map((mode) => {
           const Icon = modeIcons[mode]
           return (
             <button
               key={mode}
               type="button"
+              data-sorna-markdown-live={mode === 'live' ? '1' : undefined}
               aria-pressed={props.viewMode === mode}
               title={t(`markdown.view.${mode}`)}
-              data-sorna-markdown-live={mode === 'live' ? '1' : undefined}
               onClick={() => props.onViewModeChange(mode)}
               className={clsx(
                 'flex h-[22px] items-center gap-1 rounded-[5px] px-2 text-xs',
@@ -180,7 +182,12 @@ export function EntryButton({
   onPickFile,
   onRun,
   size,
-}: Pick<ToolbarProps, 'getView' | 'onPickFile'> & { entry: ToolbarEntry; size?: 'lg'; onRun?: () => void }) {
+  isGuest,
+}: Pick<ToolbarProps, 'getView' | 'onPickFile' | 'isGuest'> & {
+  entry: ToolbarEntry
+  size?: 'lg'
+  onRun?: () => void
+}) {
   const { t } = useTranslation()
   const run = () => {
     const view = getView()
@@ -188,6 +195,7 @@ export function EntryButton({
     else if (view) action(view)
     onRun?.()
   }
+  if (isGuest && needsAccount(name)) return null
   return (
     <IconButton label={t(labelKey)} size={size} onClick={run}>
       {typeof Icon === 'string' ? (

@@ -41,7 +41,13 @@ export function selectionBubblePlugin(report: (position: Place | null) => void):
   })
 }
 
-export function SelectionBubble({ view, position }: { view: EditorView; position: Place }) {
+interface SelectionBubbleProps {
+  view: EditorView
+  position: Place
+  isGuest: boolean
+}
+
+export function SelectionBubble({ view, position, isGuest }: SelectionBubbleProps) {
   const { t } = useTranslation()
   const { from, to } = view.state.selection.main
   const text = stripBlockMarkerTokens(view.state.sliceDoc(from, to))
@@ -75,7 +81,7 @@ export function SelectionBubble({ view, position }: { view: EditorView; position
         </IconButton>
       )}
       {[...inlineEntries, captureEntry].map((entry) => (
-        <EntryButton key={entry.name} entry={entry} getView={() => view} onPickFile={() => {}} />
+        <EntryButton key={entry.name} entry={entry} getView={() => view} onPickFile={() => {}} isGuest={isGuest} />
       ))}
       <SelectionSlot editor={view} Button={BarButton} />
     </div>

@@ -5,6 +5,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { formatNoteLink } from '@/content/noteLink'
+import { needsAccount, refuseGuestFiles } from '@/editor/guestWriting'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import { NoteLinkPicker, type NoteLinkPickerProps } from '@/editor/nodes/links/NoteLinkPicker'
 import type { Place } from '@/editor/ui/bubblePlaces'
@@ -18,9 +19,9 @@ import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
 import { buildMarkdownSlashItems } from '../commands/slashItems'
 import { inactiveSlashQuery, slashQueryPlugin } from '../commands/slashQuery'
-import type { MarkdownEditorInputs } from '../MarkdownEditor'
 import { LivePreviewOnFirstUse } from '../live/LivePreviewOnFirstUse'
 import { useLivePreviewChoice } from '../live/livePreviewChoice'
+import type { MarkdownEditorInputs } from '../MarkdownEditor'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { InsertPlaces } from '../shell/insertPlaces'
@@ -28,8 +29,8 @@ import { CompactToolbar, ExpandedToolbar } from '../shell/MarkdownToolbar'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
 import { SplitHandle } from '../shell/SplitHandle'
-import { taskClicks } from '../shell/taskClicks'
 import { startSplitScrollSync } from '../shell/splitScroll'
+import { taskClicks } from '../shell/taskClicks'
 import type { FilePickerKind } from '../shell/toolbarEntries'
 import { insertLibraryFile, uploadFiles } from '../shell/uploadFiles'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
@@ -73,10 +74,13 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const [listeners] = useState(() => [
     places.extension,
     slashQueryPlugin(setSlash),
-    noteLinkTrigger(setOpenLink),
+    noteLinkTrigger((link) => isGuest || setOpenLink(link)),
     selectionBubblePlugin(setBubble),
     taskClicks,
-    fileHandlers((view, files, source) => void uploadFiles(view, places, note.id, files, source)),
+    fileHandlers((view, files, source) => {
+      if (isGuest) refuseGuestFiles()
+      else void uploadFiles(view, places, note.id, files, source)
+    }),
   ])
   const current = useNoteView(inputs, {
     host,
@@ -124,14 +128,15 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     latestInsertFile.current = insertFile
   })
   const slashItems = useMemo(
-    () => [
-      ...buildMarkdownSlashItems(t, {
-        onImageUpload: () => void latestInsertFile.current('image'),
-        onLibrary: () => void latestInsertFile.current('library'),
-      }),
-      ...buildMarkdownJournalSlashItems(places),
-    ],
-    [t, places],
+    () =>
+      [
+        ...buildMarkdownSlashItems(t, {
+          onImageUpload: () => void latestInsertFile.current('image'),
+          onLibrary: () => void latestInsertFile.current('library'),
+        }),
+        ...buildMarkdownJournalSlashItems(places),
+      ].filter(({ id }) => !isGuest || !needsAccount(id)),
+    [t, places, isGuest],
   )
 
   const tickTask = async (index: number, checked: boolean) => {
@@ -161,6 +166,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     onPickFile: (kind: FilePickerKind) => void insertFile(kind),
     isMoreOpen: isToolbarExpanded,
     onMoreChange: setToolbarExpanded,
+    isGuest,
   }
   return (
     <div
@@ -202,13 +208,13 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           style={isSplit ? undefined : { paddingBottom: 'var(--keyboard-height, 0px)' }}
         >
           <div
+            ref={column}
             style={isSplit ? { width: `${ratio}%` } : undefined}
             className={clsx(
               viewMode === 'preview' && 'hidden',
               isSplit ? 'min-w-0 overflow-y-auto px-6 pt-4' : 'mx-auto w-full max-w-[768px] px-6 max-md:px-[18px]',
             )}
           >
-            ref={column}
             <div ref={host} className="sorna-md-editor min-h-full" />
           </div>
           {isSplit && <SplitHandle area={area} ratio={ratio} onRatioChange={setRatio} />}
@@ -235,13 +241,13 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           <span className="ml-auto">Markdown</span>
         </div>
       )}
+      {view && viewMode === 'live' && <LivePreviewOnFirstUse view={view} editable={editable} />}
       {view && editable && (
         <>
           {openLink && (
             <NoteLinkPicker
               position={openLink.position}
               query={openLink.query}
-      {view && viewMode === 'live' && <LivePreviewOnFirstUse view={view} editable={editable} />}
               notebookId={note.notebookId}
               onClose={() => {
                 view.dispatch({ effects: dismissNoteLink.of(openLink.from) })
@@ -258,7 +264,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
               onClose={() => setSlash(inactiveSlashQuery)}
             />
           )}
-          {bubble && <SelectionBubble view={view} position={bubble} />}
+          {bubble && <SelectionBubble view={view} position={bubble} isGuest={isGuest} />}
         </>
       )}
     </div>

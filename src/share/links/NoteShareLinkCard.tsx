@@ -27,7 +27,7 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
   const isOn = Boolean(link.isActive)
   const expiry = parseServerDate(link.expiresAt)
   const word = (label: keyof typeof linkTexts, onClick: () => void) => (
-    <Button size="sm" variant="ghost" className="px-2! font-normal!" onClick={onClick}>
+    <Button size="sm" variant="ghost" className="px-2! font-normal! max-md:h-9! max-md:px-1.5!" onClick={onClick}>
       {text(label)}
     </Button>
   )
@@ -57,8 +57,8 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
         <Button
           size="sm"
           variant="outline"
-          className="mr-1.5"
-          icon={isCopied ? <Check className="text-success" /> : <Copy />}
+          className="mr-1.5 max-md:mr-0.5 max-md:h-8!"
+          icon={isCopied ? <Check className="text-success" /> : <Copy className="max-md:hidden" />}
           onClick={onCopy}
         >
           {text('copy')}
@@ -70,7 +70,7 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
         {word('reset', () => onAct('reset'))}
         {word('newLink', () => onAct('rotate'))}
         {word(isOn ? 'disable' : 'enable', () => onAct('switch'))}
-        <IconButton danger label={text('remove')} className="ml-auto" onClick={() => onAct('delete')}>
+        <IconButton danger label={text('remove')} className="ml-auto text-danger!" onClick={() => onAct('delete')}>
           <Trash2 />
         </IconButton>
       </div>
