@@ -1,0 +1,263 @@
+import clsx from 'clsx'
+import { CloudOff, RefreshCw, Search, Share2 } from 'lucide-react'
+import { useState } from 'react'
+import type { ManagedNoteShare } from '@/api/routes/sharing'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { useOpenNote } from '@/notes/commands/openNote'
+import { messageOf } from '@/notes/commands/writeNotes'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { useAppActions } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { managementTexts } from './managementTexts'
+import { NoteShareDialog } from './NoteShareDialog'
+import { PublicOriginPanel } from './PublicOriginPanel'
+import { noShares, shareLinkPermissionLabel, sharePermissions, shareStatusBadge, shareStatuses } from './records'
+import { ShareManagementCard, ShareManagementTableRow, type ShareRowProps } from './ShareRows'
+import { openInNewTab, usePublicOrigin } from './usePublicOrigin'
+import { useShareManagement } from './useShareManagement'
+
+const columns = ['noteAndLink', 'status', 'permission', 'security', 'access', 'expiry', 'actions'] as const
+
+/** Every share link that the account can manage. */
+export function ShareManagementPage() {
+  const { text } = useInlineTexts(managementTexts)
+  const { publicOrigin, linkOf } = usePublicOrigin()
+  const management = useShareManagement()
+  const { list, busy, error, refresh, act } = management
+  const [edited, setEdited] = useState<ManagedNoteShare | null>(null)
+  const isNarrow = useMediaQuery('(max-width: 1023px)')
+  const openNote = useOpenNote()
+  const app = useAppActions()
+  const rows = list?.items ?? []
+  const { risk } = publicOrigin
+
+  const copy = async (share: ManagedNoteShare) => {
+    if (await copyTextToClipboard(linkOf(share))) toast.success(text('copied'))
+    else toast.error(text('copyFailed'))
+  }
+  const showNote = ({ noteId, noteTitle, noteMissing, noteIsTrashed }: ManagedNoteShare) => {
+    if (noteMissing || noteIsTrashed) {
+      toast.warning(text(noteMissing ? 'noteMissing' : 'noteTrashed'))
+      return
+    }
+    app.setViewMode('all')
+    openNote(noteId, {
+      summary: { title: noteTitle },
+      onError: (failure) => toast.error(messageOf(failure) || text('noteFailed')),
+    })
+  }
+  const rowProps = (share: ManagedNoteShare): ShareRowProps => ({
+    share,
+    onCopy: () => void copy(share),
+    onOpen: () => openInNewTab(linkOf(share)),
+    onOpenNote: () => showNote(share),
+    onEdit: () => setEdited(share),
+    onAct: (action) => void act(share, action),
+  })
+
+  return (
+    <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
+      <header className="flex items-start gap-2 px-7 pt-5 pb-3.5 max-md:px-[18px] max-md:pt-3.5">
+        <div className="min-w-0 flex-1">
+          <h1 className="font-semibold text-xl tracking-tight">{text('title')}</h1>
+          <p className="text-tertiary max-md:hidden">{text('subtitle')}</p>
+        </div>
+        {risk !== 'none' && risk !== 'localhost' && <PublicOriginPanel publicOrigin={publicOrigin} variant="badge" />}
+        <Button
+          size="sm"
+          variant="ghost"
+          aria-label={text('refresh')}
+          disabled={busy !== null}
+          icon={<RefreshCw className={clsx(busy === 'refreshing' && 'animate-spin')} />}
+          onClick={refresh}
+        >
+          <span className="max-md:hidden">{text('refresh')}</span>
+        </Button>
+      </header>
+      {risk === 'localhost' && <PublicOriginPanel publicOrigin={publicOrigin} variant="banner" />}
+      <Counts stats={list?.stats ?? noShares} />
+      <Filters management={management} />
+
+      <div className="min-h-0 flex-1 overflow-auto border-line border-t" aria-busy={busy !== null}>
+        {busy === 'loading' ? (
+          <p role="status" className="flex items-center justify-center gap-2 py-16 text-tertiary">
+            <Spinner />
+            {text('loading')}
+          </p>
+        ) : error ? (
+          <EmptyState
+            failed
+            icon={<CloudOff />}
+            title={error}
+            action={<Button onClick={() => void management.load('loading')}>{text('retry')}</Button>}
+            className="py-16!"
+          />
+        ) : rows.length === 0 ? (
+          <EmptyState icon={<Share2 />} title={text('empty')} description={text('emptyHint')} className="py-16!" />
+        ) : isNarrow ? (
+          <ul>
+            {rows.map((share) => (
+              <ShareManagementCard key={share.id} {...rowProps(share)} />
+            ))}
+          </ul>
+        ) : (
+          <table className="w-full border-collapse">
+            <thead className="sticky top-0 z-10 bg-bg text-left text-tertiary text-xs">
+              <tr className="h-[30px] shadow-[inset_0_-1px_var(--color-border)]">
+                {columns.map((column, index) => (
+                  <th key={column} className={clsx('font-semibold', index === 0 && 'w-[30%] pl-7')}>
+                    {text(column)}
+                  </th>
+                ))}
+              </tr>
+            </thead>
+            <tbody>
+              {rows.map((share) => (
+                <ShareManagementTableRow key={share.id} {...rowProps(share)} />
+              ))}
+            </tbody>
+          </table>
+        )}
+      </div>
+      {busy !== 'loading' && !error && (list?.total ?? 0) > 0 && <Pages management={management} />}
+
+      {edited && (
+        <NoteShareDialog
+          noteId={edited.noteId}
+          noteTitle={edited.noteTitle || text('noteDeleted')}
+          initialShareId={edited.id}
+          onClose={() => {
+            setEdited(null)
+            void refresh()
+          }}
+        />
+      )}
+    </section>
+  )
+}
+
+function Counts({ stats }: { stats: typeof noShares }) {
+  const { text } = useInlineTexts(managementTexts)
+  const attention = stats.expired + stats.exhausted
+  const counts = [
+    ['total', stats.total],
+    ['active', stats.active],
+    ['disabled', stats.disabled],
+    ['attention', attention],
+  ] as const
+  return (
+    <dl className="flex flex-wrap gap-x-9 gap-y-2 px-7 pb-3.5 max-md:gap-x-5 max-md:px-[18px]">
+      {counts.map(([label, count]) => (
+        <div key={label} className="flex items-baseline gap-2 max-md:flex-col-reverse max-md:gap-0">
+          <dt className="order-1 text-tertiary max-md:order-none max-md:text-xs">{text(label)}</dt>
+          <dd
+            className={clsx(
+              'font-semibold text-xl tabular-nums',
+              label === 'attention' && attention > 0 && 'text-warning',
+            )}
+          >
+            {count}
+          </dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+type Management = ReturnType<typeof useShareManagement>
+
+function Filters({ management }: { management: Management }) {
+  const { text } = useInlineTexts(managementTexts)
+  const { filters, filter, search, setSearch } = management
+  const field = 'h-[30px]! w-auto! shrink-0 max-md:h-9!'
+  return (
+    <div className="flex items-center gap-2 overflow-x-auto px-7 pb-3 [scrollbar-width:none] max-md:px-[18px]">
+      <div className="relative min-w-52 flex-1">
+        <Search aria-hidden className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-tertiary" />
+        <Input
+          type="search"
+          aria-label={text('search')}
+          placeholder={text('searchHint')}
+          value={search}
+          onChange={(event) => setSearch(event.target.value)}
+          className="h-[30px]! pl-8! max-md:h-9!"
+        />
+      </div>
+      <Select
+        aria-label={text('byStatus')}
+        className={field}
+        value={filters.status}
+        onValueChange={(status) => filter({ status })}
+        options={[
+          { value: 'all' as const, label: text('allStatuses') },
+          ...shareStatuses.map((value) => ({ value, label: shareStatusBadge(value).label })),
+        ]}
+      />
+      <Select
+        aria-label={text('byPermission')}
+        className={field}
+        value={filters.permission}
+        onValueChange={(permission) => filter({ permission })}
+        options={[
+          { value: 'all' as const, label: text('allPermissions') },
+          ...sharePermissions.map((value) => ({ value, label: shareLinkPermissionLabel(value) })),
+        ]}
+      />
+      <Select
+        aria-label={text('byPassword')}
+        className={field}
+        value={filters.password}
+        onValueChange={(password) => filter({ password })}
+        options={[
+          { value: 'all', label: text('allPasswords') },
+          { value: 'yes', label: text('passwordSet') },
+          { value: 'no', label: text('noPassword') },
+        ]}
+      />
+      <Select
+        aria-label={text('sortField')}
+        className={clsx(field, 'md:ml-3')}
+        value={filters.sort}
+        onValueChange={(sort) => filter({ sort })}
+        options={(['updatedAt', 'createdAt', 'expiresAt', 'noteTitle'] as const).map((value) => ({
+          value,
+          label: text(value),
+        }))}
+      />
+      <Select
+        aria-label={text('sortOrder')}
+        className={field}
+        value={filters.order}
+        onValueChange={(order) => filter({ order })}
+        options={(['desc', 'asc'] as const).map((value) => ({ value, label: text(value) }))}
+      />
+    </div>
+  )
+}
+
+function Pages({ management }: { management: Management }) {
+  const { text } = useInlineTexts(managementTexts)
+  const { filters, filter, list, pages } = management
+  const { page } = filters
+  const said = text('pages')
+    .replace('{total}', String(list?.total ?? 0))
+    .replace('{page}', String(page))
+    .replace('{pages}', String(pages))
+  return (
+    <footer className="flex shrink-0 items-center gap-2 border-line border-t px-7 py-2.5 max-md:px-[18px]">
+      <span className="flex-1 text-tertiary tabular-nums">{said}</span>
+      <Button size="sm" variant="outline" disabled={page <= 1} onClick={() => filter({ page: page - 1 })}>
+        {text('previous')}
+      </Button>
+      <Button size="sm" variant="outline" disabled={page >= pages} onClick={() => filter({ page: page + 1 })}>
+        {text('next')}
+      </Button>
+    </footer>
+  )
+}

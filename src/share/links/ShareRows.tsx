@@ -1,0 +1,205 @@
+import clsx from 'clsx'
+import {
+  Copy,
+  ExternalLink,
+  FileText,
+  KeyRound,
+  Lock,
+  type LucideIcon,
+  Pause,
+  Pencil,
+  Play,
+  RotateCcw,
+  Trash2,
+} from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { ManagedNoteShare, ShareStatus } from '@/api/routes/sharing'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { IconButton } from '@/ui/IconButton'
+import { IconText } from '@/ui/IconText'
+import { managementTexts } from './managementTexts'
+import {
+  formatShareLinkExpiry,
+  getEffectiveShareStatus,
+  shareLinkPermissionLabel,
+  shareStatusBadge,
+  shortenShareToken,
+} from './records'
+import type { ManagedAction } from './useShareManagement'
+
+export interface ShareRowProps {
+  share: ManagedNoteShare
+  onCopy(): void
+  onOpen(): void
+  onOpenNote(): void
+  onEdit(): void
+  onAct(action: ManagedAction): void
+}
+
+const dots: Record<ShareStatus, string> = {
+  active: 'bg-success',
+  disabled: 'border border-field',
+  expired: 'bg-warning',
+  exhausted: 'bg-danger',
+}
+
+function Status({ share }: { share: ManagedNoteShare }) {
+  const status = getEffectiveShareStatus(share)
+  const { label, tone } = shareStatusBadge(status)
+  return (
+    <span
+      className={clsx(
+        'flex items-center gap-2 whitespace-nowrap',
+        tone === 'warning' ? 'text-warning' : tone === 'danger' ? 'text-danger' : 'text-secondary',
+      )}
+    >
+      <i aria-hidden className={clsx('size-1.5 rounded-full', dots[status])} />
+      {label}
+    </span>
+  )
+}
+
+function Place({ share }: { share: ManagedNoteShare }) {
+  const { text } = useInlineTexts(managementTexts)
+  const { shareToken, workspaceName, notebookName } = share
+  return (
+    <span className="flex min-w-0 gap-2.5 text-tertiary text-xs">
+      <span title={shareToken} className="font-mono">
+        {shortenShareToken(shareToken)}
+      </span>
+      <span className="truncate">
+        {workspaceName || text('personalSpace')}
+        {notebookName && ` / ${notebookName}`}
+      </span>
+    </span>
+  )
+}
+
+function Title({ share, onOpenNote, className }: Pick<ShareRowProps, 'share' | 'onOpenNote'> & { className?: string }) {
+  const { text } = useInlineTexts(managementTexts)
+  const isGone = share.noteMissing || !share.noteTitle
+  return (
+    <button
+      type="button"
+      onClick={onOpenNote}
+      className={clsx(
+        'block max-w-full truncate text-left font-semibold hover:underline',
+        isGone && 'text-tertiary',
+        className,
+      )}
+    >
+      {share.noteTitle ? <IconText text={share.noteTitle} /> : text('noteDeleted')}
+    </button>
+  )
+}
+
+function Sessions({ share }: { share: ManagedNoteShare }) {
+  const { text } = useInlineTexts(managementTexts)
+  return (
+    <span className="whitespace-nowrap text-tertiary tabular-nums">
+      <b className="font-medium text-primary">{share.viewCount ?? 0}</b> / {share.maxViews ?? text('unlimited')}
+    </span>
+  )
+}
+
+/** A row of the table; all of its actions show when somebody is at it, or has no mouse. */
+export function ShareManagementTableRow(props: ShareRowProps) {
+  const { share } = props
+  const { text } = useInlineTexts(managementTexts)
+  const note = share.noteMissing ? text('missing') : share.noteIsTrashed ? text('inTrash') : ''
+  return (
+    <tr className="group h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
+      <td className="max-w-0 pl-7">
+        <Title {...props} />
+        <Place share={share} />
+      </td>
+      <td>
+        <Status share={share} />
+        {note && <span className="block pl-3.5 text-tertiary text-xs">{note}</span>}
+      </td>
+      <td className="whitespace-nowrap text-secondary">{shareLinkPermissionLabel(share.permission)}</td>
+      <td className="whitespace-nowrap text-secondary">
+        {share.hasPassword ? (
+          <span className="flex items-center gap-1.5">
+            <Lock aria-hidden className="size-3 text-tertiary" />
+            {text('passwordSet')}
+          </span>
+        ) : (
+          <span className="text-tertiary">{text('noPassword')}</span>
+        )}
+      </td>
+      <td>
+        <Sessions share={share} />
+      </td>
+      <td className="whitespace-nowrap text-secondary tabular-nums">{formatShareLinkExpiry(share.expiresAt)}</td>
+      <td className="w-[236px] min-w-[236px]">
+        <Actions
+          {...props}
+          className="*:opacity-0 *:first:opacity-100 group-focus-within:*:opacity-100 group-hover:*:opacity-100 pointer-coarse:*:opacity-100"
+        />
+      </td>
+    </tr>
+  )
+}
+
+/** The same on narrow screens. */
+export function ShareManagementCard(props: ShareRowProps) {
+  const { share } = props
+  const { text } = useInlineTexts(managementTexts)
+  const values: [keyof typeof managementTexts, ReactNode][] = [
+    ['permission', shareLinkPermissionLabel(share.permission)],
+    ['password', text(share.hasPassword ? 'isSet' : 'isNotSet')],
+    ['sessions', <Sessions key="sessions" share={share} />],
+    ['expiry', formatShareLinkExpiry(share.expiresAt)],
+  ]
+  const note = share.noteMissing ? text('missingHint') : share.noteIsTrashed ? text('trashHint') : ''
+  return (
+    <li className="border-line border-b px-[18px] pt-3.5 pb-1">
+      <div className="flex items-start gap-3">
+        <div className="min-w-0 flex-1">
+          <Title {...props} className="text-lg" />
+          <Place share={share} />
+        </div>
+        <Status share={share} />
+      </div>
+      <dl className="mt-2 grid grid-cols-2 gap-x-3 gap-y-1.5">
+        {values.map(([label, value]) => (
+          <div key={label}>
+            <dt className="text-tertiary text-xs">{text(label)}</dt>
+            <dd className="text-secondary">{value}</dd>
+          </div>
+        ))}
+      </dl>
+      {note && <p className="mt-2 text-sm text-tertiary">{note}</p>}
+      <Actions {...props} size="lg" className="-mx-2.5 mt-1 justify-between" />
+    </li>
+  )
+}
+
+function Actions({ share, size, className, ...props }: ShareRowProps & { size?: 'lg'; className: string }) {
+  const { text } = useInlineTexts(managementTexts)
+  const isOn = Boolean(share.isActive)
+  const actions: [keyof typeof managementTexts, LucideIcon, () => void][] = [
+    ['copy', Copy, props.onCopy],
+    ['open', ExternalLink, props.onOpen],
+    ['openNote', FileText, props.onOpenNote],
+    ['edit', Pencil, props.onEdit],
+    [isOn ? 'switchOff' : 'switchOn', isOn ? Pause : Play, () => props.onAct('switch')],
+    ['reset', RotateCcw, () => props.onAct('reset')],
+    ['rotate', KeyRound, () => props.onAct('rotate')],
+    ['remove', Trash2, () => props.onAct('delete')],
+  ]
+  return (
+    <div className={clsx('flex gap-px', className)}>
+      {actions.map(([label, Icon, run]) => (
+        <ShareRowActionButton key={label} label={text(label)} size={size} danger={label === 'remove'} onClick={run}>
+          <Icon />
+        </ShareRowActionButton>
+      ))}
+    </div>
+  )
+}
+
+function ShareRowActionButton({ danger, ...rest }: React.ComponentProps<typeof IconButton>) {
+  return <IconButton {...rest} danger={danger} className={danger ? 'text-danger!' : undefined} />
+}

@@ -1,0 +1,156 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStatus } from '@/api/routes/sharing'
+import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { announce, on } from '@/lib/events'
+import { latest } from '@/lib/latest'
+import { messageOf } from '@/notes/commands/writeNotes'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { managementTexts } from './managementTexts'
+import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareManagementList } from './records'
+
+export interface ShareFilters {
+  /** As it was typed, once typing has paused. */
+  q: string
+  status: ShareStatus | 'all'
+  permission: SharePermission | 'all'
+  password: 'all' | 'yes' | 'no'
+  sort: NonNullable<ShareManagementQuery['sort']>
+  order: 'asc' | 'desc'
+  page: number
+}
+
+const allShares: ShareFilters = {
+  q: '',
+  status: 'all',
+  permission: 'all',
+  password: 'all',
+  sort: 'updatedAt',
+  order: 'desc',
+  page: 1,
+}
+
+const typingPause = 250
+
+export type ManagedAction = 'switch' | 'reset' | 'rotate' | 'delete'
+
+/** All links that the account can manage, a page at a time. The server searches, filters and sorts. */
+export function useShareManagement() {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(managementTexts)
+  const [filters, setFilters] = useState(allShares)
+  const [search, setSearch] = useState('')
+  const [list, setList] = useState<ShareManagementList | null>(null)
+  const [busy, setBusy] = useState<'loading' | 'refreshing' | null>('loading')
+  const [error, setError] = useState('')
+  const [ask] = useState(latest)
+  const pages = Math.max(1, Math.ceil((list?.total ?? 0) / SHARE_MANAGEMENT_PAGE_SIZE))
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
+  const load = useCallback(
+    async (kind: 'loading' | 'refreshing') => {
+      const isLatest = ask()
+      setBusy(kind)
+      setError('')
+      const { q, status, permission, password, sort, order, page } = filters
+      try {
+        const answer = await api.getShareManagement({
+          ...(q && { q }),
+          ...(status !== 'all' && { status }),
+          ...(permission !== 'all' && { permission }),
+          ...(password !== 'all' && { hasPassword: password === 'yes' }),
+          ...{ sort, order, page, pageSize: SHARE_MANAGEMENT_PAGE_SIZE },
+        })
+        if (!isLatest()) return
+        const next = normalizeShareManagementList(answer, page, SHARE_MANAGEMENT_PAGE_SIZE)
+        setList(next)
+        const last = Math.max(1, Math.ceil(next.total / SHARE_MANAGEMENT_PAGE_SIZE))
+        if (page > last) setFilters((known) => ({ ...known, page: last }))
+      } catch (failure) {
+        if (isLatest()) setError(messageOf(failure) || text('loadFailed'))
+      }
+      if (isLatest()) setBusy(null)
+    },
+    [ask, filters],
+  )
+
+  useEffect(() => {
+    void load('loading')
+    return () => void ask()
+  }, [load, ask])
+
+  const isFirst = useRef(true)
+  useEffect(() => {
+    if (isFirst.current) {
+      isFirst.current = false
+      return
+    }
+    const timer = setTimeout(() => {
+      const q = search.trim()
+      setFilters((known) => (known.q === q && known.page === 1 ? known : { ...known, q, page: 1 }))
+    }, typingPause)
+    return () => clearTimeout(timer)
+  }, [search])
+
+  const refresh = useCallback(() => load('refreshing'), [load])
+  useEffect(
+    () =>
+      on(WORKSPACE_CHANGED_EVENT, () => {
+        // Another page loads by itself.
+        if (filters.page === 1) void refresh()
+        else setFilters((known) => ({ ...known, page: 1 }))
+      }),
+    [refresh, filters.page],
+  )
+
+  async function act(share: ManagedNoteShare, action: ManagedAction) {
+    const { id } = share
+    const isOn = Boolean(share.isActive)
+    const { title, description, done } = (
+      {
+        switch: { title: 'switchOffTitle', description: 'switchOffText', done: 'switchedOff' },
+        reset: { title: 'resetTitle', description: 'resetText', done: 'resetDone' },
+        rotate: { title: 'rotateTitle', description: 'rotateText', done: 'rotated' },
+        delete: { title: 'deleteTitle', description: 'deleteText', done: 'deleted' },
+      } as const
+    )[action]
+    const switchesOn = action === 'switch' && !isOn
+    const isAgreed =
+      switchesOn ||
+      (await showConfirmDialog({
+        title: text(title),
+        description: text(description),
+        cancelText: t('common.cancel'),
+        danger: action !== 'reset',
+      }))
+    if (!isAgreed) return
+    try {
+      if (action === 'delete') await api.deleteShare(id)
+      else if (action === 'reset') await api.updateShare(id, { resetViews: true })
+      else if (action === 'rotate') await api.updateShare(id, { rotateToken: true })
+      else await api.updateShare(id, { isActive: isOn ? 0 : 1 })
+      toast.success(text(switchesOn ? 'switchedOn' : done))
+      announce('sorna:note-shares-changed')
+      void refresh()
+    } catch (failure) {
+      toast.error(messageOf(failure) || text('actionFailed'))
+    }
+  }
+
+  return {
+    filters,
+    /** Another filter begins at the first page. */
+    filter: (changes: Partial<ShareFilters>) => setFilters((known) => ({ ...known, page: 1, ...changes })),
+    search,
+    setSearch,
+    list,
+    pages,
+    busy,
+    error,
+    load,
+    refresh,
+    act,
+  }
+}
