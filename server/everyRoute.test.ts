@@ -337,13 +337,13 @@ function guarded(things: Things, right: Right | undefined) {
       rows('SELECT id FROM tags WHERE id = ?', things.tag.id),
       rows('SELECT id FROM tasks WHERE userId = ?', note.userId),
       rows('SELECT id FROM note_versions WHERE noteId = ? AND version = 1', note.id),
+      rows('SELECT id, isResolved FROM note_comments WHERE noteId = ? AND content = ?', note.id, secret),
       rows('SELECT id FROM habits WHERE userId = ?', note.userId),
     ],
     people: !holds(right, 'manage') && [
       rows('SELECT * FROM note_shares WHERE userId = ?', note.userId),
       rows('SELECT id FROM notebooks WHERE id = ? AND passwordHash IS NOT NULL', notebook.id),
       rows('SELECT userId, right FROM node_grants WHERE node = ?', `notebook:${notebook.id}`),
-      rows('SELECT id, isResolved FROM note_comments WHERE noteId = ? AND content = ?', note.id, secret),
       rows('SELECT userId, role FROM workspace_members WHERE workspaceId = ? ORDER BY userId', workspaceId),
       rows('SELECT * FROM workspaces WHERE id = ?', workspaceId),
     ],
@@ -407,7 +407,11 @@ it('gives the guest of a link its note, and nothing beside it', async () => {
       if (method !== 'GET' && answer.status < 300) changed.push(answer.route)
     }
   }
-  expect(shown).toEqual(['GET /api/shared/:token', 'GET /api/shared/:token/content'])
+  expect(shown.sort()).toEqual([
+    'GET /api/shared/:token',
+    'GET /api/shared/:token/comments',
+    'GET /api/shared/:token/content',
+  ])
   expect(changed.sort()).toEqual([
     'POST /api/auth/logout',
     'POST /api/shared/:token/comments',

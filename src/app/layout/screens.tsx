@@ -52,6 +52,9 @@ const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost'
 export const pages: Partial<Record<PageViewMode, ComponentType>> = {
   tasks: Tasks,
   mindmaps: onFirstUse(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, { WayOut: MobileViewHeader }),
+  shares: onFirstUse(async () => (await import('@/share/links/ShareManagementPage')).ShareManagementPage, {
+    WayOut: MobileViewHeader,
+  }),
   files: onFirstUse(async () => (await import('./FilesPage')).FilesPage, { WayOut: MobileViewHeader }),
   diary: onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
     WayOut: MobileViewHeader,
