@@ -230,7 +230,8 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     nickname,
     isAuthor,
     aside,
-    isContinuable: (draft: GuestDraft) => !sheet && copy !== null && canGuestEdit(copy) && isContinuable(draft, copy),
+    isContinuable: (draft: GuestDraft) =>
+      !sheet && !isClosed && copy !== null && canGuestEdit(copy) && isContinuable(draft, copy),
     startGuestEditing,
     refreshGuestContent,
     saveGuestEdit: (key: number, update: EditorUpdate) => {
