@@ -137,8 +137,9 @@ it('takes files far larger than any JSON', async () => {
   const note = await createNote(admin)
   const size = 48 * 2 ** 20
   expect((await upload(admin, note.id, new Uint8Array(size), 'film.mp4', 'video/mp4')).body).toMatchObject({ size })
-  const body = { title: 'x'.repeat(33 * 2 ** 20) }
-  expect(await admin.ask(`/notes/${note.id}`, { method: 'PUT', body })).toMatchObject({
+  // A note may be long, a tag's name may not.
+  const body = { name: 'x'.repeat(33 * 2 ** 20) }
+  expect(await admin.ask('/tags', { method: 'POST', body })).toMatchObject({
     status: 413,
     body: { code: 'TOO_LARGE' },
   })
