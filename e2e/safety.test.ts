@@ -61,14 +61,15 @@ it('runs nothing that stands in a note, even where no policy of the server helps
   await createNote(
     `Html ${image('title')}`,
     'html',
-    `<p>${image('html')}<a href="javascript:${mark('a')}">a</a></p><p>The last line</p>`,
+    `<p>${image('html')}<a href="javascript:${mark('a')}">a</a></p><p>The last line of the clip</p>`,
   )
   const page = await world.open({ bypassCSP: true })
   for (const name of ['Rich', 'Html', 'Markdown']) {
     await page.getByText(`${name} <img`).first().click()
     if (name === 'Markdown') await page.getByTitle('Preview', { exact: true }).click()
-    const text = page.locator(name === 'Markdown' ? '.sorna-md-preview' : '.ProseMirror')
-    await text.getByText('The last line').waitFor()
+    // A clipped page is drawn apart from the editor.
+    const text = page.locator({ Markdown: '.sorna-md-preview', Rich: '.ProseMirror', Html: 'article' }[name] as string)
+    await text.getByText(name === 'Html' ? 'The last line of the clip' : 'The last line').waitFor()
     if (name === 'Markdown') await text.locator('.mermaid-view-svg svg, .mermaid-view-error').first().waitFor()
     for (const link of await text.locator('a').all()) await link.dispatchEvent('click')
   }
@@ -101,9 +102,8 @@ it('shows an SVG picture by itself without running its scripts', async () => {
   await page.evaluate((url) => localStorage.setItem('sorna-server-url', url), world.url)
   await page.reload()
   await page.getByText('Drawing').first().click()
-  const opened = page.context().waitForEvent('page')
   await page.locator('img[data-sorna-image-visual]').dblclick()
-  await (await opened).locator('img').waitFor()
+  await page.getByRole('dialog').locator('img').waitFor()
   expect(await marksIn(page)).toEqual([])
 })
 
