@@ -1,3 +1,4 @@
+import { saveBlob } from '@/files/download'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import type { EditorPerformanceRun } from './scenario'
 import { captureEditorStabilitySnapshot, type EditorStabilitySnapshot, isSameSelectionSnapshot } from './stability'
@@ -159,14 +160,7 @@ function createRecorder(): SaveSignoffRecorder {
     },
     snapshot,
     download(fileName = `save-signoff-${platform}-${new Date().toISOString().replace(/[:.]/g, '-')}.json`) {
-      const file = new Blob([JSON.stringify(snapshot(), null, 2)], { type: 'application/json' })
-      const link = document.createElement('a')
-      link.href = URL.createObjectURL(file)
-      link.download = fileName
-      document.body.append(link)
-      link.click()
-      link.remove()
-      URL.revokeObjectURL(link.href)
+      saveBlob(new Blob([JSON.stringify(snapshot(), null, 2)], { type: 'application/json' }), fileName)
     },
   }
 }
