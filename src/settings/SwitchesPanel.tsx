@@ -3,16 +3,15 @@ import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { on, type SornaEvent } from '@/lib/events'
 import { getDesktopAppInfo, isDesktopApp, setDesktopHideMenuBar } from '@/platform/desktopBridge'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import {
-  getDesktopTreeViewMode,
-  getMobileTreeViewMode,
-  isMobileTreeCompact,
   setDesktopTreeViewMode,
   setMobileTreeCompact,
   setMobileTreeViewMode,
+  useDesktopTreeViewMode,
+  useMobileTreeCompact,
+  useMobileTreeViewMode,
 } from '@/tree/treePrefs'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
@@ -85,8 +84,7 @@ interface TreeSwitch {
     | 'settings.mobileKnowledgeTreeMode'
     | 'settings.mobileKnowledgeTreeCompact'
     | 'settings.desktopKnowledgeTreeMode'
-  event: SornaEvent
-  read(): boolean
+  useChecked(): boolean
   write(checked: boolean): void
 }
 
@@ -95,51 +93,26 @@ const treeSwitches: readonly TreeSwitch[] = [
   {
     marker: 'mobile-knowledge-tree',
     label: 'settings.mobileKnowledgeTreeMode',
-    event: 'sorna:mobile-knowledge-tree-view-mode-changed',
-    read: () => getMobileTreeViewMode() === 'tree',
+    useChecked: () => useMobileTreeViewMode() === 'tree',
     write: (checked) => setMobileTreeViewMode(checked ? 'tree' : 'navigator'),
   },
   {
     marker: 'mobile-knowledge-tree-compact',
     label: 'settings.mobileKnowledgeTreeCompact',
-    event: 'sorna:mobile-knowledge-tree-compact-changed',
-    read: isMobileTreeCompact,
+    useChecked: useMobileTreeCompact,
     write: setMobileTreeCompact,
   },
   {
     marker: 'desktop-knowledge-tree',
     label: 'settings.desktopKnowledgeTreeMode',
-    event: 'sorna:desktop-knowledge-tree-view-mode-changed',
-    read: () => getDesktopTreeViewMode() === 'quick',
+    useChecked: () => useDesktopTreeViewMode() === 'quick',
     write: (checked) => setDesktopTreeViewMode(checked ? 'quick' : 'tree'),
   },
 ]
 
-/** The trees change these values, too, and so do other windows. */
-function TreeSwitchRow({ marker, label, event, read, write }: TreeSwitch) {
+function TreeSwitchRow({ marker, label, useChecked, write }: TreeSwitch) {
   const { t } = useTranslation()
-  const [checked, setChecked] = useState(read)
-  useEffect(() => {
-    const follow = () => setChecked(read())
-    const stop = on(event, follow)
-    window.addEventListener('storage', follow)
-    return () => {
-      stop()
-      window.removeEventListener('storage', follow)
-    }
-  }, [event, read])
-  return (
-    <SwitchRow
-      label={t(label)}
-      hint={t(`${label}Desc`)}
-      checked={checked}
-      marker={marker}
-      onChange={(next) => {
-        setChecked(next)
-        write(next)
-      }}
-    />
-  )
+  return <SwitchRow label={t(label)} hint={t(`${label}Desc`)} checked={useChecked()} marker={marker} onChange={write} />
 }
 
 /** macOS has no menu bar in the window. */
