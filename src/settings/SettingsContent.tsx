@@ -18,7 +18,6 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
 import { APP_VERSION } from '@/lib/appVersion'
 import { on } from '@/lib/events'
-import { getDesktopBridge } from '@/platform/desktopBridge'
 import { detectShortcutSurface, type ShortcutSurface } from '@/shell/shortcuts'
 import { useSiteConfig } from '@/shell/site'
 import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
@@ -40,7 +39,6 @@ import { useLatestRelease } from './useLatestRelease'
 
 interface Circumstances {
   surface: ShortcutSurface
-  isDesktop: boolean
   /** The server was told where releases are. */
   hasReleases: boolean
 }
@@ -95,7 +93,6 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
   const isAdmin = user?.role === 'admin'
   const circumstances = {
     surface: detectShortcutSurface(),
-    isDesktop: getDesktopBridge()?.isDesktop === true,
     hasReleases: useLatestRelease().hasReleases,
   }
   const offered = settingsTabs.filter(

@@ -11,6 +11,9 @@ export const WORKSPACE_LAYOUT_CHANGED_EVENT = 'sorna-note-workspace-layout-chang
 
 const storageKey = 'sorna-note-workspace-layout'
 
+/** The store's own, by which it knows at its start whether the list is folded. */
+export const noteListCollapsedKey = 'sorna-notelist-collapsed'
+
 /** What was chosen on this device; before any choice, what the note list shows. */
 export function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
   const stored = readChoice(storageKey)
@@ -32,7 +35,7 @@ export function hasWorkspaceLayouts(): boolean {
 /** At every start the note list is folded, unless three columns were chosen. Before the store reads it. */
 export function startWorkspaceLayout(): void {
   const isFolded = hasWorkspaceLayouts() && getWorkspaceLayout(true) === 'standard'
-  writeChoice('sorna-notelist-collapsed', isFolded ? '1' : '0')
+  writeChoice(noteListCollapsedKey, isFolded ? '1' : '0')
 }
 
 export type LayoutFallbackReason = 'focus' | 'right-split' | 'viewport'

@@ -16,6 +16,7 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ReleaseAsset } from '@/api/records'
 import { formatBytes } from '@/lib/formatBytes'
+import { copyTextToClipboard } from '@/platform/clipboard'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { SegmentedChoice, SettingsSection } from '../SettingsRow'
@@ -174,11 +175,8 @@ function ContainerCard() {
   const { t } = useTranslation()
   const [isCopied, setCopied] = useState(false)
   const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(DOCKER_RUN_COMMAND)
-    } catch {
-      return // the command stands there to be selected
-    }
+    // Otherwise the command stands there to be selected.
+    if (!(await copyTextToClipboard(DOCKER_RUN_COMMAND))) return
     setCopied(true)
     window.setTimeout(() => setCopied(false), 1500)
   }

@@ -1,6 +1,6 @@
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import { readChoice, writeChoice } from '@/lib/choices'
-import { setWorkspaceLayout } from '../workspaceLayout'
+import { noteListCollapsedKey, setWorkspaceLayout } from '../workspaceLayout'
 import type { NoteTab } from './noteTabs'
 
 export type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
@@ -83,7 +83,6 @@ export const NOTE_LIST_DEFAULT_WIDTH = 300
 
 const sidebarWidthKey = 'sorna-sidebar-width'
 const noteListWidthKey = 'sorna-notelist-width'
-const noteListCollapsedKey = 'sorna-notelist-collapsed'
 
 export function createInitialNoteLoadingState(): NoteLoadingState {
   return {
