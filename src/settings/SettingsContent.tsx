@@ -18,6 +18,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
 import { APP_VERSION } from '@/lib/appVersion'
 import { on } from '@/lib/events'
+import { getDesktopBridge } from '@/platform/desktopBridge'
 import { detectShortcutSurface, type ShortcutSurface } from '@/shell/shortcuts'
 import { useSiteConfig } from '@/shell/site'
 import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
@@ -39,6 +40,7 @@ import { useLatestRelease } from './useLatestRelease'
 
 interface Circumstances {
   surface: ShortcutSurface
+  isDesktop: boolean
   /** The server was told where releases are. */
   hasReleases: boolean
 }
@@ -93,6 +95,7 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
   const isAdmin = user?.role === 'admin'
   const circumstances = {
     surface: detectShortcutSurface(),
+    isDesktop: getDesktopBridge()?.isDesktop === true,
     hasReleases: useLatestRelease().hasReleases,
   }
   const offered = settingsTabs.filter(
