@@ -49,12 +49,23 @@ it('grows a map by keys alone, and keeps what is written while the server is awa
   await expect.poll(() => nodes(page).count(), patient).toBe(14)
 
   await page.getByText('Saved', { exact: true }).waitFor()
-  await world.stopServer()
-  await nodes(page).filter({ hasText: 'Timeline' }).click()
-  await page.keyboard.press('Tab')
-  await page.keyboard.type('written without a server')
-  await page.keyboard.press('Enter')
-  await page.getByText('Not saved yet').waitFor()
+  const writeAlone = async (text: string) => {
+    await world.stopServer()
+    await nodes(page).filter({ hasText: 'Timeline' }).click()
+    await page.keyboard.press('Tab')
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+    await page.getByText('Not saved yet').waitFor()
+  }
+  await writeAlone('left for the tasks')
+  await page.getByRole('button', { name: 'Tasks', exact: true }).first().click()
+  await world.startServer()
+  await openMaps(page)
+  await openMap(page, 'Project Plan')
+  await nodes(page).filter({ hasText: 'left for the tasks' }).waitFor()
+  await page.getByText('Saved', { exact: true }).waitFor({ timeout: 40_000 })
+
+  await writeAlone('written without a server')
   const { context } = { context: page.context() }
   await page.close()
   await world.startServer()

@@ -8,8 +8,8 @@ import {
   LocateFixed,
   Map as MapIcon,
   Maximize,
-  Menu as MenuIcon,
   Minimize,
+  Network,
   Redo2,
   RefreshCw,
   Square,
@@ -69,7 +69,7 @@ export function MindMapHeader(props: MindMapHeaderProps) {
         </Button>
       )}
       <IconButton size="lg" label={t('mindMap.openList')} className="md:hidden" onClick={props.onOpenList}>
-        <MenuIcon />
+        <Network />
       </IconButton>
       <h1 className="mr-2.5 min-w-0 truncate font-semibold text-md tracking-tight max-md:text-lg">{title}</h1>
       {canWrite ? <SaveMark state={saveState} /> : <Badge>{t('mindMap.readOnly')}</Badge>}

@@ -7,7 +7,6 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { announce, on } from '@/lib/events'
-import { OpenDrawerButton } from '@/notes/OpenDrawerButton'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { useContextMenu } from '@/shell/store'
@@ -107,8 +106,7 @@ export function MindMapPage() {
             isNarrow && (open ? 'absolute inset-y-0 left-0 z-[5] w-70 animate-fade-in' : 'w-full'),
           )}
         >
-          <header className="flex h-11 shrink-0 items-center gap-2 pr-2 pl-4 max-md:pt-(--safe-area-top,0px) max-md:pl-2">
-            {isNarrow && <OpenDrawerButton />}
+          <header className="flex h-11 shrink-0 items-center gap-2 pr-2 pl-4">
             <Network aria-hidden className="size-4 text-tertiary" />
             <h2 className="min-w-0 flex-1 truncate font-semibold text-md tracking-tight">{t('mindMap.title')}</h2>
             <IconButton label={t('mindMap.create')} onClick={() => setDialog('templates')}>

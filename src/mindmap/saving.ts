@@ -1,14 +1,17 @@
 import { api } from '@/api'
 import type { MindMap } from '@/api/records'
 import { PERSONAL_WORKSPACE } from '@/api/session'
+import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
-import { conflictCopyTitle, pageId } from '@/offline'
+import { conflictCopyTitle, getOfflineScope, pageId } from '@/offline'
+import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
 import { type MindMapDocument, parseMindMapData } from './document'
 import { dropWaitingMap, keepWaitingMap, takeWaitingMaps } from './waiting'
 
 /*
  * A map is sent whole, one request at a time and always the newest document, until the server has it: also when the
- * page shows something else by then, or was closed. A document that grew from an older one never overwrites what others
+ * page shows something else by then, or was closed: there is one for the page's whole life. A document that grew from an older one never overwrites what others
  * have done since: it becomes a map of its own.
  */
 
@@ -19,10 +22,8 @@ export interface SavingListener {
   onSaved(map: MindMap): void
   /** Only the view had changed here: the server's map holds. */
   onTaken(map: MindMap): void
-  /** The document goes on in another map. `isGone`: the old one takes nothing more. */
-  onMoved(oldId: string, copy: MindMap, isGone: boolean): void
-  /** The server refuses it, and will do so again. */
-  onRefused(error: unknown): void
+  /** The document goes on in another map. */
+  onMoved(oldId: string, copy: MindMap): void
 }
 
 interface Entry {
@@ -36,14 +37,16 @@ interface Entry {
   isSending: boolean
   isKept: boolean
   failures: number
+  /** Whose it is: nobody else's session may send it. */
+  scope: string
 }
 
 const pause = 600
 const retries = [2000, 5000, 15_000, 30_000]
 
-export type MindMapSaving = ReturnType<typeof createMindMapSaving>
-
-export function createMindMapSaving(listener: SavingListener) {
+function createMindMapSaving() {
+  /** The screen, while there is one. */
+  let listener: Partial<SavingListener> = {}
   const entries = new Map<string, Entry>()
   /** What the server is known to hold. */
   const confirmed = new Map<string, { version: number; base: string }>()
@@ -57,11 +60,21 @@ export function createMindMapSaving(listener: SavingListener) {
   function schedule(map: Entry['map'], document: MindMapDocument, title?: string) {
     const known = entries.get(map.id)
     const { version, base } = known ?? confirmed.get(map.id) ?? { version: 0, base: '' }
-    const entry = known ?? { map, document, version, base, timer: 0, isSending: false, isKept: true, failures: 0 }
+    const entry = known ?? {
+      map,
+      document,
+      version,
+      base,
+      timer: 0,
+      isSending: false,
+      isKept: true,
+      failures: 0,
+      scope: getOfflineScope(),
+    }
     Object.assign(entry, { map, document, title: title ?? entry.title })
     entries.set(map.id, entry)
     start(entry, pause)
-    if (!known) listener.onState()
+    if (!known) listener.onState?.()
   }
 
   function start(entry: Entry, delay: number) {
@@ -76,10 +89,10 @@ export function createMindMapSaving(listener: SavingListener) {
 
   async function send(entry: Entry): Promise<void> {
     clearTimeout(entry.timer)
-    if (entry.isSending || entries.get(entry.map.id) !== entry) return
+    if (entry.isSending || entries.get(entry.map.id) !== entry || entry.scope !== getOfflineScope()) return
     entry.isKept = keep(entry)
     entry.isSending = true
-    listener.onState()
+    listener.onState?.()
     const { document, title, version } = entry
     const data = JSON.stringify(document)
     sent.add(textMark(data))
@@ -95,7 +108,7 @@ export function createMindMapSaving(listener: SavingListener) {
       await fail(entry, error, document)
     }
     entry.isSending = false
-    listener.onState()
+    listener.onState?.()
   }
 
   function take(entry: Entry, answer: MindMap, document: MindMapDocument) {
@@ -103,7 +116,7 @@ export function createMindMapSaving(listener: SavingListener) {
     Object.assign(entry, confirmed.get(answer.id))
     if (entry.document === document) end(entry)
     else start(entry, 0)
-    listener.onSaved(answer)
+    listener.onSaved?.(answer)
   }
 
   function end(entry: Entry) {
@@ -121,7 +134,7 @@ export function createMindMapSaving(listener: SavingListener) {
       // Away in the middle of it: the next try begins anew.
     }
     const isFinal = status >= 400 && status < 500 && ![401, 403, 404, 408, 409, 425, 429].includes(status)
-    if (isFinal && entry.failures === 0) listener.onRefused(error)
+    if (isFinal && entry.failures === 0) toast.error(failureText(error, t('mindMap.unsaved')))
     start(entry, retries[Math.min(entry.failures, retries.length - 1)] as number)
     entry.failures += 1
   }
@@ -135,7 +148,7 @@ export function createMindMapSaving(listener: SavingListener) {
       if (entry.document !== document) return start(entry, 0)
       confirm(server)
       end(entry)
-      listener.onTaken(server)
+      listener.onTaken?.(server)
       return
     }
     if (sent.has(textMark(server.data)) || (theirs && contentMark(theirs) === entry.base)) {
@@ -162,12 +175,21 @@ export function createMindMapSaving(listener: SavingListener) {
     const isNewer = entry.document !== document
     end(entry)
     confirm(copy)
-    listener.onMoved(map.id, copy, isGone)
+    listener.onMoved?.(map.id, copy)
+    toast.info(t(isGone ? 'mindMap.goneCopy' : 'mindMap.conflictCopy', { title: copy.title }), 8000)
     if (isNewer) schedule(copy, entry.document)
   }
 
   return {
     schedule,
+    tell(next: SavingListener) {
+      listener = next
+      return () => {
+        if (listener === next) listener = {}
+      }
+    },
+    /** Text that the server lacks is what the map shows, whoever opens it. */
+    waiting: (id: string) => entries.get(id)?.document,
     /** A map just read: what is saved next grew from it. */
     opened: confirm,
     stateOf(id: string): SaveState {
@@ -191,18 +213,14 @@ export function createMindMapSaving(listener: SavingListener) {
         const document = parseMindMapData(data)
         if (!document || entries.has(map.id)) continue
         const entry = { map, document, title: map.title, version, base, timer: 0, isSending: false }
-        entries.set(map.id, { ...entry, isKept: true, failures: 0 })
+        entries.set(map.id, { ...entry, isKept: true, failures: 0, scope: getOfflineScope() })
       }
       for (const entry of entries.values()) void send(entry)
     },
-    stop() {
-      for (const entry of entries.values()) {
-        entry.isKept = keep(entry)
-        void send(entry)
-      }
-    },
   }
 }
+
+export const mindMapSaving = createMindMapSaving()
 
 /** Without the view, which is nobody's work. */
 function contentMark({ viewport: _, ...content }: MindMapDocument): string {

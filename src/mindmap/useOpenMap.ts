@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { MindMap } from '@/api/records'
@@ -11,12 +11,14 @@ import { createCanvasView } from './canvas/view'
 import { createMindMapEditor, type MindMapEditor } from './editor/createEditor'
 import { isValidViewport } from './layout/layout'
 import type { MindMapList } from './list/useMindMapList'
-import { createMindMapSaving } from './saving'
+import { mindMapSaving as saving } from './saving'
 
 export interface OpenMap {
   /** Of this opening: it stays when the document goes on in another map. */
   turn: number
   map: MindMap
+  /** Where the editor's changes go: it may be another map by now. */
+  home: { map: MindMap }
   editor: MindMapEditor
   view: ReturnType<typeof createCanvasView>
 }
@@ -31,48 +33,54 @@ export function useOpenMap(list: MindMapList) {
   const now = useRef({ open, list })
   now.current = { open, list }
 
-  const { saving, show } = useMemo(() => {
-    const isOpen = (id: string) => now.current.open?.map.id === id
-    const saving = createMindMapSaving({
+  const show = useCallback((map: MindMap) => {
+    // Somebody may have written on while this one was on its way.
+    now.current.open?.editor.commit()
+    saving.opened(map)
+    const waiting = saving.waiting(map.id)
+    const home = { map }
+    let timer = 0
+    const shown = waiting ? { ...map, data: JSON.stringify(waiting) } : map
+    const editor = createMindMapEditor(shown, (document, title) => {
+      if (title !== undefined) now.current.list.change(home.map.id, { title })
+      saving.schedule(home.map, document, title)
+    })
+    const view = createCanvasView((viewport) => {
+      clearTimeout(timer)
+      timer = window.setTimeout(
+        () => editor.run(({ document }) => ({ document: { ...document, viewport }, kind: 'quiet' })),
+        viewPause,
+      )
+    })
+    const { viewport } = editor.getState().document
+    if (isValidViewport(viewport) && viewport.userSet) view.set(viewport)
+    setOpen({ turn: Date.now(), home, map, editor, view })
+  }, [])
+
+  useEffect(() => {
+    const follow = (id: string, map: MindMap) => {
+      const shown = now.current.open
+      if (shown?.map.id !== id) return
+      shown.home.map = map
+      setOpen({ ...shown, map })
+    }
+    return saving.tell({
       onState: () => redraw((count) => count + 1),
       onSaved(map) {
         const { id, title, updatedAt, version } = map
         now.current.list.change(id, { title, updatedAt, version })
-        if (isOpen(id)) setOpen((last) => last && { ...last, map })
+        follow(id, map)
       },
       onTaken(map) {
-        if (isOpen(map.id)) now.current.open?.editor.replace(map)
+        if (now.current.open?.map.id === map.id) now.current.open.editor.replace(map)
       },
-      onMoved(oldId, copy, isGone) {
+      // The window goes on in the copy; the editor keeps all that it knows.
+      onMoved(oldId, copy) {
         now.current.list.add(copy)
         void now.current.list.load()
-        // The window goes on in the copy; the editor keeps all that it knows.
-        if (isOpen(oldId)) setOpen((last) => last && { ...last, map: copy })
-        toast.info(t(isGone ? 'mindMap.goneCopy' : 'mindMap.conflictCopy', { title: copy.title }), 8000)
+        follow(oldId, copy)
       },
-      onRefused: (error) => toast.error(failureText(error, t('mindMap.unsaved'))),
     })
-
-    function show(map: MindMap) {
-      saving.opened(map)
-      let timer = 0
-      const current = () => (now.current.open?.editor === editor ? now.current.open.map : map)
-      const editor = createMindMapEditor(map, (document, title) => {
-        if (title !== undefined) now.current.list.change(current().id, { title })
-        saving.schedule(current(), document, title)
-      })
-      const view = createCanvasView((viewport) => {
-        clearTimeout(timer)
-        timer = window.setTimeout(
-          () => editor.run(({ document }) => ({ document: { ...document, viewport }, kind: 'quiet' })),
-          viewPause,
-        )
-      })
-      const { viewport } = editor.getState().document
-      if (isValidViewport(viewport) && viewport.userSet) view.set(viewport)
-      setOpen({ turn: Date.now(), map, editor, view })
-    }
-    return { saving, show }
   }, [])
 
   const leave = useCallback(() => now.current.open?.editor.commit(), [])
@@ -133,10 +141,9 @@ export function useOpenMap(list: MindMapList) {
       window.removeEventListener('pagehide', keep)
       for (const stop of stops) stop()
       ask()
-      leave()
-      saving.stop()
+      flush()
     }
-  }, [saving, leave, ask])
+  }, [leave, ask])
 
   return { open, openMindMap, close, saveState: open ? saving.stateOf(open.map.id) : ('saved' as const) }
 }
