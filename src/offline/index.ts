@@ -116,12 +116,12 @@ export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote } from '.
 export {
   bootstrap,
   cacheNoteContent,
-  forgetOtherWorkspaces,
   getSyncSummary,
   SYNC_SNAPSHOT_APPLIED_EVENT,
   type SyncEngineState,
   type SyncNowResult,
   type SyncSummary,
+  setMemberships,
   subscribeSyncSummary,
   syncNow,
   teardown,

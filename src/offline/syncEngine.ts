@@ -174,16 +174,18 @@ async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
   return notes.filter(({ id }) => !named.has(id)).map(({ id }) => id)
 }
 
-/** Nothing of a workspace stays here once its user has left it, but for text that still waits to be sent. */
-export async function forgetOtherWorkspaces(memberOf: readonly string[]): Promise<void> {
-  const isLeft = ({ workspaceId }: Listed) => Boolean(workspaceId) && !memberOf.includes(workspaceId!)
-  const left = (await getAllNotes()).filter(isLeft)
-  const waiting = new Set(loadOfflineQueue().map((item) => item.noteId))
-  await deleteNotes((await findUnshared(left)).filter((id) => !waiting.has(id)))
-  const idsOfLeft = (records: readonly Listed[]) => records.filter(isLeft).map(({ id }) => id)
-  await deleteAllOf('notebooks', idsOfLeft(await getAllNotebooks()))
-  await deleteAllOf('tags', idsOfLeft(await getAllTags()))
+/** null: not known yet, so nobody has left any. */
+let memberships: readonly string[] | null = null
+
+/** The workspaces that the user belongs to. What the device holds of others goes with the next run. */
+export function setMemberships(workspaceIds: readonly string[]): void {
+  const hasLeft = memberships?.some((id) => !workspaceIds.includes(id))
+  memberships = workspaceIds
+  if (hasLeft) syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
 }
+
+const isLeft = ({ workspaceId }: Listed) =>
+  Boolean(workspaceId) && memberships !== null && !memberships.includes(workspaceId!)
 
 /**
  * Brings the lists of the current workspace here. Only what the server itself has listed counts: a list from this device
@@ -198,14 +200,15 @@ async function pullServerLists(): Promise<void> {
   const idsWithWrites = () => new Set(loadOfflineQueue().map((item) => item.noteId))
 
   // Notes made after this moment may be missing from the server's answer.
-  const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isHere), idsWithWrites()]
+  const [everyNote, waitingBefore] = [await getAllNotes(), idsWithWrites()]
+  const localNotes = everyNote.filter(isHere)
   const reads = [list<Notebook>('/notebooks'), list<NoteListItem>('/notes'), list<Tag>('/tags')] as const
   const [notebooks, notes, tags] = await Promise.allSettled(reads)
   if (getCurrentUserId() !== userId) throw new Error('offline')
 
   const missing = (local: Listed[], listed: Listed[]) => {
     const ids = new Set(listed.map(({ id }) => id))
-    return local.filter((record) => isHere(record) && !ids.has(record.id)).map(({ id }) => id)
+    return local.filter((record) => isLeft(record) || (isHere(record) && !ids.has(record.id))).map(({ id }) => id)
   }
   if (notebooks.status === 'fulfilled') {
     await deleteAllOf('notebooks', missing(await getAllNotebooks(), notebooks.value))
@@ -213,7 +216,9 @@ async function pullServerLists(): Promise<void> {
   }
   if (notes.status === 'fulfilled') {
     const waiting = idsWithWrites()
-    const [shared, own] = [localNotes.filter(isShared), localNotes.filter((note) => !isShared(note))]
+    // Of a workspace that was left, only what is still shared by itself stays.
+    const shared = [...localNotes.filter(isShared), ...everyNote.filter(isLeft)]
+    const own = localNotes.filter((note) => !isShared(note) && !isLeft(note))
     const gone = [...missing(own, notes.value), ...(await findUnshared(shared))].filter(
       (id) => !waiting.has(id) && !waitingBefore.has(id),
     )

@@ -6,7 +6,7 @@ import { getCurrentWorkspace, PERSONAL_WORKSPACE, setCurrentWorkspace, WORKSPACE
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { forgetOtherWorkspaces } from '@/offline'
+import { setMemberships } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
 
@@ -57,7 +57,7 @@ export async function reloadWorkspaces(): Promise<void> {
       switchWorkspace(PERSONAL_WORKSPACE)
       toast.info(t('workspaceSwitcher.removed'))
     }
-    await forgetOtherWorkspaces(answer.map(({ id }) => id))
+    setMemberships(answer.map(({ id }) => id))
   } catch (error) {
     console.error('[WorkspaceSwitcher] load failed', error)
   }
