@@ -380,6 +380,19 @@ describe('two notes side by side', () => {
     expect(server.texts()).toEqual(['left, later', 'right, later'])
   })
 
+  it.each([
+    [false, 'saved'],
+    [true, 'queued'],
+  ])('know how it ended when both are saved in the same moment (offline: %s)', async (isOffline, status) => {
+    const { pane } = await openBoth()
+    vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(!isOffline)
+    pane.editor.type('left')
+    pane.beside.editor.type('right')
+    const { settleAll } = await import('.')
+    await act(settleAll)
+    expect(pane.state.syncStatus).toBe(status)
+  })
+
   it('tell of text that waits in the other pane', async () => {
     const { pane } = await openBoth()
     server.before = ({ path }) => (path.endsWith('n2') ? { status: 503, body: {} } : undefined)

@@ -81,12 +81,20 @@ function sendUnsaved(session: NoteSession, text: UnsavedText, generation?: numbe
 
 async function send(session: NoteSession, sent: Sent): Promise<boolean> {
   try {
-    const saved = await api.updateNote(session.noteId, sent.body)
-    takeAnswer(session, sent, saved)
+    takeAnswer(session, sent, await askServer(session, sent))
     return true
   } catch (error) {
     takeFailure(session, sent, error as CodedError)
     return false
+  }
+}
+
+async function askServer(session: NoteSession, { body }: Sent): Promise<Note> {
+  session.unanswered += 1
+  try {
+    return await api.updateNote(session.noteId, body)
+  } finally {
+    session.unanswered -= 1
   }
 }
 

@@ -45,6 +45,8 @@ export class NoteSession {
   unsaved: UnsavedText | null = null
   /** Counts what editors handed over. */
   turn = 0
+  /** Saves that the server has not answered. */
+  unanswered = 0
   failures = 0
   lastFailureToast: number | undefined
   retryTimer: ReturnType<typeof setTimeout> | undefined
@@ -174,7 +176,8 @@ export function endStatus(session: NoteSession, status: SyncStatus): void {
   const { store } = session
   const others = allSessions().filter((other) => other !== session)
   const waiting = others.find((other) => other.isAttached && other.unsaved)?.unsaved
-  const isBusy = others.some((other) => other.isSaving)
+  // Two saves may end in the same moment: an answer that has come counts, also while it is being taken in.
+  const isBusy = others.some((other) => other.unanswered > 0)
   if (!isBusy) {
     store.actions.setSyncStatus(status === 'saved' && waiting ? (waiting.isQueued ? 'queued' : 'error') : status)
   }
