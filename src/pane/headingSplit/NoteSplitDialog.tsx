@@ -117,6 +117,8 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
       title={t('fixed.noteSplit.title')}
       description={!result && t(isRichText ? 'fixed.noteSplit.richTextHint' : 'fixed.noteSplit.markdownHint')}
       size="lg"
+      // What is typed before the new text arrives would go with the old one.
+      dismissible={busy === null}
       initialFocus={body}
       className="md:max-h-[min(100%,720px)] md:max-w-xl"
       footer={
@@ -125,11 +127,13 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
             <Button variant="outline" busy={busy === 'undo'} onClick={undo}>
               {t('fixed.noteSplit.undo')}
             </Button>
-            <Button onClick={onClose}>{t('fixed.noteSplit.finish')}</Button>
+            <Button disabled={busy !== null} onClick={onClose}>
+              {t('fixed.noteSplit.finish')}
+            </Button>
           </>
         ) : (
           <>
-            <Button variant="ghost" onClick={onClose}>
+            <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
               {t('common.cancel')}
             </Button>
             <Button

@@ -66,6 +66,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
   const list = useVersions(noteId)
   const [selected, setSelected] = useState<Selected | null>(null)
   const [ask] = useState(latest)
+  const [isRestoring, setRestoring] = useState(false)
   const listRef = useRef<HTMLDivElement>(null)
   const isCounted = list.state === 'ready' || list.total > 0
 
@@ -89,6 +90,8 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
       title={t('versions.title')}
       titleHidden
       size="xl"
+      // What is typed before the restored text arrives would go with the old one.
+      dismissible={!isRestoring}
       initialFocus={listRef}
       className="md:h-[744px]"
     >
@@ -113,14 +116,21 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
             }}
           />
         )}
-        <IconButton size="md" label={t('common.close')} title="" className="max-md:size-11" onClick={onClose}>
+        <IconButton
+          size="md"
+          label={t('common.close')}
+          title=""
+          disabled={isRestoring}
+          className="max-md:size-11"
+          onClick={onClose}
+        >
           <X />
         </IconButton>
       </header>
       <div className="flex min-h-0 flex-1 max-md:flex-col">
         <VersionList ref={listRef} list={list} selectedId={selected?.version.id} onSelect={select} />
         {selected ? (
-          <Preview key={selected.version.id} {...props} {...selected} />
+          <Preview key={selected.version.id} {...props} {...selected} {...{ isRestoring, setRestoring }} />
         ) : (
           <p className="grid min-h-0 flex-1 place-items-center bg-bg p-6 text-center text-tertiary">
             {list.total > 0 && t('versions.selectHint')}
@@ -281,7 +291,12 @@ function VersionRow({ version, isSelected, onSelect }: VersionRowProps) {
   )
 }
 
-function Preview({ version, markdown, ...restoring }: VersionHistoryPanelProps & Selected) {
+interface Restoring extends VersionHistoryPanelProps {
+  isRestoring: boolean
+  setRestoring(isRestoring: boolean): void
+}
+
+function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
   const { t, i18n } = useTranslation()
   return (
     <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
@@ -311,13 +326,11 @@ function Preview({ version, markdown, ...restoring }: VersionHistoryPanelProps &
   )
 }
 
-type RestoreButtonsProps = VersionHistoryPanelProps & { versionId: string }
-
-function RestoreButtons({ noteId, versionId, fixedBy, beforeRestore, onRestore, onClose }: RestoreButtonsProps) {
+function RestoreButtons(props: Restoring & { versionId: string }) {
+  const { noteId, versionId, fixedBy, beforeRestore, onRestore, onClose, isRestoring, setRestoring } = props
   const { t } = useTranslation()
   const { text } = useInlineTexts(words)
   const [isAsking, setAsking] = useState(false)
-  const [isRestoring, setRestoring] = useState(false)
 
   const restore = async () => {
     setRestoring(true)
