@@ -201,7 +201,11 @@ async function pasteWithPictures(
       return []
     })
     const { editor } = session
-    if (!editor || !anchor?.active) return notices.clear()
+    if (!editor || !anchor?.active) {
+      notices.clear()
+      insertAt(session, anchor, undefined)
+      return
+    }
     if (pictures.length === 0) {
       notices.clear()
       const { view, state } = editor
@@ -219,8 +223,7 @@ async function pasteWithPictures(
     const isInserted =
       risk.total > 0
         ? await askAboutColors(session, anchor, html, risk)
-        : session.editor !== null &&
-          insertAt(session, anchor, parseOpenSlice(session.editor.schema, parseInertHtml(html)))
+        : insertAt(session, anchor, parseOpenSlice(editor.schema, parseInertHtml(html)))
     if (!isInserted) return
     const total = pictures.length
     if (failed === 0) notices.show('success', t('tiptap.rtfRescueDone', { count: total }), 1500)
