@@ -6,7 +6,6 @@ import { isNodeUnlocked } from '@/api/folderUnlock'
 import { useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
-import { VirtualRows } from '@/ui/VirtualRows'
 import {
   countOwnedNotes,
   countRootFolderNotes,
@@ -22,6 +21,7 @@ import { NewNodeRow } from './NewNodeRow'
 import type { TreeViewProps } from './TreeHost'
 import { LoadError, SharedLoadError } from './TreeLoadErrors'
 import { TreeRow } from './TreeRow'
+import { TreeRowList } from './TreeRowList'
 import { TreeScroller } from './TreeScroller'
 import { TreeToolbar } from './TreeToolbar'
 import { useCompactToolbar, useFocusRequests, useSearchScope } from './toolbarHooks'
@@ -90,40 +90,33 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
             </small>
           )}
         </div>
-        <div role="tree" aria-label={label}>
-          <VirtualRows
-            count={entries.length}
-            rowHeight={rowHeight}
-            scroller={scroller}
-            kept={[keys.tabStop, null].map((id) => entries.findIndex(({ node }) => (node?.id ?? null) === id))}
-            row={(index) => {
-              const entry = entries[index] as TreeRowEntry
-              if (!entry.node) {
-                return (
-                  newNode && (
-                    <NewNodeRow key="new" entry={newNode} level={entry.level} variant={variant} actions={actions} />
-                  )
-                )
-              }
-              const { node, ...place } = entry
-              const isUnlocked = isNodeUnlocked(node, unlocked)
-              return (
-                <TreeRow
-                  key={node.id}
-                  {...place}
-                  node={node}
-                  variant={variant}
-                  handlers={handlers}
-                  isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
-                  isUnlocked={isUnlocked}
-                  isTabStop={node.id === keys.tabStop}
-                  isDraggable={canDrag && node.access.capabilities.canMove && !isSharedRoot(node)}
-                  count={isUnlocked && entry.level === 0 ? counts.get(node.id) : undefined}
-                />
-              )
-            }}
-          />
-        </div>
+        <TreeRowList
+          label={label}
+          entries={entries}
+          rowHeight={rowHeight}
+          scroller={scroller}
+          tabStop={keys.tabStop}
+          newRow={(level) =>
+            newNode && <NewNodeRow key="new" entry={newNode} level={level} variant={variant} actions={actions} />
+          }
+          row={({ node, ...place }) => {
+            const isUnlocked = isNodeUnlocked(node, unlocked)
+            return (
+              <TreeRow
+                key={node.id}
+                {...place}
+                node={node}
+                variant={variant}
+                handlers={handlers}
+                isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
+                isUnlocked={isUnlocked}
+                isTabStop={node.id === keys.tabStop}
+                isDraggable={canDrag && node.access.capabilities.canMove && !isSharedRoot(node)}
+                count={isUnlocked && place.level === 0 ? counts.get(node.id) : undefined}
+              />
+            )
+          }}
+        />
       </div>
     )
   }

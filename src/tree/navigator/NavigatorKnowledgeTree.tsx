@@ -7,7 +7,6 @@ import { useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { TabPanel, Tabs } from '@/ui/Tabs'
-import { VirtualRows } from '@/ui/VirtualRows'
 import { AllNotesEntry } from '../AllNotesEntry'
 import {
   countOwnedNotes,
@@ -21,6 +20,7 @@ import { nodeTitle } from '../nodeTitle'
 import { TreeHost, type TreeViewProps } from '../TreeHost'
 import { LoadError, SharedLoadError } from '../TreeLoadErrors'
 import type { TreeRowHandlers } from '../TreeRow'
+import { TreeRowList } from '../TreeRowList'
 import { TreeScroller } from '../TreeScroller'
 import { useCompactToolbar, useFocusRequests, useSearchScope } from '../toolbarHooks'
 import { getNavigatorSortMode, readRecentNodes, rememberOpenedNode, setNavigatorSortMode } from '../treePrefs'
@@ -63,6 +63,7 @@ function NavigatorView(props: TreeViewProps) {
   const nodes = useMemo(() => readNavigatorNodes(visible, sort), [visible, sort])
   const { folder, path, goTo } = useLevel(nodes, unlocked, tree.isKnown)
   const counts = useMemo(() => countRootFolderNotes(visible), [visible])
+  const ownedCount = useMemo(() => countOwnedNotes(tree.nodes), [tree.nodes])
   const recents = useRecentNodes(tree.nodes, activeNoteId)
   const query = filter.trim()
   const list = query ? 'search' : tab
@@ -125,55 +126,50 @@ function NavigatorView(props: TreeViewProps) {
   const hasDetails = list !== 'browse'
   const height = rowHeight + (hasDetails ? detailsHeight : 0)
   const rows = (entries: readonly TreeRowEntry[], label: string) => (
-    <div role="tree" aria-label={label}>
-      <VirtualRows
-        count={entries.length}
-        rowHeight={height}
-        scroller={scroller}
-        kept={[keys.tabStop, null].map((id) => entries.findIndex(({ node }) => (node?.id ?? null) === id))}
-        row={(index) => {
-          const entry = entries[index] as TreeRowEntry
-          if (!entry.node) {
-            return (
-              newNode && (
-                <div
-                  key="new"
-                  data-mobile-knowledge-tree-inline-create=""
-                  style={{ height }}
-                  className="flex flex-col justify-center"
-                >
-                  <NewNodeRow entry={newNode} level={0} isBare variant={variant} actions={actions} />
-                </div>
-              )
-            )
-          }
-          const { node, level, hasChildren } = entry
-          const isUnlocked = isNodeUnlocked(node, unlocked)
-          const isRoot = list === 'browse' && folderId === null && level === 0
-          return (
-            <NavigatorRow
-              key={node.id}
-              node={node}
-              variant={variant}
-              height={height}
-              level={level}
-              hasChildren={hasChildren}
-              isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
-              isTabStop={node.id === keys.tabStop}
-              count={isRoot && isUnlocked ? counts.get(node.id) : undefined}
-              details={
-                hasDetails
-                  ? [nodes.getNodePathLabel(node), formatUpdateTime(node.updatedAt, i18n.language)]
-                      .filter(Boolean)
-                      .join(' · ')
-                  : undefined
-              }
-              handlers={handlers}
-            />
-          )
-        }}
-      />
-    </div>
+    <TreeRowList
+      label={label}
+      entries={entries}
+      rowHeight={height}
+      scroller={scroller}
+      tabStop={keys.tabStop}
+      newRow={() =>
+        newNode && (
+          <div
+            key="new"
+            data-mobile-knowledge-tree-inline-create=""
+            style={{ height }}
+            className="flex flex-col justify-center"
+          >
+            <NewNodeRow entry={newNode} level={0} isBare variant={variant} actions={actions} />
+          </div>
+        )
+      }
+      row={({ node, level, hasChildren }) => {
+        const isUnlocked = isNodeUnlocked(node, unlocked)
+        const isRoot = list === 'browse' && folderId === null && level === 0
+        return (
+          <NavigatorRow
+            key={node.id}
+            node={node}
+            variant={variant}
+            height={height}
+            level={level}
+            hasChildren={hasChildren}
+            isActive={node.resourceType === 'note' && node.resourceId === activeNoteId}
+            isTabStop={node.id === keys.tabStop}
+            count={isRoot && isUnlocked ? counts.get(node.id) : undefined}
+            details={
+              hasDetails
+                ? [nodes.getNodePathLabel(node), formatUpdateTime(node.updatedAt, i18n.language)]
+                    .filter(Boolean)
+                    .join(' · ')
+                : undefined
+            }
+            handlers={handlers}
+          />
+        )
+      }}
+    />
   )
 
   return (
@@ -272,7 +268,7 @@ function NavigatorView(props: TreeViewProps) {
                       <Section
                         name="owned"
                         title={t('fixed.tree.currentSpace')}
-                        count={isDesktop ? countOwnedNotes(tree.nodes) : undefined}
+                        count={isDesktop ? ownedCount : undefined}
                       >
                         {rows(owned, t('fixed.tree.currentSpace'))}
                       </Section>
