@@ -296,7 +296,11 @@ export function DailyJournalView(props: DailyJournalViewProps) {
               value={note ? [...notePlainText(note.content, note.contentText)].length : 0}
               label={t('fixed.dailyRecords.characters')}
             />
-            <Figure icon={<Link />} value={day?.backlinks.length ?? 0} label={t('fixed.dailyRecords.linkedPages')} />
+            <Figure
+              icon={<Link />}
+              value={day?.backlinks?.length ?? (day ? '–' : 0)}
+              label={t('fixed.dailyRecords.linkedPages')}
+            />
             <Figure icon={<Files />} value={children.length} label={t('fixed.dailyRecords.children')} />
           </div>
         </section>
@@ -383,7 +387,7 @@ function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[];
 }
 
 interface LinkedPagesProps {
-  backlinks: readonly NoteBacklink[]
+  backlinks: readonly NoteBacklink[] | null
   onOpen(noteId: string): void
 }
 
@@ -392,11 +396,13 @@ function LinkedPages({ backlinks, onOpen }: LinkedPagesProps) {
   return (
     <section>
       <h3 className="border-line border-b pb-1.5 font-semibold">{t('fixed.dailyRecords.backlinks')}</h3>
-      {backlinks.length === 0 && (
-        <p className="px-3 py-5 text-center text-sm text-tertiary">{t('fixed.dailyRecords.noBacklinks')}</p>
+      {!backlinks?.length && (
+        <p className="px-3 py-5 text-center text-sm text-tertiary">
+          {t(backlinks ? 'fixed.dailyRecords.noBacklinks' : 'fixed.dailyRecords.backlinksFailed')}
+        </p>
       )}
       <ul className="divide-y divide-line">
-        {backlinks.slice(0, shownBacklinks).map(({ sourceNoteId, title, excerpt, linkText }, index) => (
+        {backlinks?.slice(0, shownBacklinks).map(({ sourceNoteId, title, excerpt, linkText }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: a note may link to the day twice
           <li key={index}>
             <button
@@ -472,7 +478,7 @@ function MonthCard({ selectedDate, label, onDateChange }: MonthCardProps) {
   )
 }
 
-function Figure({ icon, value, label }: { icon: ReactNode; value: number; label: string }) {
+function Figure({ icon, value, label }: { icon: ReactNode; value: number | string; label: string }) {
   return (
     <p className="flex items-start gap-2 [&_svg]:mt-1 [&_svg]:size-3.5 [&_svg]:text-faint">
       {icon}

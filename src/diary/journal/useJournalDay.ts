@@ -20,7 +20,8 @@ export interface JournalDay {
   key: string
   note: Note | null
   moments: readonly DiaryPost[]
-  backlinks: readonly NoteBacklink[]
+  /** null: they could not be read. */
+  backlinks: readonly NoteBacklink[] | null
   canWrite: boolean
 }
 
@@ -61,12 +62,12 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
 }
 
 /** The day shows without them, too. */
-async function linksTo(noteId: string): Promise<NoteBacklink[]> {
+async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
   try {
     return (await api.getBacklinks(noteId, backlinkLimit)).backlinks
   } catch (error) {
     console.error('[DailyJournalView] backlinks not loaded:', error)
-    return []
+    return null
   }
 }
 
