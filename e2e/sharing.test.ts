@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
+import type { NoteShare } from '@/api/routes/sharing'
 import { createWorld, editor, signIn, type World } from './world'
 
 let world: World
@@ -67,4 +68,39 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   await owner.getByRole('button', { name: 'Inherit again', exact: true }).click()
   await treeItem(guest, 'Travel').waitFor({ state: 'detached' })
   await guest.getByRole('heading', { name: 'All Notes' }).waitFor()
+})
+
+it('lets a guest in by the password of a link, and keeps a comment until it is sent', async () => {
+  const create = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
+  const notebook = await create<Notebook>('/notebooks', { name: 'Guests' })
+  const text = { content: 'Bring a tent.', contentText: 'Bring a tent.', contentFormat: 'markdown' }
+  const { id: noteId } = await create<Note>('/notes', { title: 'Camp', notebookId: notebook.id, ...text })
+  const link = await create<NoteShare>('/shares', { noteId, permission: 'comment', password: 'open sesame' })
+
+  const guest = await world.open({ signedIn: false, path: `/share/${link.shareToken}` })
+  const password = guest.getByLabel('Enter the access password')
+  await password.fill('open says me')
+  await guest.keyboard.press('Enter')
+  await guest.getByRole('alert').waitFor()
+  expect(await guest.getByText('Bring a tent.').count()).toBe(0)
+  await password.fill('open sesame')
+  await guest.keyboard.press('Enter')
+  await guest.getByText('Bring a tent.').waitFor()
+
+  const comments = guest.getByRole('button', { name: 'Comments' })
+  const field = guest.getByLabel('Enter a comment…')
+  await comments.click()
+  await field.fill('And a lamp?')
+  await comments.click()
+  await field.waitFor({ state: 'detached' })
+  await comments.click()
+  await field.press('Enter')
+  await guest.getByRole('dialog').waitFor()
+  await guest.keyboard.type('Jonas')
+  await guest.keyboard.press('Enter')
+  await guest.getByRole('article').filter({ hasText: 'Jonas' }).getByText('And a lamp?').waitFor()
+  expect(await field.inputValue()).toBe('')
+  expect(await world.request(`/shares/note/${noteId}/comments`)).toMatchObject([
+    { guestName: 'Jonas', content: 'And a lamp?' },
+  ])
 })

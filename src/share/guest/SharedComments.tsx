@@ -10,6 +10,7 @@ import { codeOf, messageOf } from '@/notes/commands/writeNotes'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
+import { keepGuestComment, readGuestComment } from './guestDrafts'
 import { guestTexts } from './texts'
 import type { SharedNote } from './useSharedNote'
 
@@ -26,8 +27,13 @@ interface SharedCommentsProps {
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
   const { text, isChinese } = useInlineTexts(guestTexts)
   const { comments, accessToken, addComment } = shared
-  const [content, setContent] = useState('')
+  const [content, setContent] = useState(() => readGuestComment(shareToken))
   const [isSending, setSending] = useState(false)
+
+  const write = (words: string) => {
+    setContent(words)
+    keepGuestComment(shareToken, words)
+  }
 
   async function submitSharedComment() {
     const said = content.trim()
@@ -36,10 +42,12 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
     try {
       const named = { content: said, ...(nickname && { guestName: nickname }) }
       addComment(await api.addSharedComment(shareToken, named, accessToken))
-      setContent('')
+      write('')
     } catch (error) {
-      console.error('提交评论失败:', error)
-      if (codeOf(error) !== COMMENT_CANCELLED) toast.error(messageOf(error) || text('commentFailed'))
+      if (codeOf(error) !== COMMENT_CANCELLED) {
+        console.error('提交评论失败:', error)
+        toast.error(messageOf(error) || text('commentFailed'))
+      }
     }
     setSending(false)
   }
@@ -98,7 +106,8 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
         <textarea
           value={content}
           maxLength={longestComment}
-          onChange={(event) => setContent(event.target.value)}
+          readOnly={isSending}
+          onChange={(event) => write(event.target.value)}
           onKeyDown={sendByKey}
           aria-label={text('commentField')}
           placeholder={text('commentField')}

@@ -33,3 +33,23 @@ export function keepGuestDrafts(shareToken: string, { pending, aside }: GuestDra
     console.warn('[SharedNoteView] text not kept in the tab:', error)
   }
 }
+
+const commentKeyOf = (shareToken: string) => `sorna-shared-comment:${shareToken}`
+
+/** A comment that was begun and not sent: it outlives its panel, and a reload. */
+export function readGuestComment(shareToken: string): string {
+  try {
+    return sessionStorage.getItem(commentKeyOf(shareToken)) ?? ''
+  } catch {
+    return ''
+  }
+}
+
+export function keepGuestComment(shareToken: string, text: string): void {
+  try {
+    if (text) sessionStorage.setItem(commentKeyOf(shareToken), text)
+    else sessionStorage.removeItem(commentKeyOf(shareToken))
+  } catch {
+    // It stands in its field all the same.
+  }
+}

@@ -47,7 +47,7 @@ export function useSharedNote(shareToken: string) {
         take(content)
         setLoading(false)
         if (next.permission !== 'view') {
-          const said = await api.getSharedComments(shareToken)
+          const said = await api.getSharedComments(shareToken).catch(() => [])
           if (isLatest()) setComments(said)
         }
       }
