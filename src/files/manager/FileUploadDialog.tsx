@@ -132,6 +132,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
       <button
         type="button"
         aria-label={t('fileManager.selectFiles')}
+        disabled={isUploading}
         className="mt-4 flex w-full flex-col items-center gap-1 rounded-card border border-line-strong border-dashed px-4 py-7 text-tertiary hover:border-accent hover:bg-hover"
         onClick={chooseFiles}
       >

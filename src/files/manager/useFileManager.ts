@@ -79,6 +79,8 @@ export function useFileManager() {
 
   const [askList] = useState(latest)
   const [askTotals] = useState(latest)
+  /** What is still to be sent, while anything is. */
+  const uploads = useRef<File[] | null>(null)
   const now = useRef({ query, shown, isHost, openId, busy, selectedIds, downloadingId })
   now.current = { query, shown, isHost, openId, busy, selectedIds, downloadingId }
 
@@ -201,10 +203,14 @@ export function useFileManager() {
   }
 
   async function uploadFiles(files: readonly File[]) {
-    if (files.length === 0 || now.current.busy === 'uploading') return
+    if (files.length === 0) return
+    // Those that come meanwhile join the queue.
+    if (uploads.current) return void uploads.current.push(...files)
+    const queue = [...files]
+    uploads.current = queue
     setBusy('uploading')
     let arrived = 0
-    for (const file of files) {
+    for (const file of queue) {
       try {
         await api.files.upload(file)
         arrived += 1
@@ -213,9 +219,10 @@ export function useFileManager() {
         toast.error(`${file.name}: ${messageOf(error) || t('fixed.files.uploadFailed')}`)
       }
     }
+    uploads.current = null
     setBusy(null)
     if (arrived === 0) return
-    const failed = files.length - arrived
+    const failed = queue.length - arrived
     toast.success(t(failed ? 'fixed.files.uploadedSome' : 'fixed.files.uploaded', { n: arrived, failed }))
     choose({ page: 1 })
   }
