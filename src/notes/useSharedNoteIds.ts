@@ -1,16 +1,18 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 
-/** Every save changes a row. */
+/** A list may arrive in several steps. */
 const settled = 400
 
 /** The notes that have a living share link, as far as the user may know. A failure leaves what was known. */
-export function useSharedNoteIds(rows: readonly unknown[]): ReadonlySet<string> {
+export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<string> {
   const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set())
   const [ask] = useState(latest)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked anew for every change of the rows
+  // Every save changes a row, but not which notes there are.
+  const shown = useMemo(() => rows.map(({ id }) => id).join(), [rows])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked anew for other notes
   useEffect(() => {
     const load = async () => {
       const isLatest = ask()
@@ -24,6 +26,6 @@ export function useSharedNoteIds(rows: readonly unknown[]): ReadonlySet<string> 
       clearTimeout(timer)
       stop()
     }
-  }, [rows, ask])
+  }, [shown, ask])
   return ids
 }
