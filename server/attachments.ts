@@ -7,9 +7,10 @@ import type { LibraryFile } from '@/api/routes/files'
 import { forEachFew } from '@/lib/forEachFew'
 import { isInertType } from '@/lib/inertType'
 import type { Asker } from './access'
+import { isMedia } from './fileUses'
 import type { Input } from './input'
 import { serverTimestamp } from './notes/time'
-import { invalid, notFound, Refusal } from './refusal'
+import { forbidden, invalid, notFound, Refusal } from './refusal'
 import { equal } from './secrets'
 import type { Services } from './services'
 import { createShareLinks, isShareScope, type ShareScope } from './shareLinks'
@@ -43,7 +44,7 @@ const typesByExtension: Record<string, string> = {
 }
 
 /** What an address needs to open its file without a sign-in. */
-export interface Signature {
+interface Signature {
   exp?: string
   sig?: string
   scope?: string
@@ -67,7 +68,7 @@ type Scope = 'note' | 'view' | ShareScope
 
 /** What all routes share that take files in or hand out their addresses. */
 export function createAttachments(services: Services) {
-  const { db, secrets, files, access, transaction } = services
+  const { db, auth, secrets, files, access, transaction } = services
   const shareLinks = createShareLinks(services)
   const findUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0')
   const findFile = db.prepare('SELECT filename, mimeType FROM attachments WHERE id = ?')
@@ -91,6 +92,16 @@ export function createAttachments(services: Services) {
     return Object.fromEntries(ids.map((id) => [id, signedAddress(id, scope)]))
   }
 
+  /** Of those files that the user may read, each as far as they may. */
+  function addressesFor(user: Asker, ids: readonly string[]): Record<string, string> {
+    const addresses: Record<string, string> = {}
+    for (const id of ids) {
+      const held = access.heldOnFile(user, id)
+      if (held !== 'nothing') addresses[id] = signedAddress(id, held === 'download' ? 'note' : 'view')
+    }
+    return addresses
+  }
+
   /** For anybody, without an end date: as long as the user who got the link may download the file. */
   function directUrl(id: string, user: Asker): string {
     return `/api/attachments/${id}?user=${user.id}&sig=${signatureOf(id, user.id, 'direct')}&scope=direct`
@@ -104,15 +115,10 @@ export function createAttachments(services: Services) {
       if (isOpen && !findFile.get(id)) throw notFound()
       return isOpen && access.heldOnFile({ id: user }, id) === 'download' ? 'download' : 'nothing'
     }
-    if (!isSigned(id, signature)) return undefined
-    if (isShareScope(scope)) return shareLinks.opensFile(scope, id)
-    return scope === 'view' ? 'sight' : 'download'
-  }
-
-  function isSigned(id: string, { exp = '', sig = '', scope = '' }: Signature): boolean {
-    if (!equal(sig, signatureOf(id, exp, scope))) return false
-    const isOver = isShareScope(scope) && !shareLinks.opensFile(scope, id)
-    if (!isOver && Number(exp) * 1000 > Date.now()) return true
+    const { exp = '' } = signature
+    if (!equal(sig, signatureOf(id, exp, scope ?? ''))) return undefined
+    const opened = isShareScope(scope) ? shareLinks.opensFile(scope, id) : scope === 'view' ? 'sight' : 'download'
+    if (opened && Number(exp) * 1000 > Date.now()) return opened
     throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
       en: 'This link has expired. Please reload the note.',
       zh: '附件链接已过期，请刷新笔记后重试',
@@ -181,8 +187,25 @@ export function createAttachments(services: Services) {
     return { ...about, accessUrls: signedAddresses([id]) }
   }
 
-  /** The bytes, to somebody who may have them. */
-  async function send(reply: FastifyReply, id: string, { isDownload = false, isShared = false, isSmall = false } = {}) {
+  /**
+   * The file, to whoever may have it: by its address, or in person. Whoever may only read sees what the text shows, and
+   * takes nothing away.
+   */
+  function serve(request: FastifyRequest, reply: FastifyReply, id: string) {
+    const query = request.query as Signature & { download?: string; size?: string }
+    const isDownload = query.download === '1'
+    const user = auth.findRequestUser(request)
+    const held = openedBy(id, query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
+    if (held === 'nothing' || (held === 'sight' && (isDownload || !isMedia(db, id)))) throw forbidden()
+    const isShared = query.scope === 'direct' || isShareScope(query.scope)
+    return send(reply, id, { isDownload, isShared, isSmall: query.size === '480' && !isDownload })
+  }
+
+  async function send(
+    reply: FastifyReply,
+    id: string,
+    { isDownload, isShared, isSmall }: Record<'isDownload' | 'isShared' | 'isSmall', boolean>,
+  ) {
     const file = findFile.get(id) as Pick<Attachment, 'filename' | 'mimeType'> | undefined
     if (!file) throw notFound()
     const small = isSmall ? await thumbnailPlace(files, id, file.mimeType) : undefined
@@ -201,7 +224,7 @@ export function createAttachments(services: Services) {
     return reply.sendFile(small ?? files.place(id), files.folder, { contentType: false, cacheControl: false })
   }
 
-  return { receive, keep, send, signedAddresses, directUrl, isSigned, openedBy }
+  return { receive, keep, serve, signedAddresses, addressesFor, directUrl }
 }
 
 export function categoryOf(mimeType: string): Attachment['category'] {

@@ -141,6 +141,28 @@ it('lets readers without the right to download see pictures, and no more', async
   expect((await server.visitor().fetch(address)).status).toBe(403)
 })
 
+it('gives them a document by no other way either', async () => {
+  const { file } = await upload(ann, '/attachments', 'plan.pdf', { noteId: note.id })
+  db.prepare("UPDATE attachments SET mimeType = 'application/pdf' WHERE id = ?").run(file.id)
+  await write(`[plan](/api/attachments/${file.id})`)
+  const { urls } = (await ben.ask<{ urls: Record<string, string> }>(`/diary/attachments/access/urls?ids=${file.id}`))
+    .body
+  const address = urls[file.id] ?? ''
+  expect(address).toContain('scope=view')
+  expect((await ben.fetch(address.replace('/api/', '/api/diary/'))).status).toBe(403)
+  expect((await ben.fetch(`/api/diary/attachments/${file.id}`)).status).toBe(403)
+  expect((await ben.fetch(`/api/task-attachments/${file.id}`)).status).toBe(403)
+
+  const own = (await ben.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Mine' } })).body
+  const content = `[plan](/api/attachments/${file.id})`
+  const copy = { notebookId: own.id, title: 'Copy', content, contentText: 'plan', contentFormat: 'markdown' }
+  expect((await ben.ask('/notes', { method: 'POST', body: copy })).status).toBe(200)
+  const task = (await ben.ask<{ id: string }>('/tasks', { method: 'POST', body: { title: 'Copy' } })).body
+  const bound = await ben.ask(`/task-attachments/${file.id}/bind`, { method: 'PATCH', body: { taskId: task.id } })
+  expect(bound.status).toBe(404)
+  expect((await ben.fetch(`/api/attachments/${file.id}`)).status).toBe(403)
+})
+
 it('shows nothing from behind a folder’s password', async () => {
   const folder = (await ann.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Private' } })).body
   const body = { notebookId: folder.id, title: 'Secret' }

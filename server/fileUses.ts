@@ -66,8 +66,30 @@ export function recordFileUses(
   for (const id of known) {
     if (!named.has(id)) db.prepare(`DELETE FROM file_uses WHERE ${column} = ? AND attachmentId = ?`).run(holderId, id)
   }
-  for (const id of named) {
-    if (known.has(id) || !access.mayReadFile(writer, id)) continue
-    db.prepare(`INSERT INTO file_uses (${column}, attachmentId) VALUES (?, ?)`).run(holderId, id)
+  for (const id of named) if (!known.has(id)) recordFileUse({ db, access }, writer, column, holderId, id)
+}
+
+/** False: the writer may not show it there. */
+export function recordFileUse(
+  { db, access }: { db: Database; access: Access },
+  writer: Asker,
+  column: 'noteId' | 'taskId',
+  holderId: string,
+  id: string,
+): boolean {
+  const held = access.heldOnFile(writer, id)
+  if (held === 'nothing') return false
+  if (held === 'sight' && !isMedia(db, id)) {
+    // Nobody gets at a document by naming it where they may download.
+    const note = column === 'noteId' ? access.noteThing(holderId) : undefined
+    if (!note || access.mayDownload(writer, note)) return false
   }
+  db.prepare(`INSERT OR IGNORE INTO file_uses (${column}, attachmentId) VALUES (?, ?)`).run(holderId, id)
+  return true
+}
+
+/** What a text shows by itself: whoever sees it has it. A file that is gone counts, so that its absence is told. */
+export function isMedia(db: Database, id: string): boolean {
+  const type = db.prepare('SELECT mimeType FROM attachments WHERE id = ?').pluck().get(id) as string | undefined
+  return type === undefined || /^(?:image|video|audio)\//.test(type)
 }

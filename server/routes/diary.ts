@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { DiaryPost, DiaryStats, DiaryTimeline, MomentMedia } from '@/api/routes/diary'
 import { type Asker, permissionOf, type Space, type Thing } from '../access'
-import { createAttachments, type Signature } from '../attachments'
+import { createAttachments } from '../attachments'
 import { localDay, startOfDay, timeZoneOf } from '../clientTime'
 import { isFileInUse } from '../fileUses'
 import { type Input, inputOf, listOf, textOf } from '../input'
 import { mediaTypeOf } from '../mediaType'
 import { serverTimestamp } from '../notes/time'
-import { forbidden, invalid, notFound, Refusal } from '../refusal'
+import { invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { timeOf } from '../tasks/tasks'
 
@@ -247,17 +247,12 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: { ids?: string } }>('/diary/attachments/access/urls', (request) => {
     const user = auth.requireUser(request)
     const ids = (request.query.ids ?? '').split(',').slice(0, 200)
-    return { urls: attachments.signedAddresses(ids.filter((id) => everywhere.mayReadFile(user, id))) }
+    return { urls: attachments.addressesFor(user, ids) }
   })
 
-  app.get<One & { Querystring: Signature }>('/diary/attachments/:id', { config: { open: true } }, (request, reply) => {
-    const id = request.params.id.toLowerCase()
-    if (!attachments.isSigned(id, request.query)) {
-      const user = auth.findRequestUser(request)
-      if (!user || !everywhere.mayReadFile(user, id)) throw forbidden()
-    }
-    return attachments.send(reply, id)
-  })
+  app.get<One>('/diary/attachments/:id', { config: { open: true } }, (request, reply) =>
+    attachments.serve(request, reply, request.params.id.toLowerCase()),
+  )
 
   /** Another window may still hold the draft that a posted file came from. */
   app.delete<One>('/diary/attachments/:id', async (request) => {

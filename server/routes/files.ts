@@ -1,12 +1,11 @@
 import type { Attachment } from '@/api/records'
-import { createAttachments, type Signature } from '../attachments'
+import { createAttachments } from '../attachments'
 import { fetchForeign } from '../fetchForeign'
 import { filesOfNote, isFileInUse } from '../fileUses'
 import { inputOf, textOf } from '../input'
 import { mediaTypeOf } from '../mediaType'
-import { forbidden, invalid, isUuid, notFound } from '../refusal'
+import { invalid, isUuid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
-import { isShareScope } from '../shareLinks'
 
 const forWriting = { config: { scope: 'attachments:write' } } as const
 
@@ -22,7 +21,6 @@ export const fileRoutes: RouteFamily = (app, services) => {
   const { db, auth, access, files, transaction } = services
   const attachments = createAttachments(services)
   const findFile = db.prepare('SELECT id, userId, noteId FROM attachments WHERE id = ?')
-  const findType = db.prepare('SELECT mimeType FROM attachments WHERE id = ?').pluck()
   const findFilesOfNote = db.prepare(filesOfNote).pluck()
 
   app.post('/attachments', forWriting, (request): Promise<Attachment> => {
@@ -46,24 +44,12 @@ export const fileRoutes: RouteFamily = (app, services) => {
     },
   )
 
-  app.get<{ Params: { id: string }; Querystring: Signature & { download?: string; size?: string } }>(
+  app.get<{ Params: { id: string } }>(
     '/attachments/:id',
     // A signed address is right enough.
     { config: { open: true, scope: 'notes:read' } },
-    (request, reply) => {
-      const id = request.params.id.toLowerCase()
-      const { download, scope, size } = request.query
-      const isDownload = download === '1'
-      const user = auth.findRequestUser(request)
-      const held = attachments.openedBy(id, request.query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
-      // Whoever may only read sees what the text shows, and takes nothing away.
-      if (held === 'nothing' || (held === 'sight' && (isDownload || !isMedia(id)))) throw forbidden()
-      const isShared = scope === 'direct' || isShareScope(scope)
-      return attachments.send(reply, id, { isDownload, isShared, isSmall: size === '480' && !isDownload })
-    },
+    (request, reply) => attachments.serve(request, reply, request.params.id.toLowerCase()),
   )
-
-  const isMedia = (id: string) => /^(?:image|video|audio)\//.test((findType.get(id) as string | undefined) ?? 'image/')
 
   app.post('/attachments/import-remote-image', forWriting, async (request): Promise<Attachment> => {
     const user = auth.requireUser(request)

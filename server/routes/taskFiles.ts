@@ -1,5 +1,6 @@
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { createAttachments } from '../attachments'
+import { recordFileUse } from '../fileUses'
 import { inputOf, textOf } from '../input'
 import { forbidden, invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
@@ -42,15 +43,14 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
   app.get<One>('/task-attachments/:id', (request, reply) => {
     const user = auth.requireUser(request)
     if (!access.mayReadFile(user, request.params.id)) throw notFound()
-    return attachments.send(reply, request.params.id)
+    return attachments.serve(request, reply, request.params.id)
   })
 
   app.patch<One>('/task-attachments/:id/bind', (request) => {
     const user = auth.requireUser(request)
     transaction(() => {
       const task = store.task(user, textOf(inputOf(request.body), 'taskId') ?? '', 'write')
-      if (!access.mayReadFile(user, request.params.id)) throw notFound()
-      bind.run(task.id, request.params.id)
+      if (!recordFileUse(services, user, 'taskId', task.id, request.params.id)) throw notFound()
     })
     return { success: true }
   })

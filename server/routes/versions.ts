@@ -31,10 +31,11 @@ export const versionRoutes: RouteFamily = (app, services) => {
   )
 
   app.get<OneVersion>('/shares/note/:id/versions/:versionId', (request): NoteVersion => {
-    const note = library.note(auth.requireUser(request), request.params.id, 'write')
+    const user = auth.requireUser(request)
+    const note = library.note(user, request.params.id, 'write')
     const version = readVersion(db, note, request.params.versionId)
     if (!version) throw notFound()
-    return { ...version, accessUrls: attachments.signedAddresses(filesOfVersion(db, note.id, version.content)) }
+    return { ...version, accessUrls: attachments.addressesFor(user, filesOfVersion(db, note.id, version.content)) }
   })
 
   app.post<OneVersion>('/shares/note/:id/versions/:versionId/restore', (request) => {
