@@ -9,6 +9,7 @@ import { isComposing } from '@/lib/isComposing'
 import { latest } from '@/lib/latest'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Drawer } from '@/ui/Drawer'
@@ -17,7 +18,7 @@ import { IconText } from '@/ui/IconText'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
-import { copyDirectLink, messageOf, saveFile } from './fileActions'
+import { copyDirectLink, saveFile } from './fileActions'
 import { formatFileSize, formatServerDateTime } from './formats'
 import { directLinkOf, getImageLinkFormatLabel, imageLinkFormats } from './links'
 import { AttachmentPreview } from './preview/AttachmentPreview'
@@ -57,7 +58,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
       (error) => {
         if (!isLatest()) return
         console.error('[AttachmentDetailDrawer] load failed:', error)
-        toast.error(messageOf(error) || translate('fixed.files.detailsFailed'))
+        toast.error(failureText(error, translate('fixed.files.detailsFailed')))
         onClose()
       },
     )
@@ -87,7 +88,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
       onAfterDelete?.(file.id)
     } catch (error) {
       console.error('[AttachmentDetailDrawer] delete failed:', error)
-      toast.error(messageOf(error) || t('fixed.files.deleteFailed'))
+      toast.error(failureText(error, t('fixed.files.deleteFailed')))
     }
   }
 
@@ -281,7 +282,7 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
       onRenamed(filename)
     } catch (error) {
       console.error('[AttachmentDetailDrawer] rename failed:', error)
-      toast.error(messageOf(error) || t('fixed.files.renameFailed'))
+      toast.error(failureText(error, t('fixed.files.renameFailed')))
       setSaving(false)
     }
   }

@@ -9,13 +9,13 @@ import { t as translate } from '@/i18n'
 import { formatBytes } from '@/lib/formatBytes'
 import { isComposing } from '@/lib/isComposing'
 import { latest } from '@/lib/latest'
+import { failureText } from '@/shell/feedback/useSending'
 import { Badge } from '@/ui/Badge'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { FileTypeIcon } from './FileTypeIcon'
-import { messageOf } from './fileActions'
 
 const PICKER_PAGE_SIZE = 50
 const PICKER_SEARCH_DEBOUNCE_MS = 180
@@ -62,7 +62,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
         if (!isLatest()) return
         console.error('[AttachmentLibraryPicker] load failed:', error)
         setFiles([])
-        setFailure(messageOf(error) || translate('tiptap.attachmentLibraryLoadFailed'))
+        setFailure(failureText(error, translate('tiptap.attachmentLibraryLoadFailed')))
       }
       setLoading(false)
     }

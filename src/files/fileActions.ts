@@ -3,10 +3,9 @@ import type { LibraryFile } from '@/api/routes/files'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
 import { downloadAttachment } from './download'
 import { buildImageLinkText, directLinkOf, getImageLinkFormatLabel, type ImageLinkFormat } from './links'
-
-export const messageOf = (error: unknown) => (error instanceof Error && error.message) || ''
 
 /** Copies the link that works for anybody. True when the clipboard took it. */
 export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat): Promise<boolean> {
@@ -27,6 +26,6 @@ export async function saveFile(file: LibraryFile): Promise<void> {
     await downloadAttachment(resolveAttachmentUrl(file.url), file.filename || `file-${file.id}`)
   } catch (error) {
     console.error('[FileManager] download failed:', error)
-    toast.error(t('fixed.files.downloadFailed', { message: messageOf(error) || t('fixed.files.unknownError') }))
+    toast.error(t('fixed.files.downloadFailed', { message: failureText(error, t('fixed.files.unknownError')) }))
   }
 }

@@ -6,13 +6,13 @@ import type { AttachmentFolder } from '@/api/routes/files'
 import { isComposing } from '@/lib/isComposing'
 import { pickFiles } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
-import { messageOf } from '../fileActions'
 import { formatFileSize } from '../formats'
 
 interface PendingUpload {
@@ -61,7 +61,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
       setFolderId(folder.id)
       toast.success(t('fileManager.folderCreated'))
     } catch (error) {
-      toast.error(messageOf(error) || t('fixed.files.createFailed'))
+      toast.error(failureText(error, t('fixed.files.createFailed')))
     }
     setNaming(false)
   }

@@ -5,7 +5,8 @@ import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { copyDirectLink, messageOf, saveFile } from '../fileActions'
+import { failureText } from '@/shell/feedback/useSending'
+import { copyDirectLink, saveFile } from '../fileActions'
 import { formatFileSize } from '../formats'
 import type { ImageLinkFormat } from '../links'
 import type { FileGroupMode } from './fileGroups'
@@ -114,7 +115,7 @@ export function useFileManager() {
       if (!isLatest()) return
       console.error('[FileManager] list failed:', error)
       // Entries that answer this very question stay; others would pass for its answer.
-      if (now.current.shown.key === key) toast.error(messageOf(error) || t('fixed.files.loadFailed'))
+      if (now.current.shown.key === key) toast.error(failureText(error, t('fixed.files.loadFailed')))
       else setShown(nothing)
       setLoad(now.current.shown.key === key ? 'ready' : 'failed')
     }
@@ -216,7 +217,7 @@ export function useFileManager() {
         arrived += 1
       } catch (error) {
         console.error('[FileManager] upload failed:', error)
-        toast.error(`${file.name}: ${messageOf(error) || t('fixed.files.uploadFailed')}`)
+        toast.error(`${file.name}: ${failureText(error, t('fixed.files.uploadFailed'))}`)
       }
     }
     uploads.current = null
@@ -252,7 +253,7 @@ export function useFileManager() {
       }
     } catch (error) {
       console.error('[FileManager] batch delete failed:', error)
-      toast.error(messageOf(error) || t('fixed.files.deleteManyFailed'))
+      toast.error(failureText(error, t('fixed.files.deleteManyFailed')))
     }
     setBusy(null)
   }
@@ -282,7 +283,7 @@ export function useFileManager() {
       announce('sorna:storage-changed', { reason: 'cleanup-orphans' })
     } catch (error) {
       console.error('[FileManager] cleanup failed:', error)
-      toast.error(messageOf(error) || t('fixed.files.cleanFailed'))
+      toast.error(failureText(error, t('fixed.files.cleanFailed')))
     } finally {
       setBusy(null)
     }
@@ -324,7 +325,7 @@ export function useFileManager() {
           removeShown([id])
         } catch (error) {
           console.error('[FileManager] delete failed:', error)
-          toast.error(messageOf(error) || t('fixed.files.deleteFailed'))
+          toast.error(failureText(error, t('fixed.files.deleteFailed')))
         }
       },
     }),

@@ -3,20 +3,19 @@ import clsx from 'clsx'
 import { Check, Copy, TriangleAlert, WrapText } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { highlightTreeToHtml } from '@/content/highlightedCode'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitizeDisplayHtml, sanitizeSvg } from '@/content/sanitize'
 import { detectCodeLanguage, getFileExtension, getTextPreviewKind } from '@/lib/fileKinds'
-import { latest } from '@/lib/latest'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
-import { messageOf } from '../fileActions'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 import {
   prettyPrintJson,
   splitDelimitedRows,
-  syntaxTreeToHtml,
   TEXT_PREVIEW_RANGE_BYTES,
   TEXT_PREVIEW_RANGE_THRESHOLD,
 } from './textRules'
@@ -47,7 +46,7 @@ export function AttachmentTextPreview(file: PreviewProps) {
     setText(undefined)
     setFailure(undefined)
     readText(url, isPartial, leaving.signal).then(setText, (error) => {
-      if (!leaving.signal.aborted) setFailure(messageOf(error))
+      if (!leaving.signal.aborted) setFailure(failureText(error, ''))
     })
     return () => leaving.abort()
   }, [url, isPartial])
@@ -201,12 +200,11 @@ function useHighlighted(text: string, language: string): string | undefined {
   useEffect(() => {
     setHtml(undefined)
     if (!language) return
-    const isLatest = latest()()
     let isShown = true
     loadCodeHighlighter()
       .then((highlighter) => {
-        if (!isShown || !isLatest() || !highlighter.registered(language)) return
-        setHtml(syntaxTreeToHtml(highlighter.highlight(language, text)) || undefined)
+        if (!isShown || !highlighter.registered(language)) return
+        setHtml(highlightTreeToHtml(highlighter.highlight(language, text)) || undefined)
       })
       .catch((error) => console.warn('[AttachmentTextPreview] highlight failed:', error))
     return () => {

@@ -1,5 +1,3 @@
-import { escapeHtmlText } from '@/content/escapeHtml'
-
 /** Files above this are read only in part. */
 export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 1024 * 1024
 export const TEXT_PREVIEW_RANGE_BYTES = 200 * 1024
@@ -33,21 +31,4 @@ function hasSameNumbers(before: string, after: string): boolean {
   return (
     own.length === printed.length && own.every((number, index) => number === printed[index] || !/\d{16}/.test(number))
   )
-}
-
-interface SyntaxNode {
-  type: string
-  value?: string
-  tagName?: string
-  properties?: { className?: unknown }
-  children?: SyntaxNode[]
-}
-
-export function syntaxTreeToHtml(node: SyntaxNode | undefined): string {
-  if (node?.type === 'text') return escapeHtmlText(node.value ?? '')
-  if (node?.type !== 'root' && node?.type !== 'element') return ''
-  const inner = (node.children ?? []).map(syntaxTreeToHtml).join('')
-  if (node.type === 'root') return inner
-  const names = Array.isArray(node.properties?.className) ? node.properties.className.join(' ') : ''
-  return `<span${names && ` class="${escapeHtmlText(names)}"`}>${inner}</span>`
 }

@@ -1,5 +1,6 @@
 import { resolveAttachmentUrl } from '@/api'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
+import { highlightTreeToHtml } from '@/content/highlightedCode'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { isMermaidLanguage } from '@/editor/nodes/code/codeLanguages'
@@ -271,24 +272,6 @@ export function highlightSharedCode(code: string, language: string): string {
   } catch {
     return escapeSharedNoteHtml(code)
   }
-}
-
-interface HighlightNode {
-  type: string
-  value?: string
-  tagName?: string
-  properties?: { className?: unknown }
-  children?: readonly unknown[]
-}
-
-export function highlightTreeToHtml(tree: HighlightNode): string {
-  const children = () => (tree.children ?? []).map((child) => highlightTreeToHtml(child as HighlightNode)).join('')
-  if (tree.type === 'root') return children()
-  if (tree.type === 'text') return escapeSharedNoteHtml(tree.value ?? '')
-  if (tree.type !== 'element') return ''
-  const { tagName = 'span', properties } = tree
-  const names = Array.isArray(properties?.className) ? properties.className.join(' ') : ''
-  return `<${tagName}${names && ` class="${escapeSharedNoteHtml(names)}"`}>${children()}</${tagName}>`
 }
 
 function mathPlaceholder(latex: string, isBlock: boolean): string {

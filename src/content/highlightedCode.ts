@@ -1,0 +1,19 @@
+import { escapeHtmlText } from './escapeHtml'
+
+interface HighlightNode {
+  type: string
+  value?: string
+  tagName?: string
+  properties?: { className?: unknown }
+  children?: readonly unknown[]
+}
+
+/** What a highlighter gives, as HTML of escaped text and class names only. */
+export function highlightTreeToHtml(tree: HighlightNode): string {
+  const children = () => (tree.children ?? []).map((child) => highlightTreeToHtml(child as HighlightNode)).join('')
+  if (tree.type === 'root') return children()
+  if (tree.type === 'text') return escapeHtmlText(tree.value ?? '')
+  if (tree.type !== 'element') return ''
+  const names = Array.isArray(tree.properties?.className) ? tree.properties.className.join(' ') : ''
+  return `<span${names && ` class="${escapeHtmlText(names)}"`}>${children()}</span>`
+}
