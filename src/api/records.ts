@@ -205,11 +205,12 @@ export interface Done {
   success: boolean
 }
 
-/** May the signed-in user change this note's text? */
+/** May the signed-in user hand this note on by a link? */
 export function mayShareNote({ permission, canReshare }: Pick<Note, 'permission' | 'canReshare'>): boolean {
   return permission === undefined || canReshare === true
 }
 
+/** May the signed-in user change this note's text? */
 export function isWritableNote(note: Pick<Note, 'permission'>): boolean {
   return note.permission === undefined || note.permission === 'write' || note.permission === 'manage'
 }
