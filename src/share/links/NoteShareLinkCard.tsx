@@ -6,9 +6,9 @@ import { parseServerDate } from '@/lib/serverTime'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import type { ShareAction } from './changeLink'
 import { shareLinkPermissionLabel } from './records'
 import { linkTexts } from './texts'
-import type { ShareAction } from './useNoteShares'
 import { openInNewTab } from './usePublicOrigin'
 
 interface CardProps {

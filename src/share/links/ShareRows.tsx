@@ -17,6 +17,7 @@ import type { ManagedNoteShare, ShareStatus } from '@/api/routes/sharing'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
+import type { ShareAction } from './changeLink'
 import { managementTexts } from './managementTexts'
 import {
   formatShareLinkExpiry,
@@ -25,7 +26,6 @@ import {
   shareStatusBadge,
   shortenShareToken,
 } from './records'
-import type { ManagedAction } from './useShareManagement'
 
 export interface ShareRowProps {
   share: ManagedNoteShare
@@ -33,7 +33,7 @@ export interface ShareRowProps {
   onOpen(): void
   onOpenNote(): void
   onEdit(): void
-  onAct(action: ManagedAction): void
+  onAct(action: ShareAction): void
 }
 
 const dots: Record<ShareStatus, string> = {

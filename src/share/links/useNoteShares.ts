@@ -8,6 +8,7 @@ import { latest } from '@/lib/latest'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { changeLink, type ShareAction } from './changeLink'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
 import { linkTexts } from './texts'
 import { usePublicOrigin } from './usePublicOrigin'
@@ -24,8 +25,6 @@ export interface ShareForm {
 
 const emptyForm: ShareForm = { editingId: null, permission: 'view', password: '', expiry: '', cap: '' }
 const copiedFor = 1600
-
-export type ShareAction = 'switch' | 'reset' | 'rotate' | 'delete'
 
 /** The links of one note, the form that makes and changes them, and what one does with each. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {
@@ -120,7 +119,6 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
   }
 
   async function act(link: NoteShare, action: ShareAction) {
-    const { id } = link
     const actions = {
       switch: { done: link.isActive ? 'switchedOff' : 'switchedOn', question: undefined },
       reset: { done: 'resetDone', question: ['resetTitle', 'resetText'] },
@@ -138,13 +136,10 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       if (!agreed) return
     }
     try {
-      if (action === 'delete') await api.deleteShare(id)
-      else if (action === 'reset') await api.updateShare(id, { resetViews: true })
-      else if (action === 'rotate') await api.updateShare(id, { rotateToken: true })
-      else await api.updateShare(id, { isActive: link.isActive ? 0 : 1 })
+      await changeLink(link, action)
       toast.success(text(done))
       // Its settings can't be saved any more.
-      if (action === 'delete' && form.editingId === id) setForm(emptyForm)
+      if (action === 'delete' && form.editingId === link.id) setForm(emptyForm)
       announce('sorna:note-shares-changed')
       void load()
     } catch (error) {

@@ -8,6 +8,7 @@ import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { changeLink, type ShareAction } from './changeLink'
 import { managementTexts } from './managementTexts'
 import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareManagementList } from './records'
 
@@ -33,8 +34,6 @@ const allShares: ShareFilters = {
 }
 
 const typingPause = 250
-
-export type ManagedAction = 'switch' | 'reset' | 'rotate' | 'delete'
 
 /** All links that the account can manage, a page at a time. The server searches, filters and sorts. */
 export function useShareManagement() {
@@ -105,9 +104,7 @@ export function useShareManagement() {
     [refresh, filters.page],
   )
 
-  async function act(share: ManagedNoteShare, action: ManagedAction) {
-    const { id } = share
-    const isOn = Boolean(share.isActive)
+  async function act(share: ManagedNoteShare, action: ShareAction) {
     const { title, description, done } = (
       {
         switch: { title: 'switchOffTitle', description: 'switchOffText', done: 'switchedOff' },
@@ -116,7 +113,7 @@ export function useShareManagement() {
         delete: { title: 'deleteTitle', description: 'deleteText', done: 'deleted' },
       } as const
     )[action]
-    const switchesOn = action === 'switch' && !isOn
+    const switchesOn = action === 'switch' && !share.isActive
     const isAgreed =
       switchesOn ||
       (await showConfirmDialog({
@@ -127,10 +124,7 @@ export function useShareManagement() {
       }))
     if (!isAgreed) return
     try {
-      if (action === 'delete') await api.deleteShare(id)
-      else if (action === 'reset') await api.updateShare(id, { resetViews: true })
-      else if (action === 'rotate') await api.updateShare(id, { rotateToken: true })
-      else await api.updateShare(id, { isActive: isOn ? 0 : 1 })
+      await changeLink(share, action)
       toast.success(text(switchesOn ? 'switchedOn' : done))
       announce('sorna:note-shares-changed')
       void refresh()
