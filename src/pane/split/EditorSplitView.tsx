@@ -7,11 +7,8 @@ import { useMediaQuery } from '@/ui/useMediaQuery'
 import { NoteEditorHost } from '../NoteEditorHost'
 import { readSplitRatio, writeSplitRatio } from './splitRatio'
 
-const Nothing = () => null
-
-export const SecondPane = onFirstUse(async () => (await import('./SecondaryEditorPane')).SecondaryEditorPane)
-const Separator = onFirstUse(async () => (await import('./SplitSeparator')).SplitSeparator, { Waiting: Nothing })
-const Tabs = onFirstUse(async () => (await import('../tabs/NoteTabsBar')).NoteTabsBar, { Waiting: Nothing })
+export const SecondPane = onFirstUse(async () => (await import('./SecondPane')).SecondPane)
+const Tabs = onFirstUse(async () => (await import('../tabs/NoteTabsBar')).NoteTabsBar, { Waiting: () => null })
 
 /** The editor column: the open note, and another one beside or below it. The first editor stays as it is meanwhile. */
 export function EditorSplitView() {
@@ -34,16 +31,11 @@ export function EditorSplitView() {
           <NoteEditorHost />
         </div>
         {split && (
-          <>
-            <Separator
-              {...{ direction, area, ratio }}
-              onPreview={(shown) => area.current?.style.setProperty('--split-ratio', String(shown))}
-              onChange={setRatio}
-            />
-            <div className="flex min-h-0 min-w-0 grow-[calc(1-var(--split-ratio))] basis-0 flex-col">
-              <SecondPane split={split} />
-            </div>
-          </>
+          <SecondPane
+            {...{ split, direction, area, ratio }}
+            onPreview={(shown) => area.current?.style.setProperty('--split-ratio', String(shown))}
+            onChange={setRatio}
+          />
         )}
       </div>
     </div>

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { EditorSplitState } from '@/shell/store'
 import { clampSplitRatio, LARGEST_RATIO, SMALLEST_RATIO } from './splitRatio'
 
-interface SplitSeparatorProps {
+export interface SplitSeparatorProps {
   direction: EditorSplitState['direction']
   /** What the two panes share. */
   area: RefObject<HTMLElement | null>
