@@ -155,7 +155,7 @@ function refusedEdit(code: string, en: string, zh: string): Refusal {
   return new Refusal(409, code, { en, zh })
 }
 
-/** Guests read who said what, but no account's id or sign-in name, and no words that the text may have lost since. */
+/** Guests read who said what, but no account's id, and no words that the text may have lost since. */
 function forGuests(comment: NoteComment): NoteComment {
   const username = comment.displayName || comment.username
   return { ...comment, userId: null, username, displayName: username, anchorData: null }
