@@ -19,7 +19,7 @@ import { getPaneKey } from '../editorMode'
 import { NoteLoadingView } from '../NoteLoadingView'
 import { MirrorPane } from './MirrorPane'
 import { SidePane, type SideState } from './SidePane'
-import { useSideNote } from './useSideNote'
+import { findKnownNote, useSideNote } from './useSideNote'
 
 const quietGround = { '--color-bg': 'var(--color-surface)' } as CSSProperties
 const untold: SideState = { isSaving: false, isClosed: false, isOpenLocked: false, unlockHere() {} }
@@ -29,7 +29,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
   const { t } = useTranslation()
   const { noteId, direction, note } = split
   const active = useAppValue((state) => state.activeNote)
-  const tabTitle = useAppValue((state) => state.openNoteTabs.find(({ id }) => id === noteId)?.title)
+  const knownTitle = useAppValue((state) => findKnownNote(state, noteId)?.title)
   const { closeEditorSplit } = useAppActions()
   const mirrored = active?.id === noteId ? active : null
   const loading = useSideNote(noteId, mirrored !== null)
@@ -47,7 +47,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
     setReference({ of: choice, isOn: !isReadOnly })
   }
 
-  const title = (mirrored ?? note)?.title || tabTitle || t('editorTabs.noTitle')
+  const title = (mirrored ?? note)?.title || knownTitle || t('editorTabs.noTitle')
   const why = t(mirrored ? 'editorTabs.sameDocumentMirror' : 'editorTabs.readOnlyReference')
   const switchName = t(isReadOnly ? 'editorTabs.enableSplitEditing' : 'editorTabs.useAsReference')
   const size = useMediaQuery('(max-width: 767px)') ? 'lg' : 'sm'

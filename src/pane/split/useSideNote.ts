@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
+import type { NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import { useNoteContext } from '@/notes/commands'
 import { tabOfNote } from '@/notes/commands/openNote'
@@ -7,7 +8,13 @@ import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import { NoteLoadController, type NoteLoadSink } from '@/notes/noteLoadController'
 import { loadNoteCachedFirst } from '@/notes/noteLoadSource'
 import { applyRevalidated } from '@/notes/useNoteLoader'
-import { createInitialNoteLoadingState, type NoteLoadingState, sidePlace } from '@/shell/store'
+import {
+  type AppState,
+  createInitialNoteLoadingState,
+  type NoteLoadingState,
+  type NoteTab,
+  sidePlace,
+} from '@/shell/store'
 
 /** Loads the split's note into its place, unless it came there from the main editor. */
 export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoadingState; retry(): void } {
@@ -18,8 +25,7 @@ export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoa
   useEffect(() => {
     const { app, getState, hasTabs } = context
     if (isMirror || sidePlace.read(getState())) return
-    const tab = getState().openNoteTabs.find(({ id }) => id === noteId)
-    const { title, notebookId = '', contentFormat } = tab ?? {}
+    const { title, notebookId = '', contentFormat } = findKnownNote(getState(), noteId) ?? {}
     void loads.run({
       noteId,
       summary: { title: title || t('editorTabs.noTitle'), notebookId, ...(contentFormat && { contentFormat }) },
@@ -39,6 +45,12 @@ export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoa
   }, [context, loads, noteId, isMirror])
 
   return { state, retry: () => void loads.retry() }
+}
+
+/** What tabs and lists say of a note before it is there. */
+export function findKnownNote({ openNoteTabs, notes }: AppState, noteId: string): NoteTab | NoteListItem | undefined {
+  const isWanted = ({ id }: { id: string }) => id === noteId
+  return openNoteTabs.find(isWanted) ?? notes.find(isWanted)
 }
 
 /** The pane's own state of loading goes through the same steps as the main editor's. */
