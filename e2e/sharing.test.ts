@@ -25,7 +25,7 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   const owner = await world.open()
   const guest = await world.open({ signedIn: false })
   await signIn(guest, guestAccount)
-  await guest.getByText('My notes').waitFor()
+  await guest.getByRole('treeitem', { name: 'My notes' }).waitFor()
 
   // By keyboard alone, once the dialog stands.
   await treeItem(owner, 'Travel').click({ button: 'right' })
