@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import { announce, on } from '@/lib/events'
 import { useShortcutKeys } from '@/shell/shortcuts'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -16,7 +16,7 @@ export function KeyedDialogs() {
   const [open, setOpen] = useState<'palette' | 'help' | null>(null)
   useShortcutKeys('command-palette', () => announce('sorna:open-command-palette'))
   useShortcutKeys('shortcut-help', () => announce('sorna:open-shortcut-help'))
-  useEffect(() => {
+  useLayoutEffect(() => {
     const stops = [
       on('sorna:open-command-palette', () => setOpen('palette')),
       on('sorna:open-shortcut-help', () => setOpen('help')),

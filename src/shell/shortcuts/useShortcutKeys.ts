@@ -1,11 +1,12 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffectEvent, useLayoutEffect } from 'react'
 import { isShortcutAllowedHere, matchesShortcut } from './bindings'
 import { detectShortcutPlatform, detectShortcutSurface } from './keyboard'
 
 /** Runs a command on its keys, wherever they are pressed and it may act. */
 export function useShortcutKeys(id: string, run: () => void): void {
   const runLatest = useEffectEvent(run)
-  useEffect(() => {
+  // Before the first paint: whoever sees the screen may press its keys.
+  useLayoutEffect(() => {
     const platform = detectShortcutPlatform()
     const surface = detectShortcutSurface()
     const listen = (event: KeyboardEvent) => {
