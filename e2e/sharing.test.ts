@@ -30,7 +30,7 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   // By keyboard alone, once the dialog stands.
   await treeItem(owner, 'Travel').click({ button: 'right' })
   await owner.getByRole('menuitem', { name: 'Members & permissions' }).click()
-  await owner.getByRole('button', { name: 'Add member' }).press('Enter')
+  await owner.locator('button:enabled', { hasText: 'Add member' }).press('Enter')
   await owner.keyboard.type('li')
   await owner.getByRole('option', { name: 'lin' }).waitFor()
   await owner.keyboard.press('Escape')

@@ -13,6 +13,8 @@ export async function renameNote(
   note: Pick<Note, 'id' | 'version'>,
   title: string,
 ): Promise<string | null> {
+  // An open editor's last words carry the title that it still shows: sent later, they would bring it back.
+  announce('sorna:before-note-switch')
   let saved: Partial<Note> = {}
   try {
     saved = await api.updateNote(note.id, { title, version: note.version })
