@@ -1,0 +1,43 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { afterAll, expect, test } from 'vitest'
+import { openZip, writeZip } from './zip'
+
+const folder = mkdtempSync(join(tmpdir(), 'sorna-zip-'))
+const path = join(folder, 'all.zip')
+afterAll(() => rmSync(folder, { recursive: true }))
+
+test('what goes into an archive comes out again, whole', async () => {
+  writeFileSync(join(folder, 'a'), 'on the disk')
+  await writeZip(path, [
+    { name: '笔记/计划.md', bytes: '# 计划' },
+    { name: 'disk.txt', path: join(folder, 'a') },
+    { name: 'stream.png', open: () => Readable.from([Buffer.alloc(300_000, 7)]) },
+  ])
+  const { entries, close } = await openZip(path)
+  expect([...entries.keys()]).toEqual(['笔记/计划.md', 'disk.txt', 'stream.png'])
+  expect((await entries.get('笔记/计划.md')!.bytes()).toString()).toBe('# 计划')
+  expect((await entries.get('stream.png')!.bytes()).length).toBe(300_000)
+  close()
+})
+
+test('an archive that breaks a limit, is cut off or was changed is refused', async () => {
+  await writeZip(path, [{ name: 'a.png', bytes: 'abcdef' }])
+  await expect(openZip(path, { totalBytes: 5 })).rejects.toThrow('too large')
+  const bytes = readFileSync(path)
+  bytes[bytes.indexOf('abcdef')] = 0x7a
+  writeFileSync(path, bytes)
+  const changed = await openZip(path)
+  await expect(changed.entries.get('a.png')!.bytes()).rejects.toThrow('damaged: a.png')
+  changed.close()
+  writeFileSync(path, bytes.subarray(0, 40))
+  await expect(openZip(path)).rejects.toThrow('no archive')
+})
+
+test('a part that fails ends the archive with its error', async () => {
+  const broken = { name: 'x', open: () => Promise.reject(new Error('gone')) }
+  await expect(writeZip(path, [broken])).rejects.toThrow('gone')
+  await expect(writeZip(path, [{ name: 'x', path: join(folder, 'nothing') }])).rejects.toThrow('ENOENT')
+})
