@@ -1,0 +1,36 @@
+import { detectFormat, markdownToPlainText } from './contentFormat'
+import type { ConversionJob, ConvertedText } from './conversionJobs'
+import { EMPTY_RICH_TEXT_DOC, type RichTextDocument } from './formats'
+import { getInlineImageSchema } from './headlessExtensions'
+import { htmlToMarkdown } from './htmlToMarkdown'
+import { markdownToHtml } from './markdownToHtml'
+import { htmlToRichText, richTextToHtml } from './richTextHtml'
+import { sanitizeEditorHtml } from './sanitize'
+
+/** One conversion, wherever there is a document to parse in. Throws rather than giving an empty text for a full one. */
+export function runConversion({ text, from = formatOf(text), to }: ConversionJob): ConvertedText {
+  const markdown = from === 'markdown' ? text.replace(/\r\n?/g, '\n') : htmlToMarkdown(htmlOf(text, from))
+  const contentText = markdownToPlainText(markdown)
+  if (to === 'markdown') {
+    if (!markdown.trim() && /[^\s<>]/.test(from === 'html' ? text.replace(/<[^>]*>/g, '') : markdown)) {
+      throw new Error('The conversion gave no text.')
+    }
+    return { content: markdown, contentText, contentFormat: 'markdown' }
+  }
+  const html = from === 'markdown' ? markdownToHtml(markdown, 'document') : htmlOf(text, from)
+  const content = JSON.stringify(htmlToRichText(html, getInlineImageSchema()))
+  if (contentText.trim() && content === JSON.stringify(EMPTY_RICH_TEXT_DOC)) {
+    throw new Error('The conversion gave no text.')
+  }
+  return { content, contentText, contentFormat: 'tiptap-json' }
+}
+
+function formatOf(text: string): 'markdown' | 'html' | 'tiptap-json' {
+  const found = detectFormat(text)
+  return found === 'html' || found === 'tiptap-json' ? found : 'markdown'
+}
+
+function htmlOf(text: string, from: 'html' | 'tiptap-json'): string {
+  if (from === 'html') return sanitizeEditorHtml(text)
+  return richTextToHtml(JSON.parse(text) as RichTextDocument).replaceAll('</code></pre>', '\n</code></pre>')
+}
