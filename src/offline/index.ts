@@ -126,4 +126,4 @@ export {
   syncNow,
   teardown,
 } from './syncEngine'
-export { discardDraft, isTextKept, isTextQueued, type QueuedText, takeOverQueuedText } from './unsent'
+export { discardDraft, isTextKept, isTextQueued, type QueuedText, takeOverQueuedText, waitingTextOf } from './unsent'

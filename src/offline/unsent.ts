@@ -92,6 +92,15 @@ function leaveConflicts(noteId: string): void {
   if (left && own.some((item) => item.body?.content === draft?.content)) forceClearDraft(noteId, pageId)
 }
 
+/** The newest text of the note that still waits for the server, to be read only: it stays whose it is. */
+export function waitingTextOf(noteId: string): Omit<NotePayload, 'version'> | null {
+  const waiting = loadOfflineQueue()
+    .filter((item) => item.noteId === noteId && !isVersionConflictItem(item) && hasContentFields(item.body))
+    .sort((a, b) => a.writtenAt - b.writtenAt)
+  const item = waiting.at(-1)
+  return item ? queuedPayloadOf(item) : null
+}
+
 /** Does text of the note wait for the server, whoever wrote it? */
 export function isTextQueued(noteId: string): boolean {
   return loadOfflineQueue().some((item) => item.noteId === noteId && hasContentFields(item.body))

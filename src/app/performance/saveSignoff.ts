@@ -1,4 +1,4 @@
-import { saveBlob } from '@/files/download'
+import { saveBlobLocally } from '@/files/download'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import type { EditorPerformanceRun } from './scenario'
 import { captureEditorStabilitySnapshot, type EditorStabilitySnapshot, isSameSelectionSnapshot } from './stability'
@@ -160,7 +160,7 @@ function createRecorder(): SaveSignoffRecorder {
     },
     snapshot,
     download(fileName = `save-signoff-${platform}-${new Date().toISOString().replace(/[:.]/g, '-')}.json`) {
-      saveBlob(new Blob([JSON.stringify(snapshot(), null, 2)], { type: 'application/json' }), fileName)
+      saveBlobLocally(new Blob([JSON.stringify(snapshot(), null, 2)], { type: 'application/json' }), fileName)
     },
   }
 }

@@ -2,13 +2,13 @@ import { followDownloadLink } from '@/api/downloadLink'
 import { saveBlob } from '@/files/download'
 
 /** A picture that stands in the text itself (`data:`), or in this page's memory (`blob:`). */
-export function downloadEmbeddedImage(src: string, name: string): void {
+export async function downloadEmbeddedImage(src: string, name: string): Promise<void> {
   if (src.startsWith('blob:')) {
     followDownloadLink(src, ensureImageExtension(name, 'image/png'))
     return
   }
   const blob = dataUrlToBlob(src)
-  saveBlob(blob, ensureImageExtension(name, blob.type || 'image/png'))
+  await saveBlob(blob, ensureImageExtension(name, blob.type || 'image/png'))
 }
 
 /** The page's rules let nothing fetch such an address. */

@@ -94,7 +94,7 @@ export async function downloadSelectedImage(session: EditorSession): Promise<voi
   if (!image?.src) return
   try {
     if (/^(?:data|blob):/i.test(image.src)) {
-      downloadEmbeddedImage(image.src, imageDownloadName(image))
+      await downloadEmbeddedImage(image.src, imageDownloadName(image))
       toast.success(t('tiptap.imageDownloadSuccess'))
     } else {
       await downloadAttachment(image.src, imageDownloadName(image))

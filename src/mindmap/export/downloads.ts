@@ -26,7 +26,7 @@ export async function downloadMindMap(
     const document = await read()
     const blob = document && (await writers[format](document, title))
     if (!blob) throw new Error()
-    saveBlob(blob, `${title || 'mindmap'}.${format}`)
+    await saveBlob(blob, `${title || 'mindmap'}.${format}`)
   } catch (failure) {
     toast.error((failure instanceof Error && failure.message) || t('mindMap.exportFailed'))
   }

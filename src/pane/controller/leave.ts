@@ -1,3 +1,4 @@
+import { provideOpenNotes, type SettledNote } from '@/notes/commands/freshNote'
 import { isTextQueued, saveDraft, saveTypedTitle } from '@/offline'
 import { flushEditor } from './remote'
 import { queueText } from './save'
@@ -49,6 +50,15 @@ export async function settle(session: NoteSession): Promise<void> {
   while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
 }
 
+/** For whoever makes something of a note that may be open here. */
+export async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
+  const session = allSessions().find((other) => other.noteId === noteId)
+  if (!session) return null
+  await settle(session)
+  const rest = typedBeyondNote(session)
+  return { note: { ...session.note, ...rest }, isSaved: !session.unsaved && !rest }
+}
+
 /** The same for every note on screen, before they change places. */
 export async function settleAll(): Promise<void> {
   await Promise.all(
@@ -64,6 +74,7 @@ let isWatching = false
 export function watchPageLeave(): void {
   if (isWatching) return
   isWatching = true
+  provideOpenNotes(settleOpenNote)
   window.addEventListener('pagehide', () => keepEverything({ isLeaving: true }))
   window.addEventListener('beforeunload', (event) => {
     if (!keepEverything({ isLeaving: true })) event.preventDefault()

@@ -1,6 +1,6 @@
 import { Copy, Download } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { saveBlob } from '@/files/download'
+import { saveBlobLocally } from '@/files/download'
 import { Button } from '@/ui/Button'
 
 interface RecoveryCodesPanelProps {
@@ -13,7 +13,7 @@ interface RecoveryCodesPanelProps {
 export function RecoveryCodesPanel({ codes, onCopy, onClose }: RecoveryCodesPanelProps) {
   const { t } = useTranslation()
   const download = () =>
-    saveBlob(new Blob([`${codes.join('\n')}\n`], { type: 'text/plain' }), 'sorna-recovery-codes.txt')
+    saveBlobLocally(new Blob([`${codes.join('\n')}\n`], { type: 'text/plain' }), 'sorna-recovery-codes.txt')
   return (
     <div className="mt-4">
       <h4 className="font-semibold">{t('securitySettings.twoFactor.recoveryCodesTitle')}</h4>

@@ -5,7 +5,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { saveBlob } from '@/files/download'
 import { pickFile } from '@/platform/pickFile'
-import { showConfirmDialog } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import {
   type Chord,
   detectShortcutPlatform,
@@ -106,7 +106,7 @@ export function ShortcutSettingsPanel() {
   const save = () => {
     const day = new Date().toISOString().slice(0, 10)
     const file = new Blob([exportShortcutOverrides()], { type: 'application/json;charset=utf-8' })
-    saveBlob(file, `sorna-shortcuts-${day}.json`)
+    saveBlob(file, `sorna-shortcuts-${day}.json`).catch((error) => toast.error(String(error.message)))
   }
 
   const load = async () => {

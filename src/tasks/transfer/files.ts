@@ -65,5 +65,5 @@ export async function saveBlobFile(blob: Blob, name: string): Promise<void> {
       if ((error as Error).name === 'AbortError') return
     }
   }
-  saveBlob(blob, name)
+  await saveBlob(blob, name)
 }

@@ -51,14 +51,14 @@ export function MermaidView({ source }: { source: string }) {
     )
   }
 
+  const download = () =>
+    saveBlob(new Blob([result.svg], { type: 'image/svg+xml' }), 'mermaid.svg').catch((error) =>
+      toast.error(String(error.message)),
+    )
   const tools: [LucideIcon, TextKey, () => void][] = [
     [Code, 'fixed.diagram.copySource', () => void copy(source, 'fixed.diagram.sourceCopied')],
     [Copy, 'fixed.diagram.copySvg', () => void copy(result.svg, 'fixed.diagram.svgCopied')],
-    [
-      Download,
-      'fixed.diagram.downloadSvg',
-      () => saveBlob(new Blob([result.svg], { type: 'image/svg+xml' }), 'mermaid.svg'),
-    ],
+    [Download, 'fixed.diagram.downloadSvg', () => void download()],
     [Expand, 'fixed.diagram.enlarge', () => setIsZoomed(true)],
   ]
   return (
