@@ -1,0 +1,101 @@
+/* What a model answers, without what it said to itself. */
+
+const names = 'think|reasoning|思考|推理'
+const answerMark = '(?:最终答案|最终标题|标题|答案|Final|Answer|Result)\\s*[:：]'
+
+const wholeBlock = new RegExp(`<\\s*(${names})(?:\\s[^>]*)?>[\\s\\S]*?<\\s*/\\s*\\1\\s*>`, 'gi')
+const openBlock = new RegExp(`<\\s*(?:${names})(?:\\s[^>]*)?>[\\s\\S]*?(?=${answerMark}|$)`, 'gi')
+const strayEnd = new RegExp(`<\\s*/\\s*(?:${names})\\s*>`, 'gi')
+// The name belongs to the fence: code that begins with one of these words is code.
+const fencedBlock = new RegExp(`\`\`\`[ \\t]*(?:${names})(?=\\s)[\\s\\S]*?\`\`\``, 'gi')
+const headedSection = new RegExp(
+  `(?:^|\\n\\s*)(?:思考过程|推理过程|分析过程)\\s*[:：][\\s\\S]*?(?=(?:\\n\\s*)?${answerMark})`,
+  'gi',
+)
+
+/**
+ * The answer as it was meant, down to its last blank: only blocks marked as reasoning are gone, and the empty lines they
+ * leave at both ends. For texts that people read or put into a note.
+ */
+export function removeReasoningBlocks(reply: string | null | undefined): string {
+  return withoutBlocks(reply)
+    .replace(/^(?:[ \t]*\n)+/, '')
+    .replace(/\s+$/, '')
+}
+
+function withoutBlocks(reply: string | null | undefined): string {
+  return (reply ?? '')
+    .replace(/^\ufeff/, '')
+    .replace(/\r\n/g, '\n')
+    .replace(wholeBlock, '')
+    .replace(openBlock, '')
+    .replace(strayEnd, '')
+    .replace(fencedBlock, '')
+}
+
+const reasoningLines = [
+  /^(?:思考|推理|分析)过程/,
+  /^首先[，,].*(?:用户|我需要|我们需要|要求)/,
+  /^用户(?:要求|想要|希望|需要)/,
+  /^我(?:需要|会|应该|将|先|可以)/,
+  /^我们(?:需要|可以|应该|先)/,
+  /^接下来[，,]/,
+  /^根据(?:用户|提供的|以上)/,
+  /标题长度在\s*20\s*字以内/,
+  /只返回标题文本/,
+  /不要加引号或其他标点/,
+]
+
+/** The model talks about its task instead of doing it. */
+export function isReasoningLine(line: string): boolean {
+  const text = line.trim()
+  return reasoningLines.some((rule) => rule.test(text))
+}
+
+/** For short answers such as titles and tags: lines that only talk about the task go, too. */
+export function stripReasoning(reply: string | null | undefined): string {
+  return withoutBlocks(reply)
+    .replace(headedSection, '\n')
+    .split('\n')
+    .filter((line) => !isReasoningLine(line))
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+const markAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerMark}\\s*`, 'gi')
+
+/** What stands behind the last "Answer:", else the whole. Breaks lists and bold text: only for titles and their like. */
+export function extractFinalAnswer(reply: string | null | undefined): string {
+  const text = stripReasoning(reply)
+  const final = text.split(markAtLineStart).at(-1)
+  return stripReasoning(final)
+    .replace(/^[ \t]*[-*•][ \t]*/gm, '')
+    .trim()
+}
+
+/** Tags from a JSON list or from a list with separators. */
+export function parseTagList(reply: string | null | undefined, max = 8): string[] {
+  const text = stripReasoning(reply)
+  const pieces =
+    readJsonList(text) ?? text.split(/[,，、\n;；\-*•]+/).filter((piece) => !isReasoningLine(cleanTag(piece)))
+  const tags = pieces.map(cleanTag).filter((tag) => tag.length >= 1 && tag.length <= 20)
+  return [...new Set(tags)].slice(0, max)
+}
+
+function readJsonList(text: string): string[] | null {
+  const start = text.indexOf('[')
+  const end = text.indexOf(']', start)
+  if (start < 0 || end < 0) return null
+  try {
+    const list: unknown = JSON.parse(text.slice(start, end + 1))
+    return Array.isArray(list) ? list.filter((item) => typeof item === 'string') : null
+  } catch {
+    return null
+  }
+}
+
+/** Without its number in the list, "#" and quotation marks. "2.0" is no number in a list. */
+function cleanTag(piece: string): string {
+  return piece.replace(/^(?:\s|#|["']|\d+[.、)](?!\d))+|["']?\s*$/g, '')
+}

@@ -1,0 +1,232 @@
+import { inlineText } from '@/i18n/inlineTexts'
+import {
+  DEFAULT_CHUNK_TOKENS,
+  estimateTokens,
+  extractMarkdownHeadings,
+  extractMarkdownListItems,
+  normalizeWhitespace,
+  splitParagraphs,
+  takeLeadingParagraphs,
+  truncateToTokenBudget,
+} from './tokens'
+
+/** What the writing assistant is asked to do; `ask` answers a question about the note. */
+export type AssistAction =
+  | 'continue'
+  | 'rewrite'
+  | 'polish'
+  | 'shorten'
+  | 'expand'
+  | 'fix_grammar'
+  | 'translate_zh'
+  | 'translate_en'
+  | 'summarize'
+  | 'explain'
+  | 'format_markdown'
+  | 'format_code'
+  | 'custom'
+  | 'title'
+  | 'tags'
+  | 'mermaid_mindmap'
+  | 'ask'
+
+export interface AssistPromptRequest {
+  action: AssistAction
+  title?: string
+  /** The whole note, plain or as Markdown. */
+  contentText: string
+  selectedText?: string
+  /** Values below 300 count as 300. */
+  maxInputTokens: number
+  question?: string
+}
+
+export interface TextChunk {
+  index: number
+  text: string
+  tokens: number
+}
+
+export interface AssistPromptPlan {
+  promptText: string
+  /** Whole, cut or digested, in pieces that the caller may go through, or the paragraphs that match the question. */
+  strategy: 'direct' | 'trimmed' | 'chunked' | 'rag'
+  /** There was more text than the budget takes. */
+  truncated: boolean
+  /** For the user. */
+  notice?: string
+  /** Only with "chunked". */
+  chunks?: TextChunk[]
+}
+
+/** These change a text as a whole, so a part of it is no good. */
+export const wholeTextActions: ReadonlySet<AssistAction> = new Set([
+  'rewrite',
+  'polish',
+  'shorten',
+  'expand',
+  'fix_grammar',
+  'format_markdown',
+  'format_code',
+])
+
+const notices = {
+  digested: [
+    '当前笔记较长，AI 已自动提取标题、首段、小标题和关键词处理。',
+    'This note is long. AI works from its title, opening, headings and keywords.',
+  ],
+  related: [
+    '当前笔记较长，AI 已优先提取与问题相关的片段。',
+    'This note is long. AI reads the passages that match the question.',
+  ],
+  selectFirst: [
+    '当前笔记较长，建议先选中一段文字处理，或使用分段处理全文。',
+    'Note is long. Select a section first, or use chunk-based processing.',
+  ],
+  beginning: ['当前内容较长，AI 已自动提取前部关键内容处理。', 'This text is long. AI works from its beginning.'],
+} as const
+
+/** Fits a note of any length into one request. */
+export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPlan {
+  const { action, title, question } = request
+  const content = normalizeWhitespace(request.contentText)
+  const selection = normalizeWhitespace(request.selectedText)
+  const budget = Math.max(300, request.maxInputTokens)
+  const input = selection || content
+  const fits = estimateTokens(input) <= budget
+  const direct = (promptText: string): AssistPromptPlan => ({ promptText, strategy: 'direct', truncated: false })
+  if (!input) return direct('')
+
+  if (action === 'title' || action === 'tags') {
+    const digest = buildTitleTagDigest(title, content, budget)
+    return fits ? direct(digest) : shortened(digest, 'trimmed', 'digested')
+  }
+  if (action === 'ask' && question) {
+    const passages = pickRelevantParagraphs(content, question, budget)
+    return fits ? direct(passages) : shortened(passages, 'rag', 'related')
+  }
+  if (fits) return direct(input)
+  if (action === 'summarize') {
+    const chunks = chunkText(input, { maxTokensPerChunk: Math.min(budget, DEFAULT_CHUNK_TOKENS) })
+    return {
+      promptText: buildTitleTagDigest(title, input, budget),
+      strategy: 'chunked',
+      truncated: true,
+      chunks,
+      notice: inlineText([
+        `当前笔记过长，已分为 ${chunks.length} 段进行处理。`,
+        `This note is long. AI reads it in ${chunks.length} parts.`,
+      ]),
+    }
+  }
+  const beginning = truncateToTokenBudget(input, budget)
+  if (!selection && wholeTextActions.has(action)) {
+    const chunks = chunkText(input, { maxTokensPerChunk: budget })
+    return { ...shortened(beginning, 'chunked', 'selectFirst'), chunks }
+  }
+  return shortened(beginning, 'trimmed', 'beginning')
+}
+
+function shortened(
+  promptText: string,
+  strategy: AssistPromptPlan['strategy'],
+  notice: keyof typeof notices,
+): AssistPromptPlan {
+  return { promptText, strategy, truncated: true, notice: inlineText(notices[notice]) }
+}
+
+/** What tells most about a note in little room. Its labels are for the model. */
+export function buildTitleTagDigest(title: string | undefined, text: string, budget: number): string {
+  const content = normalizeWhitespace(text)
+  const opening = takeLeadingParagraphs(content, Math.floor(budget / 2))
+  const asList = (items: string[]) => items.map((item) => `- ${item}`).join('\n')
+  const sections = [
+    ['当前标题：', title ?? ''],
+    ['首段/开头：\n', opening],
+    ['主要小标题：\n', asList(extractMarkdownHeadings(content))],
+    ['列表/要点样例：\n', asList(extractMarkdownListItems(content))],
+    ['关键词：', topKeywords(content).join('、')],
+  ] as const
+  const digest = sections.flatMap(([label, value]) => (value ? label + value : [])).join('\n\n')
+  return truncateToTokenBudget(digest, budget)
+}
+
+/** The paragraphs that share words with the question, in the note's order; else its beginning. */
+export function pickRelevantParagraphs(text: string, question: string, budget: number): string {
+  const terms = new Set(findTerms(question))
+  const scored = splitParagraphs(normalizeWhitespace(text)).map((paragraph, index) => {
+    const lower = paragraph.toLowerCase()
+    let score = /^#{1,4}\s/.test(paragraph) ? 2 : 0
+    for (const term of terms) if (lower.includes(term)) score += term.length
+    return { paragraph, index, score }
+  })
+  const best = scored
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score || a.index - b.index)
+    .slice(0, 8)
+    .sort((a, b) => a.index - b.index)
+  if (best.length === 0) return takeLeadingParagraphs(text, budget)
+  return truncateToTokenBudget(best.map(({ paragraph }) => paragraph).join('\n\n---\n\n'), budget)
+}
+
+const stopWords = new Set(
+  (
+    '这个 那个 以及 还有 然后 如果 因为 所以 但是 可以 需要 进行 一个 用户 ' +
+    'the and for with this that from have your note'
+  ).split(' '),
+)
+
+/** Most frequent first. */
+export function topKeywords(text: string, max = 12): string[] {
+  const counts = new Map<string, number>()
+  for (const term of findTerms(text)) if (!stopWords.has(term)) counts.set(term, (counts.get(term) ?? 0) + 1)
+  return [...counts]
+    .sort(([, a], [, b]) => b - a)
+    .slice(0, max)
+    .map(([term]) => term)
+}
+
+function findTerms(text: string): string[] {
+  return (text.match(/[\u4e00-\u9fff]{2,6}|[A-Za-z][\w-]{2,}/g) ?? []).map((term) => term.toLowerCase())
+}
+
+export interface ChunkOptions {
+  maxTokensPerChunk?: number
+  /** Also cuts before headings, so that a section stays together. */
+  preserveMarkdownStructure?: boolean
+}
+
+/** Cuts at empty lines; only a paragraph above the budget is cut itself. */
+export function chunkText(
+  text: string,
+  { maxTokensPerChunk = DEFAULT_CHUNK_TOKENS, preserveMarkdownStructure = true }: ChunkOptions = {},
+): TextChunk[] {
+  const content = normalizeWhitespace(text)
+  const sections = preserveMarkdownStructure ? content.split(/^(?=#{1,3}\s)/m) : [content]
+  const chunks: TextChunk[] = []
+  let collected: string[] = []
+  let sum = 0
+  const close = () => {
+    const joined = collected.join('\n\n').trim()
+    if (joined) chunks.push({ index: chunks.length, text: joined, tokens: estimateTokens(joined) })
+    collected = []
+    sum = 0
+  }
+  for (const piece of sections.flatMap(splitParagraphs)) {
+    let rest = piece
+    let tokens = estimateTokens(rest)
+    if (sum + tokens > maxTokensPerChunk) close()
+    while (tokens > maxTokensPerChunk) {
+      const part = truncateToTokenBudget(rest, maxTokensPerChunk)
+      collected = [part]
+      close()
+      rest = rest.slice(part.length).trim()
+      tokens = estimateTokens(rest)
+    }
+    if (!rest) continue
+    collected.push(rest)
+    sum += tokens
+  }
+  close()
+  return chunks
+}

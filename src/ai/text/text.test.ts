@@ -1,0 +1,80 @@
+import { describe, expect, it } from 'vitest'
+import { extractFinalAnswer, parseTagList, removeReasoningBlocks, stripReasoning } from './answers'
+import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
+import { estimateTokens, truncateToTokenBudget } from './tokens'
+
+describe('answers of a model', () => {
+  it.each([
+    ['<think>plan</think>Final: A', 'Final: A'],
+    ['<think>plan Answer: B', 'Answer: B'],
+    ['< Reasoning type="x">plan', ''],
+    ['```思考\nplan\n```\nA\r\n\r\n\r\n\r\nB', 'A\n\nB'],
+    ['我需要先看看\n用户希望短一点\n用户手册', '用户手册'],
+    ['思考过程：\n一二三\n答案：好', '答案：好'],
+  ])('%j is cleaned', (reply, text) => {
+    expect(stripReasoning(reply)).toBe(text)
+  })
+
+  it('a text for a note keeps its lists, its bold words, its indentation and every sentence', () => {
+    const text = '  if (a) {\n\n\n\n    b\n  }\n- 我会来\n**bold** Answer: 3\n```\nthink()\n```'
+    expect(removeReasoningBlocks(`<think>hm</think>\n\n${text}\n\n`)).toBe(text)
+  })
+
+  it('a title is what follows the last mark', () => {
+    expect(extractFinalAnswer('思考过程：\n看\n最终答案：\n- 会议纪要')).toBe('会议纪要')
+    expect(extractFinalAnswer('标题：一\nTitle: no\n标题: 二')).toBe('二')
+  })
+
+  it.each([
+    ['#a, #b', ['a', 'b']],
+    ['Tags: ["#a", "\\"b\\"", "more than twenty letters"]', ['a', 'b']],
+    ['1. 会议、2. #工作、会议', ['会议', '工作']],
+    ['[]', []],
+    ['deep-sea', ['deep', 'sea']],
+    ['版本 2.0，2.0', ['版本 2.0', '2.0']],
+    ['我需要想想', []],
+  ])('%j is a list of tags', (reply, tags) => {
+    expect(parseTagList(reply)).toEqual(tags)
+  })
+})
+
+describe('long notes', () => {
+  it('estimates and cuts, never through a character', () => {
+    expect(estimateTokens('字'.repeat(100))).toBe(110)
+    expect(estimateTokens('hello')).toBe(3)
+    const cut = truncateToTokenBudget(`a${'😀'.repeat(5000)}`, 100)
+    expect(cut).toMatch(/^a(?:😀)+$/u)
+    expect(cut.length).toBeLessThanOrEqual(600)
+  })
+
+  it('are cut at paragraphs, and only too long ones inside', () => {
+    const chunks = chunkText(`# A\n\n${'字'.repeat(3600)}\n\nend`)
+    expect(chunks.length).toBeGreaterThanOrEqual(4)
+    expect(chunks.map(({ text }) => text.replaceAll('\n', '')).join('')).toBe(`# A${'字'.repeat(3600)}end`)
+    expect(chunks.every(({ tokens }, index) => tokens <= 1810 && chunks[index]?.index === index)).toBe(true)
+  })
+
+  it('are sent by what is asked', () => {
+    const contentText = Array.from({ length: 400 }, (_, index) => `paragraph ${index} of words`).join('\n\n')
+    const plan = (request: object) =>
+      buildAssistPrompt({ action: 'polish', contentText, maxInputTokens: 300, ...request })
+    expect(plan({ selectedText: 'ten words!' })).toEqual({
+      promptText: 'ten words!',
+      strategy: 'direct',
+      truncated: false,
+    })
+    expect(plan({})).toMatchObject({ strategy: 'chunked', truncated: true, chunks: expect.any(Array) })
+    expect(plan({ action: 'summarize' })).toMatchObject({ strategy: 'chunked' })
+    expect(plan({ action: 'explain' })).toMatchObject({ strategy: 'trimmed' })
+    expect(plan({ action: 'ask', question: 'what?' })).toMatchObject({ strategy: 'rag' })
+    expect(plan({ action: 'title', title: 'T', contentText: 'a\nb' }).promptText).toMatch(/^当前标题：T\n\n首段/)
+    expect(plan({ contentText: ' ' }).promptText).toBe('')
+  })
+
+  it('give the passages that match a question, else their beginning', () => {
+    expect(pickRelevantParagraphs('# One\n\nabout cats\n\nabout dogs', 'any DOGS here', 500)).toBe(
+      '# One\n\n---\n\nabout dogs',
+    )
+    expect(pickRelevantParagraphs('first\n\nsecond', '???', 500)).toBe('first\n\nsecond')
+  })
+})

@@ -1,0 +1,64 @@
+import { sliceText } from '@/lib/sliceText'
+
+/** How much text goes into one piece of a long note. */
+export const DEFAULT_CHUNK_TOKENS = 1800
+
+/** A guess that holds for Chinese and Latin text alike; models count in their own ways. */
+export function estimateTokens(text: string): number {
+  if (!text) return 0
+  const chinese = text.match(/[\u3400-\u4dbf\u4e00-\u9fff]/g)?.length ?? 0
+  const words = text.match(/[\w-]+/g)?.length ?? 0
+  return Math.ceil((chinese * 11 + words * 13) / 10 + (text.length - chinese) / 6)
+}
+
+/** The beginning of a text, as far as the budget reaches. */
+export function truncateToTokenBudget(text: string, budget: number): string {
+  const estimate = estimateTokens(text)
+  if (estimate <= budget) return text.trim()
+  const ratio = Math.max(0.05, budget / estimate)
+  let length = Math.max(200, Math.floor(text.length * ratio))
+  let cut = sliceText(text, 0, length)
+  while (length > 100 && estimateTokens(cut) > budget) {
+    length = Math.floor(length * 0.86)
+    cut = sliceText(text, 0, length)
+  }
+  return cut.trim()
+}
+
+export function normalizeWhitespace(text = ''): string {
+  return text
+    .replace(/\r\n/g, '\n')
+    .replace(/[ \t]+/g, ' ')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+/** The pieces between empty lines. */
+export function splitParagraphs(text: string): string[] {
+  return text
+    .split(/\n\s*\n/)
+    .map((paragraph) => paragraph.trim())
+    .filter(Boolean)
+}
+
+export function takeLeadingParagraphs(text: string, budget: number): string {
+  return truncateToTokenBudget(splitParagraphs(normalizeWhitespace(text)).slice(0, 6).join('\n\n'), budget)
+}
+
+export function extractMarkdownHeadings(text: string, max = 12): string[] {
+  return markedLines(text.split('\n'), /^#{1,4}\s+/, max)
+}
+
+export function extractMarkdownListItems(text: string, max = 10): string[] {
+  const lines = text.split('\n').map((line) => line.trim())
+  return markedLines(lines, /^(?:[-*+]|\d+[.)、])\s+/, max)
+}
+
+/** What stands behind the mark, line by line. */
+function markedLines(lines: readonly string[], mark: RegExp, max: number): string[] {
+  return lines
+    .filter((line) => mark.test(line))
+    .map((line) => line.replace(mark, '').trim())
+    .filter(Boolean)
+    .slice(0, max)
+}
