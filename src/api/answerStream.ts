@@ -1,23 +1,10 @@
 import { t } from '@/i18n'
 import { callServer } from './callServer'
+import type { AiReference, AiTurn } from './records'
 import { failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
-/** A source of an answer. */
-export interface AiReference {
-  /** Missing: a note. */
-  kind?: 'note' | 'attachment'
-  /** The note's id. */
-  id: string
-  title: string
-  attachmentId?: string
-  attachmentFilename?: string
-}
-
-export interface AiTurn {
-  role: 'user' | 'assistant'
-  content: string
-}
+export type { AiReference, AiTurn }
 
 type OnReferences = (references: AiReference[]) => void
 

@@ -9,7 +9,7 @@ const members = `
   batchTasks checkInHabit clearAiChatHistory clearNoteVersions createHabit createMarkdownExportJob createMindMap
   createMindMapFolder createNote createNoteConfirmed createNotebook createNotebookShareLink createShare createTag
   createTask createTaskDependency createTaskProject createTaskReminder createTaskTemplate createWorkspace
-  createWorkspaceInvite deleteDiary deleteFont deleteHabit deleteMindMap deleteMindMapFolder deleteNote
+  createWorkspaceInvite deleteAiChatMessage deleteDiary deleteFont deleteHabit deleteMindMap deleteMindMapFolder deleteNote
   deleteNoteComment deleteNotebook deleteNotebookShareLink deleteShare deleteTag deleteTask deleteTaskDependency
   deleteTaskProject deleteTaskReminder deleteTaskTemplate deleteWorkspace deleteWorkspaceInvite disableTwoFactor
   downloadMarkdownExport downloadSornaPackage dryRunSornaPackage emptyTrash factoryReset getAIModels getAISettings

@@ -3,6 +3,8 @@
  * Flags are 0 or 1 on the wire. Server timestamps are `YYYY-MM-DD HH:MM:SS` in UTC, without a zone.
  */
 
+import type { TransferProgress } from '@/lib/transferProgress'
+
 export type Flag = 0 | 1
 
 export type ContentFormat = 'tiptap-json' | 'markdown' | 'html'
@@ -201,6 +203,13 @@ export interface LatestReleaseInfo {
 }
 
 /** The answer of a write that has nothing to tell. */
+/** Work that goes on after the answer; `finishLongWork` waits for its end. */
+export interface LongJob {
+  id: string
+  state: 'running'
+  progress: TransferProgress | null
+}
+
 export interface Done {
   success: boolean
 }
@@ -238,4 +247,104 @@ export interface MindMapFolder {
   name: string
   /** null: on the top level. */
   parentId: string | null
+}
+
+/** A source of an answer. */
+export interface AiReference {
+  /** Missing: a note. */
+  kind?: 'note' | 'attachment'
+  /** The note's id. */
+  id: string
+  title: string
+  attachmentId?: string
+  attachmentFilename?: string
+}
+
+export interface AiTurn {
+  role: 'user' | 'assistant'
+  content: string
+}
+
+/** A provider of models, as one user has entered it. */
+export interface AiProfile {
+  id: string
+  name: string
+  /** One of the presets, or anything else for an address of one's own. */
+  provider: string
+  apiUrl: string
+  /** Always empty in answers. */
+  apiKey: string
+  apiKeySet: boolean
+  model: string
+}
+
+/** A stored key belongs to the origin it was entered for: with another address, an empty key means none. */
+export type AiProfileForm = Pick<AiProfile, 'name' | 'provider' | 'apiUrl' | 'apiKey' | 'model'>
+
+export interface AiModel {
+  id: string
+  name: string
+  /** Only where models for a search index are asked for. */
+  recommended?: boolean
+}
+
+export interface AiReliableStatus {
+  enabled: boolean
+  provider: string
+  model: string
+  /** Empty: search by words only. */
+  embeddingModel: string
+  embedding?: { source: 'chat' | 'profile' | 'custom'; profileId: string; error: string }
+  index: {
+    configured: boolean
+    vectorAvailable: boolean
+    /** 0 until the first vector. */
+    vectorDimension: number
+    pending: number
+    processing: number
+    failed: number
+    /** Behind the notes. */
+    stale: boolean
+    lastIndexedAt: string | null
+    indexedNotes: number
+    totalNotes: number
+    indexedAttachments: number
+    totalAttachments: number
+  }
+}
+
+/** Where a model for the search index is looked for, or tried. */
+export interface EmbeddingProbe {
+  source: 'chat' | 'profile' | 'custom'
+  profileId?: string
+  url?: string
+  apiKey?: string
+  model?: string
+}
+
+export interface EmbeddingTest {
+  dimension: number
+  durationMs: number
+  provider: string
+}
+
+export type ReliableContextMode = 'knowledge' | 'current-note' | 'selection'
+
+export interface ReliableAskRequest {
+  question: string
+  history: readonly AiTurn[]
+  mode: ReliableContextMode
+  currentNoteId?: string
+  selectedText?: string
+  notebookId?: string
+  includeChildren?: boolean
+}
+
+/** How the evidence of one answer was found. */
+export interface AiDiagnostics {
+  requestId: string
+  retrieval: string[]
+  context: { includedChars: number; originalChars: number; omittedChars: number; truncated: boolean }
+  index: { stale: boolean }
+  hits: { kind: string; id: string; title: string; rankReason: string; score?: number; preview: string }[]
 }

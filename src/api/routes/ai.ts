@@ -1,6 +1,6 @@
 import { type TextKey, t } from '@/i18n'
-import { type AiReference, aiAsk, aiChat } from '../answerStream'
-import type { Done } from '../records'
+import { aiAsk, aiChat } from '../answerStream'
+import type { AiModel, AiReference, Done } from '../records'
 import { ApiError } from '../request'
 import {
   always,
@@ -26,11 +26,6 @@ export interface AiSettings {
 
 /** An empty key removes the stored one; without the field, it stays. */
 export type AiSettingsChange = Partial<Omit<AiSettings, 'ai_embedding_key_set'>> & { ai_embedding_key?: string }
-
-export interface AiModel {
-  id: string
-  name?: string
-}
 
 export interface KnowledgeStats {
   noteCount: number
@@ -127,8 +122,17 @@ export const aiRoutes = {
       'fixed.api.failed.loadChat',
       withQuery('/ai/chat-history', { limit: always(limit), conversationId }),
     ),
-  appendAiChatHistory: (message: StoredChatMessage) =>
+  /**
+   * A message with the id of a stored one takes its place. `replaceFrom`: the named message and all after it give way to
+   * this one, in one step.
+   */
+  appendAiChatHistory: (message: StoredChatMessage & { replaceFrom?: string }) =>
     withOwnMessage<Done>('fixed.api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
+  /** Only this message; the rest of the conversation stays as it is. */
+  deleteAiChatMessage: (id: string, conversationId?: string) =>
+    withOwnMessage<Done>('fixed.api.failed.saveChat', withQuery(route`/ai/chat-history/${id}`, { conversationId }), {
+      method: 'DELETE',
+    }),
   /** Without a conversation: the chat that belongs to none. */
   clearAiChatHistory: (conversationId?: string) =>
     withOwnMessage<Done>('fixed.api.failed.clearChat', withQuery('/ai/chat-history', { conversationId }), {
