@@ -42,6 +42,7 @@ import { compressAnswers } from './compressAnswers'
 import { openDatabase, transactionOf } from './db'
 import { keepDiskReserve } from './diskReserve'
 import { createFileStore } from './fileStore'
+import { createLongWork } from './longWork'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
 import { accountRoutes, ensureAdministrator } from './routes/accounts'
@@ -52,6 +53,7 @@ import { exportDownloadRoutes } from './routes/exportDownloads'
 import { fileRoutes } from './routes/files'
 import { guestRoutes } from './routes/guests'
 import { habitRoutes } from './routes/habits'
+import { jobRoutes } from './routes/jobs'
 import { journalRoutes } from './routes/journals'
 import { libraryRoutes } from './routes/library'
 import { mindMapRoutes } from './routes/mindmaps'
@@ -81,6 +83,7 @@ import { defaultAdminPassword, type RouteFamily, type Services, type Settings } 
 
 const families: readonly RouteFamily[] = [
   siteRoutes,
+  jobRoutes,
   accountRoutes,
   secondFactorRoutes,
   userRoutes,
@@ -204,6 +207,7 @@ function openServices(settings: Settings): Services {
     access,
     realtime: createRealtime(auth, access),
     files: createFileStore(settings.dataFolder),
+    longWork: createLongWork(),
   }
 }
 

@@ -12,6 +12,8 @@ test('texts change their format beside the server', async () => {
   const back = await convertText({ text: rich.content, to: 'markdown' })
   expect(back.content.trim()).toBe(markdown)
   const page = '<p onclick="x()">a <img src="/api/attachments/a.png" onerror="x()"><script>x()</script></p>'
-  expect((await convertText({ text: page, from: 'html', to: 'markdown' })).content.trim()).toBe('a ![](/api/attachments/a.png)')
+  expect((await convertText({ text: page, from: 'html', to: 'markdown' })).content.trim()).toBe(
+    'a ![](/api/attachments/a.png)',
+  )
   await expect(convertText({ text: '{"type":"nothing"}', from: 'tiptap-json', to: 'markdown' })).rejects.toThrow()
 })

@@ -50,13 +50,19 @@ export function unknownRoute(): never {
 /** Every error leaves as `{error, code}`. Only faults of our own are logged, and never an address with its query. */
 export function answerErrors(app: FastifyInstance) {
   app.setErrorHandler((error: FastifyError | Refusal, request, reply) => {
-    const { status, code, said, details } = error instanceof Refusal ? error : refusalFor(error)
+    const { status, ...answer } = errorAnswer(error, request)
     if (status >= 500 || isContradiction(error))
       console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'}:`, error)
     // The route may have promised a file that stays the same for ever.
     reply.header('Cache-Control', 'no-store')
-    return reply.status(status).send({ error: speaksChinese(request) ? said.zh : said.en, code, ...details })
+    return reply.status(status).send(answer)
   })
+}
+
+/** What whoever asked is told of an error. */
+export function errorAnswer(error: FastifyError | Refusal, request: FastifyRequest) {
+  const { status, code, said, details } = error instanceof Refusal ? error : refusalFor(error)
+  return { status, error: speaksChinese(request) ? said.zh : said.en, code, ...details }
 }
 
 /** The database's own rules refuse such a write every time, so nobody should send it again. */

@@ -3,6 +3,7 @@ import type { Access } from './access'
 import type { Auth } from './auth'
 import type { Database, Transaction } from './db'
 import type { FileStore } from './fileStore'
+import type { LongWork } from './longWork'
 import type { Realtime } from './realtime'
 import type { Secrets } from './secrets'
 
@@ -34,6 +35,7 @@ export interface Services {
   access: Access
   realtime: Realtime
   files: FileStore
+  longWork: LongWork
 }
 
 /** Adds one family's routes to `app`, whose addresses begin with `/api`. */

@@ -311,6 +311,7 @@ export const en = {
       noNetwork: 'Network connection failed',
       notConfirmed: 'The server did not confirm in time. Check the network and try again.',
       unauthorized: 'Not signed in',
+      jobLost: 'The server was restarted before this was finished. Please start it again.',
       uploadCancelled: 'Upload cancelled',
       uploadTimeout: 'The upload took too long. Check the server or the network and try again.',
       check: {

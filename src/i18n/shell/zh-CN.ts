@@ -293,6 +293,7 @@ export const zhCN = {
       noNetwork: '网络连接失败',
       notConfirmed: '服务器确认超时，请检查网络后重试。',
       unauthorized: '未授权',
+      jobLost: '服务器在完成前已重启，请重新开始',
       uploadCancelled: '上传已取消',
       uploadTimeout: '附件上传超时，请检查本地服务或网络后重试',
       check: {

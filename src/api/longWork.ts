@@ -1,0 +1,48 @@
+import { t } from '@/i18n'
+import type { OnProgress } from '@/lib/transferProgress'
+import type { LongJob } from './records'
+import { ApiError, apiErrorFrom } from './request'
+import { getJson, route } from './routeHelpers'
+
+type Look<T> = { job: LongJob } | { result: T } | { failed: { status: number; error: string; code: string } }
+
+const firstPause = 250
+const longestPause = 2000
+
+/**
+ * Waits for work that the server goes on with after its answer. An answer without a job is the result itself. While the
+ * server can't be reached, the work goes on all the same, so a failed look is only made again.
+ */
+export async function finishLongWork<T>(
+  answer: T | { job: LongJob },
+  { onProgress, signal }: { onProgress?: OnProgress; signal?: AbortSignal } = {},
+): Promise<T> {
+  const job = jobOf(answer)
+  if (!job) return answer as T
+  for (let pause = firstPause; ; pause = Math.min(longestPause, pause * 1.5)) {
+    await new Promise((resolve) => setTimeout(resolve, pause))
+    signal?.throwIfAborted()
+    const look = await lookAt<T>(job.id)
+    if (!look) continue
+    if ('result' in look) return look.result
+    if ('failed' in look) throw apiErrorFrom(look.failed.status, look.failed)
+    if (look.job.progress) onProgress?.(look.job.progress)
+  }
+}
+
+function jobOf(answer: unknown): LongJob | undefined {
+  const job = (answer as { job?: LongJob } | null)?.job
+  return job?.state === 'running' ? job : undefined
+}
+
+async function lookAt<T>(id: string): Promise<Look<T> | undefined> {
+  try {
+    return await getJson<Look<T>>(route`/jobs/${id}`)
+  } catch (error) {
+    const { status, code } = error instanceof ApiError ? error : {}
+    // A server that was stopped in the middle doesn't know the job any more.
+    if (status === 404 && code === 'NOT_FOUND') throw new Error(t('fixed.api.jobLost'))
+    if (status === 401) throw error
+    return undefined
+  }
+}
