@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { callServer } from './callServer'
+import { folderUnlockHeaders } from './folderUnlock'
 import type { AiReference, AiTurn } from './records'
 import { failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
@@ -94,13 +95,16 @@ export function decodeSsePayload(payload: string, onReferences?: OnReferences): 
 function streamAnswer(
   path: string,
   question: object,
+  signal?: AbortSignal,
   onChunk?: (chunk: string) => void,
   onReferences?: OnReferences,
 ): Promise<string> {
   const call = {
     method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
+    // An opened folder may be asked about.
+    headers: { 'Content-Type': 'application/json', ...folderUnlockHeaders() },
     body: JSON.stringify(question),
+    signal,
   }
   return callServer(getBaseUrl() + path, call, async (response) => {
     if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.api.failed.ai', { status }))
@@ -155,8 +159,15 @@ export function aiChat(
   context?: string,
   onChunk?: (chunk: string) => void,
   customPrompt?: string,
+  signal?: AbortSignal,
 ): Promise<string> {
-  return streamAnswer('/ai/chat', { action, text, context, customPrompt: customPrompt || undefined }, onChunk)
+  return streamAnswer('/ai/chat', { action, text, context, customPrompt: customPrompt || undefined }, signal, onChunk)
+}
+
+export interface AiAskOptions {
+  notebookId?: string
+  includeChildren?: boolean
+  signal?: AbortSignal
 }
 
 /** A question to the knowledge base, or to one notebook of it. */
@@ -165,10 +176,10 @@ export function aiAsk(
   history: readonly AiTurn[],
   onChunk?: (chunk: string) => void,
   onReferences?: OnReferences,
-  { notebookId, includeChildren }: { notebookId?: string; includeChildren?: boolean } = {},
+  { notebookId, includeChildren, signal }: AiAskOptions = {},
 ): Promise<string> {
   const body = { question, history, notebookId, includeChildren }
-  return streamAnswer(withQuery('/ai/ask', workspaceQuery()), body, onChunk, (references) => {
+  return streamAnswer(withQuery('/ai/ask', workspaceQuery()), body, signal, onChunk, (references) => {
     if (references[0]?.id && references[0].title) onReferences?.(references)
   })
 }

@@ -126,6 +126,12 @@ export interface SornaEvents {
     update: { title: string; content?: string; contentText?: string; _noteId: string }
   }
 
+  // The assistant
+  /** A provider was entered, changed, removed or chosen. */
+  'sorna:ai-profiles-changed': { activeProfileId: string | null }
+  'sorna:ai-settings-changed': undefined
+  'sorna:ai-manual-enabled-changed': { enabled: boolean }
+
   // Settings, each with its new value
   'sorna:editor-mode-change': 'tiptap' | 'md'
   'sorna:codeblock-theme-change': string

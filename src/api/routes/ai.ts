@@ -1,5 +1,6 @@
 import { type TextKey, t } from '@/i18n'
 import { aiAsk, aiChat } from '../answerStream'
+import { folderUnlockHeaders } from '../folderUnlock'
 import type { AiModel, AiReference, Done } from '../records'
 import { ApiError } from '../request'
 import {
@@ -96,7 +97,9 @@ export const aiRoutes = {
 
   getAISettings: () => getJson<AiSettings>('/ai/settings'),
   updateAISettings: (settings: AiSettingsChange) => sendJson<AiSettings>('PUT', '/ai/settings', settings),
-  testAIConnection: () => sendJson<Done & { message?: string; error?: string }>('POST', '/ai/test'),
+  /** Models take their time: this and the works below have no limit. */
+  testAIConnection: () =>
+    directJson<Done & { message?: string; error?: string }>('/ai/test', { method: 'POST', failure: requestFailed }),
   getAIModels: () => getJson<{ models: AiModel[] }>('/ai/models'),
   getKnowledgeStats: () =>
     withOwnMessage<KnowledgeStats>(
@@ -158,10 +161,11 @@ export const aiRoutes = {
   },
 
   aiClassify: ({ noteId, title, content }: { noteId: string; title?: string; content?: string }) =>
-    sendJson<{ suggestions: NotebookSuggestion[] }>('POST', withQuery('/ai/classify', workspaceQuery()), {
-      noteId,
-      title,
-      content,
+    directJson<{ suggestions: NotebookSuggestion[] }>(withQuery('/ai/classify', workspaceQuery()), {
+      method: 'POST',
+      headers: folderUnlockHeaders(),
+      body: { noteId, title, content },
+      failure: requestFailed,
     }),
   parseDocument: (file: File, { notebookId, formatMode }: { notebookId?: string; formatMode?: 'note' } = {}) =>
     sendForm<{ markdown: string }>(
@@ -173,7 +177,8 @@ export const aiRoutes = {
       ],
       { failure: (status) => t('fixed.api.failed.parse', { status }) },
     ),
-  batchFormatNotes: (noteIds: string[]) => sendJson<BatchCounts>('POST', '/ai/batch-format', { noteIds }),
+  batchFormatNotes: (noteIds: string[]) =>
+    directJson<BatchCounts>('/ai/batch-format', { method: 'POST', body: { noteIds }, failure: requestFailed }),
   importToKnowledge: (files: Iterable<File>, notebookId?: string) =>
     sendForm<BatchCounts>(
       withQuery('/ai/import-to-knowledge', workspaceQuery()),

@@ -1,0 +1,47 @@
+import { t } from '@/i18n'
+import type { AiModel, AiProfile, AiProfileForm, EmbeddingProbe, EmbeddingTest } from './records'
+import { directJson, route, withQuery, workspaceQuery } from './routeHelpers'
+
+/* The providers of models that a user has entered. Only the server talks to them, and it may take its time. */
+
+const failure = (status: number) => t('fixed.api.failed.request', { status })
+const profilesPath = '/user-preferences/ai-profiles'
+
+type Method = 'POST' | 'PUT' | 'DELETE'
+
+function profiles<T>(path = '', method?: Method, body?: object): Promise<T> {
+  return directJson<T>(profilesPath + path, { method, body, failure })
+}
+
+interface ActiveProfile {
+  activeProfileId: string
+}
+
+/** Profiles belong to the user, never to a workspace. */
+export const aiProfilesApi = {
+  list: () => profiles<{ profiles: AiProfile[] } & ActiveProfile>(),
+  create: (form: AiProfileForm, activate = true) =>
+    profiles<{ profile: AiProfile } & ActiveProfile>('', 'POST', { ...form, activate }),
+  /** An empty key leaves the stored one in place, as long as the address keeps its origin. */
+  update: (id: string, form: AiProfileForm) =>
+    profiles<{ profile: AiProfile } & ActiveProfile>(route`/${id}`, 'PUT', form),
+  remove: (id: string) => profiles<ActiveProfile>(route`/${id}`, 'DELETE'),
+  activate: (id: string) => profiles<ActiveProfile>(route`/${id}/activate`, 'PUT'),
+  /** With an empty key, that of the profile counts. */
+  discoverModels: (form: AiProfileForm, profileId?: string) =>
+    profiles<{ models: AiModel[] }>('/discover-models', 'POST', { ...form, profileId }),
+}
+
+export const discoverEmbeddingModels = (probe: EmbeddingProbe) =>
+  directJson<{ models: AiModel[] }>('/ai/embeddings/models', { method: 'POST', body: probe, failure })
+
+export const testEmbeddingModel = (probe: EmbeddingProbe) =>
+  directJson<EmbeddingTest>('/ai/embeddings/test', { method: 'POST', body: probe, failure })
+
+/** Starts it for the current space; it goes on by itself. */
+export const rebuildEmbeddingIndex = () =>
+  directJson<unknown>(withQuery('/ai/embeddings/rebuild', workspaceQuery()), {
+    method: 'POST',
+    body: { clearExisting: true },
+    failure,
+  })

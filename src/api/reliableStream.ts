@@ -1,0 +1,142 @@
+import { t } from '@/i18n'
+import { inlineText } from '@/i18n/inlineTexts'
+import { callServer } from './callServer'
+import { followDownloadLink } from './downloadLink'
+import { folderUnlockHeaders } from './folderUnlock'
+import type { AiDiagnostics, AiReference, AiReliableStatus, ReliableAskRequest } from './records'
+import { directJson, failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
+import { getBaseUrl } from './serverAddress'
+
+/*
+ * Questions whose evidence can be checked: beside its text, the answer brings its sources and how they were found. Here
+ * each event has a name; the plain answers of `answerStream.ts` have none.
+ */
+
+export interface AiStreamEvent {
+  /** "message" unless the stream says otherwise. */
+  event: string
+  data: string
+}
+
+export interface ReliableAskCallbacks {
+  onChunk?(text: string): void
+  onReferences?(references: AiReference[]): void
+  onDiagnostics?(diagnostics: AiDiagnostics): void
+}
+
+const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable${path}`, workspaceQuery())
+const failure = (status: number) => t('fixed.api.failed.request', { status })
+
+export const getAiReliableStatus = () =>
+  directJson<AiReliableStatus>(reliablePath('/status'), { cache: 'no-store', failure })
+
+/** Off: no text leaves for any model, until it is on again. */
+export const setAiConfigEnabled = (enabled: boolean) =>
+  directJson<AiReliableStatus>(reliablePath('/config-enabled'), { method: 'PUT', body: { enabled }, failure })
+
+/** Gives the whole answer; `onChunk` gets it piece by piece. */
+export function reliableAsk(
+  request: ReliableAskRequest,
+  callbacks: ReliableAskCallbacks = {},
+  signal?: AbortSignal,
+): Promise<string> {
+  const call = {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...folderUnlockHeaders() },
+    body: JSON.stringify(request),
+    signal,
+  }
+  return callServer(getBaseUrl() + reliablePath('/ask'), call, async (response) => {
+    if (!response.ok) throw await failedAnswer(response, failure)
+    return readAnswer(response, callbacks)
+  })
+}
+
+async function readAnswer(response: Response, callbacks: ReliableAskCallbacks): Promise<string> {
+  let answer = ''
+  /** Tells whether the answer is complete. */
+  const take = (events: readonly AiStreamEvent[]) => {
+    for (const { event, data } of events) {
+      if (event === 'done' || data === '[DONE]') return true
+      if (event === 'references') hand(data, callbacks.onReferences)
+      else if (event === 'diagnostics') hand(data, callbacks.onDiagnostics)
+      else if (event === 'error') throw new Error(data || inlineText(['AI 请求失败', 'AI request failed']))
+      else {
+        const text = extractStreamText(data)
+        if (!text) continue
+        answer += text
+        callbacks.onChunk?.(text)
+      }
+    }
+    return false
+  }
+
+  if (!response.body) {
+    take(splitSseBlocks(await response.text(), true).events)
+    return answer
+  }
+  const reader = response.body.getReader()
+  const decoder = new TextDecoder()
+  let buffer = ''
+  try {
+    while (true) {
+      const { done, value } = await reader.read()
+      buffer += done ? decoder.decode() : decoder.decode(value, { stream: true })
+      const { events, rest } = splitSseBlocks(buffer, done)
+      buffer = rest
+      if (take(events) || done) return answer
+    }
+  } finally {
+    // After the end there is nothing left to cancel.
+    reader.cancel().catch(() => {})
+  }
+}
+
+/** Sources and diagnostics come beside the answer: without them, it still stands. */
+function hand<Value>(json: string, receive?: (value: Value) => void): void {
+  try {
+    receive?.(JSON.parse(json))
+  } catch {
+    // see above
+  }
+}
+
+/** The complete events, and the unfinished rest for the next call. At the end of the stream, all is complete. */
+export function splitSseBlocks(buffer: string, final: boolean): { events: AiStreamEvent[]; rest: string } {
+  const blocks = buffer.replace(/\r\n/g, '\n').split('\n\n')
+  const rest = final ? '' : (blocks.pop() ?? '')
+  return { events: blocks.flatMap((block) => parseSseBlock(block) ?? []), rest }
+}
+
+export function parseSseBlock(block: string): AiStreamEvent | null {
+  let event = 'message'
+  const data: string[] = []
+  for (const raw of block.replace(/\r/g, '').split('\n')) {
+    const line = raw.trimEnd()
+    if (line.startsWith('event:')) event = line.slice(6).trim() || 'message'
+    else if (line.startsWith('data:')) data.push(line.slice(5).trimStart())
+  }
+  return data.length > 0 ? { event, data: data.join('\n') } : null
+}
+
+/** Text travels as JSON, so that blanks and line breaks survive; whatever isn't JSON is text as it stands. */
+export function extractStreamText(data: string): string {
+  let value: unknown
+  try {
+    value = JSON.parse(data)
+  } catch {
+    return data
+  }
+  if (typeof value === 'string') return value
+  const { t: text, content } = (value ?? {}) as Record<string, unknown>
+  if (typeof text === 'string') return text
+  return typeof content === 'string' ? content : ''
+}
+
+export function downloadAiDiagnostics(diagnostics: AiDiagnostics): void {
+  const type = 'application/json;charset=utf-8'
+  const address = URL.createObjectURL(new Blob([JSON.stringify(diagnostics, null, 2)], { type }))
+  followDownloadLink(address, `sorna-ai-diagnostics-${diagnostics.requestId}.json`)
+  // Some browsers begin to read only after the click.
+  setTimeout(() => URL.revokeObjectURL(address), 60_000)
+}
