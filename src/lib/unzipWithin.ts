@@ -1,4 +1,4 @@
-import { inflateSync } from 'fflate'
+import { Inflate } from 'fflate'
 import { crc32 } from './crc32'
 
 export interface ZipLimits {
@@ -60,14 +60,28 @@ export function unzipWithin(bytes: Uint8Array, limits: ZipLimits = {}): Map<stri
     const data = bytes.subarray(from, from + packed)
     let content: Uint8Array
     try {
-      // The room for the result is fixed: what an entry holds beyond its claim finds no place.
-      content = method === 0 ? data : inflateSync(data, { out: new Uint8Array(size) })
+      content = method === 0 ? data : inflateWithin(data, size)
     } catch {
       throw new ZipError(`damaged: ${path}`)
     }
     if (content.length !== size || crc32(content) !== checksum) throw new ZipError(`damaged: ${path}`)
     return content
   }
+}
+
+const step = 2 ** 14
+
+/** Ends as soon as an entry holds more than its claim, however much would follow. */
+function inflateWithin(data: Uint8Array, size: number): Uint8Array {
+  const content = new Uint8Array(size)
+  let end = 0
+  const inflate = new Inflate((piece) => {
+    // Throws when there is no room left.
+    content.set(piece, end)
+    end += piece.length
+  })
+  for (let at = 0; at < data.length; at += step) inflate.push(data.subarray(at, at + step), at + step >= data.length)
+  return content.subarray(0, end)
 }
 
 interface Packed {

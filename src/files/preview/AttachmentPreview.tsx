@@ -1,17 +1,22 @@
 import clsx from 'clsx'
 import { Film, Music } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { t as translate } from '@/i18n'
 import { detectAttachmentKind, isPlayableMedia } from '@/lib/fileKinds'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { FileTypeIcon } from '../FileTypeIcon'
 import { withInlineParam } from '../links'
-import { PreviewNotice, type PreviewProps } from './PreviewNotice'
+import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 
 interface AttachmentPreviewProps extends PreviewProps {
   imgMaxHeightClass?: string
 }
 
 const AttachmentTextPreview = onFirstUse(async () => (await import('./AttachmentTextPreview')).AttachmentTextPreview)
+const DocxAttachmentPreview = onFirstUse(
+  async () => (await import('../word/DocxAttachmentPreview')).DocxAttachmentPreview,
+  { Waiting: () => <PreviewWaiting>{translate('fixed.files.loadingDocx')}</PreviewWaiting> },
+)
 const AttachmentPdfPreview = onFirstUse(async () => (await import('./AttachmentPdfPreview')).AttachmentPdfPreview)
 
 /** What is in a file, without downloading it. */
@@ -33,6 +38,8 @@ export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file
       return <AttachmentMediaPreview {...file} kind={kind} />
     case 'pdf':
       return <AttachmentPdfPreview key={url} {...file} />
+    case 'docx':
+      return <DocxAttachmentPreview key={url} {...file} />
     case 'text':
     case 'svg':
       return <AttachmentTextPreview key={url} {...file} />

@@ -1,0 +1,178 @@
+import '../texts'
+import './texts'
+import clsx from 'clsx'
+import { FileWarning, RotateCcw, Upload, ZoomIn, ZoomOut } from 'lucide-react'
+import { type CSSProperties, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { pickFile } from '@/platform/pickFile'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { PreviewNotice, PreviewWaiting } from '../preview/PreviewNotice'
+import { DocxPages } from './DocxPages'
+import { docxAccept } from './docxFile'
+import { failureOfDocx } from './failureOfDocx'
+import { readDocxToIr } from './readDocx'
+import type { WordIr } from './wordIr'
+import { largestZoom, loadZoom, saveZoom, smallestZoom, stepZoom } from './zoom'
+
+interface DocxAttachmentPreviewProps {
+  url: string
+  filename: string
+  /** The least height of the box. */
+  heightClass?: string
+  /** Takes an edited version of the file; without it, none can be uploaded. Tells of its failures itself. */
+  onReplace?(file: File): Promise<void>
+}
+
+/** A Word document as pages, read on this device. */
+export function DocxAttachmentPreview(props: DocxAttachmentPreviewProps) {
+  const { url, filename, heightClass = 'min-h-[500px]', onReplace } = props
+  const { t } = useTranslation()
+  const { document, failure } = useDocx(url)
+  if (failure !== undefined) {
+    return (
+      <PreviewNotice icon={<FileWarning />} title={t('fixed.word.previewFailed')} file={{ url, filename }}>
+        <span className="break-all">{failure}</span>
+      </PreviewNotice>
+    )
+  }
+  if (!document) return <PreviewWaiting>{t('fixed.word.parsing', { name: filename })}</PreviewWaiting>
+  return (
+    <div className={clsx('relative overflow-hidden rounded-card border border-line', heightClass)}>
+      <DocumentView document={document} />
+      {onReplace && <ReplaceButton onReplace={onReplace} />}
+    </div>
+  )
+}
+
+function useDocx(url: string): { document?: WordIr; failure?: string } {
+  const [state, setState] = useState<{ document?: WordIr; failure?: string }>({})
+  useEffect(() => {
+    const leaving = new AbortController()
+    let document: WordIr | undefined
+    const release = () => {
+      for (const address of document?.resources?.blobUrls ?? []) URL.revokeObjectURL(address)
+    }
+    setState({})
+    const read = async () => {
+      const response = await fetch(url, { signal: leaving.signal })
+      if (!response.ok) throw new Error(`HTTP ${response.status}`)
+      document = await readDocxToIr(new Uint8Array(await response.arrayBuffer()))
+      if (leaving.signal.aborted) release()
+      else setState({ document })
+    }
+    read().catch((error) => {
+      if (!leaving.signal.aborted) setState({ failure: failureOfDocx(error) })
+    })
+    return () => {
+      leaving.abort()
+      release()
+    }
+  }, [url])
+  return state
+}
+
+/** The size of a point on the screen, without zoom. */
+const pixelsPerPoint = 96 / 72
+
+function DocumentView({ document }: { document: WordIr }) {
+  const { t } = useTranslation()
+  const [zoom, setZoom] = useState(loadZoom)
+  const scroller = useRef<HTMLDivElement>(null)
+  const change = (next: number) => {
+    saveZoom(next)
+    setZoom(next)
+  }
+
+  useEffect(() => {
+    const element = scroller.current
+    const turn = (event: WheelEvent) => {
+      if (!event.ctrlKey && !event.metaKey) return
+      event.preventDefault()
+      setZoom((last) => {
+        const next = stepZoom(last, event.deltaY < 0 ? 'in' : 'out')
+        saveZoom(next)
+        return next
+      })
+    }
+    // React's own listener could not keep the page from zooming.
+    element?.addEventListener('wheel', turn, { passive: false })
+    return () => element?.removeEventListener('wheel', turn)
+  }, [])
+
+  return (
+    <>
+      <div
+        ref={scroller}
+        className="absolute inset-0 touch-auto overflow-auto bg-active p-4 max-md:p-2"
+        style={{ '--pt': `${pixelsPerPoint * zoom}px` } as CSSProperties}
+      >
+        <div className="grid w-max min-w-full gap-4">
+          <DocxPages document={document} />
+        </div>
+      </div>
+      <div className="ui-panel absolute right-3 bottom-3 flex touch-manipulation items-center gap-0.5 p-1">
+        <IconButton
+          label={t('fixed.word.zoomOut')}
+          title={t('fixed.word.zoomOutHint')}
+          disabled={zoom <= smallestZoom}
+          onClick={() => change(stepZoom(zoom, 'out'))}
+        >
+          <ZoomOut />
+        </IconButton>
+        <Button
+          size="sm"
+          variant="ghost"
+          title={t('fixed.word.zoomFull')}
+          className="min-w-12 justify-center tabular-nums"
+          onClick={() => change(1)}
+        >
+          {Math.round(zoom * 100)}%
+        </Button>
+        <IconButton
+          label={t('fixed.word.zoomIn')}
+          title={t('fixed.word.zoomInHint')}
+          disabled={zoom >= largestZoom}
+          onClick={() => change(stepZoom(zoom, 'in'))}
+        >
+          <ZoomIn />
+        </IconButton>
+        {zoom !== 1 && (
+          <IconButton label={t('fixed.word.zoomReset')} onClick={() => change(1)}>
+            <RotateCcw />
+          </IconButton>
+        )}
+      </div>
+    </>
+  )
+}
+
+function ReplaceButton({ onReplace }: { onReplace(file: File): Promise<void> }) {
+  const { t } = useTranslation()
+  const [isUploading, setUploading] = useState(false)
+  async function replace() {
+    const file = await pickFile(docxAccept)
+    if (!file) return
+    setUploading(true)
+    try {
+      await onReplace(file)
+    } catch (error) {
+      console.error('Replace docx failed:', error)
+    } finally {
+      setUploading(false)
+    }
+  }
+  return (
+    <Button
+      size="sm"
+      variant="outline"
+      icon={<Upload />}
+      busy={isUploading}
+      title={t('fixed.word.uploadVersionHint')}
+      className="absolute top-3 right-3 bg-elevated-solid!"
+      onClick={replace}
+    >
+      {t(isUploading ? 'fixed.word.uploading' : 'fixed.word.uploadVersion')}
+    </Button>
+  )
+}

@@ -1,0 +1,223 @@
+import { type CSSProperties, Fragment, memo } from 'react'
+import {
+  findHighlight,
+  highlightColors,
+  usualMargins,
+  usualPage,
+  type WordHyperlink,
+  type WordImage,
+  type WordInline,
+  type WordIr,
+  type WordParagraph,
+  type WordRun,
+  type WordRunProps,
+  type WordTable,
+  type WordTableCell,
+} from './wordIr'
+
+/** Every length hangs on one variable, the size of a point: zooming draws nothing anew. */
+const pt = (points: number) => `calc(${points} * var(--pt))`
+const ifSet = (points: number | undefined) => (points ? pt(points) : undefined)
+
+const headingSizes = [22, 18, 16, 14, 12, 11]
+const markerWidth = 22
+const emptyLine = '\u200b'
+const linkColor = '#0563c1'
+const codeFonts = 'Consolas, "Courier New", SimSun, monospace'
+
+/** One sheet for each section, as long as its text is. Paper is white in any theme. */
+export const DocxPages = memo(function DocxPages({ document }: { document: WordIr }) {
+  return document.sections.map(({ pageSize = usualPage, margins = usualMargins, body }, index) => (
+    <article
+      // biome-ignore lint/suspicious/noArrayIndexKey: a document that is shown doesn't change
+      key={index}
+      className="mx-auto bg-white text-black shadow-sm"
+      style={{
+        boxSizing: 'border-box',
+        width: pt(pageSize.w),
+        minHeight: pt(pageSize.h),
+        padding: [margins.top, margins.right, margins.bottom, margins.left].map(pt).join(' '),
+        font: `${pt(12)}/1.5 "Times New Roman", SimSun, serif`,
+      }}
+    >
+      {body.map((block, at) =>
+        block.type === 'table' ? (
+          // biome-ignore lint/suspicious/noArrayIndexKey: as above
+          <Table key={at} table={block} />
+        ) : (
+          // biome-ignore lint/suspicious/noArrayIndexKey: as above
+          <Paragraph key={at} paragraph={block} />
+        ),
+      )}
+    </article>
+  ))
+})
+
+function Paragraph({ paragraph }: { paragraph: WordParagraph }) {
+  const { runs, headingLevel, list, defaultRun } = paragraph
+  const isEmpty = runs.length === 0
+  return (
+    <p style={styleOfParagraph(paragraph)} {...(headingLevel && { role: 'heading', 'aria-level': headingLevel })}>
+      {list && !isEmpty && (
+        <span
+          aria-hidden
+          className="select-none"
+          style={{ display: 'inline-block', minWidth: pt(markerWidth), paddingRight: 4, textIndent: 0 }}
+        >
+          {list.marker}
+        </span>
+      )}
+      {isEmpty ? emptyLine : <Inlines items={runs} base={defaultRun} />}
+    </p>
+  )
+}
+
+function styleOfParagraph(paragraph: WordParagraph): CSSProperties {
+  const { alignment = 'left', headingLevel, spacing = {}, shading } = paragraph
+  const { before, after, line, lineRule } = spacing
+  const heading = headingLevel ? headingSizes[headingLevel - 1] : undefined
+  return {
+    textAlign: alignment,
+    whiteSpace: 'pre-wrap',
+    overflowWrap: 'anywhere',
+    ...(heading && { fontSize: pt(heading), fontWeight: 700 }),
+    ...indentOf(paragraph),
+    lineHeight: line && (lineRule === 'exact' || lineRule === 'atLeast' ? pt(line) : line),
+    margin: `${before === undefined ? (heading ? '0.83em' : 0) : pt(before)} 0 ${after === undefined ? '0.5em' : pt(after)}`,
+    ...(shading && { background: `#${shading}`, padding: '2px 6px', fontFamily: codeFonts }),
+  }
+}
+
+function indentOf({ indent, list }: WordParagraph): CSSProperties {
+  if (indent) {
+    const { left = 0, right, firstLine, hanging = 0 } = indent
+    return {
+      paddingLeft: ifSet(left + hanging),
+      paddingRight: ifSet(right),
+      textIndent: ifSet(hanging ? -hanging : firstLine),
+    }
+  }
+  return list ? { paddingLeft: pt((list.ilvl + 1) * markerWidth), textIndent: pt(-markerWidth) } : {}
+}
+
+function Inlines({ items, base }: { items: readonly WordInline[]; base?: WordRunProps }) {
+  return items.map((item, index) => {
+    const drawn =
+      item.type === 'run' ? (
+        <Run run={item} base={base} />
+      ) : item.type === 'image' ? (
+        <Picture image={item} />
+      ) : (
+        <Hyperlink link={item} base={base} />
+      )
+    // biome-ignore lint/suspicious/noArrayIndexKey: as above
+    return <Fragment key={index}>{drawn}</Fragment>
+  })
+}
+
+function Run({ run, base }: { run: WordRun; base?: WordRunProps }) {
+  const { bold, italic, underline, strike, fontSize, fontFamily, color, highlight } = { ...base, ...run.props }
+  const lines = [underline && 'underline', strike && 'line-through'].filter(Boolean).join(' ')
+  const style: CSSProperties = {
+    fontWeight: bold === undefined ? undefined : bold ? 700 : 400,
+    fontStyle: italic ? 'italic' : undefined,
+    textDecoration: lines || undefined,
+    fontSize: ifSet(fontSize),
+    fontFamily: fontFamily && `"${fontFamily.replace(/["\\]/g, '')}", "Times New Roman", SimSun, serif`,
+    color: color && color !== 'auto' ? `#${color}` : undefined,
+    backgroundColor: highlight && (highlightColors[findHighlight(highlight) ?? ''] ?? highlight),
+  }
+  return Object.values(style).some(Boolean) ? <span style={style}>{run.text}</span> : run.text
+}
+
+function Hyperlink({ link, base }: { link: WordHyperlink; base?: WordRunProps }) {
+  const { href, runs } = link
+  const hasColor = runs.some(({ props }) => props?.color && props.color !== 'auto')
+  const hasLine = runs.some(({ props }) => props?.underline)
+  const style = { color: hasColor ? undefined : linkColor, textDecoration: hasLine ? undefined : 'underline' }
+  const text = <Inlines items={runs} base={base} />
+  if (!/^(?:https?|mailto):/i.test(href)) return <span style={style}>{text}</span>
+  return (
+    <a href={href} target="_blank" rel="noopener noreferrer" style={style}>
+      {text}
+    </a>
+  )
+}
+
+function Picture({ image: { src, alt = '', widthPt, heightPt } }: { image: WordImage }) {
+  return (
+    <img
+      src={src}
+      alt={alt}
+      loading="lazy"
+      draggable={false}
+      className="inline max-w-full align-bottom"
+      style={{
+        width: ifSet(widthPt),
+        height: widthPt ? 'auto' : ifSet(heightPt),
+        // Squeezed by a narrow page, it keeps its shape.
+        aspectRatio: widthPt && heightPt ? `${widthPt} / ${heightPt}` : undefined,
+      }}
+    />
+  )
+}
+
+function Table({ table: { colWidths, rows } }: { table: WordTable }) {
+  const width = colWidths?.reduce((total, next) => total + next, 0)
+  return (
+    <table
+      style={{
+        borderCollapse: 'collapse',
+        margin: '6px 0 10px',
+        ...(width && { tableLayout: 'fixed', width: pt(width) }),
+      }}
+    >
+      {colWidths && (
+        <colgroup>
+          {colWidths.map((column, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: as above
+            <col key={at} style={{ width: pt(column) }} />
+          ))}
+        </colgroup>
+      )}
+      <tbody>
+        {rows.map(({ cells }, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: as above
+          <tr key={at}>
+            {cells.map((cell, column) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: as above
+              <Cell key={column} cell={cell} />
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    </table>
+  )
+}
+
+function Cell({ cell: { gridSpan, rowSpan, shading, borders, body } }: { cell: WordTableCell }) {
+  const line = (color: string | undefined) => (color ? `1px solid #${color}` : 'none')
+  const lines = borders
+    ? {
+        borderTop: line(borders.top),
+        borderRight: line(borders.right),
+        borderBottom: line(borders.bottom),
+        borderLeft: line(borders.left),
+      }
+    : { border: '1px solid #ccc' }
+  return (
+    <td
+      colSpan={gridSpan}
+      rowSpan={rowSpan}
+      className="align-top"
+      style={{ ...lines, padding: `${pt(3)} ${pt(6)}`, lineHeight: 1.4, background: shading && `#${shading}` }}
+    >
+      {body.length === 0
+        ? emptyLine
+        : body.map((paragraph, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: as above
+            <Paragraph key={at} paragraph={paragraph} />
+          ))}
+    </td>
+  )
+}

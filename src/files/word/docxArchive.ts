@@ -1,0 +1,101 @@
+import { formatBytes } from '@/lib/formatBytes'
+import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
+
+const MiB = 2 ** 20
+
+/** What is taken in of a Word document, by its preview and its import. A value that equals its limit passes. */
+export const WORD_IMPORT_LIMITS = {
+  maxFileBytes: 50 * MiB,
+  maxEntries: 5000,
+  maxUncompressedBytes: 300 * MiB,
+  maxXmlBytes: 80 * MiB,
+  maxImageCount: 500,
+  maxSingleImageBytes: 30 * MiB,
+  /** Unpacked size to size of the file. */
+  maxExpansionRatio: 120,
+  maxHtmlChars: 24 * MiB,
+  maxContentChars: 32 * MiB,
+  maxPlainTextChars: 8 * MiB,
+}
+
+export interface DocxArchiveStats {
+  originalBytes: number
+  entryCount: number
+  uncompressedBytes: number
+  xmlBytes: number
+  imageCount: number
+  largestImageBytes: number
+}
+
+export type ArchiveLimitCode =
+  | 'TOO_MANY_ENTRIES'
+  | 'UNCOMPRESSED_TOO_LARGE'
+  | 'XML_TOO_LARGE'
+  | 'TOO_MANY_IMAGES'
+  | 'IMAGE_TOO_LARGE'
+  | 'EXPANSION_RATIO_TOO_HIGH'
+
+export interface BrokenLimit {
+  code: ArchiveLimitCode
+  /** As people read it. */
+  value: string
+  limit: string
+}
+
+/** "1.5 KB", "300 MB" */
+export const formatWordImportSize = (bytes: number | undefined) =>
+  formatBytes(bytes, { wholeFrom: 100, largestUnit: 'GB' })
+
+export class UnsafeDocxError extends Error {
+  constructor(
+    readonly broken: BrokenLimit,
+    readonly archiveStats: DocxArchiveStats,
+  ) {
+    super(broken.code)
+  }
+}
+
+export interface DocxArchive {
+  entries: Map<string, ZipEntry>
+  stats: DocxArchiveStats
+}
+
+/** Opens the file without unpacking anything; refuses what breaks a limit. Later, no entry grows beyond its claim. */
+export function openDocxArchive(bytes: Uint8Array): DocxArchive {
+  const entries = unzipWithin(bytes)
+  const { stats, broken } = archivePreflight([...entries.values()], bytes.length)
+  if (broken) throw new UnsafeDocxError(broken, stats)
+  return { entries, stats }
+}
+
+export function archivePreflight(
+  entries: readonly Pick<ZipEntry, 'path' | 'size'>[],
+  originalBytes: number,
+): { stats: DocxArchiveStats; broken?: BrokenLimit } {
+  const sum = (some: typeof entries) => some.reduce((total, { size }) => total + size, 0)
+  const images = entries.filter(({ path }) => /^word\/media\//i.test(path))
+  const stats = {
+    originalBytes,
+    entryCount: entries.length,
+    uncompressedBytes: sum(entries),
+    xmlBytes: sum(entries.filter(({ path }) => /\.xml$/i.test(path))),
+    imageCount: images.length,
+    largestImageBytes: images.reduce((largest, { size }) => Math.max(largest, size), 0),
+  }
+  const ratio = stats.uncompressedBytes / Math.max(1, originalBytes)
+  const count = String
+  const size = formatWordImportSize
+  const limits = WORD_IMPORT_LIMITS
+  const rules: [ArchiveLimitCode, number, number, (value: number) => string][] = [
+    ['TOO_MANY_ENTRIES', stats.entryCount, limits.maxEntries, count],
+    ['UNCOMPRESSED_TOO_LARGE', stats.uncompressedBytes, limits.maxUncompressedBytes, size],
+    ['XML_TOO_LARGE', stats.xmlBytes, limits.maxXmlBytes, size],
+    ['TOO_MANY_IMAGES', stats.imageCount, limits.maxImageCount, count],
+    ['IMAGE_TOO_LARGE', stats.largestImageBytes, limits.maxSingleImageBytes, size],
+    ['EXPANSION_RATIO_TOO_HIGH', ratio, limits.maxExpansionRatio, (value) => value.toFixed(1)],
+  ]
+  const first = rules.find(([, value, limit]) => value > limit)
+  if (!first) return { stats }
+  const [code, value, limit, format] = first
+  return { stats, broken: { code, value: format(value), limit: format(limit) } }
+}

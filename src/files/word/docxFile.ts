@@ -1,0 +1,11 @@
+import { pickFile } from '@/platform/pickFile'
+
+export const docxType = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
+export const docxAccept = `.docx,${docxType}`
+
+export const isDocxName = (name: string) => /\.docx$/i.test(name)
+export const withDocxEnding = (name: string) => (isDocxName(name) ? name : `${name}.docx`)
+export const withoutDocxEnding = (name: string) => name.replace(/\.docx$/i, '')
+
+/** null when the chooser is closed without a choice. */
+export const pickDocxFile = (): Promise<File | null> => pickFile(docxAccept)

@@ -1,0 +1,64 @@
+import type { ZipEntry } from '@/lib/unzipWithin'
+import { openDocxArchive } from './docxArchive'
+
+export interface DocxRelationship {
+  id: string
+  target: string
+  /** It leads out of the file. */
+  external: boolean
+}
+
+const normalize = (path: string) => path.replace(/^\/+/, '')
+
+/** A `.docx` file: parts in an archive, tied together by relationships. */
+export class OpcPackage {
+  private constructor(private readonly entries: Map<string, ZipEntry>) {}
+
+  /** Throws for what is no archive, and for what breaks a limit. */
+  static load(bytes: Uint8Array): OpcPackage {
+    return new OpcPackage(openDocxArchive(bytes).entries)
+  }
+
+  getBinary(path: string): Uint8Array | undefined {
+    return this.entries.get(normalize(path))?.read()
+  }
+
+  /** The root of a part. */
+  getXml(path: string): Element | undefined {
+    const bytes = this.getBinary(path)
+    if (!bytes) return undefined
+    const parsed = new DOMParser().parseFromString(new TextDecoder().decode(bytes), 'application/xml')
+    const failure = parsed.querySelector('parsererror')
+    if (failure) throw new Error(`OPC: XML parse error in ${path}: ${failure.textContent ?? ''}`)
+    return parsed.documentElement
+  }
+
+  getRels(path: string): Map<string, DocxRelationship> {
+    const root = this.getXml(relsPathOf(path))
+    const rels = new Map<string, DocxRelationship>()
+    for (const element of root?.getElementsByTagNameNS('*', 'Relationship') ?? []) {
+      const id = element.getAttribute('Id')
+      if (!id) continue
+      const target = element.getAttribute('Target') ?? ''
+      rels.set(id, { id, target, external: element.getAttribute('TargetMode') === 'External' })
+    }
+    return rels
+  }
+}
+
+export function relsPathOf(path: string): string {
+  const parts = normalize(path).split('/')
+  const name = parts.pop()
+  return [...parts, '_rels', `${name}.rels`].join('/')
+}
+
+/** Where a relationship of a part leads, inside the package. */
+export function targetPath(folder: string, target: string): string {
+  if (target.startsWith('/')) return normalize(target)
+  const path: string[] = []
+  for (const segment of [...folder.split('/'), ...target.split('/')]) {
+    if (segment === '..') path.pop()
+    else if (segment && segment !== '.') path.push(segment)
+  }
+  return path.join('/')
+}

@@ -1,0 +1,337 @@
+import { getFileExtension } from '@/lib/fileKinds'
+import { createListCounter, readNumbering } from './numbering'
+import { type DocxRelationship, OpcPackage, targetPath } from './opcPackage'
+import {
+  usualMargins,
+  usualPage,
+  type WordAlignment,
+  type WordBlock,
+  type WordCellBorders,
+  type WordDocMeta,
+  type WordHyperlink,
+  type WordImage,
+  type WordInline,
+  type WordIr,
+  type WordListInfo,
+  type WordParagraph,
+  type WordRun,
+  type WordRunProps,
+  type WordSpacing,
+  type WordTable,
+  type WordTableCell,
+} from './wordIr'
+import { attributeOf, childOf, childrenOf, integerFrom, numberFrom, valOf, whatIsSet } from './xml'
+
+const mainPart = 'word/document.xml'
+const relationships = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const emuPerPoint = 12_700
+const twipsPerPoint = 20
+
+interface DocxReadContext {
+  pkg: OpcPackage
+  rels: Map<string, DocxRelationship>
+  headingLevelOf(styleId: string): number | undefined
+  countItem(numPr: Element | undefined): WordListInfo | undefined
+  /** Object addresses by the part that holds the picture. */
+  pictures: Map<string, string>
+}
+
+/** Reads what the preview shows of a Word document. */
+export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
+  const pkg = OpcPackage.load(bytes)
+  const meta = readMeta(pkg.getXml('docProps/core.xml'))
+  const context: DocxReadContext = {
+    pkg,
+    headingLevelOf: readHeadingLevels(pkg.getXml('word/styles.xml')),
+    countItem: createListCounter(readNumbering(pkg.getXml('word/numbering.xml'))),
+    rels: pkg.getRels(mainPart),
+    pictures: new Map(),
+  }
+  try {
+    const body: WordBlock[] = []
+    for (const element of childOf(pkg.getXml(mainPart), 'body')?.children ?? []) {
+      if (element.localName === 'p') body.push(readParagraph(context, element))
+      else if (element.localName === 'tbl') body.push(...readTable(context, element))
+    }
+    const blobUrls = [...context.pictures.values()]
+    return {
+      meta,
+      sections: [{ pageSize: usualPage, margins: usualMargins, body }],
+      ...(blobUrls.length > 0 && { resources: { blobUrls } }),
+    }
+  } catch (error) {
+    for (const address of context.pictures.values()) URL.revokeObjectURL(address)
+    throw error
+  }
+}
+
+function readMeta(root: Element | undefined): WordDocMeta {
+  const text = (name: string) => childOf(root, name)?.textContent || undefined
+  return (
+    whatIsSet({
+      title: text('title'),
+      author: text('creator'),
+      created: text('created'),
+      modified: text('modified'),
+    }) ?? {}
+  )
+}
+
+const longestStyleChain = 8
+
+function readHeadingLevels(root: Element | undefined): DocxReadContext['headingLevelOf'] {
+  const styles = new Map(
+    childrenOf(root, 'style').map((style) => [
+      attributeOf(style, 'styleId') ?? '',
+      { name: valOf(style, 'name')?.toLowerCase() ?? '', basedOn: valOf(style, 'basedOn') },
+    ]),
+  )
+  return (styleId) => {
+    const seen = new Set<string>()
+    let id: string | undefined = styleId
+    while (id && !seen.has(id) && seen.size < longestStyleChain) {
+      seen.add(id)
+      const style = styles.get(id)
+      const level = headingLevelIn(style?.name ?? '') ?? headingLevelIn(id.toLowerCase())
+      if (level || !style) return level
+      id = style.basedOn
+    }
+    return undefined
+  }
+}
+
+function headingLevelIn(name: string): number | undefined {
+  const [, digit] = /heading\s*-?\s*(\d)/.exec(name) ?? /标题\s*(\d)/.exec(name) ?? []
+  const level = Number(digit)
+  return level >= 1 && level <= 6 ? level : undefined
+}
+
+const alignments: Record<string, WordAlignment> = {
+  left: 'left',
+  start: 'left',
+  center: 'center',
+  right: 'right',
+  end: 'right',
+  both: 'justify',
+  justify: 'justify',
+  distribute: 'justify',
+}
+
+/** The first of these attributes that is a number. */
+function lengthOf(element: Element | undefined, ...names: string[]): number | undefined {
+  for (const name of names) {
+    const twips = numberFrom(attributeOf(element, name))
+    if (twips !== undefined) return twips / twipsPerPoint
+  }
+  return undefined
+}
+
+function fillOf(element: Element | undefined): string | undefined {
+  const fill = attributeOf(childOf(element, 'shd'), 'fill')?.toLowerCase()
+  return fill && fill !== 'auto' && fill !== 'ffffff' ? fill : undefined
+}
+
+function readParagraph(context: DocxReadContext, element: Element): WordParagraph {
+  const settings = childOf(element, 'pPr')
+  const styleId = valOf(settings, 'pStyle')
+  const indent = childOf(settings, 'ind')
+  const list = childOf(settings, 'numPr')
+  const runs: WordInline[] = []
+  for (const child of element.children) {
+    if (child.localName === 'r') runs.push(...readRun(context, child))
+    else if (child.localName === 'hyperlink') runs.push(...readHyperlink(context, child))
+  }
+  return {
+    type: 'paragraph',
+    runs,
+    ...whatIsSet({
+      styleId,
+      headingLevel: styleId ? context.headingLevelOf(styleId) : undefined,
+      alignment: alignments[valOf(settings, 'jc')?.toLowerCase() ?? ''],
+      indent: whatIsSet({
+        left: lengthOf(indent, 'left', 'start'),
+        right: lengthOf(indent, 'right', 'end'),
+        firstLine: lengthOf(indent, 'firstLine'),
+        hanging: lengthOf(indent, 'hanging'),
+      }),
+      spacing: readSpacing(childOf(settings, 'spacing')),
+      list: list && context.countItem(list),
+      shading: fillOf(settings),
+      defaultRun: readRunProps(childOf(settings, 'rPr')),
+    }),
+  }
+}
+
+function readSpacing(element: Element | undefined): WordSpacing | undefined {
+  const line = numberFrom(attributeOf(element, 'line')) ?? 0
+  const rule = { exact: 'exact', atleast: 'atLeast' }[attributeOf(element, 'lineRule')?.toLowerCase() ?? '']
+  return whatIsSet<WordSpacing>({
+    before: lengthOf(element, 'before'),
+    after: lengthOf(element, 'after'),
+    ...(line > 0 && {
+      line: line / (rule ? twipsPerPoint : 240),
+      lineRule: (rule as WordSpacing['lineRule']) ?? 'auto',
+    }),
+  })
+}
+
+function readRun(context: DocxReadContext, element: Element): (WordRun | WordImage)[] {
+  const props = readRunProps(childOf(element, 'rPr'))
+  const run = (text: string): WordRun[] => (text ? [{ type: 'run', text, ...(props && { props }) }] : [])
+  return [...element.children].flatMap((child): (WordRun | WordImage)[] => {
+    switch (child.localName) {
+      case 't':
+        return run(child.textContent ?? '')
+      case 'tab':
+        return run('\t')
+      case 'br':
+        return run('\n')
+      case 'drawing':
+        return [readPicture(context, child) ?? []].flat()
+      default:
+        return []
+    }
+  })
+}
+
+function readRunProps(element: Element | undefined): WordRunProps | undefined {
+  if (!element) return undefined
+  const isOn = (name: string) => {
+    const child = childOf(element, name)
+    return child && !['false', '0', 'off'].includes(attributeOf(child, 'val') ?? '')
+  }
+  const strikes = [isOn('strike'), isOn('dstrike')].filter((value) => value !== undefined)
+  const underline = childOf(element, 'u')
+  const fonts = childOf(element, 'rFonts')
+  const halfPoints = numberFrom(valOf(element, 'sz')) ?? 0
+  return whatIsSet<WordRunProps>({
+    bold: isOn('b'),
+    italic: isOn('i'),
+    underline: underline && attributeOf(underline, 'val') !== 'none',
+    strike: strikes.length > 0 ? strikes.includes(true) : undefined,
+    fontSize: halfPoints > 0 ? halfPoints / 2 : undefined,
+    color: valOf(element, 'color')?.toLowerCase(),
+    highlight: valOf(element, 'highlight')?.toLowerCase(),
+    fontFamily: attributeOf(fonts, 'eastAsia') ?? attributeOf(fonts, 'ascii') ?? attributeOf(fonts, 'hAnsi'),
+  })
+}
+
+/** `r:id`, `r:embed` */
+const relationOf = (element: Element, name: string) =>
+  element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
+
+function readHyperlink(context: DocxReadContext, element: Element): WordHyperlink[] {
+  const runs = childrenOf(element, 'r')
+    .flatMap((run) => readRun(context, run))
+    .filter((item) => item.type === 'run')
+  if (runs.length === 0) return []
+  const id = relationOf(element, 'id')
+  const anchor = attributeOf(element, 'anchor')
+  const target = id ? context.rels.get(id)?.target : ''
+  const href = target === undefined ? '' : target + (anchor ? `#${anchor}` : '')
+  return [{ type: 'hyperlink', href, runs }]
+}
+
+const pictureTypes: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  bmp: 'image/bmp',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+}
+
+function readPicture(context: DocxReadContext, drawing: Element): WordImage | undefined {
+  const frame = childOf(drawing, 'inline') ?? childOf(drawing, 'anchor')
+  const [blip] = frame?.getElementsByTagNameNS('*', 'blip') ?? []
+  const relation = blip && context.rels.get(relationOf(blip, 'embed') ?? '')
+  if (!frame || !relation || relation.external) return undefined
+  const src = addressOf(context, targetPath('word', relation.target))
+  if (!src) return undefined
+  const extent = childOf(frame, 'extent')
+  const description = childOf(frame, 'docPr')
+  const side = (name: string) => {
+    const emu = integerFrom(attributeOf(extent, name)) ?? 0
+    return emu > 0 ? emu / emuPerPoint : undefined
+  }
+  return {
+    type: 'image',
+    src,
+    ...whatIsSet({
+      widthPt: side('cx'),
+      heightPt: side('cy'),
+      alt: description?.getAttribute('descr') ?? description?.getAttribute('title') ?? undefined,
+    }),
+  }
+}
+
+function addressOf({ pkg, pictures }: DocxReadContext, path: string): string | undefined {
+  const known = pictures.get(path)
+  if (known) return known
+  const bytes = pkg.getBinary(path)
+  if (!bytes) return undefined
+  const type = pictureTypes[getFileExtension(path)] ?? 'application/octet-stream'
+  const address = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }))
+  pictures.set(path, address)
+  return address
+}
+
+interface GridCell {
+  cell: WordTableCell
+  column: number
+  merge?: 'restart' | 'continue'
+  isCovered?: boolean
+}
+
+/** None for a table without rows. */
+function readTable(context: DocxReadContext, element: Element): WordTable[] {
+  const colWidths = childrenOf(childOf(element, 'tblGrid'), 'gridCol')
+    .map((column) => lengthOf(column, 'w') ?? 0)
+    .filter((width) => width > 0)
+  const grid = childrenOf(element, 'tr').map((row) => {
+    let column = 0
+    return childrenOf(row, 'tc').map((source): GridCell => {
+      const cell = readCell(context, source)
+      const merge = childOf(childOf(source, 'tcPr'), 'vMerge')
+      const place: GridCell = { cell, column }
+      if (merge) place.merge = attributeOf(merge, 'val')?.toLowerCase() === 'restart' ? 'restart' : 'continue'
+      column += cell.gridSpan
+      return place
+    })
+  })
+  if (grid.length === 0) return []
+  for (const [top, row] of grid.entries()) {
+    for (const start of row.filter(({ merge }) => merge === 'restart')) {
+      for (const below of grid.slice(top + 1)) {
+        const next = below.find(({ column }) => column === start.column)
+        if (next?.merge !== 'continue') break
+        next.isCovered = true
+        start.cell.rowSpan += 1
+      }
+    }
+  }
+  const rows = grid.map((row) => ({
+    type: 'row' as const,
+    cells: row.filter(({ isCovered }) => !isCovered).map(({ cell }) => cell),
+  }))
+  return [{ type: 'table', ...(colWidths.length > 0 && { colWidths }), rows }]
+}
+
+function readCell(context: DocxReadContext, element: Element): WordTableCell {
+  const settings = childOf(element, 'tcPr')
+  const borders: WordCellBorders = {}
+  for (const side of ['top', 'right', 'bottom', 'left'] as const) {
+    const line = childOf(childOf(settings, 'tcBorders'), side)
+    if (!line || ['nil', 'none'].includes(attributeOf(line, 'val') ?? '')) continue
+    const color = attributeOf(line, 'color')?.toLowerCase()
+    borders[side] = color && color !== 'auto' ? color : '000000'
+  }
+  return {
+    type: 'cell',
+    gridSpan: Math.max(integerFrom(valOf(settings, 'gridSpan')) ?? 1, 1),
+    rowSpan: 1,
+    ...whatIsSet({ shading: fillOf(settings), borders: whatIsSet(borders) }),
+    body: childrenOf(element, 'p').map((paragraph) => readParagraph(context, paragraph)),
+  }
+}

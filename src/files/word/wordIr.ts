@@ -1,0 +1,163 @@
+/**
+ * A Word document as blocks: what is read from a `.docx` file to be shown, and what a note becomes on its way into one.
+ * Lengths are points. Colours are six hexadecimal digits without "#". In run text a line feed is a line break.
+ */
+export interface WordIr {
+  meta: WordDocMeta
+  /** At least one. */
+  sections: WordSection[]
+  /** Object addresses of the pictures. Whoever shows the document releases them when it goes. */
+  resources?: { blobUrls: string[] }
+}
+
+export interface WordDocMeta {
+  title?: string
+  author?: string
+  /** ISO 8601 */
+  created?: string
+  modified?: string
+}
+
+export interface WordSection {
+  /** Missing: `usualPage`. */
+  pageSize?: { w: number; h: number }
+  margins?: { top: number; right: number; bottom: number; left: number }
+  body: WordBlock[]
+}
+
+export type WordBlock = WordParagraph | WordTable
+
+export interface WordParagraph {
+  type: 'paragraph'
+  runs: WordInline[]
+  /** As the file names it. */
+  styleId?: string
+  /** 1 to 6 */
+  headingLevel?: number
+  alignment?: WordAlignment
+  indent?: WordIndent
+  spacing?: WordSpacing
+  list?: WordListInfo
+  /** Its background. */
+  shading?: string
+  /** Holds under every run, which may say otherwise. */
+  defaultRun?: WordRunProps
+}
+
+export type WordAlignment = 'left' | 'center' | 'right' | 'justify'
+export type WordIndent = Partial<Record<'left' | 'right' | 'firstLine' | 'hanging', number>>
+
+export interface WordSpacing {
+  before?: number
+  after?: number
+  /** With "auto", or no rule, a multiple of the line; else a height. */
+  line?: number
+  lineRule?: 'auto' | 'exact' | 'atLeast'
+}
+
+export interface WordListInfo {
+  /** Items of one number belong to one list, and count on. */
+  numId: number
+  /** 0 to 8, the outermost first. */
+  ilvl: number
+  /** As shown before the paragraph: "3.", "b)", "•". */
+  marker: string
+  /** "bullet", "decimal", "lowerletter" … */
+  numFmt: string
+  /** The number of its list's first item, if that isn't 1. */
+  start?: number
+}
+
+export type WordInline = WordRun | WordHyperlink | WordImage
+
+export interface WordRun {
+  type: 'run'
+  text: string
+  props?: WordRunProps
+}
+
+/** What is missing isn't set at this level; false overrides. */
+export interface WordRunProps {
+  bold?: boolean
+  italic?: boolean
+  underline?: boolean
+  strike?: boolean
+  fontSize?: number
+  /** A colour, or "auto". */
+  color?: string
+  /** One of `highlightColors`, in any case. */
+  highlight?: string
+  fontFamily?: string
+}
+
+export interface WordHyperlink {
+  type: 'hyperlink'
+  /** Empty, or "#" and a bookmark, when it leads to no other place. */
+  href: string
+  runs: WordRun[]
+}
+
+export interface WordImage {
+  type: 'image'
+  /** An object address, or the data itself. */
+  src: string
+  widthPt?: number
+  heightPt?: number
+  alt?: string
+}
+
+export interface WordTable {
+  type: 'table'
+  /** Of the grid's columns, from the left. */
+  colWidths?: number[]
+  rows: WordTableRow[]
+}
+
+export interface WordTableRow {
+  type: 'row'
+  /** As in HTML, a cell stands only in the first of the rows that it covers. */
+  cells: WordTableCell[]
+}
+
+export interface WordTableCell {
+  type: 'cell'
+  gridSpan: number
+  rowSpan: number
+  shading?: string
+  /** The colour of each side that has a line. */
+  borders?: WordCellBorders
+  body: WordParagraph[]
+}
+
+export type WordCellBorders = Partial<Record<'top' | 'right' | 'bottom' | 'left', string>>
+
+export const usualPage = { w: 595, h: 842 }
+export const usualMargins = { top: 72, right: 72, bottom: 72, left: 72 }
+export const deepestLevel = 8
+
+/** The only highlights that Word has, by the names that it writes. */
+export const highlightColors: Record<string, string> = {
+  yellow: '#ffff00',
+  green: '#00ff00',
+  cyan: '#00ffff',
+  magenta: '#ff00ff',
+  blue: '#0000ff',
+  red: '#ff0000',
+  darkBlue: '#000080',
+  darkCyan: '#008080',
+  darkGreen: '#008000',
+  darkMagenta: '#800080',
+  darkRed: '#800000',
+  darkYellow: '#808000',
+  darkGray: '#808080',
+  lightGray: '#c0c0c0',
+  black: '#000000',
+  white: '#ffffff',
+  none: 'transparent',
+}
+
+/** The name as Word writes it. */
+export function findHighlight(name: string | undefined): string | undefined {
+  const wanted = name?.trim().toLowerCase()
+  return Object.keys(highlightColors).find((known) => known.toLowerCase() === wanted)
+}

@@ -1,0 +1,35 @@
+/** Looks into the parts of a Word file: names without their prefix, direct children only. */
+
+export function childrenOf(element: Element | undefined, name: string): Element[] {
+  return element ? [...element.children].filter(({ localName }) => localName === name) : []
+}
+
+export function childOf(element: Element | undefined, name: string): Element | undefined {
+  for (const child of element?.children ?? []) if (child.localName === name) return child
+  return undefined
+}
+
+export function attributeOf(element: Element | undefined, name: string): string | undefined {
+  return element?.getAttribute(`w:${name}`) ?? element?.getAttribute(name) ?? undefined
+}
+
+/** The value of a child that holds nothing else. */
+export function valOf(element: Element | undefined, name: string): string | undefined {
+  return attributeOf(childOf(element, name), 'val')
+}
+
+export function numberFrom(text: string | undefined): number | undefined {
+  const value = text?.trim() ? Number(text) : Number.NaN
+  return Number.isFinite(value) ? value : undefined
+}
+
+export function integerFrom(text: string | undefined): number | undefined {
+  const value = numberFrom(text)
+  return Number.isInteger(value) ? value : undefined
+}
+
+/** The record without what isn't set; undefined when nothing is. */
+export function whatIsSet<T extends object>(record: T): T | undefined {
+  const entries = Object.entries(record).filter(([, value]) => value !== undefined)
+  return entries.length > 0 ? (Object.fromEntries(entries) as T) : undefined
+}

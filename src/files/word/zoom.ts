@@ -1,0 +1,31 @@
+const storageKey = 'docx-preview-zoom'
+
+export const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
+export const smallestZoom = 0.5
+export const largestZoom = 3
+
+const clamp = (zoom: number) => Math.min(Math.max(zoom, smallestZoom), largestZoom)
+
+/** One for every Word document on this device. */
+export function loadZoom(): number {
+  try {
+    const stored = Number.parseFloat(localStorage.getItem(storageKey) ?? '')
+    return Number.isFinite(stored) ? clamp(stored) : 1
+  } catch {
+    return 1 // no storage, no memory
+  }
+}
+
+export function saveZoom(zoom: number): void {
+  try {
+    localStorage.setItem(storageKey, String(zoom))
+  } catch {
+    // It holds until the preview closes.
+  }
+}
+
+/** The next step up or down. */
+export function stepZoom(zoom: number, direction: 'in' | 'out'): number {
+  if (direction === 'in') return clamp(zoomSteps.find((step) => step > zoom) ?? largestZoom)
+  return clamp(zoomSteps.findLast((step) => step < zoom) ?? smallestZoom)
+}
