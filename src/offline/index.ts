@@ -121,6 +121,7 @@ export {
   type SyncEngineState,
   type SyncNowResult,
   type SyncSummary,
+  sendWaitingNotes,
   setMemberships,
   subscribeSyncSummary,
   syncNow,

@@ -5,6 +5,7 @@ import type { LocalNote } from '@/api/services'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { openNotes } from '@/shell/openNotes'
 import { bearerRequest } from './bearerRequest'
 import { autoResolveVersionConflicts } from './conflicts/resolve'
 import {
@@ -313,6 +314,20 @@ export async function syncNow(): Promise<SyncNowResult> {
     if (getCurrentUserId() === userId) setSyncState('error', messageOf(error))
     return answer(messageOf(error))
   }
+}
+
+/**
+ * For whoever lets the server read many notes: brings everything typed there first. Gives the notes whose text still waits
+ * on this device.
+ */
+export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
+  await openNotes.settleAll()
+  try {
+    if (countQueuedWrites() > 0 && navigator.onLine !== false) await replayOfflineQueue(replayTransport)
+  } catch (error) {
+    console.warn('[syncEngine] waiting notes not sent:', error)
+  }
+  return new Set(loadOfflineQueue().flatMap(({ noteId, type }) => (type === 'deleteNote' ? [] : noteId)))
 }
 
 /** The user disconnects. What is stored here stays for the next sign-in. */

@@ -1,28 +1,14 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { waitingTextOf } from '@/offline'
-
-/** The note on screen with all that was typed, once its saves have ended or waited long enough. */
-export interface SettledNote {
-  note: Note
-  isSaved: boolean
-}
-
-type SettleOpenNote = (noteId: string) => Promise<SettledNote | null>
-
-let settleOpenNote: SettleOpenNote = async () => null
-
-/** The panes lend it: they know what their editors hold. */
-export function provideOpenNotes(settle: SettleOpenNote): void {
-  settleOpenNote = settle
-}
+import { openNotes } from '@/shell/openNotes'
 
 /**
  * The note as its writer knows it, for whatever is made of it. What the editor holds is sent first; text that can't reach
  * the server now counts all the same.
  */
 export async function freshNote(noteId: string): Promise<Note> {
-  const open = await settleOpenNote(noteId)
+  const open = await openNotes.settle(noteId)
   if (open && !open.isSaved) return open.note
   try {
     const note = await api.getNote(noteId)

@@ -1,5 +1,5 @@
-import { provideOpenNotes, type SettledNote } from '@/notes/commands/freshNote'
 import { isTextQueued, saveDraft, saveTypedTitle } from '@/offline'
+import { provideOpenNotes, type SettledNote } from '@/shell/openNotes'
 import { flushEditor } from './remote'
 import { queueText } from './save'
 import { allSessions, draftOf, isUnkept, type NoteSession, takeSnapshot, typedBeyondNote } from './state'
@@ -50,8 +50,7 @@ export async function settle(session: NoteSession): Promise<void> {
   while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
 }
 
-/** For whoever makes something of a note that may be open here. */
-export async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
+async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
   const session = allSessions().find((other) => other.noteId === noteId)
   if (!session) return null
   await settle(session)
@@ -74,7 +73,7 @@ let isWatching = false
 export function watchPageLeave(): void {
   if (isWatching) return
   isWatching = true
-  provideOpenNotes(settleOpenNote)
+  provideOpenNotes({ settle: settleOpenNote, settleAll })
   window.addEventListener('pagehide', () => keepEverything({ isLeaving: true }))
   window.addEventListener('beforeunload', (event) => {
     if (!keepEverything({ isLeaving: true })) event.preventDefault()
