@@ -20,17 +20,25 @@ export interface Thing extends Space {
   node: NodeKey | null
 }
 
-/** Whoever asks: somebody signed in, one of their access tokens, or a guest of one of their share links. */
+/** Whoever asks: somebody signed in, one of their access tokens, or a guest of what they have shared or published. */
 export interface Asker {
   id: string
   token?: TokenLimits
   link?: LinkLimits
+  publication?: PublicationLimits
 }
 
 /** What a share link leaves of its maker's rights: one note, and there no more than `right`. */
 export interface LinkLimits {
   noteId: string
   right: Right
+}
+
+/** What a publication leaves of its publisher's rights: all that lies openly in one folder, and no more than `right`. */
+export interface PublicationLimits {
+  folder: NodeKey
+  right: Right
+  mayDownload: boolean
 }
 
 /**
@@ -112,6 +120,10 @@ export function createAccess(db: Database, secrets: Secrets) {
     notes: db.prepare('SELECT treeParent FROM notes WHERE id = ?').pluck(),
     notebooks: db.prepare('SELECT treeParent FROM notebooks WHERE id = ?').pluck(),
   }
+  const isOpen = {
+    notes: db.prepare('SELECT 1 FROM notes WHERE id = ? AND isTrashed = 0').pluck(),
+    notebooks: db.prepare('SELECT 1 FROM notebooks WHERE id = ? AND isDeleted = 0 AND passwordHash IS NULL').pluck(),
+  }
   const findNote = db.prepare("SELECT userId, workspaceId, 'note:' || id AS node FROM notes WHERE id = ?")
   const findFolder = db.prepare('SELECT notebookId FROM notes WHERE id = ?').pluck()
   const folderAbove = db.prepare('SELECT parentId FROM notebooks WHERE id = ?').pluck()
@@ -159,6 +171,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     }
     const held = decide(user.id, thing, role, grant)
     if (held && user.link) return throughLink(held, user.link, node)
+    if (held && user.publication) return throughPublication(held, user.publication, node)
     return held && user.token ? limited(held, user.token, node) : held
   }
 
@@ -166,6 +179,19 @@ export function createAccess(db: Database, secrets: Secrets) {
   function throughLink({ right, mayDownload, mayReshare }: Held, link: LinkLimits, node: NodeKey | null) {
     if (node !== `note:${link.noteId}` || !mayReshare) return undefined
     return { right: holds(right, link.right) ? link.right : right, mayDownload, mayReshare: false }
+  }
+
+  /** What is locked or in the recycle bin is not public, nor is anything below it. */
+  function throughPublication({ right, mayDownload }: Held, publication: PublicationLimits, node: NodeKey | null) {
+    const path = pathOf(node)
+    const isPublic =
+      path.includes(publication.folder) &&
+      path.every((at) => {
+        const { table, id } = splitNodeKey(at) ?? {}
+        return table && isOpen[table].get(id) !== undefined
+      })
+    if (!isPublic || !holds(right, 'manage')) return undefined
+    return { right: publication.right, mayDownload: mayDownload && publication.mayDownload, mayReshare: false }
   }
 
   /** Who of many may read a thing, such as all who have a page open: everything is looked up once. */
@@ -293,6 +319,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     { table = 'notes', locked }: { table?: string; locked?: ReadonlySet<string> } = {},
   ): { where: string; values: string[] } {
     if (user.link) return { where: '0', values: [] }
+    if (user.publication) return published(user, user.publication, space, right, table)
     const where = [spaceFilter(space, `${table}.`)]
     const values = [spaceValue(space)]
     const also = (condition: string, ...more: string[]) => {
@@ -331,6 +358,22 @@ export function createAccess(db: Database, secrets: Secrets) {
       )
     }
     return { where: where.join(' AND '), values }
+  }
+
+  function published(user: Asker, { folder }: PublicationLimits, space: Space, right: Right, table: string) {
+    const tree = treeTables[table]
+    if (!tree || !holds(judge(user, { ...space, node: folder })?.right, right)) return { where: '0', values: [] }
+    const { where, values } = listed({ id: user.id }, space, 'manage', { table })
+    return {
+      where: `${where} AND ${table}.id IN (
+        WITH RECURSIVE public(node) AS (
+          SELECT ? UNION SELECT 'notebook:' || notebooks.id FROM public JOIN notebooks ON notebooks.treeParent = public.node
+            WHERE notebooks.isDeleted = 0 AND notebooks.passwordHash IS NULL
+          UNION SELECT 'note:' || notes.id FROM public JOIN notes ON notes.treeParent = public.node
+            WHERE notes.isTrashed = 0
+        ) SELECT substr(node, ${tree.kind.length + 2}) FROM public WHERE node LIKE '${tree.kind}:%')`,
+      values: [...values, folder],
+    }
   }
 
   function isOwner(user: Asker, { userId, workspaceId }: Space): boolean {
@@ -394,7 +437,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     const uploader = findUploader.get(attachmentId) as ({ userId: string; isDirect: 0 | 1 } & Space) | undefined
     if (uploader === undefined) return 'nothing'
     // Programs and guests come by the things that show it.
-    const isInPerson = !user.token && !user.link
+    const isInPerson = !user.token && !user.link && !user.publication
     if (uploader.userId === user.id && isInPerson) return 'download'
     let held: 'nothing' | 'sight' = 'nothing'
     const isForAll = uploader.isDirect === 1 && uploader.workspaceId !== null && isInPerson
@@ -430,6 +473,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     /** The same, for a module that a workspace may do without. */
     of: rightsFor,
     isOwner,
+    pathOf,
     readersOf,
     listed,
     heldInTree,

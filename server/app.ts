@@ -57,10 +57,12 @@ import { jobRoutes } from './routes/jobs'
 import { journalRoutes } from './routes/journals'
 import { libraryRoutes } from './routes/library'
 import { mindMapRoutes } from './routes/mindmaps'
+import { notebookMemberRoutes } from './routes/notebookMembers'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
 import { permissionRoutes } from './routes/permissions'
 import { preferenceRoutes } from './routes/preferences'
+import { publicationRoutes } from './routes/publication'
 import { searchRoutes } from './routes/search'
 import { secondFactorRoutes } from './routes/secondFactor'
 import { sharingRoutes } from './routes/sharing'
@@ -99,6 +101,8 @@ const families: readonly RouteFamily[] = [
   commentRoutes,
   sharingRoutes,
   guestRoutes,
+  notebookMemberRoutes,
+  publicationRoutes,
   treeRoutes,
   permissionRoutes,
   tagRoutes,

@@ -10,6 +10,7 @@ import type { Asker } from './access'
 import { isMedia } from './fileUses'
 import type { Input } from './input'
 import { serverTimestamp } from './notes/time'
+import { createPublications, isPublicationScope, type PublicationScope } from './publications'
 import { forbidden, invalid, notFound, Refusal } from './refusal'
 import { equal } from './secrets'
 import type { Services } from './services'
@@ -61,15 +62,16 @@ interface Place {
 }
 
 /**
- * "note": all that the text shows. "view": the same for readers who may not download. "share…": for the guests of a link,
- * and over when it is.
+ * "note": all that the text shows. "view": the same for readers who may not download. "share…" and "publication…":
+ * for the guests of a link or a public notebook, and over when that is.
  */
-type Scope = 'note' | 'view' | ShareScope
+type Scope = 'note' | 'view' | ShareScope | PublicationScope
 
 /** What all routes share that take files in or hand out their addresses. */
 export function createAttachments(services: Services) {
   const { db, auth, secrets, files, access, transaction } = services
   const shareLinks = createShareLinks(services)
+  const publications = createPublications(services)
   const findUser = db.prepare('SELECT 1 FROM users WHERE id = ? AND isDisabled = 0')
   const findFile = db.prepare('SELECT filename, mimeType FROM attachments WHERE id = ?')
   const insert = db.prepare(
@@ -117,7 +119,13 @@ export function createAttachments(services: Services) {
     }
     const { exp = '' } = signature
     if (!equal(sig, signatureOf(id, exp, scope ?? ''))) return undefined
-    const opened = isShareScope(scope) ? shareLinks.opensFile(scope, id) : scope === 'view' ? 'sight' : 'download'
+    const opened = isShareScope(scope)
+      ? shareLinks.opensFile(scope, id)
+      : isPublicationScope(scope)
+        ? publications.opensFile(scope, id)
+        : scope === 'view'
+          ? 'sight'
+          : 'download'
     if (opened && Number(exp) * 1000 > Date.now()) return opened
     throw new Refusal(410, 'ATTACHMENT_LINK_EXPIRED', {
       en: 'This link has expired. Please reload the note.',
@@ -162,16 +170,27 @@ export function createAttachments(services: Services) {
     }
   }
 
+  /** Bytes that the server itself has, on the disk and not yet in the database: `record` puts them there, or `drop`. */
+  async function arrive(content: Uint8Array | Readable, file: Pick<Arrived, 'filename' | 'mimeType'>) {
+    const incoming = await files.receive(content instanceof Readable ? content : Readable.from([content]))
+    const { size, hash } = incoming
+    const arrived: Arrived = { ...file, id: randomUUID(), size, hash }
+    await incoming.keep(arrived.id)
+    return {
+      ...arrived,
+      /** Inside a transaction. */
+      record: (user: Asker, place: Place) => record(user, arrived, place),
+      drop: () => files.remove(arrived.id),
+    }
+  }
+
   /** A picture that the server itself has fetched. */
   async function keep(user: Asker, bytes: Uint8Array, file: Pick<Arrived, 'filename' | 'mimeType'>, place: Place) {
-    const incoming = await files.receive(Readable.from([bytes]))
-    const { size, hash } = incoming
-    const arrived = { ...file, id: randomUUID(), size, hash }
-    await incoming.keep(arrived.id)
+    const arrived = await arrive(bytes, file)
     try {
-      return transaction(() => record(user, arrived, place))
+      return transaction(() => arrived.record(user, place))
     } catch (error) {
-      await files.remove(arrived.id)
+      await arrived.drop()
       throw error
     }
   }
@@ -197,7 +216,7 @@ export function createAttachments(services: Services) {
     const user = auth.findRequestUser(request)
     const held = openedBy(id, query) ?? (user ? access.heldOnFile(user, id) : 'nothing')
     if (held === 'nothing' || (held === 'sight' && (isDownload || !isMedia(db, id)))) throw forbidden()
-    const isShared = query.scope === 'direct' || isShareScope(query.scope)
+    const isShared = query.scope === 'direct' || isShareScope(query.scope) || isPublicationScope(query.scope)
     return send(reply, id, { isDownload, isShared, isSmall: query.size === '480' && !isDownload })
   }
 
@@ -224,7 +243,7 @@ export function createAttachments(services: Services) {
     return reply.sendFile(small ?? files.place(id), files.folder, { contentType: false, cacheControl: false })
   }
 
-  return { receive, keep, serve, signedAddresses, addressesFor, directUrl }
+  return { receive, arrive, keep, serve, signedAddresses, addressesFor, directUrl }
 }
 
 export function categoryOf(mimeType: string): Attachment['category'] {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook, Tag } from '@/api/records'
 import type { Habit } from '@/api/routes/habits'
+import type { NotebookPublication } from '@/api/routes/publication'
 import type { NoteComment, NoteShare } from '@/api/routes/sharing'
 import type { Task, TaskProject } from '@/api/routes/tasks'
 import { holds, type Right } from './access'
@@ -219,6 +220,11 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
     'GET /shared/:token/comments',
     'GET /shared/:token/content',
     'GET /shared/:token/poll',
+    'GET /shared/notebook-public/:token',
+    'GET /shared/notebook-public/:token/notes/:noteId',
+    'GET /shared/notebook-public/:token/notes/:noteId/comments',
+    'GET /shared/notebook-public/:token/tree',
+    'GET /shared/notebook-public/index',
     'GET /version',
     'POST /auth/2fa/verify',
     'POST /auth/login',
@@ -226,6 +232,8 @@ it.each(endings)('lets %s no further than the doorstep', async (_, tokenOf) => {
     'POST /auth/register',
     'POST /shared/:token/comments',
     'POST /shared/:token/verify',
+    'POST /shared/notebook-public/:token/notes/:noteId/comments',
+    'POST /shared/notebook-public/:token/verify',
     'PUT /shared/:token/content',
   ])
   expect(stored(shared)).toEqual(before)
@@ -385,10 +393,46 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more 
   else expect([...shown]).toEqual([])
 })
 
-it('gives the guest of a link its note, and nothing beside it', async () => {
+interface Doorway {
+  of: string
+  /** Opens something to guests, and gives the token in its address. */
+  open(things: Things): Promise<string>
+  shown: string[]
+  changed: string[]
+}
+
+const publicNote = '/api/shared/notebook-public/:token/notes/:noteId'
+
+const doorways: Doorway[] = [
+  {
+    of: 'a link',
+    open: async ({ note }) => {
+      const body = { noteId: note.id, permission: 'edit' }
+      return (await owner.ask<NoteShare>('/shares', { method: 'POST', body })).body.shareToken
+    },
+    shown: ['GET /api/shared/:token', 'GET /api/shared/:token/comments', 'GET /api/shared/:token/content'],
+    changed: ['POST /api/shared/:token/comments', 'POST /api/shared/:token/verify', 'PUT /api/shared/:token/content'],
+  },
+  {
+    of: 'a publication',
+    open: async ({ notebook }) => {
+      const body = { accessMode: 'public', permission: 'write', allowComment: true, allowEdit: true }
+      const path = `/notebooks/${notebook.id}/publication`
+      return (await owner.ask<NotebookPublication>(path, { method: 'PUT', body })).body.token
+    },
+    shown: [
+      'GET /api/shared/notebook-public/:token',
+      `GET ${publicNote}`,
+      'GET /api/shared/notebook-public/:token/tree',
+      'GET /api/shared/notebook-public/index',
+    ],
+    changed: [`POST ${publicNote}/comments`, 'POST /api/shared/notebook-public/:token/verify'],
+  },
+]
+
+it.each(doorways)('gives the guest of $of what was opened, and nothing beside it', async (doorway) => {
   const things = await createThings('personal')
-  const settings = { noteId: things.note.id, permission: 'edit' }
-  const { shareToken } = (await owner.ask<NoteShare>('/shares', { method: 'POST', body: settings })).body
+  const token = await doorway.open(things)
   const others = () => {
     const { notes, shares, ...rest } = stored(things)
     return { ...rest, notes: (notes as { id: string }[]).filter(({ id }) => id !== things.note.id) }
@@ -398,8 +442,10 @@ it('gives the guest of a link its note, and nothing beside it', async () => {
   const changed: string[] = []
   for (const method of ['GET', 'POST', 'PUT', 'PATCH', 'DELETE']) {
     for (const route of routes.filter((one) => one.method === method)) {
-      const answer = await call(route, '', things, shareToken, {
+      const answer = await call(route, '', things, token, {
         guestName: 'Jo',
+        nickname: 'Jo',
+        secret: 'any',
         password: 'any',
         parentId: undefined,
       })
@@ -407,17 +453,8 @@ it('gives the guest of a link its note, and nothing beside it', async () => {
       if (method !== 'GET' && answer.status < 300) changed.push(answer.route)
     }
   }
-  expect(shown.sort()).toEqual([
-    'GET /api/shared/:token',
-    'GET /api/shared/:token/comments',
-    'GET /api/shared/:token/content',
-  ])
-  expect(changed.sort()).toEqual([
-    'POST /api/auth/logout',
-    'POST /api/shared/:token/comments',
-    'POST /api/shared/:token/verify',
-    'PUT /api/shared/:token/content',
-  ])
+  expect(shown.sort()).toEqual(doorway.shown)
+  expect(changed.sort()).toEqual(['POST /api/auth/logout', ...doorway.changed])
   expect(others()).toEqual(before)
 })
 

@@ -748,6 +748,51 @@ const fileLibrary = `
   END;
 `
 
+/**
+ * How folders are opened to more people. `userId`: whoever set it up, and it ends with their right to. `seal` stands in all
+ * that was signed for a publication's guests: a new one ends all of it.
+ */
+const notebookSharing = `
+  CREATE TABLE notebook_invitations (
+    notebookId TEXT PRIMARY KEY REFERENCES notebooks(id) ON DELETE CASCADE,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    token TEXT NOT NULL UNIQUE,
+    role TEXT NOT NULL,
+    maxUses INTEGER,
+    useCount INTEGER NOT NULL DEFAULT 0,
+    expiresAt TEXT
+  );
+  CREATE INDEX notebook_invitations_by_user ON notebook_invitations(userId);
+  CREATE TABLE notebook_publications (
+    notebookId TEXT PRIMARY KEY REFERENCES notebooks(id) ON DELETE CASCADE,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    token TEXT NOT NULL UNIQUE,
+    seal TEXT NOT NULL,
+    isActive INTEGER NOT NULL DEFAULT 1,
+    accessMode TEXT NOT NULL,
+    permission TEXT NOT NULL,
+    secretHash TEXT,
+    expiresAt TEXT,
+    allowDownload INTEGER NOT NULL,
+    allowComment INTEGER NOT NULL,
+    allowEdit INTEGER NOT NULL,
+    allowReshare INTEGER NOT NULL
+  );
+  CREATE INDEX notebook_publications_by_user ON notebook_publications(userId);
+  CREATE TABLE publication_comments (
+    id TEXT PRIMARY KEY,
+    notebookId TEXT NOT NULL REFERENCES notebook_publications(notebookId) ON DELETE CASCADE,
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    nickname TEXT NOT NULL,
+    content TEXT NOT NULL,
+    isHidden INTEGER NOT NULL DEFAULT 0,
+    isResolved INTEGER NOT NULL DEFAULT 0,
+    createdAt TEXT NOT NULL
+  );
+  CREATE INDEX publication_comments_by_notebook ON publication_comments(notebookId, createdAt);
+  CREATE INDEX publication_comments_by_note ON publication_comments(noteId, createdAt);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -783,4 +828,5 @@ export const migrations: readonly Migration[] = [
   { name: 'note comments', up: noteComments },
   { name: 'note shares', up: noteShares },
   { name: 'file library', up: fileLibrary },
+  { name: 'notebook sharing', up: notebookSharing },
 ]

@@ -39,6 +39,14 @@ const content = (table: string): Fate => ({
 
 const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
 
+/** Whatever opened a workspace's folders to others ends with the workspace. */
+const ofFolders = (table: string): Fate => ({
+  workspaceDeleted: `DELETE FROM ${table}
+    WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`,
+  accountDeleted: byItself,
+  handedOver: `UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
+})
+
 /** What somebody said beside others' notes stays, under the name it was said with. */
 const keepName = `UPDATE note_comments SET userId = NULL,
   guestName = (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = @user) WHERE userId = @user`
@@ -71,6 +79,8 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   sign_in_places: personal,
   note_comments: { workspaceDeleted: byItself, accountDeleted: keepName, handedOver: keepName },
   note_shares: { ...personal, handedOver: 'UPDATE note_shares SET userId = @receiver WHERE userId = @user' },
+  notebook_invitations: ofFolders('notebook_invitations'),
+  notebook_publications: ofFolders('notebook_publications'),
   notes: content('notes'),
   notebooks: content('notebooks'),
   tasks: content('tasks'),

@@ -181,6 +181,16 @@ export const sharingRoutes: RouteFamily = (app, services) => {
 
 type Settings = Partial<Pick<StoredShare, 'permission' | 'passwordHash' | 'maxViews' | 'expiresAt'>>
 
+/** When a link for others ends: null for never, undefined when nothing was said. */
+export function expiryOf(input: Input): string | null | undefined {
+  const { expiresAt } = input
+  if (expiresAt === undefined) return undefined
+  if (expiresAt === null || expiresAt === '') return null
+  const time = Date.parse(textOf(input, 'expiresAt') ?? '')
+  if (Number.isNaN(time)) throw invalid('The expiry is no valid time.', '有效期无效')
+  return new Date(time).toISOString()
+}
+
 /** Only what was sent; null removes an expiry or a cap. */
 async function settingsOf(input: Input): Promise<Settings> {
   const settings: Settings = {}
@@ -189,13 +199,9 @@ async function settingsOf(input: Input): Promise<Settings> {
     if (!permissions.includes(permission as SharePermission)) throw invalid('There is no such permission.', '权限无效')
     settings.permission = permission as SharePermission
   }
-  const { expiresAt, maxViews } = input
-  if (expiresAt === null || expiresAt === '') settings.expiresAt = null
-  else if (expiresAt !== undefined) {
-    const time = Date.parse(textOf(input, 'expiresAt') ?? '')
-    if (Number.isNaN(time)) throw invalid('The expiry is no valid time.', '有效期无效')
-    settings.expiresAt = new Date(time).toISOString()
-  }
+  const expiresAt = expiryOf(input)
+  if (expiresAt !== undefined) settings.expiresAt = expiresAt
+  const { maxViews } = input
   if (maxViews === null) settings.maxViews = null
   else if (maxViews !== undefined) {
     if (!Number.isSafeInteger(maxViews) || (maxViews as number) < 1)

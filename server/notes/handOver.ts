@@ -1,0 +1,78 @@
+import { randomUUID } from 'node:crypto'
+import type { Database } from '../db'
+import type { StoredNotebook } from './folders'
+import { serverTimestamp } from './time'
+import { placeNode, splitNodeKey, subtree } from './tree'
+
+/**
+ * Inside a transaction. The folder and all below it, also what is in the recycle bin, go to another user's personal space
+ * with their tags, files, links and publications. The old owner stays as somebody who may write.
+ */
+export function handOverNotebook(db: Database, notebook: StoredNotebook, receiver: string) {
+  const owner = notebook.userId
+  const nodes = subtree(db, notebook.node)
+  const idsIn = (table: 'notes' | 'notebooks') =>
+    JSON.stringify(nodes.flatMap((node) => (splitNodeKey(node)?.table === table ? splitNodeKey(node)?.id : [])))
+  const names = {
+    id: notebook.id,
+    owner,
+    receiver,
+    notes: idsIn('notes'),
+    notebooks: idsIn('notebooks'),
+    nodes: JSON.stringify(nodes),
+  }
+  const among = (list: 'notes' | 'notebooks' | 'nodes') => `IN (SELECT value FROM json_each(@${list}))`
+  const run = (sql: string) => db.prepare(sql).run(names)
+
+  placeNode(db, notebook.node, null)
+  run(`UPDATE notes SET userId = @receiver WHERE id ${among('notes')}`)
+  run(`UPDATE notebooks SET userId = @receiver WHERE id ${among('notebooks')}`)
+  run(
+    `UPDATE notebooks SET sortOrder = (
+       SELECT COALESCE(MAX(sortOrder), -1) + 1 FROM notebooks AS other
+       WHERE userId = @receiver AND workspaceId IS NULL AND treeParent IS NULL AND id <> @id)
+     WHERE id = @id`,
+  )
+  run(`UPDATE attachments SET userId = @receiver, folderId = NULL WHERE userId = @owner AND noteId ${among('notes')}`)
+  run(`UPDATE note_shares SET userId = @receiver WHERE userId = @owner AND noteId ${among('notes')}`)
+  for (const table of ['notebook_invitations', 'notebook_publications'])
+    run(`UPDATE ${table} SET userId = @receiver WHERE userId = @owner AND notebookId ${among('notebooks')}`)
+  // A journal is a day of its owner's own.
+  run(`DELETE FROM journals WHERE noteId ${among('notes')}`)
+  run(`DELETE FROM journal_folders WHERE notebookId ${among('notebooks')}`)
+  run(`DELETE FROM journal_old_folders WHERE notebookId ${among('notebooks')}`)
+  run(`DELETE FROM node_grants WHERE userId IN (@receiver, @owner) AND node ${among('nodes')}`)
+  db.prepare("INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', 'write', ?)").run(
+    notebook.node,
+    owner,
+    serverTimestamp(),
+  )
+  takeTagsAlong(db, receiver, names.notes)
+}
+
+/** The notes keep the names of their tags, which are now the receiver's own. */
+function takeTagsAlong(db: Database, receiver: string, notes: string) {
+  const used = db
+    .prepare(
+      `SELECT DISTINCT tags.id, tags.name, tags.color FROM note_tags JOIN tags ON tags.id = tagId
+       WHERE noteId IN (SELECT value FROM json_each(?)) AND (userId <> ? OR workspaceId IS NOT NULL)`,
+    )
+    .all(notes, receiver) as { id: string; name: string; color: string }[]
+  const find = db.prepare('SELECT id FROM tags WHERE userId = ? AND workspaceId IS NULL AND name = ?').pluck()
+  for (const { id, name, color } of used) {
+    let own = find.get(receiver, name) as string | undefined
+    if (!own) {
+      own = randomUUID()
+      db.prepare('INSERT INTO tags (id, userId, name, color, createdAt) VALUES (?, ?, ?, ?, ?)').run(
+        own,
+        receiver,
+        name,
+        color,
+        serverTimestamp(),
+      )
+    }
+    const where = 'tagId = ? AND noteId IN (SELECT value FROM json_each(?))'
+    db.prepare(`UPDATE OR IGNORE note_tags SET tagId = ? WHERE ${where}`).run(own, id, notes)
+    db.prepare(`DELETE FROM note_tags WHERE ${where}`).run(id, notes)
+  }
+}

@@ -1,0 +1,101 @@
+import type { NotebookMember } from '@/api/routes/sharing'
+import { holds, type Right } from '../access'
+import type { SignedInUser } from '../auth'
+import { invalid, Refusal } from '../refusal'
+import type { Services } from '../services'
+import type { StoredNotebook } from './folders'
+import { serverTimestamp } from './time'
+
+/** How somebody came in by themselves. */
+export type JoinSource = 'invite_link' | 'publication'
+
+interface Offer {
+  source: JoinSource
+  right: Right
+  mayDownload: 0 | 1
+  mayReshare: 0 | 1
+}
+
+export type NotebookMembers = ReturnType<typeof createNotebookMembers>
+
+/** Those who were let into a folder: each has a grant on it, which says how they came in. */
+export function createNotebookMembers({ auth, db, access, realtime }: Services) {
+  function ownerOf({ userId, workspaceId }: StoredNotebook): string {
+    if (workspaceId === null) return userId
+    const find = db.prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'").pluck()
+    return find.get(workspaceId) as string
+  }
+
+  /** How others read whose folder this is. */
+  function ownerNames(notebook: StoredNotebook) {
+    const owner = auth.userRow(ownerOf(notebook))
+    return { ownerDisplayName: owner?.displayName ?? null, ownerUsername: owner?.username ?? '' }
+  }
+
+  /** The owner first. */
+  function list(reader: SignedInUser, notebook: StoredNotebook): NotebookMember[] {
+    const rows = db
+      .prepare(
+        `SELECT users.id AS userId, right, source, displayName, username, email, avatarUrl FROM (
+           SELECT @owner AS userId, 'owner' AS right, 'direct' AS source, '' AS createdAt
+           UNION ALL SELECT userId, right, source, createdAt FROM node_grants
+             WHERE node = @node AND kind = 'member' AND userId <> @owner
+         ) AS members JOIN users ON users.id = members.userId
+         ORDER BY right = 'owner' DESC, members.createdAt, username`,
+      )
+      .all({ owner: ownerOf(notebook), node: notebook.node }) as (NotebookMember & { right: Right | 'owner' })[]
+    return rows.map(({ right, ...member }) => {
+      const isKnown = reader.role === 'admin' || member.userId === reader.id
+      const role = right === 'owner' ? 'owner' : holds(right, 'write') ? 'editor' : 'viewer'
+      return { ...member, email: isKnown ? member.email : null, role }
+    })
+  }
+
+  /** Everybody's rights but one's own and the owner's can be changed. */
+  function refuseSubject(user: SignedInUser, subject: string, notebook: StoredNotebook) {
+    if (subject === ownerOf(notebook))
+      throw invalid('The owner holds every right already.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
+    if (subject !== user.id) return
+    const said = { en: 'You cannot change your own permissions.', zh: '不能修改自己的权限' }
+    throw new Refusal(403, 'OWN_PERMISSION', said)
+  }
+
+  /**
+   * Lets somebody in by a link. Nobody loses by it, and what was given in person stays as it was given. False: they had as
+   * much before.
+   */
+  function join(user: SignedInUser, notebook: StoredNotebook, { source, ...offer }: Offer): boolean {
+    if (holds(access.heldOn(user, notebook)?.right, offer.right)) return false
+    const before = db
+      .prepare("SELECT source FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'")
+      .pluck()
+      .get(user.id, notebook.node) as NotebookMember['source']
+    const isDecided = before === 'direct' || (before === 'invite_link' && source === 'publication')
+    if (!isDecided) {
+      db.prepare(
+        `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, source, createdAt)
+         VALUES (@node, @userId, 'member', @right, @mayDownload, @mayReshare, @source, @now)
+         ON CONFLICT DO UPDATE SET right = excluded.right, mayDownload = excluded.mayDownload,
+           mayReshare = excluded.mayReshare, source = excluded.source`,
+      ).run({ ...offer, source, node: notebook.node, userId: user.id, now: serverTimestamp() })
+    }
+    // A rule for this very user says otherwise, or a collaborator was given less in person.
+    if (holds(access.heldOn(user, notebook)?.right, offer.right)) return before === undefined
+    throw new Refusal(409, 'ACCESS_LIMITED', {
+      en: 'The owner has set your access to this notebook. Please ask them for more.',
+      zh: '你在此笔记本中的权限由所有者单独设置，如需更多权限请联系所有者',
+    })
+  }
+
+  /** Whoever came only by that link leaves. Gives who has to be told. */
+  function removeJoined(notebook: StoredNotebook, source: JoinSource): string[] {
+    return db
+      .prepare("DELETE FROM node_grants WHERE node = ? AND kind = 'member' AND source = ? RETURNING userId")
+      .pluck()
+      .all(notebook.node, source) as string[]
+  }
+
+  const tell = (userIds: readonly string[]) => userIds.forEach(realtime.publishRightsChanged)
+
+  return { ownerOf, ownerNames, list, refuseSubject, join, removeJoined, tell }
+}

@@ -1,0 +1,331 @@
+import type { Done } from '@/api/records'
+import type {
+  NotebookPermissionOverride,
+  NotebookPermissionOverrides,
+  NotebookPermissionSummary,
+  OverridePermission,
+  OwnershipTransferResult,
+} from '@/api/routes/publication'
+import type { NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
+import { holds, type Right } from '../access'
+import type { SignedInUser } from '../auth'
+import { flagOf, type Input, inputOf, textOf } from '../input'
+import { findNotebook, listNotebooks, type StoredNotebook } from '../notes/folders'
+import { handOverNotebook } from '../notes/handOver'
+import { createLibrary } from '../notes/library'
+import { createNotebookMembers } from '../notes/notebookMembers'
+import { serverTimestamp } from '../notes/time'
+import { forbidden, invalid, notFound, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+import { newShareToken } from '../shareLinks'
+import { expiryOf } from './sharing'
+
+type OneNotebook = { Params: { id: string } }
+type OneUser = { Params: { id: string; userId: string } }
+type OneToken = { Params: { token: string } }
+
+type StoredInvitation = NotebookShareLink & { notebookId: string; userId: string }
+type Role = 'viewer' | 'editor'
+
+const rightOfRole: Record<Role, Right> = { viewer: 'read', editor: 'write' }
+const overrides: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
+
+/** Who may open a folder and all below it: its members, the invitation by which they come, and rules for single users. */
+export const notebookMemberRoutes: RouteFamily = (app, services) => {
+  const { auth, db, transaction } = services
+  const library = createLibrary(services)
+  const { access } = library
+  const members = createNotebookMembers(services)
+
+  const managed = (user: SignedInUser, id: string) => library.notebook(user, id, 'manage')
+
+  /** Somebody else, whose rights here may be changed. */
+  function subjectOf(user: SignedInUser, notebook: StoredNotebook, userId: string): string {
+    members.refuseSubject(user, userId, notebook)
+    const subject = auth.userRow(userId)
+    if (!subject || subject.isDisabled) throw notFound()
+    return subject.id
+  }
+
+  app.get('/notebooks/shared-with-me', (request) => {
+    const user = auth.requireUser(request)
+    return access.sharedSpaces(user).flatMap((space) => listNotebooks(services, user, space))
+  })
+
+  // Members
+
+  app.get<OneNotebook>('/notebooks/:id/members', (request) => {
+    const user = auth.requireUser(request)
+    return members.list(user, managed(user, request.params.id))
+  })
+
+  app.get<OneNotebook>('/notebooks/:id/permission-summary', (request): NotebookPermissionSummary => {
+    const user = auth.requireUser(request)
+    return { members: members.list(user, managed(user, request.params.id)) }
+  })
+
+  app.post<OneNotebook>('/notebooks/:id/members', (request): Done => {
+    const user = auth.requireUser(request)
+    const notebook = managed(user, request.params.id)
+    const input = inputOf(request.body)
+    const subject = subjectOf(user, notebook, textOf(input, 'userId') ?? '')
+    db.prepare(
+      `INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (@node, @subject, 'member', @right, @now)
+       ON CONFLICT DO UPDATE SET right = excluded.right, source = 'direct'`,
+    ).run({ node: notebook.node, subject, right: rightOfRole[roleOf(input)], now: serverTimestamp() })
+    members.tell([subject])
+    return { success: true }
+  })
+
+  /** Editors may hold more than the right to write, and keep it. */
+  app.patch<OneUser>('/notebooks/:id/members/:userId', (request): Done => {
+    const user = auth.requireUser(request)
+    const { id, userId } = request.params
+    const notebook = managed(user, id)
+    members.refuseSubject(user, userId, notebook)
+    const right = rightOfRole[roleOf(inputOf(request.body))]
+    transaction(() => {
+      const held = db
+        .prepare("SELECT right FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'")
+        .pluck()
+        .get(userId, notebook.node) as Right | undefined
+      if (!held) throw notFound()
+      if (right === 'write' && holds(held, 'write')) return
+      db.prepare("UPDATE node_grants SET right = ? WHERE userId = ? AND node = ? AND kind = 'member'").run(
+        right,
+        userId,
+        notebook.node,
+      )
+    })
+    members.tell([userId])
+    return { success: true }
+  })
+
+  app.delete<OneUser>('/notebooks/:id/members/:userId', (request): Done => {
+    const user = auth.requireUser(request)
+    const { id, userId } = request.params
+    const notebook = managed(user, id)
+    members.refuseSubject(user, userId, notebook)
+    const { changes } = db
+      .prepare("DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member'")
+      .run(userId, notebook.node)
+    if (changes === 0) throw notFound()
+    members.tell([userId])
+    return { success: true }
+  })
+
+  app.post<OneNotebook>('/notebooks/:id/transfer-owner', (request): OwnershipTransferResult => {
+    const user = auth.requireSession(request)
+    const target = textOf(inputOf(request.body), 'targetUserId') ?? ''
+    const { before, told } = transaction(() => {
+      const before = managed(user, request.params.id)
+      if (before.workspaceId !== null || before.userId !== user.id) throw forbidden()
+      const told = members.list(user, before).map(({ userId }) => userId)
+      if (target === user.id || !told.includes(target))
+        throw invalid('Only a collaborator can become the owner.', '只能转交给协作者', 'NOT_A_MEMBER')
+      handOverNotebook(db, before, subjectOf(user, before, target))
+      return { before, told }
+    })
+    members.tell(told)
+    return { detachedFromParent: before.treeParent !== null }
+  })
+
+  // The invitation
+
+  /** An invitation ends with its maker's right to let people in. */
+  function invitationOf(notebook: StoredNotebook | undefined): StoredInvitation | null {
+    const found = db.prepare('SELECT * FROM notebook_invitations WHERE notebookId = ?').get(notebook?.id) as
+      | StoredInvitation
+      | undefined
+    const isLiving =
+      notebook &&
+      found &&
+      !auth.userRow(found.userId)?.isDisabled &&
+      access.may({ id: found.userId }, 'manage', notebook)
+    return isLiving ? found : null
+  }
+
+  app.get<OneNotebook>('/notebooks/:id/share-link', (request): NotebookShareLink | null => {
+    const user = auth.requireUser(request)
+    return shownInvitation(invitationOf(managed(user, request.params.id)))
+  })
+
+  app.post<OneNotebook>('/notebooks/:id/share-link', (request): NotebookShareLink | null => {
+    const user = auth.requireUser(request)
+    const notebook = managed(user, request.params.id)
+    const settings = { role: 'viewer', maxUses: null, expiresAt: null, ...invitationSettings(inputOf(request.body)) }
+    return transaction(() => {
+      if (invitationOf(notebook)) {
+        const said = { en: 'This notebook has an invitation link already.', zh: '该笔记本已有邀请链接' }
+        throw new Refusal(409, 'SHARE_LINK_EXISTS', said)
+      }
+      db.prepare(
+        `INSERT OR REPLACE INTO notebook_invitations (notebookId, userId, token, role, maxUses, expiresAt)
+         VALUES (@id, @userId, @token, @role, @maxUses, @expiresAt)`,
+      ).run({ ...settings, id: notebook.id, userId: user.id, token: newShareToken() })
+      return shownInvitation(invitationOf(notebook))
+    })
+  })
+
+  app.patch<OneNotebook>('/notebooks/:id/share-link', (request): NotebookShareLink | null => {
+    const user = auth.requireUser(request)
+    const notebook = managed(user, request.params.id)
+    const input = inputOf(request.body)
+    const changes: Partial<StoredInvitation> = invitationSettings(input)
+    if (input.resetUses === true) changes.useCount = 0
+    if (input.rotateToken === true) changes.token = newShareToken()
+    return transaction(() => {
+      const before = invitationOf(notebook)
+      if (!before) throw notFound()
+      db.prepare(
+        `UPDATE notebook_invitations SET token = @token, role = @role, maxUses = @maxUses, useCount = @useCount,
+           expiresAt = @expiresAt WHERE notebookId = @notebookId`,
+      ).run({ ...before, ...changes })
+      return shownInvitation(invitationOf(notebook))
+    })
+  })
+
+  app.delete<OneNotebook>('/notebooks/:id/share-link', (request): Done => {
+    const user = auth.requireUser(request)
+    const notebook = managed(user, request.params.id)
+    const gone = transaction(() => {
+      db.prepare('DELETE FROM notebook_invitations WHERE notebookId = ?').run(notebook.id)
+      return members.removeJoined(notebook, 'invite_link')
+    })
+    members.tell(gone)
+    return { success: true }
+  })
+
+  /** What an invitation leads to, as long as it is good for anything. */
+  function invited(token: string) {
+    const notebookId = db.prepare('SELECT notebookId FROM notebook_invitations WHERE token = ?').pluck().get(token)
+    const notebook = typeof notebookId === 'string' ? findNotebook(db, notebookId) : undefined
+    const invitation = invitationOf(notebook)
+    if (!notebook || notebook.isDeleted || !invitation)
+      throw refusedInvitation(
+        404,
+        'NOT_FOUND',
+        'This invitation does not exist, or was closed.',
+        '邀请链接不存在或已关闭',
+      )
+    if (invitation.expiresAt !== null && Date.parse(invitation.expiresAt) <= Date.now())
+      throw refusedInvitation(410, 'SHARE_EXPIRED', 'This invitation has expired.', '邀请链接已过期')
+    return { notebook, invitation }
+  }
+
+  app.get<OneToken>('/notebooks/share/:token', (request): NotebookShareInfo => {
+    auth.requireUser(request)
+    const { notebook, invitation } = invited(request.params.token)
+    const { name, icon } = notebook
+    return { name, icon, ...members.ownerNames(notebook), role: invitation.role }
+  })
+
+  app.post<OneToken>('/notebooks/share/:token/join', (request): Done => {
+    const user = auth.requireUser(request)
+    transaction(() => {
+      const { notebook, invitation } = invited(request.params.token)
+      const right = rightOfRole[invitation.role as Role]
+      const isNew = members.join(user, notebook, { source: 'invite_link', right, mayDownload: 1, mayReshare: 0 })
+      if (!isNew) return
+      const { changes } = db
+        .prepare(
+          `UPDATE notebook_invitations SET useCount = useCount + 1
+           WHERE notebookId = ? AND (maxUses IS NULL OR useCount < maxUses)`,
+        )
+        .run(notebook.id)
+      if (changes === 0)
+        throw refusedInvitation(
+          403,
+          'SHARE_EXHAUSTED',
+          'As many people have joined by this link as its owner allows.',
+          '通过此链接加入的人数已达上限',
+        )
+    })
+    members.tell([user.id])
+    return { success: true }
+  })
+
+  // Rules for single users
+
+  app.get<OneNotebook>('/notebooks/:id/permission-overrides', (request): NotebookPermissionOverrides => {
+    const notebook = managed(auth.requireUser(request), request.params.id)
+    const rows = db
+      .prepare(
+        `SELECT userId, displayName, username, right AS permission, mayDownload AS allowDownload,
+           mayReshare AS allowReshare
+         FROM node_grants JOIN users ON users.id = userId
+         WHERE node = ? AND kind = 'override' ORDER BY node_grants.createdAt, username`,
+      )
+      .all(notebook.node) as (Omit<NotebookPermissionOverride, 'permission'> & { permission: Right | 'none' })[]
+    const direct = rows.map((row) => ({ ...row, permission: row.permission === 'maintain' ? 'write' : row.permission }))
+    const hasRules = db.prepare("SELECT 1 FROM node_grants WHERE node = ? AND kind = 'override'").pluck()
+    const above = access.pathOf(notebook.treeParent)
+    return { direct, inheritsFromParent: above.some((node) => hasRules.get(node) !== undefined) }
+  })
+
+  app.put<OneUser>('/notebooks/:id/permission-overrides/:userId', (request): Done => {
+    const user = auth.requireUser(request)
+    const notebook = managed(user, request.params.id)
+    const input = inputOf(request.body)
+    const permission = textOf(input, 'permission') as OverridePermission
+    const subject = subjectOf(user, notebook, request.params.userId)
+    if (!overrides.includes(permission)) throw invalid('There is no such permission.', '权限无效')
+    db.prepare(
+      `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
+       VALUES (@node, @subject, 'override', @permission, @mayDownload, @mayReshare, @now)
+       ON CONFLICT DO UPDATE SET right = excluded.right, mayDownload = excluded.mayDownload,
+         mayReshare = excluded.mayReshare`,
+    ).run({
+      node: notebook.node,
+      subject,
+      permission,
+      mayDownload: flagOf(input, 'allowDownload') ?? 1,
+      mayReshare: flagOf(input, 'allowReshare') ?? 0,
+      now: serverTimestamp(),
+    })
+    members.tell([subject])
+    return { success: true }
+  })
+
+  app.delete<OneUser>('/notebooks/:id/permission-overrides/:userId', (request): Done => {
+    const user = auth.requireUser(request)
+    const { id, userId } = request.params
+    const notebook = managed(user, id)
+    members.refuseSubject(user, userId, notebook)
+    const { changes } = db
+      .prepare("DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = 'override'")
+      .run(userId, notebook.node)
+    if (changes === 0) throw notFound()
+    members.tell([userId])
+    return { success: true }
+  })
+}
+
+function shownInvitation(invitation: StoredInvitation | null): NotebookShareLink | null {
+  if (!invitation) return null
+  const { token, role, maxUses, useCount, expiresAt } = invitation
+  return { token, role, maxUses, useCount, expiresAt }
+}
+
+function roleOf(input: Input): Role {
+  const role = textOf(input, 'role')
+  if (role === 'viewer' || role === 'editor') return role
+  throw invalid('There is no such role.', '角色无效')
+}
+
+/** Only what was sent; null removes an expiry or a cap. */
+function invitationSettings(input: Input): Partial<Pick<NotebookShareLink, 'role' | 'maxUses' | 'expiresAt'>> {
+  const { role, maxUses } = input
+  const expiresAt = expiryOf(input)
+  if (maxUses !== undefined && maxUses !== null && !(Number.isSafeInteger(maxUses) && (maxUses as number) > 0))
+    throw invalid('The maximum number of joins must be a positive whole number.', '最大加入人数必须是正整数')
+  return {
+    ...(role !== undefined && { role: roleOf(input) }),
+    ...(maxUses !== undefined && { maxUses: maxUses as number | null }),
+    ...(expiresAt !== undefined && { expiresAt }),
+  }
+}
+
+function refusedInvitation(status: number, code: string, en: string, zh: string): Refusal {
+  return new Refusal(status, code, { en, zh })
+}

@@ -1,0 +1,351 @@
+import { randomUUID } from 'node:crypto'
+import type { Done } from '@/api/records'
+import type {
+  ManagedPublicationComment,
+  NotebookPublication,
+  PublicationComment,
+  PublicationMode,
+  PublicationPermission,
+  PublicNote,
+  PublicNotebookInfo,
+  PublicNotebookSummary,
+  PublicNotebookTree,
+  PublicTreeNote,
+} from '@/api/routes/publication'
+import { createAttachments } from '../attachments'
+import type { SignedInUser } from '../auth'
+import { isMedia } from '../fileUses'
+import { flagOf, type Input, inputOf, textOf, typedText } from '../input'
+import { longestComment } from '../notes/comments'
+import type { StoredNotebook } from '../notes/folders'
+import { createLibrary } from '../notes/library'
+import { createNotebookMembers } from '../notes/notebookMembers'
+import { findNote, type StoredNote } from '../notes/notes'
+import { serverTimestamp } from '../notes/time'
+import { hashPassword, isPassword } from '../passwords'
+import {
+  createPublications,
+  joinedRight,
+  needsSecret,
+  type PublicationGuest,
+  type StoredPublication,
+} from '../publications'
+import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
+import { createThrottle } from '../throttle'
+import { networkOf } from '../visitors'
+import { expiryOf } from './sharing'
+
+type OneNotebook = { Params: { id: string } }
+type OneComment = { Params: { id: string; commentId: string } }
+type OneToken = { Params: { token: string } }
+type OneNote = { Params: { token: string; noteId: string } }
+
+const forVisitors = { config: { open: true } } as const
+const longestName = 32
+const modes: readonly PublicationMode[] = ['public', 'link', 'code', 'password']
+const permissions: readonly PublicationPermission[] = ['read', 'comment', 'write']
+
+/** Folders that are open to everybody: their settings, for those who manage them, and the pages that guests read. */
+export const publicationRoutes: RouteFamily = (app, services) => {
+  const { auth, db, transaction } = services
+  const library = createLibrary(services)
+  const members = createNotebookMembers(services)
+  const publications = createPublications(services)
+  const shareLinks = createShareLinks(services)
+  const attachments = createAttachments(services)
+  const secretAttempts = createThrottle(10, 10 * 60)
+
+  const managed = (user: SignedInUser, id: string) => library.notebook(user, id, 'manage')
+
+  function stored({ id }: StoredNotebook): StoredPublication | undefined {
+    return db.prepare('SELECT * FROM notebook_publications WHERE notebookId = ?').get(id) as
+      | StoredPublication
+      | undefined
+  }
+
+  /** It ends with its publisher's right to manage the notebook. */
+  function shown(notebook: StoredNotebook): NotebookPublication | null {
+    const publication = stored(notebook)
+    if (!publication) return null
+    const { token, accessMode, permission, expiresAt, secretHash } = publication
+    const { allowDownload, allowComment, allowEdit, allowReshare } = publication
+    const isActive = publications.guestOf(publication) !== undefined
+    const switches = { allowDownload, allowComment, allowEdit, allowReshare }
+    return { token, isActive, accessMode, permission, expiresAt, hasSecret: secretHash !== null, ...switches }
+  }
+
+  // Its settings
+
+  app.get<OneNotebook>('/notebooks/:id/publication', (request) =>
+    shown(managed(auth.requireUser(request), request.params.id)),
+  )
+
+  app.put<OneNotebook>('/notebooks/:id/publication', async (request) => {
+    const user = auth.requireUser(request)
+    const { id } = request.params
+    managed(user, id)
+    const input = inputOf(request.body)
+    const settings = settingsOf(input)
+    const secret = textOf(input, 'secret')?.trim()
+    if (secret && secret.length > 1000) throw invalid('This is too long.', '访问凭证过长')
+    const secretHash = secret ? await hashPassword(secret) : undefined
+    return transaction(() => {
+      const notebook = managed(user, id)
+      const before = stored(notebook)
+      const wasOpen = before !== undefined && publications.guestOf(before) !== undefined
+      const next = { ...before, ...settings, secretHash: secretHash ?? before?.secretHash ?? null }
+      if (needsSecret(next) && !next.secretHash) throw invalid('Please set an access credential.', '请设置访问凭证')
+      // Whatever ended stays ended, also when the notebook is public again.
+      const isOver = !wasOpen || Date.parse(before.expiresAt ?? '') <= Date.now()
+      const endsKeys = isOver || secretHash !== undefined || before.accessMode !== settings.accessMode
+      db.prepare(
+        `INSERT INTO notebook_publications (notebookId, userId, token, seal, accessMode, permission, secretHash,
+           expiresAt, allowDownload, allowComment, allowEdit, allowReshare)
+         VALUES (@notebookId, @userId, @token, @seal, @accessMode, @permission, @secretHash,
+           @expiresAt, @allowDownload, @allowComment, @allowEdit, @allowReshare)
+         ON CONFLICT DO UPDATE SET userId = @userId, token = @token, seal = @seal, isActive = 1,
+           accessMode = @accessMode, permission = @permission, secretHash = @secretHash, expiresAt = @expiresAt,
+           allowDownload = @allowDownload, allowComment = @allowComment, allowEdit = @allowEdit,
+           allowReshare = @allowReshare`,
+      ).run({
+        ...next,
+        notebookId: notebook.id,
+        userId: user.id,
+        token: wasOpen ? before.token : newShareToken(),
+        seal: endsKeys ? newSeal() : before.seal,
+      })
+      // Nothing else shows these two of whoever has joined.
+      db.prepare(
+        `UPDATE node_grants SET mayDownload = @allowDownload, mayReshare = @allowReshare
+         WHERE node = @node AND kind = 'member' AND source = 'publication'`,
+      ).run({ ...settings, node: notebook.node })
+      const answer = shown(notebook)
+      if (answer?.isActive) return answer
+      throw new Refusal(409, 'FOLDER_LOCKED', {
+        en: 'A folder behind a password can’t be public. Please remove the password first, also from the folders above.',
+        zh: '带密码的文件夹不能公开，请先移除该文件夹及其上级文件夹的密码',
+      })
+    })
+  })
+
+  app.delete<OneNotebook>('/notebooks/:id/publication', (request): Done => {
+    const notebook = managed(auth.requireUser(request), request.params.id)
+    const gone = transaction(() => {
+      db.prepare('UPDATE notebook_publications SET isActive = 0, seal = ? WHERE notebookId = ?').run(
+        newSeal(),
+        notebook.id,
+      )
+      return members.removeJoined(notebook, 'publication')
+    })
+    members.tell(gone)
+    return { success: true }
+  })
+
+  app.get<OneNotebook>('/notebooks/:id/publication/comments', (request): ManagedPublicationComment[] => {
+    const user = auth.requireUser(request)
+    const notebook = managed(user, request.params.id)
+    const { where, values } = library.access.listed(user, notebook, 'read')
+    return db
+      .prepare(
+        `SELECT comments.id, nickname, comments.content, comments.createdAt, isHidden, isResolved, title AS noteTitle
+         FROM publication_comments AS comments JOIN notes ON notes.id = noteId
+         WHERE comments.notebookId = ? AND ${where} ORDER BY comments.createdAt DESC, comments.rowid DESC`,
+      )
+      .all(notebook.id, ...values) as ManagedPublicationComment[]
+  })
+
+  app.patch<OneComment>('/notebooks/:id/publication/comments/:commentId', (request): Done => {
+    const notebook = managed(auth.requireUser(request), request.params.id)
+    const input = inputOf(request.body)
+    const { changes } = db
+      .prepare(
+        `UPDATE publication_comments SET isHidden = COALESCE(@isHidden, isHidden),
+           isResolved = COALESCE(@isResolved, isResolved) WHERE id = @id AND notebookId = @notebookId`,
+      )
+      .run({
+        isHidden: flagOf(input, 'isHidden') ?? null,
+        isResolved: flagOf(input, 'isResolved') ?? null,
+        id: request.params.commentId,
+        notebookId: notebook.id,
+      })
+    if (changes === 0) throw notFound()
+    return { success: true }
+  })
+
+  app.delete<OneComment>('/notebooks/:id/publication/comments/:commentId', (request): Done => {
+    const notebook = managed(auth.requireUser(request), request.params.id)
+    const { changes } = db
+      .prepare('DELETE FROM publication_comments WHERE id = ? AND notebookId = ?')
+      .run(request.params.commentId, notebook.id)
+    if (changes === 0) throw notFound()
+    return { success: true }
+  })
+
+  // What guests read
+
+  const headOf = ({ notebook, publication }: PublicationGuest) => {
+    const { name, icon } = notebook
+    return { name, icon, ...members.ownerNames(notebook), permission: publication.permission }
+  }
+
+  app.get('/shared/notebook-public/index', forVisitors, (): PublicNotebookSummary[] =>
+    publications.listOpen().map((guest) => {
+      const { where, values } = library.access.listed(guest.asker, guest.notebook, 'read')
+      const noteCount = db.prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`).pluck()
+      return { token: guest.publication.token, ...headOf(guest), noteCount: noteCount.get(...values) as number }
+    }),
+  )
+
+  app.get<OneToken>('/shared/notebook-public/:token', forVisitors, (request): PublicNotebookInfo => {
+    const guest = publications.open(request.params.token)
+    const { accessMode, allowEdit } = guest.publication
+    const label = speaksChinese(request)
+      ? { code: '访问码', password: '访问密码' }
+      : { code: 'access code', password: 'access password' }
+    const secretLabel = accessMode === 'code' || accessMode === 'password' ? label[accessMode] : undefined
+    const needSecret = needsSecret(guest.publication)
+    return { ...headOf(guest), accessMode, needSecret, allowEdit: allowEdit === 1, ...(secretLabel && { secretLabel }) }
+  })
+
+  app.post<OneToken>('/shared/notebook-public/:token/verify', forVisitors, async (request) => {
+    const { publication } = publications.open(request.params.token)
+    const secret = typedText(inputOf(request.body), 'secret').trim()
+    if (needsSecret(publication)) {
+      const visitor = `${publication.notebookId} ${networkOf(request.ip)}`
+      secretAttempts.attempt(visitor)
+      if (!(await isPassword(secret, publication.secretHash ?? '')))
+        throw new Refusal(403, 'WRONG_SECRET', { en: 'This is not right.', zh: '访问凭证错误' })
+      secretAttempts.succeeded(visitor)
+    }
+    return { accessToken: publications.createKey(publication) }
+  })
+
+  app.get<OneToken>('/shared/notebook-public/:token/tree', forVisitors, (request): PublicNotebookTree => {
+    const { asker, notebook } = publications.unlock(request, request.params.token, 401)
+    const folders = library.access.listed(asker, notebook, 'read', { table: 'notebooks' })
+    const rows = db
+      .prepare(`SELECT id, name, icon, parentId FROM notebooks WHERE ${folders.where} ORDER BY sortOrder, name`)
+      .all(...folders.values) as Folder[]
+    const notes = library.access.listed(asker, notebook, 'read')
+    const listed = db
+      .prepare(
+        `SELECT id, notebookId, title, contentText, contentFormat FROM notes WHERE ${notes.where} ORDER BY sortOrder, title`,
+      )
+      .all(...notes.values) as PublicTreeNote[]
+    return { notebooks: inOrder(rows, notebook.id), notes: listed }
+  })
+
+  function noteOf({ asker }: PublicationGuest, noteId: string): StoredNote {
+    return library.access.require(asker, 'read', findNote(db, noteId))
+  }
+
+  app.get<OneNote>('/shared/notebook-public/:token/notes/:noteId', forVisitors, (request): PublicNote => {
+    const guest = publications.unlock(request, request.params.token, 401)
+    const note = noteOf(guest, request.params.noteId)
+    const { id, notebookId, title, content, contentText, contentFormat, version, updatedAt } = note
+    const allowDownload = library.access.mayDownload(guest.asker, note)
+    const files = shareLinks.filesOf(id).filter((file) => allowDownload || isMedia(db, file))
+    return {
+      ...{ id, notebookId: notebookId ?? '', title, content, contentText, contentFormat, version, updatedAt },
+      allowDownload,
+      allowComment: library.access.may(guest.asker, 'comment', note),
+      accessUrls: attachments.signedAddresses(files, publications.scopeOf(guest.publication)),
+    }
+  })
+
+  const commentColumns = 'id, nickname, content, createdAt'
+
+  app.get<OneNote>('/shared/notebook-public/:token/notes/:noteId/comments', forVisitors, (request) => {
+    const guest = publications.unlock(request, request.params.token, 403)
+    const { id } = noteOf(guest, request.params.noteId)
+    const { notebookId, permission, allowComment } = guest.publication
+    if (permission === 'read' && !allowComment) return []
+    return db
+      .prepare(
+        `SELECT ${commentColumns} FROM publication_comments WHERE notebookId = ? AND noteId = ? AND isHidden = 0
+         ORDER BY createdAt, rowid`,
+      )
+      .all(notebookId, id) as PublicationComment[]
+  })
+
+  app.post<OneNote>('/shared/notebook-public/:token/notes/:noteId/comments', forVisitors, (request) => {
+    const guest = publications.unlock(request, request.params.token, 403)
+    const note = library.access.require(guest.asker, 'comment', noteOf(guest, request.params.noteId))
+    const input = inputOf(request.body)
+    const comment: PublicationComment = {
+      id: randomUUID(),
+      nickname: limited(input, 'nickname', longestName),
+      content: limited(input, 'content', longestComment),
+      createdAt: serverTimestamp(),
+    }
+    // People never see this field; programs fill it in, and needn't know that nobody reads them.
+    if (!textOf(input, '_hp')) {
+      db.prepare(
+        `INSERT INTO publication_comments (id, notebookId, noteId, nickname, content, createdAt)
+         VALUES (@id, @notebookId, @noteId, @nickname, @content, @createdAt)`,
+      ).run({ ...comment, notebookId: guest.publication.notebookId, noteId: note.id })
+    }
+    return comment
+  })
+
+  app.post<OneToken>('/shared/notebook-public/:token/join', (request): Done => {
+    const user = auth.requireUser(request)
+    transaction(() => {
+      const guest = publications.open(request.params.token)
+      publications.requireKey(guest, textOf(inputOf(request.body), 'accessToken') ?? '')
+      const { allowDownload: mayDownload, allowReshare: mayReshare } = guest.publication
+      const right = joinedRight(guest.publication)
+      members.join(user, guest.notebook, { source: 'publication', right, mayDownload, mayReshare })
+    })
+    members.tell([user.id])
+    return { success: true }
+  })
+}
+
+interface Folder {
+  id: string
+  name: string
+  icon: string
+  parentId: string | null
+}
+
+/** Each folder before those in it. */
+function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {
+  const below = new Map<string | null, Folder[]>()
+  for (const folder of folders) below.set(folder.parentId, [...(below.get(folder.parentId) ?? []), folder])
+  const walk = ({ id, name, icon }: Folder, depth: number): PublicNotebookTree['notebooks'] => [
+    { id, name, icon, depth },
+    ...(below.get(id) ?? []).flatMap((child) => walk(child, depth + 1)),
+  ]
+  return folders.filter(({ id }) => id === rootId).flatMap((root) => walk(root, 0))
+}
+
+function settingsOf(input: Input) {
+  const accessMode = textOf(input, 'accessMode') as PublicationMode
+  const permission = textOf(input, 'permission') as PublicationPermission
+  if (!modes.includes(accessMode) || !permissions.includes(permission))
+    throw invalid('There is no such permission.', '权限无效')
+  const flag = (name: string) => flagOf(input, name) ?? 0
+  return {
+    accessMode,
+    permission,
+    expiresAt: expiryOf(input) ?? null,
+    allowDownload: flag('allowDownload'),
+    allowComment: flag('allowComment'),
+    allowEdit: permission === 'write' ? flag('allowEdit') : 0,
+    allowReshare: flag('allowReshare'),
+  } as const
+}
+
+function limited(input: Input, name: 'nickname' | 'content', longest: number): string {
+  const value = textOf(input, name)?.trim()
+  if (!value) {
+    throw name === 'nickname'
+      ? invalid('Please enter a nickname first.', '请先填写昵称')
+      : invalid('A comment needs some text.', '请输入评论内容')
+  }
+  if (value.length > longest) throw invalid(`At most ${longest} characters, please.`, `最多 ${longest} 个字符`)
+  return value
+}

@@ -1,0 +1,216 @@
+import { t } from '@/i18n'
+import { registerAccessUrls } from '../attachmentAccess'
+import { callServer, type ServerCall } from '../callServer'
+import type { ContentFormat, Done, Flag } from '../records'
+import { apiErrorFrom } from '../request'
+import { route } from '../routeHelpers'
+import { getBaseUrl } from '../serverAddress'
+import type { NotebookMember } from './sharing'
+
+/*
+ * Notebooks beyond their members: who holds what in them, their publication, and the public pages that anybody opens. The
+ * pages stand outside the application, so nothing here waits in the offline queue or signs anybody out.
+ */
+
+export type PublicationPermission = 'read' | 'comment' | 'write'
+
+/** Who finds a public notebook: everybody, whoever has its link, or whoever also knows its secret. */
+export type PublicationMode = 'public' | 'link' | 'code' | 'password'
+
+export interface NotebookPermissionSummary {
+  /** The owner among them. */
+  members: NotebookMember[]
+}
+
+export interface OwnershipTransferResult {
+  /** The notebook is now a root of its new owner's personal space. */
+  detachedFromParent: boolean
+}
+
+interface PublicationTerms<Switch> {
+  accessMode: PublicationMode
+  permission: PublicationPermission
+  expiresAt: string | null
+  allowDownload: Switch
+  allowComment: Switch
+  allowEdit: Switch
+  allowReshare: Switch
+}
+
+export interface NotebookPublication extends PublicationTerms<Flag | boolean> {
+  token: string
+  isActive: Flag | boolean
+  hasSecret: Flag | boolean
+}
+
+/** Without a `secret`, the stored one stays. */
+export interface PublicationSettings extends PublicationTerms<boolean> {
+  secret?: string
+}
+
+export type OverridePermission = 'none' | 'read' | 'comment' | 'write' | 'manage'
+
+/** What one user may do in a notebook, whatever they hold otherwise. */
+export interface NotebookPermissionOverride {
+  userId: string
+  displayName: string | null
+  username: string
+  permission: OverridePermission
+  allowDownload: Flag | boolean
+  allowReshare: Flag | boolean
+}
+
+export interface NotebookPermissionOverrides {
+  direct: NotebookPermissionOverride[]
+  inheritsFromParent: boolean
+}
+
+/** What a guest said about a public note. */
+export interface PublicationComment {
+  id: string
+  nickname: string
+  content: string
+  createdAt: string
+}
+
+export interface ManagedPublicationComment extends PublicationComment {
+  noteTitle: string
+  isHidden: Flag | boolean
+  isResolved: Flag | boolean
+}
+
+interface PublicHead {
+  name: string
+  icon: string
+  ownerDisplayName: string | null
+  ownerUsername: string
+  permission: PublicationPermission
+}
+
+export interface PublicNotebookSummary extends PublicHead {
+  token: string
+  noteCount: number
+}
+
+/** What anybody may know before the secret is given. */
+export interface PublicNotebookInfo extends PublicHead {
+  accessMode: PublicationMode
+  needSecret: boolean
+  secretLabel?: string
+  allowEdit: boolean
+}
+
+export interface PublicNotebookTree {
+  /** In the order of the tree. */
+  notebooks: { id: string; name: string; icon: string; depth: number }[]
+  notes: PublicTreeNote[]
+}
+
+export interface PublicTreeNote {
+  id: string
+  notebookId: string
+  title: string
+  contentText: string
+  contentFormat: ContentFormat | 'md'
+}
+
+export interface PublicNote extends PublicTreeNote {
+  content: string
+  version: number
+  updatedAt: string
+  allowDownload: boolean
+  allowComment: boolean
+  /** Signed addresses of the files that the text shows. */
+  accessUrls?: Record<string, string>
+}
+
+interface Sent extends Pick<ServerCall, 'method' | 'token' | 'credentials'> {
+  body?: object
+  failure(status: number): string
+}
+
+async function request<T>(path: string, { body, failure, ...call }: Sent): Promise<T> {
+  const headers = body && { 'Content-Type': 'application/json' }
+  const sent: ServerCall = { ...call, cache: 'no-store', headers, body: body && JSON.stringify(body) }
+  return callServer(getBaseUrl() + path, sent, async (response) => {
+    const answer: unknown = await response.json().catch(() => ({}))
+    if (!response.ok) throw apiErrorFrom(response.status, answer, failure(response.status))
+    return answer as T
+  })
+}
+
+/** The signed-in user asks, and cookies go along. */
+const notebookPermissionRequest = <T>(path: string, method = 'GET', body?: object) =>
+  request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
+
+const failure = (status: number) => t('fixed.app.requestFailed', { status })
+
+const asUser = <T>(path: string, method = 'GET', body?: object) => request<T>(path, { method, body, failure })
+
+/** Nobody's rights but those that the page got for the notebook's secret. */
+const asGuest = <T>(path: string, accessToken?: string, method = 'GET', body?: object) =>
+  request<T>(path, { method, body, token: accessToken || null, failure })
+
+export const notebookPermissionApi = {
+  getSummary: (notebookId: string) =>
+    notebookPermissionRequest<NotebookPermissionSummary>(route`/notebooks/${notebookId}/permission-summary`),
+  transferOwnership: (notebookId: string, targetUserId: string) =>
+    notebookPermissionRequest<OwnershipTransferResult>(route`/notebooks/${notebookId}/transfer-owner`, 'POST', {
+      targetUserId,
+    }),
+}
+
+const toPublicContentFormat = <Shown extends PublicTreeNote>(note: Shown): Shown =>
+  note.contentFormat === 'markdown' ? { ...note, contentFormat: 'md' } : note
+
+const publicPath = (token: string) => route`/shared/notebook-public/${token}`
+const commentsPath = (token: string, noteId: string) => publicPath(token) + route`/notes/${noteId}/comments`
+
+export const publicationApi = {
+  getPublication: (notebookId: string) =>
+    asUser<NotebookPublication | null>(route`/notebooks/${notebookId}/publication`),
+  savePublication: (notebookId: string, settings: PublicationSettings) =>
+    asUser<NotebookPublication>(route`/notebooks/${notebookId}/publication`, 'PUT', settings),
+  revokePublication: (notebookId: string) => asUser<Done>(route`/notebooks/${notebookId}/publication`, 'DELETE'),
+  getManagedComments: (notebookId: string) =>
+    asUser<ManagedPublicationComment[]>(route`/notebooks/${notebookId}/publication/comments`),
+  moderateComment: (notebookId: string, commentId: string, change: { isHidden: boolean } | { isResolved: boolean }) =>
+    asUser<Done>(route`/notebooks/${notebookId}/publication/comments/${commentId}`, 'PATCH', change),
+  deleteManagedComment: (notebookId: string, commentId: string) =>
+    asUser<Done>(route`/notebooks/${notebookId}/publication/comments/${commentId}`, 'DELETE'),
+  getPermissionOverrides: (notebookId: string) =>
+    asUser<NotebookPermissionOverrides>(route`/notebooks/${notebookId}/permission-overrides`),
+  setPermissionOverride: (
+    notebookId: string,
+    userId: string,
+    rule: { permission: OverridePermission; allowDownload: boolean; allowReshare: boolean },
+  ) => asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'PUT', rule),
+  removePermissionOverride: (notebookId: string, userId: string) =>
+    asUser<Done>(route`/notebooks/${notebookId}/permission-overrides/${userId}`, 'DELETE'),
+
+  // The public pages
+  getPublicIndex: () => asGuest<PublicNotebookSummary[]>('/shared/notebook-public/index'),
+  getPublicInfo: (token: string) => asGuest<PublicNotebookInfo>(publicPath(token)),
+  verifyPublicSecret: (token: string, secret: string) =>
+    asGuest<{ accessToken: string }>(`${publicPath(token)}/verify`, undefined, 'POST', { secret }),
+  getPublicTree: async (token: string, accessToken?: string): Promise<PublicNotebookTree> => {
+    const { notebooks, notes } = await asGuest<PublicNotebookTree>(`${publicPath(token)}/tree`, accessToken)
+    return { notebooks, notes: notes.map(toPublicContentFormat) }
+  },
+  getPublicNote: async (token: string, noteId: string, accessToken?: string): Promise<PublicNote> => {
+    const note = await asGuest<PublicNote>(publicPath(token) + route`/notes/${noteId}`, accessToken)
+    registerAccessUrls(note)
+    return toPublicContentFormat(note)
+  },
+  getComments: (token: string, noteId: string, accessToken?: string) =>
+    asGuest<PublicationComment[]>(commentsPath(token, noteId), accessToken),
+  /** `_hp`: a field that people never see. Programs fill it in. */
+  addComment: (
+    token: string,
+    noteId: string,
+    comment: { nickname: string; content: string; _hp: string },
+    accessToken?: string,
+  ) => asGuest<PublicationComment>(commentsPath(token, noteId), accessToken, 'POST', comment),
+  joinPublication: (token: string, accessToken?: string) =>
+    asUser<Done>(`${publicPath(token)}/join`, 'POST', { accessToken: accessToken ?? '' }),
+}
