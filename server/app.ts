@@ -35,6 +35,7 @@ import multipart from '@fastify/multipart'
 import websocket from '@fastify/websocket'
 import Fastify, { type FastifyInstance } from 'fastify'
 import { createAccess } from './access'
+import { createVectorIndex } from './ai/index/vectorIndex'
 import { removeGoneFiles } from './attachments'
 import { createAuth } from './auth'
 import { installClientPages } from './clientPages'
@@ -46,6 +47,8 @@ import { createLongWork } from './longWork'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
 import { accountRoutes, ensureAdministrator } from './routes/accounts'
+import { aiRoutes } from './routes/ai'
+import { aiSettingsRoutes } from './routes/aiSettings'
 import { blockRoutes } from './routes/blocks'
 import { commentRoutes } from './routes/comments'
 import { diaryRoutes } from './routes/diary'
@@ -119,6 +122,8 @@ const families: readonly RouteFamily[] = [
   journalRoutes,
   diaryRoutes,
   mindMapRoutes,
+  aiSettingsRoutes,
+  aiRoutes,
 ]
 
 /** A page that lost its network in the middle of an upload never says so. */
@@ -143,6 +148,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   })
   app.addHook('onClose', async () => {
     services.auth.accessTokens.storeCalls()
+    await services.vectors.close()
     services.db.close()
   })
 
@@ -212,6 +218,7 @@ function openServices(settings: Settings): Services {
     realtime: createRealtime(auth, access),
     files: createFileStore(settings.dataFolder),
     longWork: createLongWork(),
+    vectors: createVectorIndex({ db, access, secrets }),
   }
 }
 

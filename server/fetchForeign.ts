@@ -1,7 +1,26 @@
-import { get as getPlain, type IncomingMessage } from 'node:http'
-import { get as getSecure } from 'node:https'
-import { isPrivateHost, publicLookup } from './privateNetwork'
+import { type IncomingMessage, request as requestPlain } from 'node:http'
+import { request as requestSecure } from 'node:https'
+import { homeLookup, isClosedHost, isPrivateHost, publicLookup } from './privateNetwork'
 import { invalid, Refusal } from './refusal'
+
+export interface ForeignRequest {
+  method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
+  /** They stay with the address they were given for: a redirect to another origin gets none of them. */
+  headers?: Readonly<Record<string, string>>
+  body?: string | Buffer
+  signal?: AbortSignal
+  /** For addresses that may lie in this server's own network. Link-local ones stay closed, and so do redirects. */
+  mayBePrivate?: boolean
+}
+
+export interface ForeignAnswer {
+  status: number
+  headers: IncomingMessage['headers']
+  /** Where it was found in the end. */
+  url: string
+  /** Has to be read, or destroyed. */
+  body: IncomingMessage
+}
 
 export interface ForeignFile {
   bytes: Buffer
@@ -19,47 +38,73 @@ const mostRedirects = 5
  */
 export async function fetchForeign(
   address: string,
-  { maxBytes, timeoutMs }: { maxBytes: number; timeoutMs: number },
+  { maxBytes, timeoutMs, ...request }: ForeignRequest & { maxBytes: number; timeoutMs: number },
 ): Promise<ForeignFile> {
-  const signal = AbortSignal.timeout(timeoutMs)
+  const timeout = AbortSignal.timeout(timeoutMs)
+  const signal = request.signal ? AbortSignal.any([request.signal, timeout]) : timeout
   try {
-    let url = openAddress(address)
-    for (let hop = 0; hop <= mostRedirects; hop += 1) {
-      const answer = await ask(url, signal)
-      const { statusCode = 0, headers } = answer
-      if (statusCode >= 300 && statusCode < 400 && headers.location) {
-        answer.destroy()
-        url = openAddress(headers.location, url)
-        continue
-      }
-      if (statusCode !== 200) {
-        answer.destroy()
-        throw failed(`HTTP ${statusCode}`)
-      }
-      const bytes = await readWithin(answer, maxBytes)
-      return { bytes, type: headers['content-type']?.split(';')[0]?.trim().toLowerCase() ?? '', url: url.href }
+    const { status, headers, url, body } = await openForeign(address, { ...request, signal })
+    if (status !== 200) {
+      body.destroy()
+      throw failed(`HTTP ${status}`)
     }
-    throw failed('too many redirects')
+    const bytes = await readWithin(body, maxBytes)
+    return { bytes, type: headers['content-type']?.split(';')[0]?.trim().toLowerCase() ?? '', url }
   } catch (error) {
-    if (error instanceof Refusal) throw error
-    // The reason may name an inner address.
-    throw failed(signal.aborted ? 'timeout' : 'unreachable')
+    if (error instanceof Refusal && !timeout.aborted) throw error
+    throw failed(timeout.aborted ? 'timeout' : 'unreachable')
   }
 }
 
-function openAddress(address: string, base?: URL): URL {
+/** The same for answers that are read as they arrive, whatever their status. */
+export async function openForeign(address: string, request: ForeignRequest = {}): Promise<ForeignAnswer> {
+  let { mayBePrivate = false } = request
+  let url = openAddress(address, mayBePrivate)
+  let asked = request
+  for (let hop = 0; hop <= mostRedirects; hop += 1) {
+    const body = await ask(url, asked, mayBePrivate).catch(() => {
+      // The reason may name an inner address.
+      throw failed(request.signal?.aborted ? 'cancelled' : 'unreachable')
+    })
+    const { statusCode: status = 0, headers } = body
+    if (status < 300 || status >= 400 || !headers.location) return { status, headers, url: url.href, body }
+    body.destroy()
+    const isSameOrigin =
+      URL.canParse(headers.location, url.href) && new URL(headers.location, url).origin === url.origin
+    mayBePrivate &&= isSameOrigin
+    url = openAddress(headers.location, mayBePrivate, url)
+    if (!isSameOrigin) asked = { ...asked, headers: undefined }
+    if (status < 307) asked = { ...asked, method: 'GET', body: undefined }
+  }
+  throw failed('too many redirects')
+}
+
+function openAddress(address: string, mayBePrivate: boolean, base?: URL): URL {
   const url = URL.canParse(address, base?.href) ? new URL(address, base) : undefined
   if (!url || !/^https?:$/.test(url.protocol)) throw invalid('This is no web address.', '该地址不是有效的网址')
-  if (isPrivateHost(url.hostname)) throw invalid('This address lies in a private network.', '该地址位于内网')
+  if (mayBePrivate ? isClosedHost(url.hostname) : isPrivateHost(url.hostname)) {
+    throw invalid('This address lies in a private network.', '该地址位于内网', 'PRIVATE_ADDRESS')
+  }
   return url
 }
 
-function ask(url: URL, signal: AbortSignal): Promise<IncomingMessage> {
-  const headers = { Accept: '*/*', 'Accept-Encoding': 'identity', 'User-Agent': 'Mozilla/5.0 (compatible; sorna-note)' }
+function ask(
+  url: URL,
+  { method = 'GET', headers: given, body, signal }: ForeignRequest,
+  mayBePrivate: boolean,
+): Promise<IncomingMessage> {
+  const headers = {
+    Accept: '*/*',
+    'Accept-Encoding': 'identity',
+    'User-Agent': 'Mozilla/5.0 (compatible; sorna-note)',
+    ...given,
+    ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }),
+  }
+  const lookup = mayBePrivate ? homeLookup : publicLookup
   return new Promise((resolve, reject) => {
-    const get = url.protocol === 'https:' ? getSecure : getPlain
+    const send = url.protocol === 'https:' ? requestSecure : requestPlain
     // No shared connections: one that stands already would skip the look at where it leads.
-    get(url, { agent: false, headers, lookup: publicLookup, signal }, resolve).on('error', reject)
+    send(url, { method, agent: false, headers, lookup, signal }, resolve).on('error', reject).end(body)
   })
 }
 

@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3'
+import { assistantTables } from './ai/tables'
 import { recordAllLinks } from './notes/links'
 import { indexMarkdownAgain } from './notes/searchIndex'
 
@@ -828,5 +829,6 @@ export const migrations: readonly Migration[] = [
   { name: 'note comments', up: noteComments },
   { name: 'note shares', up: noteShares },
   { name: 'file library', up: fileLibrary },
+  { name: 'assistant', up: assistantTables },
   { name: 'notebook sharing', up: notebookSharing },
 ]

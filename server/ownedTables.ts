@@ -125,6 +125,11 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   user_preferences: personal,
   note_icons: personal,
   access_tokens: personal,
+  ai_profiles: personal,
+  ai_settings: personal,
+  ai_conversations: personal,
+  ai_messages: personal,
+  ai_prompts: personal,
   fonts: personal,
 }
 

@@ -26,6 +26,16 @@ for (const [network, bits] of [
   closed.addSubnet(network, bits, 'ipv6')
 }
 
+/** Where people run services of their own. What is closed beyond that, such as link-local addresses, stays so. */
+const home = new BlockList()
+home.addSubnet('10.0.0.0', 8, 'ipv4')
+home.addSubnet('100.64.0.0', 10, 'ipv4')
+home.addSubnet('127.0.0.0', 8, 'ipv4')
+home.addSubnet('172.16.0.0', 12, 'ipv4')
+home.addSubnet('192.168.0.0', 16, 'ipv4')
+home.addAddress('::1', 'ipv6')
+home.addSubnet('fc00::', 7, 'ipv6')
+
 /** This machine, its own network, and what else the internet can't reach. */
 export function isPrivateAddress(address: string): boolean {
   const bare = address.replace(/^\[|\]$/g, '')
@@ -37,15 +47,31 @@ export function isPrivateHost(host: string): boolean {
   return isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isPrivateAddress(host)
 }
 
-/** For connections on behalf of users: a name that leads into the private network is as good as unknown. */
-export const publicLookup: LookupFunction = (host, options, callback) => {
-  lookup(host, { ...options, all: true }, (error, found) => {
-    const addresses = (found as LookupAddress[] | undefined) ?? []
-    if (!error && addresses.some(({ address }) => isPrivateAddress(address))) {
-      return callback(new Error(`${host} lies in a private network.`), '', 0)
-    }
-    if (options.all) return callback(error, addresses)
-    const [first] = addresses
-    callback(error, first?.address ?? '', first?.family ?? 0)
-  })
+function isClosedAddress(address: string): boolean {
+  const bare = address.replace(/^\[|\]$/g, '')
+  return isPrivateAddress(bare) && !home.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
 }
+
+/** The same for requests that may reach the private network. */
+export function isClosedHost(host: string): boolean {
+  return isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
+}
+
+const lookupWithout =
+  (isClosed: (address: string) => boolean): LookupFunction =>
+  (host, options, callback) => {
+    lookup(host, { ...options, all: true }, (error, found) => {
+      const addresses = (found as LookupAddress[] | undefined) ?? []
+      if (!error && addresses.some(({ address }) => isClosed(address))) {
+        return callback(new Error(`${host} lies in a private network.`), '', 0)
+      }
+      if (options.all) return callback(error, addresses)
+      const [first] = addresses
+      callback(error, first?.address ?? '', first?.family ?? 0)
+    })
+  }
+
+/** For connections on behalf of users: a name that leads into the private network is as good as unknown. */
+export const publicLookup = lookupWithout(isPrivateAddress)
+
+export const homeLookup = lookupWithout(isClosedAddress)

@@ -1,5 +1,6 @@
 import type { FastifyInstance } from 'fastify'
 import type { Access } from './access'
+import type { VectorIndex } from './ai/index/vectorIndex'
 import type { Auth } from './auth'
 import type { Database, Transaction } from './db'
 import type { FileStore } from './fileStore'
@@ -36,6 +37,7 @@ export interface Services {
   realtime: Realtime
   files: FileStore
   longWork: LongWork
+  vectors: VectorIndex
 }
 
 /** Adds one family's routes to `app`, whose addresses begin with `/api`. */

@@ -1,0 +1,72 @@
+import { PassThrough } from 'node:stream'
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import { errorAnswer, invalid } from '../refusal'
+
+export interface NamedEvent {
+  name?: string
+  data: unknown
+}
+
+/** Proxies close lines on which nothing comes. */
+const longestSilence = 15_000
+
+/**
+ * Sends an answer as it arrives. Until its first words, a failure is an answer like any other; later, it becomes an
+ * `error` event where the client knows those, and otherwise the line breaks. Whoever leaves ends the work.
+ */
+export async function streamAnswer(
+  request: FastifyRequest,
+  reply: FastifyReply,
+  answer: (signal: AbortSignal) => AsyncIterable<string> | Promise<AsyncIterable<string>>,
+  { before = () => [], named = false }: { before?: () => readonly NamedEvent[]; named?: boolean } = {},
+) {
+  const gone = new AbortController()
+  reply.raw.once('close', () => gone.abort())
+  const pieces = (await answer(gone.signal))[Symbol.asyncIterator]()
+  const first = pieces.next()
+  try {
+    await Promise.race([first, new Promise((resolve) => setTimeout(resolve, longestSilence).unref())])
+  } catch (error) {
+    // Nobody is there to be told, and nothing went wrong.
+    throw gone.signal.aborted ? invalid('The request was cut off.', '请求已中断') : error
+  }
+
+  const body = new PassThrough()
+  const write = ({ name, data }: NamedEvent) =>
+    body.write(`${name ? `event: ${name}\n` : ''}data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`)
+
+  async function pass() {
+    const beat = setInterval(() => body.write(': \n\n'), longestSilence)
+    try {
+      let isBegun = false
+      for (let next = await first; !next.done; next = await pieces.next()) {
+        if (!isBegun) for (const event of before()) write(event)
+        isBegun = true
+        if (next.value) write({ data: { t: next.value } })
+        beat.refresh()
+      }
+      if (!isBegun) for (const event of before()) write(event)
+      write(named ? { name: 'done', data: '[DONE]' } : { data: '[DONE]' })
+      body.end()
+    } catch (error) {
+      if (gone.signal.aborted) return
+      const { status, error: message } = errorAnswer(error as Error & { code: string }, request)
+      if (status === 500) console.error(`${request.method} ${request.routeOptions.url}:`, error)
+      if (!named) return void body.destroy(error as Error)
+      write({ name: 'error', data: message.replace(/\s+/g, ' ') })
+      body.end()
+    } finally {
+      clearInterval(beat)
+    }
+  }
+
+  void pass()
+  return reply
+    .headers({
+      'Content-Type': 'text/event-stream; charset=utf-8',
+      'Cache-Control': 'no-store',
+      // Some proxies collect answers before they pass them on.
+      'X-Accel-Buffering': 'no',
+    })
+    .send(body)
+}

@@ -1,0 +1,168 @@
+import type { EmbeddingProbe } from '@/api/records'
+import type { Database } from '../db'
+import { isPrivateHost } from '../privateNetwork'
+import { invalid, Refusal } from '../refusal'
+import type { Secrets } from '../secrets'
+
+/** Where a user's requests to models go. */
+export interface Endpoint {
+  /** Of an OpenAI-compatible interface. */
+  url: string
+  key: string
+  /** As its profile names it; only shown. */
+  provider: string
+  /** May this user reach the server's own network there? */
+  mayBePrivate: boolean
+}
+
+export interface ProfileRow {
+  id: string
+  userId: string
+  name: string
+  provider: string
+  apiUrl: string
+  /** Sealed. */
+  apiKey: string | null
+  model: string
+}
+
+export interface SettingsRow {
+  isEnabled: 0 | 1
+  activeProfileId: string | null
+  embeddingProfileId: string
+  embeddingUrl: string
+  /** Sealed. */
+  embeddingKey: string | null
+  embeddingModel: string
+}
+
+const untouched: SettingsRow = {
+  isEnabled: 1,
+  activeProfileId: null,
+  embeddingProfileId: '',
+  embeddingUrl: '',
+  embeddingKey: null,
+  embeddingModel: '',
+}
+
+export type Configuration = ReturnType<typeof createConfiguration>
+
+/** What each user has entered about providers and models. */
+export function createConfiguration(db: Database, secrets: Secrets) {
+  const findSettings = db.prepare('SELECT * FROM ai_settings WHERE userId = ?')
+  const findProfile = db.prepare('SELECT * FROM ai_profiles WHERE id = ? AND userId = ?')
+  const findRole = db.prepare('SELECT role FROM users WHERE id = ?').pluck()
+  const findAddresses = db
+    .prepare(
+      `SELECT apiUrl FROM ai_profiles JOIN users ON users.id = userId WHERE role = 'admin'
+       UNION SELECT embeddingUrl FROM ai_settings JOIN users ON users.id = userId WHERE role = 'admin'`,
+    )
+    .pluck()
+
+  function settingsOf(userId: string): SettingsRow {
+    return (findSettings.get(userId) as SettingsRow | undefined) ?? untouched
+  }
+
+  function profile(userId: string, id: string | null | undefined): ProfileRow | undefined {
+    return id ? (findProfile.get(id, userId) as ProfileRow | undefined) : undefined
+  }
+
+  function activeProfile(userId: string): ProfileRow | undefined {
+    return profile(userId, settingsOf(userId).activeProfileId)
+  }
+
+  /** Administrators enter addresses of the private network; others use those. */
+  function endpoint(userId: string, url: string, key: string, provider: string): Endpoint {
+    const origin = originOf(url)
+    const mayBePrivate =
+      findRole.get(userId) === 'admin' || (findAddresses.all() as string[]).some((known) => originOf(known) === origin)
+    return { url, key, provider, mayBePrivate: mayBePrivate && origin !== '' }
+  }
+
+  function endpointOf({ userId, apiUrl, apiKey, provider }: ProfileRow): Endpoint {
+    return endpoint(userId, apiUrl, keyOf(apiKey), provider)
+  }
+
+  function keyOf(sealed: string | null): string {
+    return sealed === null ? '' : secrets.unseal(sealed)
+  }
+
+  /** Refuses without a model. While the switch is off, no note's text leaves. */
+  function chatModel(userId: string): { endpoint: Endpoint; model: string } {
+    if (!settingsOf(userId).isEnabled) throw disabled()
+    const active = activeProfile(userId)
+    if (!active?.apiUrl || !active.model) throw notConfigured()
+    return { endpoint: endpointOf(active), model: active.model }
+  }
+
+  function sourceOf({ embeddingProfileId, embeddingUrl, embeddingKey }: SettingsRow): EmbeddingProbe['source'] {
+    if (embeddingProfileId) return 'profile'
+    return embeddingUrl || embeddingKey !== null ? 'custom' : 'chat'
+  }
+
+  /** Where vectors come from. A typed key counts before a stored one, which belongs to the origin it was entered for. */
+  function embeddingEndpoint(userId: string, probe?: EmbeddingProbe): Endpoint | undefined {
+    const settings = settingsOf(userId)
+    const source = probe?.source ?? sourceOf(settings)
+    if (source === 'custom') {
+      const url = probe ? (probe.url ?? '') : settings.embeddingUrl
+      if (!url) return undefined
+      const isKnown = originOf(url) === originOf(settings.embeddingUrl)
+      return endpoint(userId, url, probe?.apiKey ?? (isKnown ? keyOf(settings.embeddingKey) : ''), 'custom')
+    }
+    const id = source === 'chat' ? settings.activeProfileId : probe ? probe.profileId : settings.embeddingProfileId
+    const found = profile(userId, id)
+    return found?.apiUrl ? endpointOf(found) : undefined
+  }
+
+  /** Undefined: search by words only. */
+  function embeddingModel(userId: string): { endpoint: Endpoint; model: string } | undefined {
+    const { isEnabled, embeddingModel: model } = settingsOf(userId)
+    const found = isEnabled && model ? embeddingEndpoint(userId) : undefined
+    return found && { endpoint: found, model }
+  }
+
+  return {
+    settingsOf,
+    profile,
+    activeProfile,
+    endpoint,
+    endpointOf,
+    keyOf,
+    chatModel,
+    sourceOf,
+    embeddingEndpoint,
+    embeddingModel,
+  }
+}
+
+export function originOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).origin : ''
+}
+
+/** An address as it is stored; empty while somebody is still choosing. */
+export function readAddress(typed: string): string {
+  const url = typed.trim()
+  if (url && !(URL.canParse(url) && /^https?:$/.test(new URL(url).protocol))) {
+    throw invalid('This is no web address.', '该地址不是有效的网址')
+  }
+  return url
+}
+
+export function isPrivateUrl(url: string): boolean {
+  return URL.canParse(url) && isPrivateHost(new URL(url).hostname)
+}
+
+export function notConfigured(): Refusal {
+  return new Refusal(409, 'AI_NOT_CONFIGURED', {
+    en: 'No AI service is set up yet. Enter one in the AI settings.',
+    zh: '尚未配置 AI 服务，请先在 AI 设置中填写',
+  })
+}
+
+export function disabled(): Refusal {
+  return new Refusal(409, 'AI_DISABLED', {
+    en: 'The AI configuration is switched off. Switch it on in the AI settings.',
+    zh: 'AI 配置已关闭，请在 AI 设置中开启',
+  })
+}

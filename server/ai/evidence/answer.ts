@@ -1,0 +1,86 @@
+import { randomUUID } from 'node:crypto'
+import type { FastifyRequest } from 'fastify'
+import type { AiDiagnostics, AiReference, AiTurn } from '@/api/records'
+import { excerpt } from '../../notes/searchText'
+import { Refusal, speaksChinese } from '../../refusal'
+import { latestTurns, questionMessages } from '../prompts'
+import { isTooLong, type Provider } from '../provider'
+import { type Evidence, type FittedSource, fitEvidence } from './evidence'
+
+const evidenceBudget = 6000
+const historyBudget = 2000
+
+/** One answer, and what is told of how it came about. Both are known with its first words. */
+export function answerQuestion(
+  askModel: Provider['askModel'],
+  request: FastifyRequest,
+  user: { id: string },
+  asked: { question: string; history: readonly AiTurn[]; evidence: Evidence; isIndexStale: boolean },
+) {
+  const { question, history, evidence, isIndexStale } = asked
+  let fitted = fitEvidence(evidence, evidenceBudget)
+
+  async function* answer(signal: AbortSignal) {
+    for (const share of [1, 0.5]) {
+      fitted = fitEvidence(evidence, evidenceBudget * share)
+      const turns = latestTurns(history, historyBudget * share)
+      let isBegun = false
+      try {
+        for await (const piece of askModel(user, questionMessages(question, turns, fitted.sources), { signal })) {
+          isBegun = true
+          yield piece
+        }
+        return
+      } catch (error) {
+        if (error instanceof Refusal && error.status === 409) {
+          yield listSources(fitted.sources, question, speaksChinese(request), error.code === 'AI_DISABLED')
+          return
+        }
+        // Nobody knows how much a model takes before it complains.
+        if (isBegun || share < 1 || !isTooLong(error)) throw error
+      }
+    }
+  }
+
+  const references = (): AiReference[] =>
+    fitted.sources.flatMap(({ kind, id, title, attachmentId, attachmentFilename }) =>
+      kind === 'selection' ? [] : [{ kind, id, title: title || '—', attachmentId, attachmentFilename }],
+    )
+
+  const diagnostics = (): AiDiagnostics => ({
+    requestId: randomUUID(),
+    retrieval: evidence.retrieval,
+    context: fitted.context,
+    index: { stale: isIndexStale },
+    hits: fitted.sources.map(({ kind, id, title, rankReason, score, text }) => {
+      return { kind, id, title, rankReason, score, preview: excerpt(text, []) }
+    }),
+  })
+
+  return { answer, references, diagnostics }
+}
+
+/** Without a model, the notes speak for themselves. */
+function listSources(sources: readonly FittedSource[], question: string, isChinese: boolean, isOff: boolean): string {
+  const why = isOff
+    ? { en: 'The AI configuration is switched off.', zh: 'AI 配置已关闭。' }
+    : { en: 'No AI service is set up yet.', zh: '尚未配置 AI 服务。' }
+  const what =
+    sources.length > 0
+      ? { en: 'These notes match your question:', zh: '以下笔记与你的问题相关：' }
+      : { en: 'Nothing was found for your question.', zh: '没有找到与问题相关的内容。' }
+  const terms = question.match(/[\p{L}\p{N}]{2,}/gu)?.slice(0, 12) ?? []
+  const list = sources.map(({ title, text }, index) => {
+    const found = excerpt(text, terms)
+    return `${index + 1}. **${plain(title) || '—'}**${found ? `\n\n   ${plain(found)}` : ''}`
+  })
+  return [isChinese ? why.zh + what.zh : `${why.en} ${what.en}`, ...list].join('\n\n')
+}
+
+/** Words of a note are no Markdown of ours. */
+function plain(text: string): string {
+  return text
+    .replace(/\s+/g, ' ')
+    .replace(/[\\`*_{}[\]()<>#+!|~$&-]/g, '\\$&')
+    .replace(/^(\d+)\./, '$1\\.')
+}

@@ -1,0 +1,248 @@
+import type { FastifyRequest } from 'fastify'
+import { estimateTokens, truncateToTokenBudget } from '@/ai/text/tokens'
+import type { ContentFormat, ReliableContextMode } from '@/api/records'
+import type { Space } from '../../access'
+import type { SignedInUser } from '../../auth'
+import { type IndexedText, searchedText } from '../../notes/searchIndex'
+import { looseFolder } from '../../notes/tree'
+import { notFound, speaksChinese } from '../../refusal'
+import type { Services } from '../../services'
+import { type Piece, piecesOf } from '../index/pieces'
+import { createWords, type Word } from './words'
+
+export interface EvidenceScope {
+  mode: ReliableContextMode
+  currentNoteId?: string
+  selectedText?: string
+  notebookId?: string
+  /** Also what lies in the folder's own folders. */
+  includeChildren?: boolean
+}
+
+export interface Source {
+  kind: 'note' | 'attachment' | 'selection'
+  /** The note's id; empty for a text that somebody selected. */
+  id: string
+  title: string
+  attachmentId?: string
+  attachmentFilename?: string
+  /** Best first. */
+  passages: Passage[]
+  rankReason: string
+  score?: number
+}
+
+export interface Passage {
+  /** Where it stands in the text. */
+  place: number
+  text: string
+}
+
+export interface Evidence {
+  sources: Source[]
+  /** The ways on which something was found. */
+  retrieval: string[]
+}
+
+interface NoteText extends IndexedText {
+  id: string
+  title: string
+  contentFormat: ContentFormat
+}
+
+const mostNotes = 8
+const mostFound = 24
+const mostPassages = 3
+/** A note this short is quoted whole. */
+const shortNote = 600
+
+/** What merging adds for a place in one of the lists: the first ones count most, and both lists alike. */
+const weightOf = (place: number) => 1 / (20 + place)
+
+/** What a model may be shown for a question: never more than whoever asks may read. */
+export function createEvidence({ db, access: everywhere, auth, vectors }: Services) {
+  const access = { ...everywhere, ...everywhere.of('notes') }
+  const words = createWords(db)
+  const findTexts = db.prepare(
+    `SELECT id, title, content, contentText, contentFormat FROM notes WHERE id IN (SELECT value FROM json_each(?))`,
+  )
+
+  /** The notes in question, as a condition on `notes`. */
+  function within(request: FastifyRequest, user: SignedInUser, space: Space, scope: EvidenceScope) {
+    const listed = access.listed(user, space, 'read', { locked: access.lockedFor(request, user) })
+    const where = [listed.where, 'notes.isTrashed = 0']
+    const values = [...listed.values]
+    if (scope.notebookId) {
+      const folders = scope.includeChildren
+        ? `WITH RECURSIVE below(id) AS (
+             SELECT ? UNION SELECT notebooks.id FROM notebooks JOIN below ON notebooks.parentId = below.id
+           ) SELECT id FROM below`
+        : 'SELECT ?'
+      const orLoose = scope.notebookId === looseFolder(db, space) ? ' OR notes.notebookId IS NULL' : ''
+      where.push(`(notes.notebookId IN (${folders})${orLoose})`)
+      values.push(scope.notebookId)
+    }
+    return { where: where.join(' AND '), values }
+  }
+
+  async function findEvidence(
+    request: FastifyRequest,
+    space: Space,
+    question: string,
+    scope: EvidenceScope,
+    signal?: AbortSignal,
+  ): Promise<Evidence> {
+    const user = auth.requireUser(request)
+    const say = (en: string, zh: string) => (speaksChinese(request) ? zh : en)
+    if (scope.mode === 'selection') {
+      const passages = [{ place: 0, text: scope.selectedText ?? '' }]
+      const title = say('Selected text', '选中文本')
+      return {
+        sources: passages[0]?.text.trim() ? [{ kind: 'selection', id: '', title, passages, rankReason: title }] : [],
+        retrieval: [title],
+      }
+    }
+    if (scope.mode === 'current-note') {
+      const { id, title, text } = readNote(request, user, scope.currentNoteId)
+      const way = say('current note', '当前笔记')
+      const passages = [{ place: 0, text }]
+      return { sources: [{ kind: 'note', id, title, passages, rankReason: way }], retrieval: [way] }
+    }
+
+    const notes = within(request, user, space, scope)
+    const asked = words.rarestWords(question)
+    const byWords = asked.length > 0 ? findByWords(asked, notes) : []
+    const near = await vectors.search(user, space, question, notes, signal)
+    const scores = new Map<string, number>()
+    const add = (ids: readonly string[]) =>
+      ids.forEach((id, place) => {
+        scores.set(id, (scores.get(id) ?? 0) + weightOf(place))
+      })
+    add(byWords)
+    add(near.map(({ noteId }) => noteId))
+    const best = [...scores].sort((a, b) => b[1] - a[1]).slice(0, mostNotes)
+    const retrieval = [
+      ...(byWords.length > 0 ? [say('full text', '全文检索')] : []),
+      ...(near.length > 0 ? [say('vectors', '向量检索')] : []),
+    ]
+    if (best.length === 0) {
+      const newest = findNewest(notes)
+      const way = say('changed last', '最近更新')
+      return { sources: quote(newest, [], new Map(), () => way), retrieval: newest.length > 0 ? [way] : [] }
+    }
+    const places = new Map(near.map(({ noteId, hashes }) => [noteId, hashes]))
+    const isByWords = new Set(byWords)
+    const reason = (id: string) => {
+      if (isByWords.has(id)) return places.has(id) ? say('words and meaning', '关键词与语义') : say('words', '关键词')
+      return say('meaning', '语义相近')
+    }
+    const sources = quote(
+      best.map(([id]) => id),
+      asked,
+      places,
+      reason,
+    )
+    for (const source of sources) source.score = scores.get(source.id)
+    return { sources, retrieval }
+  }
+
+  function findByWords(asked: readonly Word[], { where, values }: { where: string; values: string[] }): string[] {
+    return db
+      .prepare(
+        `SELECT notes.id FROM note_search
+           JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid
+           JOIN notes ON notes.id = note_search_ids.noteId
+         WHERE note_search MATCH ? AND ${where}
+         ORDER BY bm25(note_search, 4, 1) LIMIT ${mostFound}`,
+      )
+      .pluck()
+      .all(asked.map(({ phrase }) => phrase).join(' OR '), ...values) as string[]
+  }
+
+  function findNewest({ where, values }: { where: string; values: string[] }): string[] {
+    return db
+      .prepare(`SELECT notes.id FROM notes WHERE ${where} ORDER BY notes.updatedAt DESC LIMIT ${mostNotes}`)
+      .pluck()
+      .all(...values) as string[]
+  }
+
+  /** The notes' best passages, in the order of the ids. */
+  function quote(
+    ids: readonly string[],
+    asked: readonly Word[],
+    near: ReadonlyMap<string, readonly string[]>,
+    reason: (id: string) => string,
+  ): Source[] {
+    const texts = new Map((findTexts.all(JSON.stringify(ids)) as NoteText[]).map((note) => [note.id, note]))
+    return ids.flatMap((id): Source[] => {
+      const note = texts.get(id)
+      if (!note) return []
+      const text = searchedText(note)
+      const isShort = text.length < shortNote * 6 && estimateTokens(text) <= shortNote
+      const passages = isShort
+        ? [{ place: 0, text }]
+        : bestPassages(piecesOf(note.title, text), asked, near.get(id) ?? [])
+      return [{ kind: 'note', id, title: note.title, passages, rankReason: reason(id) }]
+    })
+  }
+
+  function readNote(request: FastifyRequest, user: SignedInUser, id = '') {
+    access.require(user, 'read', access.noteThing(id))
+    const note = db
+      .prepare(
+        'SELECT id, title, content, contentText, contentFormat, notebookId FROM notes WHERE id = ? AND isTrashed = 0',
+      )
+      .get(id) as (NoteText & { notebookId: string | null }) | undefined
+    if (!note || (note.notebookId && access.lockedFor(request, user).has(note.notebookId))) throw notFound()
+    return { ...note, text: searchedText(note) }
+  }
+
+  return { findEvidence, within }
+}
+
+function bestPassages(pieces: readonly Piece[], asked: readonly Word[], near: readonly string[]): Passage[] {
+  const valued = pieces.map(({ text, hash }, place) => {
+    const plain = text.toLowerCase()
+    const nearness = near.indexOf(hash)
+    const held = asked
+      .filter((word) => plain.includes(word.text))
+      .reduce((sum, { notes }) => sum + 1 / Math.log2(notes + 2), 0)
+    return { place, text, value: held + (nearness === -1 ? 0 : 1 / (nearness + 1)) }
+  })
+  return valued.sort((a, b) => b.value - a.value || a.place - b.place).slice(0, mostPassages)
+}
+
+export interface FittedSource extends Source {
+  /** Its passages in the order of the text. */
+  text: string
+}
+
+/** What of the evidence goes into a budget, best first. */
+export function fitEvidence({ sources }: Evidence, budget: number) {
+  const originalChars = sources.reduce((sum, { passages }) => sum + charactersOf(passages), 0)
+  let left = budget
+  const fitted = sources.flatMap((source): FittedSource[] => {
+    const taken: Passage[] = []
+    for (const { place, text } of source.passages) {
+      if (left <= 20) break
+      const part = truncateToTokenBudget(text, left)
+      left -= estimateTokens(part)
+      taken.push({ place, text: part })
+    }
+    if (taken.length === 0) return []
+    const text = taken
+      .sort((a, b) => a.place - b.place)
+      .map((passage) => passage.text)
+      .join('\n…\n')
+    return [{ ...source, passages: taken, text }]
+  })
+  const includedChars = fitted.reduce((sum, { passages }) => sum + charactersOf(passages), 0)
+  // Blanks at the ends don't count as left out.
+  const omittedChars = originalChars - includedChars
+  return {
+    sources: fitted,
+    context: { includedChars, originalChars, omittedChars, truncated: left <= 20 && omittedChars > 0 },
+  }
+}
+
+const charactersOf = (passages: readonly Passage[]) => passages.reduce((sum, { text }) => sum + text.trim().length, 0)

@@ -1,0 +1,85 @@
+import type { Database } from '../../db'
+import { indexText } from '../../notes/searchText'
+
+/** A word of a question, as the full-text index is asked for it. */
+export interface Word {
+  text: string
+  phrase: string
+  /** At most so many notes hold it. */
+  notes: number
+}
+
+/** More make the search slower, and the answer no better. */
+const mostWords = 6
+const ideographs = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+$/u
+const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
+
+export type Words = ReturnType<typeof createWords>
+
+/** A question isn't a search: any of its words may match. The rarest say most, and are found fastest. */
+export function createWords(db: Database) {
+  db.exec("CREATE VIRTUAL TABLE IF NOT EXISTS temp.search_words USING fts5vocab('main', 'note_search', 'row')")
+  const countNotes = db.prepare('SELECT doc FROM temp.search_words WHERE term = ?').pluck()
+  /** Counting a common word means reading all its places; how common it is hardly changes. */
+  const known = new Map<string, { notes: number; until: number }>()
+
+  function notesWith(term: string): number {
+    const found = known.get(term)
+    if (found && found.until > Date.now()) return found.notes
+    const notes = (countNotes.get(term) as number | undefined) ?? 0
+    if (known.size > 5000) known.clear()
+    // A word that is new may be in the next note.
+    if (notes > 20) known.set(term, { notes, until: Date.now() + 10 * 60_000 })
+    return notes
+  }
+
+  function rarestWords(question: string): Word[] {
+    const words = wordsOf(question).flatMap((text) => {
+      const terms = indexText(text).trim().split(/\s+/)
+      const isOpen = !ideographs.test(text) && text.length > 3
+      // "budgets" asks for "budget", too.
+      const stem = isOpen ? text.replace(/(?<=\p{L}{3})(?:'s|s)$/u, '') : text
+      const notes = isOpen ? Math.max(notesWith(text), notesWith(stem)) : Math.min(...terms.map(notesWith))
+      return notes > 0 || isOpen ? { text: stem, phrase: `"${indexText(stem).trim()}"${isOpen ? '*' : ''}`, notes } : []
+    })
+    return words.sort((a, b) => a.notes - b.notes).slice(0, mostWords)
+  }
+
+  return { rarestWords }
+}
+
+/** As the index writes them: small, and without accents. */
+function wordsOf(question: string): string[] {
+  const plain = question
+    .normalize('NFD')
+    .replace(/\p{M}+/gu, '')
+    .normalize('NFC')
+    .toLowerCase()
+    .slice(0, 2000)
+  const words = new Set<string>()
+  const single = new Set<string>()
+  for (const { segment, isWordLike } of segmenter.segment(plain)) {
+    if (!isWordLike) continue
+    for (const part of segment.match(/[\p{L}\p{N}]+/gu) ?? []) {
+      if (part.length === 1) single.add(part)
+      else if (!isFiller(part)) words.add(part)
+      // Long words may stand in a note in part only.
+      if (ideographs.test(part) && part.length > 2)
+        for (let i = 0; i < part.length - 1; i += 1) words.add(part.slice(i, i + 2))
+    }
+  }
+  return [...(words.size > 0 ? words : single)]
+}
+
+const fillers = new Set(
+  `the and for with this that from have has had your are was were what when where which who whom whose why how does did
+   can could should would will shall may might about into than then them they their there here its not but any all some
+   note notes tell find show give list please me my you our is it in on of to at by do we be as an or if so no new 什么 怎么
+   如何 哪些 哪个 为什么 多少 是否 可以 我们 他们 这个 那个 关于 有关 笔记 请问 告诉 一下 最近 现在 进行 以及 我的`.split(
+    /\s+/,
+  ),
+)
+
+function isFiller(word: string): boolean {
+  return fillers.has(word)
+}

@@ -1,0 +1,60 @@
+import { createHash } from 'node:crypto'
+import { estimateTokens } from '@/ai/text/tokens'
+import { sliceText } from '@/lib/sliceText'
+
+/** A stretch of a note's text that is found, and quoted, by itself. */
+export interface Piece {
+  text: string
+  /** Names its text, wherever it stands. */
+  hash: string
+}
+
+const smallest = 120
+const largest = 450
+
+/**
+ * Cuts at line ends. Where a piece ends hangs on its own words and not on how many came before, so that an edit changes
+ * only the pieces around it.
+ */
+export function piecesOf(title: string, text: string): Piece[] {
+  const pieces: Piece[] = []
+  let lines: string[] = []
+  let size = 0
+  const close = () => {
+    const piece = lines.join('\n').trim()
+    if (piece) pieces.push({ text: piece, hash: hashOf(title, piece) })
+    lines = []
+    size = 0
+  }
+  for (const line of text.split('\n').flatMap(shortLines)) {
+    const tokens = estimateTokens(line)
+    if (size > 0 && size + tokens > largest) close()
+    lines.push(line)
+    size += tokens
+    if (size >= smallest && isBoundary(line)) close()
+  }
+  close()
+  // A note of a title only is found by it.
+  if (pieces.length === 0 && title.trim()) pieces.push({ text: '', hash: hashOf(title, '') })
+  return pieces
+}
+
+/** Lines without an end, such as whole pages pasted as one, are cut at sentences. */
+function shortLines(line: string): string[] {
+  if (line.length < largest || estimateTokens(line) <= largest) return [line]
+  const parts = line.match(/.{1,600}?(?:[.!?;]\s|[。！？；]|$)|.{1,600}/gsu) ?? []
+  return parts.flatMap((part) =>
+    part.length <= 900 ? part : [sliceText(part, 0, 900), sliceText(part, 900, part.length)],
+  )
+}
+
+function isBoundary(line: string): boolean {
+  if (!line.trim()) return true
+  let sum = 0
+  for (let index = 0; index < line.length; index += 1) sum = (sum * 31 + line.charCodeAt(index)) >>> 0
+  return sum % 3 === 0
+}
+
+function hashOf(title: string, text: string): string {
+  return createHash('sha256').update(`${title}\n${text}`).digest('base64url').slice(0, 22)
+}

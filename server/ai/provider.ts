@@ -1,0 +1,262 @@
+import type { IncomingMessage } from 'node:http'
+import { createParser } from 'eventsource-parser'
+import type { AiModel } from '@/api/records'
+import { type ForeignAnswer, openForeign } from '../fetchForeign'
+import { Refusal, type Said } from '../refusal'
+import type { Configuration, Endpoint } from './configuration'
+import { withoutReasoning } from './reasoning'
+
+/** The few requests of the OpenAI-compatible interface that all providers answer. */
+
+export interface ModelMessage {
+  role: 'system' | 'user' | 'assistant'
+  content: string
+}
+
+/** Models at home may first have to be loaded. */
+const longestSilence = 3 * 60_000
+const longestList = 30_000
+const largestAnswer = 64 * 2 ** 20
+const longestReason = 500
+
+export type Provider = ReturnType<typeof createProvider>
+
+export function createProvider(configuration: Configuration) {
+  /**
+   * The answer of the user's model, piece by piece, without its reasoning. Refuses with 409 where there is no model, and
+   * with 502 for whatever the provider did not do. Leaving the loop ends the provider's request, too.
+   */
+  async function* askModel(
+    user: { id: string },
+    messages: readonly ModelMessage[],
+    { signal }: { signal?: AbortSignal } = {},
+  ): AsyncGenerator<string, void, undefined> {
+    const { endpoint, model } = configuration.chatModel(user.id)
+    yield* withoutReasoning(streamChat(endpoint, model, messages, signal))
+  }
+
+  return { askModel }
+}
+
+/** The whole answer at once. */
+export async function wholeAnswer(pieces: AsyncIterable<string>): Promise<string> {
+  let answer = ''
+  for await (const piece of pieces) answer += piece
+  return answer
+}
+
+export async function* streamChat(
+  endpoint: Endpoint,
+  model: string,
+  messages: readonly ModelMessage[],
+  signal?: AbortSignal,
+): AsyncGenerator<string, void, undefined> {
+  const silence = new AbortController()
+  let timer = setTimeout(() => silence.abort(), longestSilence)
+  const heard = () => {
+    clearTimeout(timer)
+    timer = setTimeout(() => silence.abort(), longestSilence)
+  }
+  const either = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal
+  let body: IncomingMessage | undefined
+  let isComplete = false
+  try {
+    const answer = await send(endpoint, '/chat/completions', { model, messages, stream: true }, either)
+    body = answer.body
+    if (!answer.headers['content-type']?.includes('event-stream')) {
+      // Some know no streams, and give all of it at once.
+      const whole = await readJson(answer, endpoint)
+      isComplete = true
+      const text = contentOf(whole, 'message')
+      if (text === undefined) throw failed(endpoint, whole)
+      yield text
+      return
+    }
+    let arrived: string[] = []
+    let failure: Refusal | undefined
+    const parser = createParser({
+      onEvent: ({ data }) => {
+        if (data.trim() === '[DONE]') {
+          isComplete = true
+          return
+        }
+        const value = parseJson(data)
+        if (value.error) failure ??= failed(endpoint, value)
+        const text = contentOf(value, 'delta')
+        if (text) arrived.push(text)
+        if (choiceOf(value)?.finish_reason) isComplete = true
+      },
+    })
+    const decoder = new TextDecoder()
+    for await (const chunk of body as AsyncIterable<Buffer>) {
+      heard()
+      parser.feed(decoder.decode(chunk, { stream: true }))
+      const pieces = arrived
+      arrived = []
+      for (const piece of pieces) yield piece
+      if (failure) throw failure
+    }
+    if (!isComplete) throw new Error('cut off')
+  } catch (error) {
+    if (error instanceof Refusal) throw error
+    throw silence.signal.aborted ? unheard(tooSlow) : unheard(brokenOff)
+  } finally {
+    clearTimeout(timer)
+    body?.destroy()
+  }
+}
+
+/** What the provider offers. Models for search are guessed by their names: no provider says which they are. */
+export async function listModels(endpoint: Endpoint, signal?: AbortSignal): Promise<AiModel[]> {
+  const answer = await send(endpoint, '/models', undefined, within(longestList, signal))
+  const { data } = await readJson(answer, endpoint)
+  if (!Array.isArray(data)) return []
+  return data.flatMap(({ id, name }: { id?: unknown; name?: unknown }) => {
+    if (typeof id !== 'string' || !id) return []
+    return { id, name: typeof name === 'string' && name ? name : id, recommended: isForSearch(id) }
+  })
+}
+
+function isForSearch(model: string): boolean {
+  return /embed|\b(bge|gte|e5|m3e)\b/i.test(model) && !/rerank/i.test(model)
+}
+
+/** One vector for each text, in their order. */
+export async function embedTexts(
+  endpoint: Endpoint,
+  model: string,
+  texts: readonly string[],
+  signal?: AbortSignal,
+): Promise<number[][]> {
+  const answer = await send(endpoint, '/embeddings', { model, input: texts }, within(longestSilence, signal))
+  const value = await readJson(answer, endpoint)
+  const data = Array.isArray(value.data) ? (value.data as { index?: number; embedding?: unknown }[]) : []
+  const vectors: number[][] = []
+  for (const [place, { index = place, embedding }] of data.entries()) {
+    if (Array.isArray(embedding) && embedding.length > 0) vectors[index] = embedding
+  }
+  const [first] = vectors
+  if (texts.some((_, place) => !first || vectors[place]?.length !== first.length)) throw failed(endpoint, value)
+  return vectors
+}
+
+async function send(
+  endpoint: Endpoint,
+  path: string,
+  body: object | undefined,
+  signal: AbortSignal,
+): Promise<ForeignAnswer> {
+  const url = new URL(endpoint.url)
+  url.pathname = url.pathname.replace(/\/+$/, '') + path
+  let answer: ForeignAnswer
+  try {
+    answer = await openForeign(url.href, {
+      method: body ? 'POST' : 'GET',
+      headers: {
+        Accept: 'application/json, text/event-stream',
+        ...(body && { 'Content-Type': 'application/json' }),
+        ...(endpoint.key && { Authorization: `Bearer ${endpoint.key}` }),
+      },
+      body: body && JSON.stringify(body),
+      signal,
+      mayBePrivate: endpoint.mayBePrivate,
+    })
+  } catch (error) {
+    throw error instanceof Refusal && error.code === 'PRIVATE_ADDRESS' ? error : unheard(unreachable)
+  }
+  if (answer.status >= 200 && answer.status < 300) return answer
+  throw failed(endpoint, await readJson(answer, endpoint).catch(() => ({})), answer.status)
+}
+
+function within(milliseconds: number, signal?: AbortSignal): AbortSignal {
+  const timeout = AbortSignal.timeout(milliseconds)
+  return signal ? AbortSignal.any([signal, timeout]) : timeout
+}
+
+async function readJson({ body }: ForeignAnswer, endpoint: Endpoint): Promise<Record<string, unknown>> {
+  const chunks: Buffer[] = []
+  let size = 0
+  try {
+    for await (const chunk of body as AsyncIterable<Buffer>) {
+      size += chunk.length
+      if (size > largestAnswer) throw new Error('too large')
+      chunks.push(chunk)
+    }
+  } catch {
+    throw unheard(brokenOff)
+  }
+  const text = Buffer.concat(chunks).toString()
+  const value = parseJson(text)
+  if (Object.keys(value).length > 0) return value
+  return { error: /^\s*</.test(text) ? '' : clean(text, endpoint) }
+}
+
+function parseJson(text: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(text)
+    return typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {}
+  } catch {
+    return {}
+  }
+}
+
+interface Choice {
+  delta?: { content?: unknown }
+  message?: { content?: unknown }
+  finish_reason?: unknown
+}
+
+function choiceOf({ choices }: Record<string, unknown>): Choice | undefined {
+  return Array.isArray(choices) ? (choices[0] as Choice | undefined) : undefined
+}
+
+function contentOf(value: Record<string, unknown>, name: 'delta' | 'message'): string | undefined {
+  const content = choiceOf(value)?.[name]?.content
+  return typeof content === 'string' ? content : undefined
+}
+
+/** In a provider's own words, which may repeat the key. */
+function clean(text: string, { key }: Endpoint): string {
+  return (key ? text.replaceAll(key, '•••') : text).replace(/\s+/g, ' ').trim().slice(0, longestReason)
+}
+
+function failed(endpoint: Endpoint, answer: Record<string, unknown>, status: number | null = null): Refusal {
+  const { error, message, detail } = answer
+  const told = typeof error === 'object' && error !== null ? (error as Record<string, unknown>).message : error
+  const reason = [told, message, detail].find((text) => typeof text === 'string' && text !== '') as string | undefined
+  const said =
+    reason === undefined
+      ? { en: '.', zh: '' }
+      : { en: `: ${clean(reason, endpoint)}`, zh: `：${clean(reason, endpoint)}` }
+  const what =
+    status === 401 || status === 403
+      ? { en: 'The AI service refused the key', zh: 'AI 服务拒绝了密钥' }
+      : status === 429
+        ? { en: 'The AI service is over its limit', zh: 'AI 服务已达到使用限额' }
+        : { en: 'The AI service answered with an error', zh: 'AI 服务返回错误' }
+  const number = status === null ? { en: '', zh: '' } : { en: ` (${status})`, zh: `（${status}）` }
+  return new Refusal(
+    502,
+    'AI_PROVIDER_FAILED',
+    { en: what.en + number.en + said.en, zh: what.zh + number.zh + said.zh },
+    { upstreamStatus: status },
+  )
+}
+
+const unreachable = { en: 'The AI service cannot be reached.', zh: '无法连接 AI 服务' }
+const tooSlow = { en: 'The AI service did not answer.', zh: 'AI 服务长时间没有响应' }
+const brokenOff = { en: 'The AI service broke off its answer.', zh: 'AI 服务中断了回答' }
+
+function unheard(said: Said): Refusal {
+  return new Refusal(502, 'AI_PROVIDER_FAILED', said, { upstreamStatus: null })
+}
+
+/** Was there more text than the model takes? */
+export function isTooLong(error: unknown): boolean {
+  if (!(error instanceof Refusal) || error.code !== 'AI_PROVIDER_FAILED') return false
+  const { upstreamStatus } = error.details
+  if (upstreamStatus === 413) return true
+  return (
+    [400, 422, 500].includes(Number(upstreamStatus)) && /context|token|too (long|large)|length/i.test(error.said.en)
+  )
+}

@@ -1,0 +1,145 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { indexText } from '../notes/searchText'
+import type { ModelMessage } from './provider'
+
+/** What the next chat request is answered with. */
+export interface TestAnswer {
+  /** Streamed one after the other. */
+  pieces?: readonly string[]
+  /** Milliseconds before each piece. */
+  pause?: number
+  /** Breaks off after the last piece. */
+  isCut?: boolean
+  /** Never ends, and says no more after its pieces. */
+  hangs?: boolean
+  /** An error instead of an answer. */
+  status?: number
+  error?: string
+}
+
+export interface TestRequest {
+  path: string
+  key: string
+  body: { model?: string; messages?: ModelMessage[]; input?: string[] }
+  /** The client left before the answer was complete. */
+  wasLeft: boolean
+}
+
+type Answering = TestAnswer | ((messages: readonly ModelMessage[]) => TestAnswer)
+
+/** Words that mean the same, for texts that share none. */
+const synonyms = [
+  ['holiday', 'vacation', 'trip', '假期', '旅行'],
+  ['car', 'vehicle', 'automobile', '汽车', '车辆'],
+  ['salary', 'wage', 'pay', '工资', '薪水'],
+  ['doctor', 'physician', '医生', '大夫'],
+]
+
+/** An OpenAI-compatible server on a free port: for tests, journeys and measurements. */
+export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: number; key?: string } = {}) {
+  const requests: TestRequest[] = []
+  const answers: Answering[] = []
+  const provider = {
+    url: '',
+    key,
+    requests,
+    /** While set, every request is refused with this status. */
+    refusal: undefined as number | undefined,
+    /** For chat requests that nothing was handed over for. */
+    otherwise: { pieces: ['Hello ', 'world.'] } as Answering,
+    /** Answers the next chat requests, one each. */
+    answer: (...next: Answering[]) => void answers.push(...next),
+    lastMessages: () => requests.findLast(({ path }) => path === '/chat/completions')?.body.messages ?? [],
+    close: () =>
+      new Promise<void>((resolve) => {
+        server.closeAllConnections()
+        server.close(() => resolve())
+      }),
+  }
+
+  const server = createServer(async (request, response) => {
+    const path = (request.url ?? '').replace(/^\/v1/, '')
+    const body = await readBody(request)
+    const sent = request.headers.authorization?.replace(/^Bearer /, '') ?? ''
+    const seen: TestRequest = { path, key: sent, body, wasLeft: false }
+    requests.push(seen)
+    response.on('close', () => {
+      seen.wasLeft = !response.writableFinished
+    })
+    if (provider.refusal) return refuse(response, provider.refusal, 'Not now.')
+    if (sent !== key) return refuse(response, 401, `Incorrect API key provided: ${sent}`)
+    if (path === '/models') {
+      const data = ['chat-small', 'text-embedding-test'].map((id) => ({ id, object: 'model' }))
+      return send(response, { object: 'list', data })
+    }
+    if (path === '/embeddings') {
+      const texts = [body.input ?? []].flat()
+      return send(response, { data: texts.map((text, index) => ({ index, embedding: vectorOf(text) })) })
+    }
+    if (path !== '/chat/completions') return refuse(response, 404, 'Unknown path.')
+    const next = answers.shift() ?? provider.otherwise
+    return stream(response, typeof next === 'function' ? next(body.messages ?? []) : next)
+  })
+  await new Promise<void>((resolve) => server.listen(port, '127.0.0.1', resolve))
+  provider.url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/v1`
+  return provider
+}
+
+async function readBody(request: IncomingMessage): Promise<TestRequest['body']> {
+  let text = ''
+  for await (const chunk of request) text += chunk
+  return text ? JSON.parse(text) : {}
+}
+
+function send(response: ServerResponse, value: object, status = 200) {
+  response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(value))
+}
+
+function refuse(response: ServerResponse, status: number, message: string) {
+  send(response, { error: { message, type: 'test' } }, status)
+}
+
+async function stream(response: ServerResponse, answer: TestAnswer) {
+  const { pieces = [], pause = 0, isCut, hangs, status, error = 'The model failed.' } = answer
+  if (status) return refuse(response, status, error)
+  response.writeHead(200, { 'Content-Type': 'text/event-stream' }).flushHeaders()
+  const write = (value: object) => response.write(`data: ${JSON.stringify(value)}\n\n`)
+  for (const content of pieces) {
+    if (pause) await new Promise((resolve) => setTimeout(resolve, pause))
+    if (response.destroyed) return
+    write({ choices: [{ index: 0, delta: { content }, finish_reason: null }] })
+  }
+  if (hangs) return
+  if (isCut) {
+    // What was written has to leave first.
+    setTimeout(() => response.destroy(), 20)
+    return
+  }
+  write({ choices: [{ index: 0, delta: {}, finish_reason: 'stop' }] })
+  response.end('data: [DONE]\n\n')
+}
+
+const dimension = 128
+
+/** Texts with the same words, or words that mean the same, lie near each other. */
+function vectorOf(text: string): number[] {
+  const vector = new Array<number>(dimension).fill(0)
+  const plain = text.toLowerCase()
+  const meant = synonyms.flatMap((words, index) =>
+    words.some((word) => plain.includes(word)) ? `meaning${index}` : [],
+  )
+  for (const [weight, words] of [
+    [1, indexText(plain).match(/[\p{L}\p{N}]+/gu) ?? []],
+    [6, meant],
+  ] as const) {
+    for (const word of words) {
+      let hash = 7
+      for (const character of word) hash = (hash * 31 + character.charCodeAt(0)) >>> 0
+      vector[hash % dimension]! += weight
+      vector[(hash >>> 8) % dimension]! -= weight / 2
+    }
+  }
+  const length = Math.hypot(...vector) || 1
+  return vector.map((value) => value / length)
+}

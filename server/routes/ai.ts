@@ -1,0 +1,108 @@
+import type { AiTurn, ReliableContextMode } from '@/api/records'
+import type { Space } from '../access'
+import { streamAnswer } from '../ai/answerStream'
+import { createConfiguration } from '../ai/configuration'
+import { answerQuestion } from '../ai/evidence/answer'
+import { createEvidence, type EvidenceScope } from '../ai/evidence/evidence'
+import { writingMessages } from '../ai/prompts'
+import { createProvider } from '../ai/provider'
+import { type Input, inputOf, listOf, textOf } from '../input'
+import { invalid, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type InSpace = { Querystring: { workspaceId?: string } }
+
+const modes: readonly ReliableContextMode[] = ['knowledge', 'current-note', 'selection']
+const longestQuestion = 20_000
+
+/** Answers of models: to writers about their text, and to questions about the notes. */
+export const aiRoutes: RouteFamily = (app, services) => {
+  const { auth, access, db, secrets, vectors } = services
+  const { askModel } = createProvider(createConfiguration(db, secrets))
+  const { findEvidence } = createEvidence(services)
+
+  app.post('/ai/chat', (request, reply) => {
+    const user = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const messages = writingMessages(
+      textOf(input, 'action') ?? '',
+      textOf(input, 'text') ?? '',
+      textOf(input, 'context'),
+      textOf(input, 'customPrompt'),
+    )
+    return streamAnswer(request, reply, (signal) => askModel(user, messages, { signal }))
+  })
+
+  /** What both questions have in common. */
+  function prepare(request: Parameters<typeof findEvidence>[0], space: Space, input: Input, scope: EvidenceScope) {
+    const user = auth.requireSession(request)
+    const question = textOf(input, 'question')?.trim() ?? ''
+    if (!question) throw invalid('Please ask a question.', '请输入问题')
+    if (question.length > longestQuestion) throw invalid('This question is too long.', '问题过长')
+    const history = readHistory(input)
+    return async (signal: AbortSignal) => {
+      const evidence = await findEvidence(request, space, question, scope, signal)
+      const { index } = await vectors.status(user, space, speaksChinese(request))
+      return answerQuestion(askModel, request, user, { question, history, evidence, isIndexStale: index.stale })
+    }
+  }
+
+  const readScope = (input: Input): Omit<EvidenceScope, 'mode'> => ({
+    notebookId: textOf(input, 'notebookId') || undefined,
+    includeChildren: input.includeChildren === true,
+  })
+
+  app.post<InSpace>('/ai/ask', (request, reply) => {
+    const space = access.of('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
+    const input = inputOf(request.body)
+    const ask = prepare(request, space, input, { mode: 'knowledge', ...readScope(input) })
+    let told: Awaited<ReturnType<typeof ask>> | undefined
+    return streamAnswer(
+      request,
+      reply,
+      async (signal) => {
+        told = await ask(signal)
+        return told.answer(signal)
+      },
+      { before: () => [{ data: told?.references() ?? [] }] },
+    )
+  })
+
+  app.post<InSpace>('/user-preferences/ai-reliable/ask', (request, reply) => {
+    const space = access.of('notes').openSpace(auth.requireSession(request), request.query.workspaceId)
+    const input = inputOf(request.body)
+    const ask = prepare(request, space, input, {
+      mode: modes.find((mode) => mode === input.mode) ?? 'knowledge',
+      currentNoteId: textOf(input, 'currentNoteId'),
+      selectedText: textOf(input, 'selectedText'),
+      ...readScope(input),
+    })
+    let told: Awaited<ReturnType<typeof ask>> | undefined
+    return streamAnswer(
+      request,
+      reply,
+      async (signal) => {
+        told = await ask(signal)
+        return told.answer(signal)
+      },
+      {
+        named: true,
+        before: () =>
+          told
+            ? [
+                { name: 'references', data: told.references() },
+                { name: 'diagnostics', data: told.diagnostics() },
+              ]
+            : [],
+      },
+    )
+  })
+}
+
+function readHistory(input: Input): AiTurn[] {
+  if (input.history === undefined || input.history === null) return []
+  return listOf(input, 'history').flatMap((turn) => {
+    const content = textOf(turn, 'content') ?? ''
+    return content.trim() ? { role: turn.role === 'assistant' ? 'assistant' : 'user', content } : []
+  })
+}

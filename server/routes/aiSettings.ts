@@ -1,0 +1,251 @@
+import { randomUUID } from 'node:crypto'
+import type { AiModel, AiProfile, EmbeddingProbe, EmbeddingTest } from '@/api/records'
+import type { AiSettings, KnowledgeStats } from '@/api/routes/ai'
+import {
+  createConfiguration,
+  type Endpoint,
+  notConfigured,
+  originOf,
+  type ProfileRow,
+  readAddress,
+} from '../ai/configuration'
+import { embedTexts, listModels, streamChat } from '../ai/provider'
+import { flagOf, type Input, inputOf, requiredText, textOf } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type OneProfile = { Params: { id: string } }
+type InSpace = { Querystring: { workspaceId?: string } }
+
+const sources: readonly EmbeddingProbe['source'][] = ['chat', 'profile', 'custom']
+const longestTest = 60_000
+
+/** Which models a user works with. Keys come in and never go out. */
+export const aiSettingsRoutes: RouteFamily = (app, services) => {
+  const { auth, access, db, secrets, transaction, vectors } = services
+  const configuration = createConfiguration(db, secrets)
+
+  const sealed = (key: string) => (key ? secrets.seal(key) : null)
+
+  function setOwn(userId: string, name: string, value: string | number | null) {
+    db.prepare(
+      `INSERT INTO ai_settings (userId, ${name}) VALUES (?, ?) ON CONFLICT (userId) DO UPDATE SET ${name} = excluded.${name}`,
+    ).run(userId, value)
+  }
+
+  function activeId(userId: string): string {
+    return configuration.settingsOf(userId).activeProfileId ?? ''
+  }
+
+  function answer({ userId: _, apiKey, ...row }: ProfileRow): AiProfile {
+    return { ...row, apiKey: '', apiKeySet: apiKey !== null }
+  }
+
+  function requireProfile(userId: string, id: string): ProfileRow {
+    const found = configuration.profile(userId, id)
+    if (!found) throw notFound()
+    return found
+  }
+
+  function readForm(input: Input) {
+    return {
+      name: requiredText(input, 'name', 100),
+      provider: textOf(input, 'provider')?.trim() || 'custom',
+      apiUrl: readAddress(textOf(input, 'apiUrl') ?? ''),
+      apiKey: textOf(input, 'apiKey')?.trim() ?? '',
+      model: textOf(input, 'model')?.trim() ?? '',
+    }
+  }
+
+  app.get('/user-preferences/ai-profiles', (request) => {
+    const user = auth.requireSession(request)
+    const rows = db
+      .prepare(
+        'SELECT id, userId, name, provider, apiUrl, apiKey, model FROM ai_profiles WHERE userId = ? ORDER BY rowid',
+      )
+      .all(user.id) as ProfileRow[]
+    return { profiles: rows.map(answer), activeProfileId: activeId(user.id) }
+  })
+
+  app.post('/user-preferences/ai-profiles', (request) => {
+    const user = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const { apiKey, ...form } = readForm(input)
+    const row = { id: randomUUID(), userId: user.id, ...form, apiKey: sealed(apiKey) }
+    transaction(() => {
+      db.prepare(
+        `INSERT INTO ai_profiles (id, userId, name, provider, apiUrl, apiKey, model, createdAt)
+         VALUES (@id, @userId, @name, @provider, @apiUrl, @apiKey, @model, @createdAt)`,
+      ).run({ ...row, createdAt: serverTimestamp() })
+      if (flagOf(input, 'activate') === 1 || !activeId(user.id)) setOwn(user.id, 'activeProfileId', row.id)
+    })
+    return { profile: answer(row), activeProfileId: activeId(user.id) }
+  })
+
+  /** An empty key keeps the stored one, as long as it would go to where it always went. */
+  app.put<OneProfile>('/user-preferences/ai-profiles/:id', (request) => {
+    const user = auth.requireSession(request)
+    const known = requireProfile(user.id, request.params.id)
+    const { apiKey, ...form } = readForm(inputOf(request.body))
+    const kept = originOf(form.apiUrl) === originOf(known.apiUrl) ? known.apiKey : null
+    const row = { ...known, ...form, apiKey: apiKey ? sealed(apiKey) : kept }
+    db.prepare(
+      `UPDATE ai_profiles SET name = @name, provider = @provider, apiUrl = @apiUrl, apiKey = @apiKey, model = @model
+       WHERE id = @id`,
+    ).run(row)
+    return { profile: answer(row), activeProfileId: activeId(user.id) }
+  })
+
+  app.delete<OneProfile>('/user-preferences/ai-profiles/:id', (request) => {
+    const user = auth.requireSession(request)
+    const { id } = requireProfile(user.id, request.params.id)
+    transaction(() => {
+      db.prepare('DELETE FROM ai_profiles WHERE id = ?').run(id)
+      if (activeId(user.id)) return
+      const next = db.prepare('SELECT id FROM ai_profiles WHERE userId = ? ORDER BY rowid LIMIT 1').pluck().get(user.id)
+      if (next) setOwn(user.id, 'activeProfileId', next as string)
+    })
+    return { success: true, activeProfileId: activeId(user.id) }
+  })
+
+  app.put<OneProfile>('/user-preferences/ai-profiles/:id/activate', (request) => {
+    const user = auth.requireSession(request)
+    const { id } = requireProfile(user.id, request.params.id)
+    setOwn(user.id, 'activeProfileId', id)
+    return { success: true, activeProfileId: id }
+  })
+
+  app.post('/user-preferences/ai-profiles/discover-models', async (request) => {
+    const user = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const url = readAddress(textOf(input, 'apiUrl') ?? '')
+    if (!url) throw notConfigured()
+    const known = configuration.profile(user.id, textOf(input, 'profileId'))
+    const stored = known && originOf(known.apiUrl) === originOf(url) ? configuration.keyOf(known.apiKey) : ''
+    const key = textOf(input, 'apiKey')?.trim() || stored
+    return {
+      models: named(await listModels(configuration.endpoint(user.id, url, key, textOf(input, 'provider') ?? ''))),
+    }
+  })
+
+  const named = (models: readonly AiModel[]) => models.map(({ id, name }) => ({ id, name }))
+
+  app.get('/ai/models', async (request) => {
+    const active = configuration.activeProfile(auth.requireSession(request).id)
+    if (!active?.apiUrl) throw notConfigured()
+    return { models: named(await listModels(configuration.endpointOf(active))) }
+  })
+
+  /** Asks the model itself: a list of models says nothing about the chosen one. */
+  app.post('/ai/test', async (request) => {
+    const active = configuration.activeProfile(auth.requireSession(request).id)
+    try {
+      if (!active?.apiUrl || !active.model) throw notConfigured()
+      const messages = [{ role: 'user', content: 'Answer with the word OK.' }] as const
+      const signal = AbortSignal.timeout(longestTest)
+      for await (const _ of streamChat(configuration.endpointOf(active), active.model, messages, signal)) break
+      return { success: true }
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error
+      return { success: false, error: speaksChinese(request) ? error.said.zh : error.said.en, ...error.details }
+    }
+  })
+
+  function settingsOf(userId: string): AiSettings {
+    const { embeddingProfileId, embeddingUrl, embeddingModel, embeddingKey } = configuration.settingsOf(userId)
+    return {
+      ai_embedding_profile_id: embeddingProfileId,
+      ai_embedding_url: embeddingUrl,
+      ai_embedding_model: embeddingModel,
+      ai_embedding_key_set: embeddingKey !== null,
+    }
+  }
+
+  app.get('/ai/settings', (request) => settingsOf(auth.requireSession(request).id))
+
+  app.put('/ai/settings', (request) => {
+    const { id } = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const field = (name: string) => textOf(input, name)?.trim()
+    const url = field('ai_embedding_url')
+    const key = field('ai_embedding_key')
+    transaction(() => {
+      const known = configuration.settingsOf(id)
+      const next = {
+        embeddingProfileId: field('ai_embedding_profile_id'),
+        embeddingUrl: url === undefined ? undefined : readAddress(url),
+        embeddingModel: field('ai_embedding_model'),
+      }
+      for (const [name, value] of Object.entries(next)) if (value !== undefined) setOwn(id, name, value)
+      const isElsewhere =
+        next.embeddingUrl !== undefined && originOf(next.embeddingUrl) !== originOf(known.embeddingUrl)
+      if (key !== undefined || isElsewhere) setOwn(id, 'embeddingKey', sealed(key ?? ''))
+    })
+    vectors.wake()
+    return settingsOf(id)
+  })
+
+  function probed(userId: string, input: Input): { endpoint: Endpoint; model: string } {
+    const source = sources.find((name) => name === input.source) ?? 'chat'
+    const probe: EmbeddingProbe = {
+      source,
+      profileId: textOf(input, 'profileId')?.trim(),
+      url: source === 'custom' ? readAddress(textOf(input, 'url') ?? '') : undefined,
+      apiKey: textOf(input, 'apiKey')?.trim() || undefined,
+    }
+    const endpoint = configuration.embeddingEndpoint(userId, probe)
+    if (!endpoint) throw notConfigured()
+    return { endpoint, model: textOf(input, 'model')?.trim() ?? '' }
+  }
+
+  app.post('/ai/embeddings/models', async (request) => {
+    const { endpoint } = probed(auth.requireSession(request).id, inputOf(request.body))
+    return { models: (await listModels(endpoint)).filter(({ recommended }) => recommended) }
+  })
+
+  app.post('/ai/embeddings/test', async (request): Promise<EmbeddingTest> => {
+    const { endpoint, model } = probed(auth.requireSession(request).id, inputOf(request.body))
+    if (!model) throw invalid('Enter an embedding model first.', '请先填写 Embedding 模型')
+    const start = performance.now()
+    const [vector = []] = await embedTexts(endpoint, model, ['sorna'], AbortSignal.timeout(longestTest))
+    return { dimension: vector.length, durationMs: Math.round(performance.now() - start), provider: endpoint.provider }
+  })
+
+  app.post<InSpace>('/ai/embeddings/rebuild', async (request) => {
+    const user = auth.requireSession(request)
+    const space = access.of('notes').openSpace(user, request.query.workspaceId)
+    if (!configuration.settingsOf(user.id).isEnabled || !configuration.embeddingModel(user.id)) throw notConfigured()
+    await vectors.rebuild(user, space)
+    return { success: true }
+  })
+
+  app.get<InSpace>('/user-preferences/ai-reliable/status', (request, reply) => {
+    reply.header('Cache-Control', 'no-store')
+    const user = auth.requireSession(request)
+    return vectors.status(user, access.of('notes').openSpace(user, request.query.workspaceId), speaksChinese(request))
+  })
+
+  app.put<InSpace>('/user-preferences/ai-reliable/config-enabled', (request) => {
+    const user = auth.requireSession(request)
+    const space = access.of('notes').openSpace(user, request.query.workspaceId)
+    setOwn(user.id, 'isEnabled', flagOf(inputOf(request.body), 'enabled') ?? 0)
+    vectors.wake()
+    return vectors.status(user, space, speaksChinese(request))
+  })
+
+  app.get<InSpace>('/ai/knowledge-stats', (request): KnowledgeStats => {
+    const user = auth.requireSession(request)
+    const space = access.of('notes').openSpace(user, request.query.workspaceId)
+    const count = (table: string, condition: string) => {
+      const { where, values } = access.listed(user, space, 'read', { table })
+      return db
+        .prepare(`SELECT COUNT(*) FROM ${table} WHERE ${where} AND ${condition}`)
+        .pluck()
+        .get(...values) as number
+    }
+    const noteCount = count('notes', 'isTrashed = 0')
+    // Notes enter the full-text index as they are saved.
+    return { noteCount, ftsCount: noteCount, notebookCount: count('notebooks', 'isDeleted = 0') }
+  })
+}
