@@ -48,6 +48,7 @@ import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
 import { accountRoutes, ensureAdministrator } from './routes/accounts'
 import { aiRoutes } from './routes/ai'
+import { aiChatRoutes } from './routes/aiChats'
 import { aiSettingsRoutes } from './routes/aiSettings'
 import { blockRoutes } from './routes/blocks'
 import { commentRoutes } from './routes/comments'
@@ -124,6 +125,7 @@ const families: readonly RouteFamily[] = [
   mindMapRoutes,
   aiSettingsRoutes,
   aiRoutes,
+  aiChatRoutes,
 ]
 
 /** A page that lost its network in the middle of an upload never says so. */

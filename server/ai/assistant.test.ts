@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
-import type { AiProfile, AiReference, Note } from '@/api/records'
+import type { AiProfile, AiReference, Note, Notebook } from '@/api/records'
 import { startTestServer, type Visitor } from '../testServer'
 import { startTestProvider } from './testProvider'
 
@@ -81,4 +81,139 @@ it('answers from notes without a model, and from the model once there is one', a
   expect((await stream(ann, '/ai/ask', { question: 'keys' })).said).toContain('Cellar')
   expect((await ann.ask('/ai/chat', post({ action: 'polish', text: 'x' }))).body.code).toBe('AI_DISABLED')
   expect(provider.requests.length).toBe(count)
+})
+
+it('changes a conversation one message at a time', async () => {
+  const ben = await server.register('ben')
+  const { conversation } = (await ben.ask<{ conversation: { id: string } }>('/ai/conversations', post({}))).body
+  const conversationId = conversation.id
+  const store = (message: object) => ben.ask('/ai/chat-history', post({ conversationId, ...message }))
+  for (let clock = 100; clock < 250; clock += 1) {
+    const role = clock % 2 ? 'assistant' : 'user'
+    await store({ id: `${role[0]}-${clock}`, role, content: `${clock}` })
+  }
+  const read = async () => {
+    const path = `/ai/chat-history?limit=500&conversationId=${conversationId}`
+    return (await ben.ask<{ messages: { id: string; content: string }[] }>(path)).body.messages
+  }
+  expect((await read()).length).toBe(150)
+  await ben.ask(`/ai/chat-history/u-120?conversationId=${conversationId}`, { method: 'DELETE' })
+  await store({ id: 'u-130', role: 'user', content: 'edited' })
+  const edited = await read()
+  expect(edited.length).toBe(149)
+  expect(edited[29]).toMatchObject({ id: 'u-130', content: 'edited' })
+  await store({ id: 'a-900', role: 'assistant', content: 'anew', replaceFrom: 'a-201' })
+  expect((await read()).slice(-2).map(({ id }) => id)).toEqual(['u-200', 'a-900'])
+
+  const stranger = await server.register('stranger')
+  expect((await stranger.ask(`/ai/chat-history?conversationId=${conversationId}`)).status).toBe(404)
+  expect((await stranger.ask('/ai/chat-history', post({ id: 'u-1', content: 'x', conversationId }))).status).toBe(404)
+  const { conversations } = (await ben.ask<{ conversations: object[] }>('/ai/conversations')).body
+  expect(conversations).toMatchObject([
+    { id: conversationId, messageCount: 101, lastMessage: 'anew', lastRole: 'assistant' },
+  ])
+})
+
+it('sends a key to no other address, and shows it to nobody', async () => {
+  const other = await startTestProvider()
+  const { profile } = (await enterProvider(admin)).body
+  expect(profile).toMatchObject({ apiKey: '', apiKeySet: true })
+  const path = `/user-preferences/ai-profiles/${profile.id}`
+  await admin.ask('/user-preferences/ai-profiles/discover-models', post({ ...form(other.url), profileId: profile.id }))
+  expect(other.requests.at(-1)?.key).toBe('')
+  expect((await admin.ask<{ profile: AiProfile }>(path, put(form(provider.url)))).body.profile.apiKeySet).toBe(true)
+  expect((await admin.ask<{ profile: AiProfile }>(path, put(form(other.url)))).body.profile.apiKeySet).toBe(false)
+  await admin.ask(path, put(form(provider.url, 'sk-wrong-and-secret')))
+  await admin.ask(`${path}/activate`, { method: 'PUT' })
+  const test = await admin.ask('/ai/test', { method: 'POST', headers: { 'Accept-Language': 'zh-CN' } })
+  expect(test.body).toMatchObject({ success: false, upstreamStatus: 401 })
+  expect(test.body.error).toMatch(/^AI 服务拒绝了密钥/)
+  expect(JSON.stringify(test.body)).not.toContain('secret')
+  const chat = await admin.ask('/ai/chat', post({ action: 'polish', text: 'x' }))
+  expect(chat).toMatchObject({ status: 502, body: { upstreamStatus: 401 } })
+  await admin.ask(path, put(form(provider.url, provider.key)))
+  await other.close()
+})
+
+it('lets members reach only those addresses at home that an administrator has entered', async () => {
+  const eve = await server.register('eve')
+  const hidden = await startTestProvider()
+  const ask = (url: string) => eve.ask('/user-preferences/ai-profiles/discover-models', post(form(url, 'sk-test')))
+  expect((await ask(provider.url)).status).toBe(200)
+  expect((await ask(hidden.url)).body.code).toBe('PRIVATE_ADDRESS')
+  const linkLocal = post(form('http://169.254.169.254/latest', 'x'))
+  expect((await admin.ask('/user-preferences/ai-profiles/discover-models', linkLocal)).body.code).toBe(
+    'PRIVATE_ADDRESS',
+  )
+  expect(hidden.requests.length).toBe(0)
+  await hidden.close()
+})
+
+it('tells of a provider that breaks off, and ends its work when nobody waits', async () => {
+  const finn = await server.register('finn')
+  await enterProvider(finn)
+  provider.answer({ pieces: ['Half an ans'], isCut: true })
+  const cut = await stream(finn, '/user-preferences/ai-reliable/ask', { question: 'Why?' }, 'zh')
+  expect(cut.said).toBe('Half an ans')
+  expect(cut.named('error')).toBe('AI 服务中断了回答')
+  provider.answer({ pieces: ['Half an ans'], isCut: true })
+  expect((await stream(finn, '/ai/chat', { action: 'explain', text: 'x' })).text).toBe('broken line')
+
+  provider.answer({ pieces: ['First'], hangs: true })
+  const leaving = new AbortController()
+  const init = { method: 'POST', signal: leaving.signal, headers: { 'Content-Type': 'application/json' } }
+  const answer = await finn.fetch('/api/ai/chat', { ...init, body: JSON.stringify({ action: 'explain', text: 'x' }) })
+  await answer.body?.getReader().read()
+  leaving.abort()
+  await expect.poll(() => provider.requests.at(-1)?.wasLeft).toBe(true)
+  provider.answer({ hangs: true })
+  const silent = new AbortController()
+  const waiting = finn.fetch('/api/ai/chat', {
+    ...init,
+    signal: silent.signal,
+    body: '{"action":"explain","text":"y"}',
+  })
+  await expect.poll(() => provider.lastMessages().at(-1)?.content).toContain('y')
+  silent.abort()
+  await expect(waiting).rejects.toThrow()
+  await expect.poll(() => provider.requests.at(-1)?.wasLeft).toBe(true)
+})
+
+it('keeps the indentation of code, and tries a shorter question once', async () => {
+  const gil = await server.register('gil')
+  await enterProvider(gil)
+  const text = 'if (a) {\n    b()\n}'
+  await stream(gil, '/ai/chat', { action: 'polish', text, context: text.replace(/ +/g, ' ') })
+  expect(provider.lastMessages()[1]?.content).toContain(text)
+  await stream(gil, '/ai/chat', { action: 'custom', text: '', context: 'the records', customPrompt: 'Report.' })
+  expect(provider.lastMessages()[1]?.content).toContain('the records')
+
+  const long = await write(gil, 'Long', 'Many words about lighthouses. '.repeat(2000))
+  provider.answer({ status: 400, error: "This model's maximum context length is 4096 tokens." }, { pieces: ['Well.'] })
+  const question = { question: 'What is it about?', mode: 'current-note', currentNoteId: long.id }
+  const answered = await stream(gil, '/user-preferences/ai-reliable/ask', question)
+  expect(answered.said).toBe('Well.')
+  expect(JSON.parse(answered.named('diagnostics') ?? '').context).toMatchObject({ truncated: true })
+  const [first, second] = provider.requests.slice(-2).map(({ body }) => JSON.stringify(body).length)
+  expect(second).toBeLessThan(first! * 0.6)
+})
+
+it('shows nothing of what somebody may not read, of the trash, or behind a closed password', async () => {
+  const owner = await server.register('owner')
+  const word = 'Zitronenfalter'
+  const makeFolder = async (name: string) => (await owner.ask<Notebook>('/notebooks', post({ name }))).body
+  const locked = await makeFolder('Locked')
+  await write(owner, `${word} locked`, word, { notebookId: locked.id })
+  const trashed = await write(owner, `${word} trashed`, word)
+  await owner.ask(`/notes/${trashed.id}`, put({ isTrashed: 1 }))
+  await write(owner, `${word} open`, 'Seen in May.')
+  await owner.ask(`/knowledge-tree/nodes/notebook:${locked.id}/password`, put({ newPassword: 'four-words' }))
+  const ask = async (visitor: Visitor, question = word) =>
+    (await stream(visitor, '/user-preferences/ai-reliable/ask', { question })).text
+  for (const question of [word, 'what is new']) {
+    const answer = await ask(owner, question)
+    expect(answer).toContain('open')
+    expect(answer).not.toMatch(/locked|trashed/)
+  }
+  expect(await ask(await server.register('nobody'))).not.toContain(word)
 })

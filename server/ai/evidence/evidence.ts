@@ -221,11 +221,17 @@ export interface FittedSource extends Source {
 export function fitEvidence({ sources }: Evidence, budget: number) {
   const originalChars = sources.reduce((sum, { passages }) => sum + charactersOf(passages), 0)
   let left = budget
+  let truncated = false
   const fitted = sources.flatMap((source): FittedSource[] => {
     const taken: Passage[] = []
     for (const { place, text } of source.passages) {
-      if (left <= 20) break
-      const part = truncateToTokenBudget(text, left)
+      if (left <= 20) {
+        truncated = true
+        break
+      }
+      // No token is longer: counting a whole book would hold up everybody.
+      const part = truncateToTokenBudget(text.slice(0, left * 8), left)
+      truncated ||= part.length < text.trim().length
       left -= estimateTokens(part)
       taken.push({ place, text: part })
     }
@@ -237,11 +243,10 @@ export function fitEvidence({ sources }: Evidence, budget: number) {
     return [{ ...source, passages: taken, text }]
   })
   const includedChars = fitted.reduce((sum, { passages }) => sum + charactersOf(passages), 0)
-  // Blanks at the ends don't count as left out.
   const omittedChars = originalChars - includedChars
   return {
     sources: fitted,
-    context: { includedChars, originalChars, omittedChars, truncated: left <= 20 && omittedChars > 0 },
+    context: { includedChars, originalChars, omittedChars, truncated },
   }
 }
 

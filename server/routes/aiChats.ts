@@ -1,0 +1,235 @@
+import { randomUUID } from 'node:crypto'
+import type { AiReference } from '@/api/records'
+import type { AiConversation, AiPrompt, StoredChatMessage } from '@/api/routes/ai'
+import { sliceText } from '@/lib/sliceText'
+import { inputOf, requiredText, textOf } from '../input'
+import { serverTimestamp } from '../notes/time'
+import { invalid, notFound } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type One = { Params: { id: string } }
+type InConversation = { Querystring: { conversationId?: string; limit?: string } }
+
+interface MessageRow extends Omit<StoredChatMessage, 'conversationId' | 'references'> {
+  sources: string | null
+}
+
+const mostMessages = 500
+const longestTitle = 100
+const longestMessage = 2 ** 20
+
+/** What somebody asked, what was answered, and the instructions that they use again. Nobody else sees any of it. */
+export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
+  const isOwn = db.prepare('SELECT 1 FROM ai_conversations WHERE id = ? AND userId = ?')
+
+  /** null: the chat that belongs to no conversation. */
+  function conversationOf(userId: string, id: string | undefined): string | null {
+    if (!id) return null
+    if (!isOwn.get(id, userId)) throw notFound()
+    return id
+  }
+
+  app.get<InConversation>('/ai/chat-history', (request) => {
+    const { id } = auth.requireSession(request)
+    const conversation = conversationOf(id, request.query.conversationId)
+    const limit = Math.min(Math.max(1, Number(request.query.limit) || 100), mostMessages)
+    const rows = db
+      .prepare(
+        `SELECT id, role, content, sources, createdAt FROM ai_messages
+         WHERE userId = ? AND conversationId IS ? ORDER BY position DESC LIMIT ?`,
+      )
+      .all(id, conversation, limit) as MessageRow[]
+    const messages = rows.reverse().map(({ sources, ...message }): StoredChatMessage => {
+      return sources ? { ...message, references: JSON.parse(sources) } : message
+    })
+    return { messages }
+  })
+
+  /**
+   * A message with a known id takes that one's place. With `replaceFrom`, the named message and all after it give way to
+   * this one: the old answer is there until the new one is.
+   */
+  app.post('/ai/chat-history', (request) => {
+    const { id: userId } = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const id = textOf(input, 'id')
+    const content = textOf(input, 'content') ?? ''
+    if (!id || id.length > 100 || content.length > longestMessage) {
+      throw invalid('This message cannot be stored.', '无法保存此消息')
+    }
+    const conversation = conversationOf(userId, textOf(input, 'conversationId'))
+    const replaceFrom = textOf(input, 'replaceFrom')
+    const references = readReferences(input.references)
+    const now = new Date().toISOString()
+    transaction(() => {
+      if (replaceFrom) {
+        const from = db
+          .prepare('SELECT position FROM ai_messages WHERE userId = ? AND conversationId IS ? AND id = ?')
+          .pluck()
+          .get(userId, conversation, replaceFrom) as number | undefined
+        // One that was never stored has its place by the clock in its id.
+        const condition = from === undefined ? 'CAST(substr(id, 3) AS INTEGER) >= ?' : 'position >= ?'
+        const value = from ?? clockOf(replaceFrom)
+        db.prepare(`DELETE FROM ai_messages WHERE userId = ? AND conversationId IS ? AND ${condition}`).run(
+          userId,
+          conversation,
+          value,
+        )
+      }
+      db.prepare(
+        `INSERT INTO ai_messages (userId, conversationId, id, role, content, sources, createdAt) VALUES (?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT (userId, COALESCE(conversationId, ''), id)
+         DO UPDATE SET role = excluded.role, content = excluded.content, sources = excluded.sources`,
+      ).run(
+        userId,
+        conversation,
+        id,
+        input.role === 'assistant' ? 'assistant' : 'user',
+        content,
+        references.length > 0 ? JSON.stringify(references) : null,
+        now,
+      )
+      db.prepare('UPDATE ai_conversations SET updatedAt = ? WHERE id = ?').run(now, conversation)
+    })
+    return { success: true }
+  })
+
+  app.delete<One & InConversation>('/ai/chat-history/:id', (request) => {
+    const { id } = auth.requireSession(request)
+    const conversation = conversationOf(id, request.query.conversationId)
+    const { changes } = db
+      .prepare('DELETE FROM ai_messages WHERE userId = ? AND conversationId IS ? AND id = ?')
+      .run(id, conversation, request.params.id)
+    if (changes === 0) throw notFound()
+    return { success: true }
+  })
+
+  app.delete<InConversation>('/ai/chat-history', (request) => {
+    const { id } = auth.requireSession(request)
+    const conversation = conversationOf(id, request.query.conversationId)
+    db.prepare('DELETE FROM ai_messages WHERE userId = ? AND conversationId IS ?').run(id, conversation)
+    return { success: true }
+  })
+
+  app.get('/ai/conversations', (request) => {
+    const { id } = auth.requireSession(request)
+    const conversations = db
+      .prepare(
+        `SELECT ai_conversations.id, title,
+           (SELECT COUNT(*) FROM ai_messages WHERE conversationId = ai_conversations.id) AS messageCount,
+           substr(last.content, 1, 200) AS lastMessage, last.role AS lastRole
+         FROM ai_conversations LEFT JOIN ai_messages AS last ON last.position =
+           (SELECT MAX(position) FROM ai_messages WHERE conversationId = ai_conversations.id)
+         WHERE ai_conversations.userId = ? ORDER BY updatedAt DESC, ai_conversations.rowid DESC`,
+      )
+      .all(id) as AiConversation[]
+    return { conversations }
+  })
+
+  const titleOf = (body: unknown) => sliceText(textOf(inputOf(body), 'title')?.trim() ?? '', 0, longestTitle)
+
+  app.post('/ai/conversations', (request) => {
+    const { id: userId } = auth.requireSession(request)
+    const conversation: AiConversation = {
+      id: randomUUID(),
+      title: titleOf(request.body),
+      messageCount: 0,
+      lastMessage: null,
+      lastRole: null,
+    }
+    db.prepare('INSERT INTO ai_conversations (id, userId, title, updatedAt) VALUES (?, ?, ?, ?)').run(
+      conversation.id,
+      userId,
+      conversation.title,
+      new Date().toISOString(),
+    )
+    return { conversation }
+  })
+
+  app.patch<One>('/ai/conversations/:id', (request) => {
+    const conversation = conversationOf(auth.requireSession(request).id, request.params.id)
+    const title = titleOf(request.body)
+    db.prepare('UPDATE ai_conversations SET title = ? WHERE id = ?').run(title, conversation)
+    return { conversation: { id: conversation, title } }
+  })
+
+  app.delete<One>('/ai/conversations/:id', (request) => {
+    const conversation = conversationOf(auth.requireSession(request).id, request.params.id)
+    db.prepare('DELETE FROM ai_conversations WHERE id = ?').run(conversation)
+    return { success: true }
+  })
+
+  const promptColumns = 'id, name, prompt, usageCount'
+
+  function findPrompt(userId: string, id: string): AiPrompt {
+    const found = db.prepare(`SELECT ${promptColumns} FROM ai_prompts WHERE id = ? AND userId = ?`).get(id, userId)
+    if (!found) throw notFound()
+    return found as AiPrompt
+  }
+
+  function readPrompt(body: unknown) {
+    const input = inputOf(body)
+    return { name: requiredText(input, 'name', 80), prompt: requiredText(input, 'prompt', 20_000) }
+  }
+
+  /** Those used last come first. */
+  app.get('/ai/prompts', (request) => {
+    const { id } = auth.requireSession(request)
+    const items = db
+      .prepare(`SELECT ${promptColumns} FROM ai_prompts WHERE userId = ? ORDER BY usedAt DESC, rowid DESC`)
+      .all(id) as AiPrompt[]
+    return { items }
+  })
+
+  app.post('/ai/prompts', (request) => {
+    const { id: userId } = auth.requireSession(request)
+    const prompt: AiPrompt = { id: randomUUID(), ...readPrompt(request.body), usageCount: 0 }
+    db.prepare('INSERT INTO ai_prompts (id, userId, name, prompt, usedAt) VALUES (?, ?, ?, ?, ?)').run(
+      prompt.id,
+      userId,
+      prompt.name,
+      prompt.prompt,
+      serverTimestamp(),
+    )
+    return prompt
+  })
+
+  app.put<One>('/ai/prompts/:id', (request) => {
+    const known = findPrompt(auth.requireSession(request).id, request.params.id)
+    const prompt = { ...known, ...readPrompt(request.body) }
+    db.prepare('UPDATE ai_prompts SET name = @name, prompt = @prompt, usedAt = @usedAt WHERE id = @id').run({
+      ...prompt,
+      usedAt: serverTimestamp(),
+    })
+    return prompt
+  })
+
+  app.delete<One>('/ai/prompts/:id', (request) => {
+    const { id } = findPrompt(auth.requireSession(request).id, request.params.id)
+    db.prepare('DELETE FROM ai_prompts WHERE id = ?').run(id)
+    return { success: true }
+  })
+
+  app.post<One>('/ai/prompts/:id/touch', (request) => {
+    const { id } = findPrompt(auth.requireSession(request).id, request.params.id)
+    db.prepare('UPDATE ai_prompts SET usageCount = usageCount + 1, usedAt = ? WHERE id = ?').run(serverTimestamp(), id)
+    return { success: true }
+  })
+}
+
+const clockOf = (id: string) => Number(id.slice(2)) || Number.MAX_SAFE_INTEGER
+
+/** Only what an answer's sources are shown by. */
+function readReferences(value: unknown): AiReference[] {
+  if (!Array.isArray(value)) return []
+  return value.slice(0, 50).flatMap((entry: unknown): AiReference[] => {
+    const input = inputOf(entry)
+    const [id, title] = [textOf(input, 'id'), textOf(input, 'title')]
+    if (!id || !title) return []
+    const file = {
+      attachmentId: textOf(input, 'attachmentId'),
+      attachmentFilename: textOf(input, 'attachmentFilename'),
+    }
+    return [{ kind: input.kind === 'attachment' ? 'attachment' : 'note', id, title, ...file }]
+  })
+}
