@@ -481,6 +481,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     sharedSpaces,
     withShared,
     listedEverywhere,
+    closedFolders,
     lockedFor,
     requireTransfer,
     noteThing,

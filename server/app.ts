@@ -220,7 +220,7 @@ function openServices(settings: Settings): Services {
     realtime: createRealtime(auth, access),
     files: createFileStore(settings.dataFolder),
     longWork: createLongWork(),
-    vectors: createVectorIndex({ db, access, secrets }),
+    vectors: createVectorIndex({ db, access, secrets, folder: settings.dataFolder }),
   }
 }
 

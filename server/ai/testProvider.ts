@@ -46,6 +46,8 @@ export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: 
     requests,
     /** While set, every request is refused with this status. */
     refusal: undefined as number | undefined,
+    /** Texts that it never makes vectors of. */
+    unwelcome: undefined as RegExp | undefined,
     /** For chat requests that nothing was handed over for. */
     otherwise: { pieces: ['Hello ', 'world.'] } as Answering,
     /** Answers the next chat requests, one each. */
@@ -75,6 +77,8 @@ export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: 
     }
     if (path === '/embeddings') {
       const texts = [body.input ?? []].flat()
+      if (provider.unwelcome && texts.some((text) => provider.unwelcome?.test(text)))
+        return refuse(response, 400, 'No.')
       return send(response, { data: texts.map((text, index) => ({ index, embedding: vectorOf(text) })) })
     }
     if (path !== '/chat/completions') return refuse(response, 404, 'Unknown path.')

@@ -7,7 +7,7 @@ import { createEvidence, type EvidenceScope } from '../ai/evidence/evidence'
 import { writingMessages } from '../ai/prompts'
 import { createProvider } from '../ai/provider'
 import { type Input, inputOf, listOf, textOf } from '../input'
-import { invalid, speaksChinese } from '../refusal'
+import { invalid } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type InSpace = { Querystring: { workspaceId?: string } }
@@ -17,7 +17,7 @@ const longestQuestion = 20_000
 
 /** Answers of models: to writers about their text, and to questions about the notes. */
 export const aiRoutes: RouteFamily = (app, services) => {
-  const { auth, access, db, secrets, vectors } = services
+  const { auth, access, db, secrets } = services
   const { askModel } = createProvider(createConfiguration(db, secrets))
   const { findEvidence } = createEvidence(services)
 
@@ -40,10 +40,9 @@ export const aiRoutes: RouteFamily = (app, services) => {
     if (!question) throw invalid('Please ask a question.', '请输入问题')
     if (question.length > longestQuestion) throw invalid('This question is too long.', '问题过长')
     const history = readHistory(input)
-    return async (signal: AbortSignal) => {
-      const evidence = await findEvidence(request, space, question, scope, signal)
-      const { index } = await vectors.status(user, space, speaksChinese(request))
-      return answerQuestion(askModel, request, user, { question, history, evidence, isIndexStale: index.stale })
+    return async () => {
+      const evidence = await findEvidence(request, space, question, scope)
+      return answerQuestion(askModel, request, user, { question, history, evidence })
     }
   }
 
@@ -61,7 +60,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
       request,
       reply,
       async (signal) => {
-        told = await ask(signal)
+        told = await ask()
         return told.answer(signal)
       },
       { before: () => [{ data: told?.references() ?? [] }] },
@@ -82,7 +81,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
       request,
       reply,
       async (signal) => {
-        told = await ask(signal)
+        told = await ask()
         return told.answer(signal)
       },
       {

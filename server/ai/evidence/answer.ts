@@ -15,9 +15,9 @@ export function answerQuestion(
   askModel: Provider['askModel'],
   request: FastifyRequest,
   user: { id: string },
-  asked: { question: string; history: readonly AiTurn[]; evidence: Evidence; isIndexStale: boolean },
+  asked: { question: string; history: readonly AiTurn[]; evidence: Evidence },
 ) {
-  const { question, history, evidence, isIndexStale } = asked
+  const { question, history, evidence } = asked
   let fitted = fitEvidence(evidence, evidenceBudget)
 
   async function* answer(signal: AbortSignal) {
@@ -51,7 +51,7 @@ export function answerQuestion(
     requestId: randomUUID(),
     retrieval: evidence.retrieval,
     context: fitted.context,
-    index: { stale: isIndexStale },
+    index: { stale: evidence.isStale },
     hits: fitted.sources.map(({ kind, id, title, rankReason, score, text }) => {
       return { kind, id, title, rankReason, score, preview: excerpt(text, []) }
     }),

@@ -42,6 +42,8 @@ export interface Evidence {
   sources: Source[]
   /** The ways on which something was found. */
   retrieval: string[]
+  /** The index is behind the notes. */
+  isStale: boolean
 }
 
 interface NoteText extends IndexedText {
@@ -90,7 +92,6 @@ export function createEvidence({ db, access: everywhere, auth, vectors }: Servic
     space: Space,
     question: string,
     scope: EvidenceScope,
-    signal?: AbortSignal,
   ): Promise<Evidence> {
     const user = auth.requireUser(request)
     const say = (en: string, zh: string) => (speaksChinese(request) ? zh : en)
@@ -100,19 +101,22 @@ export function createEvidence({ db, access: everywhere, auth, vectors }: Servic
       return {
         sources: passages[0]?.text.trim() ? [{ kind: 'selection', id: '', title, passages, rankReason: title }] : [],
         retrieval: [title],
+        isStale: false,
       }
     }
     if (scope.mode === 'current-note') {
       const { id, title, text } = readNote(request, user, scope.currentNoteId)
       const way = say('current note', '当前笔记')
       const passages = [{ place: 0, text }]
-      return { sources: [{ kind: 'note', id, title, passages, rankReason: way }], retrieval: [way] }
+      return { sources: [{ kind: 'note', id, title, passages, rankReason: way }], retrieval: [way], isStale: false }
     }
 
     const notes = within(request, user, space, scope)
+    // Asked first: the words are looked up while the other thread is at work.
+    const nearest = vectors.search(user, space, question, notes)
     const asked = words.rarestWords(question)
     const byWords = asked.length > 0 ? findByWords(asked, notes) : []
-    const near = await vectors.search(user, space, question, notes, signal)
+    const { near, isStale } = await nearest
     const scores = new Map<string, number>()
     const add = (ids: readonly string[]) =>
       ids.forEach((id, place) => {
@@ -128,7 +132,7 @@ export function createEvidence({ db, access: everywhere, auth, vectors }: Servic
     if (best.length === 0) {
       const newest = findNewest(notes)
       const way = say('changed last', '最近更新')
-      return { sources: quote(newest, [], new Map(), () => way), retrieval: newest.length > 0 ? [way] : [] }
+      return { sources: quote(newest, [], new Map(), () => way), retrieval: newest.length > 0 ? [way] : [], isStale }
     }
     const places = new Map(near.map(({ noteId, hashes }) => [noteId, hashes]))
     const isByWords = new Set(byWords)
@@ -143,7 +147,7 @@ export function createEvidence({ db, access: everywhere, auth, vectors }: Servic
       reason,
     )
     for (const source of sources) source.score = scores.get(source.id)
-    return { sources, retrieval }
+    return { sources, retrieval, isStale }
   }
 
   function findByWords(asked: readonly Word[], { where, values }: { where: string; values: string[] }): string[] {

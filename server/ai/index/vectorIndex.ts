@@ -1,64 +1,187 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { Worker } from 'node:worker_threads'
+import { getLoadablePath } from 'sqlite-vec'
 import type { AiReliableStatus } from '@/api/records'
 import type { Access, Space } from '../../access'
 import type { Database } from '../../db'
+import type { Said } from '../../refusal'
 import type { Secrets } from '../../secrets'
 import { createConfiguration } from '../configuration'
+import type { IndexAnswer, IndexRequests, IndexStatus, NearNote } from './messages'
 
-/** A note whose meaning is near to the question's, with its nearest pieces. */
-export interface NearNote {
-  noteId: string
-  hashes: string[]
-}
+/** Kept here, since the other thread isn't there yet when it is looked for. */
+const indexFile = 'search-vectors.db'
+/** A question isn't held up for longer by a slow provider: words find something, too. */
+const longestSearch = 8_000
 
 export type VectorIndex = ReturnType<typeof createVectorIndex>
 
-export function createVectorIndex({ db, access, secrets }: { db: Database; access: Access; secrets: Secrets }) {
-  let made: ReturnType<typeof createConfiguration> | undefined
-  const configuration = () => {
-    made ??= createConfiguration(db, secrets)
-    return made
+/** Search by meaning. The work is done on a thread of its own, which starts with the first index. */
+export function createVectorIndex(services: { db: Database; access: Access; secrets: Secrets; folder: string }) {
+  const { db, access, secrets, folder } = services
+  const configuration = createConfiguration(db, secrets)
+  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  let thread: Worker | undefined
+  let lastId = 0
+
+  const isMade = () => thread !== undefined || existsSync(join(folder, indexFile))
+
+  function start(): Worker {
+    // The server's own options would load the TypeScript reader a second time.
+    const started = new Worker(new URL('./start.mjs', import.meta.url), { execArgv: [], workerData: { folder } })
+    started.unref()
+    started.on('message', ({ id, gives, error }: IndexAnswer) => {
+      const asked = waiting.get(id)
+      waiting.delete(id)
+      if (error === undefined) asked?.resolve(gives)
+      else asked?.reject(new Error(error))
+    })
+    started.on('error', (error) => console.error('The search index:', error))
+    started.on('exit', () => {
+      if (thread === started) thread = undefined
+      for (const { reject } of waiting.values()) reject(new Error('The search index has ended.'))
+      waiting.clear()
+    })
+    return started
   }
 
+  function ask<Name extends keyof IndexRequests>(
+    name: Name,
+    asks: IndexRequests[Name]['asks'],
+  ): Promise<IndexRequests[Name]['gives']> {
+    thread ??= start()
+    const id = ++lastId
+    thread.postMessage({ id, name, asks })
+    return new Promise((resolve, reject) => {
+      waiting.set(id, { resolve: resolve as (value: unknown) => void, reject })
+    })
+  }
+
+  async function rebuild({ id: userId }: { id: string }, { workspaceId }: Space) {
+    await ask('rebuild', { userId, workspaceId })
+  }
+
+  /** The notes that mean the same as the question, among those that `notes` lets through. */
   async function search(
-    _user: { id: string },
-    _space: Space,
-    _question: string,
-    _notes: { where: string; values: string[] },
-    _signal?: AbortSignal,
-  ): Promise<NearNote[]> {
-    return []
+    { id: userId }: { id: string },
+    { workspaceId }: Space,
+    question: string,
+    notes: { where: string; values: string[] },
+  ): Promise<{ near: NearNote[]; isStale: boolean }> {
+    const nothing = { near: [], isStale: false }
+    if (!isMade() || !configuration.embeddingModel(userId)) return nothing
+    const found = ask('search', { userId, workspaceId, question, notes }).catch(() => nothing)
+    const tooLate = new Promise<typeof nothing>((resolve) => {
+      setTimeout(resolve, longestSearch, nothing).unref()
+    })
+    return Promise.race([found, tooLate])
   }
 
-  async function status(user: { id: string }, space: Space, _isChinese: boolean): Promise<AiReliableStatus> {
-    const settings = configuration().settingsOf(user.id)
-    const active = configuration().activeProfile(user.id)
+  async function status(user: { id: string }, space: Space, isChinese: boolean): Promise<AiReliableStatus> {
+    const settings = configuration.settingsOf(user.id)
+    const active = configuration.activeProfile(user.id)
+    const missing = whyNot(user.id)
+    const isUsable = configuration.embeddingModel(user.id) !== undefined && missing === undefined
     const { where, values } = access.listed(user, space, 'read')
     const totalNotes = db
       .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 0`)
       .pluck()
       .get(...values) as number
+    const index =
+      isUsable && isMade()
+        ? await ask('status', { userId: user.id, workspaceId: space.workspaceId })
+        : { ...nothingYet, total: totalNotes, indexed: isUsable ? 0 : totalNotes }
+    const told = missing ?? index.trouble
     return {
       enabled: settings.isEnabled === 1,
       provider: active?.provider ?? '',
       model: active?.model ?? '',
       embeddingModel: settings.embeddingModel,
-      embedding: { source: configuration().sourceOf(settings), profileId: settings.embeddingProfileId, error: '' },
+      embedding: {
+        source: configuration.sourceOf(settings),
+        profileId: settings.embeddingProfileId,
+        error: told ? (isChinese ? told.zh : told.en) : '',
+      },
       index: {
-        configured: false,
-        vectorAvailable: false,
-        vectorDimension: 0,
-        pending: 0,
-        processing: 0,
-        failed: 0,
-        stale: false,
-        lastIndexedAt: null,
-        indexedNotes: totalNotes,
-        totalNotes,
+        configured: isUsable,
+        vectorAvailable: isUsable && index.dimension > 0,
+        vectorDimension: index.dimension,
+        pending: index.pending,
+        processing: index.processing,
+        failed: index.failed,
+        stale: index.pending + index.processing > 0,
+        lastIndexedAt: index.lastIndexedAt,
+        indexedNotes: index.indexed,
+        totalNotes: index.total,
         indexedAttachments: 0,
         totalAttachments: 0,
       },
     }
   }
 
-  return { search, status, wake() {}, async rebuild(_user: { id: string }, _space: Space) {}, async close() {} }
+  /** Why there is no search by meaning although somebody has chosen a model for it. */
+  function whyNot(userId: string): Said | undefined {
+    const { embeddingModel, embeddingProfileId, isEnabled } = configuration.settingsOf(userId)
+    if (!embeddingModel || !isEnabled) return undefined
+    if (!hasExtension()) return unsupported
+    if (embeddingProfileId && !configuration.profile(userId, embeddingProfileId)) return profileGone
+    return configuration.embeddingEndpoint(userId) ? undefined : noAddress
+  }
+
+  function wake() {
+    if (isMade()) ask('wake', null).catch(() => {})
+  }
+
+  async function close() {
+    const closing = thread
+    if (!closing) return
+    const ended = new Promise((resolve) => closing.once('exit', resolve))
+    void ask('close', null).catch(() => {})
+    await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 2_000))])
+    await closing.terminate()
+  }
+
+  // Goes on where a sudden end has left it.
+  if (isMade() && hasExtension()) thread = start()
+
+  return { rebuild, search, status, wake, close }
+}
+
+const nothingYet: IndexStatus = {
+  isFollowed: false,
+  dimension: 0,
+  indexed: 0,
+  total: 0,
+  pending: 0,
+  processing: 0,
+  failed: 0,
+  lastIndexedAt: null,
+  trouble: null,
+}
+
+const unsupported = {
+  en: 'This server has no vector engine for its system. Search by words works.',
+  zh: '服务器所在系统没有可用的向量引擎，将使用关键词检索',
+}
+const profileGone = {
+  en: 'The AI profile for embeddings no longer exists.',
+  zh: 'Embedding 绑定的 AI 配置已被删除',
+}
+const noAddress = {
+  en: 'The embedding service has no address yet.',
+  zh: 'Embedding 服务尚未填写地址',
+}
+
+let isThere: boolean | undefined
+
+function hasExtension(): boolean {
+  if (isThere === undefined) {
+    try {
+      isThere = existsSync(getLoadablePath())
+    } catch {
+      isThere = false
+    }
+  }
+  return isThere
 }

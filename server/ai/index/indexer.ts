@@ -1,0 +1,341 @@
+import { parentPort, workerData } from 'node:worker_threads'
+import { createAccess, type Space } from '../../access'
+import { type IndexedText, searchedText } from '../../notes/searchIndex'
+import { Refusal, type Said } from '../../refusal'
+import { createSecrets } from '../../secrets'
+import { createConfiguration, type Endpoint } from '../configuration'
+import { embedTexts } from '../provider'
+import type { IndexAnswer, IndexRequest, IndexRequests, IndexStatus, NearNote } from './messages'
+import { type Piece, piecesOf } from './pieces'
+import { type Model, openVectorStore } from './store'
+
+/**
+ * Keeps the vectors beside the server's own thread. What is due is worked out from the notes' versions each time: saving
+ * costs nothing, and after a sudden end it goes on where it was.
+ */
+
+const { folder } = workerData as { folder: string }
+const store = openVectorStore(folder)
+const { db } = store
+const secrets = createSecrets(folder)
+const access = createAccess(db, secrets)
+const configuration = createConfiguration(db, secrets)
+const ended = new AbortController()
+
+const lookEvery = 2_000
+/** Whoever writes is left alone for so long. */
+const quietFor = 60_000
+const dueEvery = 15_000
+/** Some providers take no more texts in one request. */
+const mostTexts = 10
+const mostRefusals = 3
+const shortestWait = 30_000
+const longestWait = 10 * 60_000
+const longestQuestion = 10_000
+const mostNear = 24
+
+interface DueNote extends IndexedText {
+  id: string
+  title: string
+  version: number
+}
+
+interface Worked {
+  isBusy: boolean
+  processing: number
+  failures: number
+  waitsUntil: number
+  trouble: Said | null
+}
+
+const working = new Map<number, Worked>()
+
+function stateOf(modelId: number): Worked {
+  const known = working.get(modelId) ?? { isBusy: false, processing: 0, failures: 0, waitsUntil: 0, trouble: null }
+  working.set(modelId, known)
+  return known
+}
+
+const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
+
+/** The model that a user's vectors are made with now. While the switch is off there is none. */
+function currentModel(userId: string): { endpoint: Endpoint; name: string; model: Model | undefined } | undefined {
+  const found = configuration.embeddingModel(userId)
+  if (!found) return undefined
+  const { endpoint, model: name } = found
+  return { endpoint, name, model: store.modelAt(addressOf(endpoint, name)) }
+}
+
+interface Follower extends Space {
+  modelId: number
+}
+
+function followers(): Follower[] {
+  const rows = db.prepare('SELECT userId, workspaceId, modelId FROM followed').all() as (Follower & {
+    workspaceId: string
+  })[]
+  return rows.map((row) => ({ ...row, workspaceId: row.workspaceId || null }))
+}
+
+/** All that may ever be sent: without the trash, and without what lies behind a password. */
+function notesFor({ userId, workspaceId }: Space) {
+  const { where, values } = access.listed({ id: userId }, { userId, workspaceId }, 'read', {
+    locked: access.closedFolders(),
+  })
+  return { where: `${where} AND notes.isTrashed = 0`, values }
+}
+
+const isDue = `known.version IS NOT notes.version AND COALESCE(known.refusals, 0) < ${mostRefusals}
+  AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
+
+function times() {
+  const format = (time: number) => new Date(time).toISOString().slice(0, 19).replace('T', ' ')
+  return { quiet: format(Date.now() - quietFor), now: format(Date.now() + 5000) }
+}
+
+function dueNotes(follower: Follower, limit: number): DueNote[] {
+  const { where, values } = notesFor(follower)
+  return db
+    .prepare(
+      `SELECT notes.id, notes.title, notes.version, notes.content, notes.contentText, notes.contentFormat
+       FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id
+       WHERE ${where} AND ${isDue} ORDER BY notes.updatedAt DESC LIMIT ${limit}`,
+    )
+    .all({ modelId: follower.modelId, ...times() }, ...values) as DueNote[]
+}
+
+/** Deleted notes leave at once, and so does what moved behind a password. */
+function forgetGone() {
+  const gone = db
+    .prepare(
+      `SELECT DISTINCT known.noteId FROM known LEFT JOIN notes ON notes.id = known.noteId
+       WHERE notes.id IS NULL OR notes.isTrashed = 1 OR notes.notebookId IN (SELECT value FROM json_each(?))`,
+    )
+    .pluck()
+    .all(JSON.stringify([...access.closedFolders()])) as string[]
+  if (gone.length > 0) store.forgetNotes(gone)
+  const { changes } = db.prepare('DELETE FROM followed WHERE userId NOT IN (SELECT id FROM users)').run()
+  if (changes > 0) forgetModels()
+}
+
+/** Those that nobody follows any more. */
+function forgetModels() {
+  const unused = db.prepare('SELECT id FROM models WHERE id NOT IN (SELECT modelId FROM followed)').pluck().all()
+  for (const modelId of unused as number[]) store.forgetModel(modelId)
+}
+
+let seenWrites: unknown
+let lookedAt = 0
+
+function look(isAsked = false) {
+  const writes = db.pragma('written.data_version', { simple: true })
+  if (writes !== seenWrites) {
+    seenWrites = writes
+    forgetGone()
+  }
+  if (!isAsked && Date.now() - lookedAt < dueEvery) return
+  lookedAt = Date.now()
+  for (const follower of followers()) void work(follower)
+}
+
+/** Goes through what is due, a few texts at a time, as long as the provider plays along. */
+async function work(follower: Follower) {
+  const state = stateOf(follower.modelId)
+  if (state.isBusy || state.waitsUntil > Date.now()) return
+  state.isBusy = true
+  try {
+    while (!ended.signal.aborted) {
+      // Settings, rights and passwords may have changed since the last piece.
+      const current = currentModel(follower.userId)
+      if (current?.model?.id !== follower.modelId) return
+      const due = dueNotes(follower, mostTexts)
+      if (due.length === 0) return
+      state.processing = due.length
+      await embedNotes({ ...current, model: current.model }, due)
+      Object.assign(state, { failures: 0, waitsUntil: 0, trouble: null })
+    }
+  } catch (error) {
+    if (ended.signal.aborted) return
+    if (!(error instanceof Refusal)) console.error('The search index:', error)
+    state.failures += 1
+    state.waitsUntil = Date.now() + Math.min(longestWait, shortestWait * 2 ** (state.failures - 1))
+    state.trouble = error instanceof Refusal ? error.said : null
+  } finally {
+    state.isBusy = false
+    state.processing = 0
+  }
+}
+
+interface Current {
+  endpoint: Endpoint
+  name: string
+  model: Model
+}
+
+async function embedNotes(current: Current, notes: readonly DueNote[]) {
+  const { model } = current
+  const planned = notes.map((note) => {
+    const pieces = piecesOf(note.title, searchedText(note))
+    const isMadeAnew = isRebuilt(model.id, note.id)
+    const known = isMadeAnew ? new Set<string>() : store.hashesOf(model.id, note.id)
+    return {
+      note,
+      pieces,
+      missing: [...new Map(pieces.map((piece) => [piece.hash, piece])).values()].filter(({ hash }) => !known.has(hash)),
+    }
+  })
+  let together: typeof planned = []
+  let texts = 0
+  for (const plan of planned) {
+    if (texts > 0 && texts + plan.missing.length > mostTexts) {
+      await send(current, together)
+      together = []
+      texts = 0
+    }
+    together.push(plan)
+    texts += plan.missing.length
+  }
+  await send(current, together)
+}
+
+function isRebuilt(modelId: number, noteId: string): boolean {
+  return db.prepare('SELECT version FROM known WHERE modelId = ? AND noteId = ?').pluck().get(modelId, noteId) === 0
+}
+
+type Plan = { note: DueNote; pieces: Piece[]; missing: Piece[] }
+
+async function send(current: Current, plans: readonly Plan[]) {
+  const { endpoint, name, model } = current
+  const missing = plans.flatMap((plan) => plan.missing.map((piece) => ({ title: plan.note.title, ...piece })))
+  const vectors = new Map<string, number[]>()
+  try {
+    for (let from = 0; from < missing.length; from += mostTexts) {
+      const part = missing.slice(from, from + mostTexts)
+      const texts = part.map(({ title, text }) => `${title}\n${text}`.trim() || ' ')
+      const found = await embedTexts(endpoint, name, texts, ended.signal)
+      for (const [index, { hash }] of part.entries()) vectors.set(hash, found[index] ?? [])
+    }
+  } catch (error) {
+    if (!isAboutTexts(error)) throw error
+    // One of them is at fault, and the others don't wait for it.
+    if (plans.length > 1) for (const plan of plans) await send(current, [plan])
+    else if (plans[0]) refuse(model.id, plans[0].note.id)
+    return
+  }
+  for (const { note, pieces, missing: own } of plans) {
+    const ofNote = new Map(own.map(({ hash }) => [hash, vectors.get(hash) ?? []]))
+    store.keep(store.modelAt(model.address) ?? model, note.id, note.version, pieces, ofNote)
+  }
+}
+
+/** The provider is there, and will never take these. */
+function isAboutTexts(error: unknown): boolean {
+  return error instanceof Refusal && [400, 413, 422].includes(Number(error.details.upstreamStatus))
+}
+
+function refuse(modelId: number, noteId: string) {
+  db.prepare(
+    `INSERT INTO known (modelId, noteId, version, refusals) VALUES (?, ?, -1, 1)
+     ON CONFLICT (modelId, noteId) DO UPDATE SET refusals = refusals + 1`,
+  ).run(modelId, noteId)
+}
+
+const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['asks']) => unknown } = {
+  rebuild({ userId, workspaceId }) {
+    const found = configuration.embeddingModel(userId)
+    if (!found) return null
+    const model = store.makeModel(addressOf(found.endpoint, found.model))
+    const isAgain = followers().some(
+      (one) => one.userId === userId && one.workspaceId === workspaceId && one.modelId === model.id,
+    )
+    db.prepare('INSERT OR REPLACE INTO followed (userId, workspaceId, modelId) VALUES (?, ?, ?)').run(
+      userId,
+      workspaceId ?? '',
+      model.id,
+    )
+    const { where, values } = notesFor({ userId, workspaceId })
+    // Whoever joins others uses their vectors; they are replaced one by one, so that search goes on meanwhile.
+    db.prepare(
+      `UPDATE known SET refusals = 0${isAgain ? ', version = 0' : ''}
+       WHERE modelId = @modelId AND noteId IN (SELECT id FROM notes WHERE ${where})`,
+    ).run({ modelId: model.id }, ...values)
+    forgetModels()
+    Object.assign(stateOf(model.id), { failures: 0, waitsUntil: 0, trouble: null })
+    look(true)
+    return null
+  },
+
+  async search({ userId, workspaceId, question, notes }) {
+    const current = currentModel(userId)
+    if (!current?.model?.dimension) return { near: [], isStale: false }
+    const { endpoint, name, model } = current
+    const text = question.slice(0, longestQuestion)
+    const [vector = []] = await embedTexts(endpoint, name, [text], ended.signal)
+    const near = new Map<string, NearNote>()
+    for (const { noteId, hash } of store.nearest(model, vector, notes)) {
+      const note = near.get(noteId) ?? { noteId, hashes: [] }
+      note.hashes.push(hash)
+      near.set(noteId, note)
+    }
+    const follower = followers().find((one) => one.userId === userId && one.workspaceId === workspaceId)
+    const isStale = follower?.modelId === model.id && dueNotes(follower, 1).length > 0
+    return { near: [...near.values()].slice(0, mostNear), isStale }
+  },
+
+  status({ userId, workspaceId }): IndexStatus {
+    const { where, values } = notesFor({ userId, workspaceId })
+    const model = currentModel(userId)?.model
+    const modelId = model?.id ?? 0
+    const isFollowed = followers().some(
+      (one) => one.userId === userId && one.workspaceId === workspaceId && one.modelId === modelId,
+    )
+    const counts = db
+      .prepare(
+        `SELECT COUNT(*) AS total, COALESCE(SUM(known.version IS notes.version), 0) AS indexed,
+           COALESCE(SUM(COALESCE(known.refusals, 0) >= ${mostRefusals}), 0) AS failed,
+           COALESCE(SUM(${isDue}), 0) AS due
+         FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id WHERE ${where}`,
+      )
+      .get({ modelId, ...times() }, ...values) as { total: number; indexed: number; failed: number; due: number }
+    const { processing, trouble } = stateOf(modelId)
+    const due = isFollowed ? counts.due : 0
+    return {
+      isFollowed,
+      dimension: model?.dimension ?? 0,
+      total: counts.total,
+      indexed: counts.indexed,
+      failed: counts.failed,
+      processing: Math.min(processing, due),
+      pending: Math.max(0, due - processing),
+      lastIndexedAt: model?.lastIndexedAt ?? null,
+      trouble,
+    }
+  },
+
+  wake() {
+    for (const state of working.values()) state.waitsUntil = 0
+    look(true)
+    return null
+  },
+
+  close() {
+    ended.abort()
+    clearInterval(timer)
+    db.close()
+    parentPort?.close()
+    return null
+  },
+}
+
+parentPort?.on('message', async ({ id, name, asks }: IndexRequest) => {
+  const answer: IndexAnswer = { id }
+  try {
+    answer.gives = await (handlers[name] as (asks: unknown) => unknown)(asks)
+  } catch (error) {
+    answer.error = String((error as Error).message)
+  }
+  if (name !== 'close') parentPort?.postMessage(answer)
+})
+
+const timer = setInterval(look, lookEvery)
+look(true)

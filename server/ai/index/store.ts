@@ -1,0 +1,180 @@
+import { closeSync, openSync } from 'node:fs'
+import { join } from 'node:path'
+import SqliteDatabase from 'better-sqlite3'
+import { load } from 'sqlite-vec'
+import type { Database } from '../../db'
+import type { Piece } from './pieces'
+
+/** A file of its own: vectors can always be made again, so they hold up neither saves nor backups. */
+export const indexFile = 'search-vectors.db'
+
+/**
+ * `models`: an endpoint with its model. `followed`: whose notes are kept up to date, and with which model. `known`: the
+ * version of a note that its pieces come from; 0 while a rebuild is to replace them. `signs` are all that most pieces
+ * are compared by, and lie close together.
+ */
+const tables = `
+  CREATE TABLE IF NOT EXISTS models (
+    id INTEGER PRIMARY KEY,
+    address TEXT NOT NULL UNIQUE,
+    dimension INTEGER NOT NULL DEFAULT 0,
+    lastIndexedAt TEXT
+  );
+  CREATE TABLE IF NOT EXISTS followed (
+    userId TEXT NOT NULL,
+    workspaceId TEXT NOT NULL,
+    modelId INTEGER NOT NULL,
+    PRIMARY KEY (userId, workspaceId)
+  ) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS known (
+    modelId INTEGER NOT NULL,
+    noteId TEXT NOT NULL,
+    version INTEGER NOT NULL,
+    refusals INTEGER NOT NULL DEFAULT 0,
+    PRIMARY KEY (modelId, noteId)
+  ) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS signs (
+    modelId INTEGER NOT NULL,
+    noteId TEXT NOT NULL,
+    hash TEXT NOT NULL,
+    signs BLOB NOT NULL,
+    PRIMARY KEY (modelId, noteId, hash)
+  ) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS vectors (
+    modelId INTEGER NOT NULL,
+    noteId TEXT NOT NULL,
+    hash TEXT NOT NULL,
+    vector BLOB NOT NULL,
+    PRIMARY KEY (modelId, noteId, hash)
+  );
+`
+
+/** Only the best by their signs are compared number by number. */
+const mostCompared = 400
+
+export interface Model {
+  id: number
+  address: string
+  dimension: number
+  lastIndexedAt: string | null
+}
+
+export interface FoundPiece {
+  noteId: string
+  hash: string
+  distance: number
+}
+
+export type VectorStore = ReturnType<typeof openVectorStore>
+
+/** The notes stand beside it, to be read only: whatever is found goes through the rights on them. */
+export function openVectorStore(folder: string) {
+  const path = join(folder, indexFile)
+  closeSync(openSync(path, 'a', 0o600))
+  const db: Database = new SqliteDatabase(path)
+  load(db)
+  db.pragma('journal_mode = WAL')
+  db.pragma('synchronous = NORMAL')
+  db.pragma('busy_timeout = 5000')
+  db.exec(tables)
+  db.prepare('ATTACH ? AS written').run(join(folder, 'sorna-note.db'))
+
+  const findModel = db.prepare('SELECT * FROM models WHERE address = ?')
+  const readHashes = db.prepare('SELECT hash FROM vectors WHERE modelId = ? AND noteId = ?').pluck()
+  const insertVector = db.prepare('INSERT OR REPLACE INTO vectors (modelId, noteId, hash, vector) VALUES (?, ?, ?, ?)')
+  const insertSigns = db.prepare(
+    'INSERT OR REPLACE INTO signs (modelId, noteId, hash, signs) VALUES (?, ?, ?, vec_quantize_binary(?))',
+  )
+  const tablesOfNotes = ['known', 'signs', 'vectors'] as const
+
+  function modelAt(address: string): Model | undefined {
+    return findModel.get(address) as Model | undefined
+  }
+
+  function makeModel(address: string): Model {
+    db.prepare('INSERT OR IGNORE INTO models (address) VALUES (?)').run(address)
+    return modelAt(address)!
+  }
+
+  function hashesOf(modelId: number, noteId: string): ReadonlySet<string> {
+    return new Set(readHashes.all(modelId, noteId) as string[])
+  }
+
+  /** The note's pieces as they are now; `vectors` has those that are new. A plain BEGIN, which locks no other file. */
+  const keep = db.transaction(
+    (
+      model: Model,
+      noteId: string,
+      version: number,
+      pieces: readonly Piece[],
+      vectors: ReadonlyMap<string, number[]>,
+    ) => {
+      const dimension = vectors.values().next().value?.length ?? model.dimension
+      // The provider has changed what stands behind the name: old and new can't be compared.
+      if (model.dimension && dimension !== model.dimension) clear(model.id)
+      const hashes = JSON.stringify(pieces.map(({ hash }) => hash))
+      for (const table of ['signs', 'vectors']) {
+        db.prepare(
+          `DELETE FROM ${table} WHERE modelId = ? AND noteId = ? AND hash NOT IN (SELECT value FROM json_each(?))`,
+        ).run(model.id, noteId, hashes)
+      }
+      for (const [hash, numbers] of vectors) {
+        const vector = bytesOf(numbers)
+        insertVector.run(model.id, noteId, hash, vector)
+        insertSigns.run(model.id, noteId, hash, vector)
+      }
+      db.prepare('INSERT OR REPLACE INTO known (modelId, noteId, version) VALUES (?, ?, ?)').run(
+        model.id,
+        noteId,
+        version,
+      )
+      db.prepare('UPDATE models SET dimension = ?, lastIndexedAt = ? WHERE id = ?').run(
+        dimension,
+        new Date().toISOString(),
+        model.id,
+      )
+    },
+  )
+
+  function forgetNotes(noteIds: readonly string[]) {
+    for (const table of tablesOfNotes) {
+      db.prepare(`DELETE FROM ${table} WHERE noteId IN (SELECT value FROM json_each(?))`).run(JSON.stringify(noteIds))
+    }
+  }
+
+  function clear(modelId: number) {
+    for (const table of tablesOfNotes) db.prepare(`DELETE FROM ${table} WHERE modelId = ?`).run(modelId)
+  }
+
+  /** A model that nobody follows any more. */
+  function forgetModel(modelId: number) {
+    clear(modelId)
+    db.prepare('DELETE FROM models WHERE id = ?').run(modelId)
+  }
+
+  /** `notes` is a condition on the notes that count. */
+  function nearest(model: Model, numbers: readonly number[], notes: { where: string; values: readonly string[] }) {
+    if (numbers.length !== model.dimension) return []
+    const vector = bytesOf(numbers)
+    return db
+      .prepare(
+        `SELECT best.noteId, best.hash, vec_distance_cosine(vectors.vector, @vector) AS distance FROM (
+           SELECT signs.noteId, signs.hash FROM notes CROSS JOIN signs ON signs.modelId = @modelId AND signs.noteId = notes.id
+           WHERE ${notes.where}
+           ORDER BY vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector)) LIMIT ${mostCompared}
+         ) AS best
+         JOIN vectors ON vectors.modelId = @modelId AND vectors.noteId = best.noteId AND vectors.hash = best.hash
+         ORDER BY distance LIMIT 60`,
+      )
+      .all({ modelId: model.id, vector }, ...notes.values) as FoundPiece[]
+  }
+
+  return { db, modelAt, makeModel, hashesOf, keep, forgetNotes, forgetModel, nearest }
+}
+
+/** Signs are packed eight to a byte; zeros at the end change no distance. */
+function bytesOf(numbers: readonly number[]): Buffer {
+  const vector = new Float32Array(Math.ceil(numbers.length / 8) * 8)
+  vector.set(numbers)
+  return Buffer.from(vector.buffer)
+}
