@@ -9,12 +9,14 @@ import {
   Palette,
   Settings,
   Shield,
+  Sparkles,
   ToggleRight,
   Users,
   X,
 } from 'lucide-react'
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { AiSettingsTab } from '@/ai/settings/AiSettingsTab'
 import type { TextKey } from '@/i18n'
 import { APP_VERSION } from '@/lib/appVersion'
 import { on } from '@/lib/events'
@@ -66,6 +68,7 @@ const settingsTabs: readonly SettingsTab[] = [
     Panel: ShortcutSettingsPanel,
     isOffered: ({ surface }) => surface !== 'android',
   },
+  { id: 'ai', labelKey: 'settings.ai', icon: <Sparkles />, Panel: AiSettingsTab },
   { id: 'security', labelKey: 'settings.security', icon: <Shield />, Panel: SecuritySettingsPage },
   { id: 'tokens', labelKey: 'settings.tokens', icon: <KeyRound />, Panel: AccessTokensPage },
   { id: 'users', labelKey: 'settings.users', icon: <Users />, Panel: UserManagementTab, adminOnly: true },

@@ -1,0 +1,68 @@
+import { useCallback, useEffect, useState } from 'react'
+import { aiProfilesApi } from '@/api/aiProviders'
+import type { AiProfile } from '@/api/records'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { on } from '@/lib/events'
+import { latest } from '@/lib/latest'
+import { toast } from '@/shell/feedback'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { aiFailureText } from '../failure'
+import { notifyAiProfilesChanged } from '../settings/profileEvents'
+
+const texts = {
+  label: ['AI 配置', 'AI profile'],
+  empty: ['暂无 AI 配置', 'No AI profiles'],
+} as const
+
+/** Which of the saved providers answers. */
+export function AiProfileSwitcher() {
+  const { text } = useInlineTexts(texts)
+  const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
+  const [activeId, setActiveId] = useState('')
+  const [isActivating, setActivating] = useState(false)
+  const [ask] = useState(latest)
+
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    const answer = await aiProfilesApi.list().catch(() => ({ profiles: [], activeProfileId: '' }))
+    if (!isLatest()) return
+    setProfiles(answer.profiles ?? [])
+    setActiveId(answer.activeProfileId ?? '')
+  }, [ask])
+  useEffect(() => {
+    void load()
+    return on('sorna:ai-profiles-changed', load)
+  }, [load])
+
+  const choose = async (id: string) => {
+    if (!id || id === activeId || isActivating) return
+    setActivating(true)
+    try {
+      const { activeProfileId } = await aiProfilesApi.activate(id)
+      setActiveId(activeProfileId)
+      notifyAiProfilesChanged(activeProfileId)
+    } catch (failure) {
+      console.warn('[ai-profile-switcher] activation failed', failure)
+      toast.error(aiFailureText(failure))
+    }
+    setActivating(false)
+  }
+  return (
+    <div data-sorna-ai-profile-switcher-host="1" className="flex min-w-0 items-center gap-1.5">
+      {isActivating && <Spinner className="size-3.5 text-tertiary" />}
+      <Select
+        aria-label={text('label')}
+        value={activeId}
+        onValueChange={choose}
+        disabled={isActivating || profiles.length === 0}
+        className="h-[26px]! w-42! px-2! text-sm! max-md:h-8! max-md:w-40!"
+        options={
+          profiles.length > 0
+            ? profiles.map(({ id, name, model, provider }) => ({ value: id, label: `${name} · ${model || provider}` }))
+            : [{ value: '', label: text('empty') }]
+        }
+      />
+    </div>
+  )
+}

@@ -1,0 +1,54 @@
+import { memo, type ReactNode, useMemo } from 'react'
+import Markdown, { type Components } from 'react-markdown'
+import remarkGfm from 'remark-gfm'
+import { isAllowedLinkHref } from '@/content/linkRule'
+
+const plugins = [remarkGfm]
+const asWritten = (url: string) => url
+
+interface AnswerMarkdownProps {
+  content: string
+  onOpenNote?(noteId: string): void
+}
+
+/**
+ * An answer as text. It loads nothing: a note from elsewhere may have told the model to draw a picture whose address
+ * carries words of other notes to a stranger. Its address shows, and whoever wants to may open it.
+ */
+export const AnswerMarkdown = memo(function AnswerMarkdown({ content, onOpenNote }: AnswerMarkdownProps) {
+  const components = useMemo(() => drawnBy(onOpenNote), [onOpenNote])
+  return (
+    <div className="ai-answer">
+      <Markdown components={components} remarkPlugins={plugins} urlTransform={asWritten}>
+        {content}
+      </Markdown>
+    </div>
+  )
+})
+
+function AnswerLink({ href, children }: { href: string; children: ReactNode }) {
+  if (!isAllowedLinkHref(href) || /^note:/i.test(href)) return <>{children}</>
+  return (
+    <a href={href} target="_blank" rel="noopener noreferrer nofollow">
+      {children}
+    </a>
+  )
+}
+
+function drawnBy(onOpenNote: AnswerMarkdownProps['onOpenNote']): Components {
+  return {
+    a: ({ href = '', children }) => {
+      const noteId = /^note:([\w-]+)/i.exec(href)?.[1]
+      if (!noteId || !onOpenNote) return <AnswerLink href={href}>{children}</AnswerLink>
+      return (
+        <button type="button" className="link" onClick={() => onOpenNote(noteId)}>
+          {children}
+        </button>
+      )
+    },
+    img: ({ alt, src }) => {
+      const address = typeof src === 'string' ? src : ''
+      return <AnswerLink href={address}>{alt ? `${alt} (${address})` : address}</AnswerLink>
+    },
+  }
+}

@@ -1,0 +1,248 @@
+import clsx from 'clsx'
+import {
+  ArrowUpRight,
+  Check,
+  Copy,
+  FileText,
+  Paperclip,
+  PencilLine,
+  RotateCcw,
+  Sparkles,
+  Trash2,
+  User,
+} from 'lucide-react'
+import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { AiReference } from '@/api/records'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { isComposing } from '@/lib/isComposing'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { useFieldLayer } from '@/ui/layers'
+import { Textarea } from '@/ui/Textarea'
+import { AnswerMarkdown } from './AnswerMarkdown'
+import { type AiChatMessage, formatChatMessageTime } from './messages'
+
+const texts = {
+  copy: ['复制', 'Copy'],
+  edit: ['编辑', 'Edit'],
+  regenerate: ['重新生成', 'Regenerate'],
+  delete: ['删除', 'Delete'],
+  cancel: ['取消', 'Cancel'],
+  save: ['保存', 'Save'],
+  stopped: ['已停止生成', 'Stopped'],
+  question: ['编辑问题', 'Edit question'],
+} as const
+
+export interface ChatMessageItemProps {
+  message: AiChatMessage
+  /** Some answer is arriving: nothing else may change. */
+  isAnswering: boolean
+  onOpenReference(reference: AiReference): void
+  onOpenNote?(noteId: string): void
+  onEdit(id: string, text: string): void
+  onRegenerate(id: string): void
+  onDelete(id: string): void
+}
+
+/** Finished messages are drawn once, however long the next answer takes. */
+export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageItemProps) {
+  const { message, onEdit } = props
+  const [isEditing, setEditing] = useState(false)
+  if (message.role === 'assistant') return <Answer {...props} />
+  return (
+    <article className="mt-6 flex justify-end gap-2.5 first:mt-0">
+      <div className="flex min-w-0 max-w-[520px] flex-1 flex-col items-end">
+        {isEditing ? (
+          <EditBox
+            text={message.content}
+            onCancel={() => setEditing(false)}
+            onSave={(text) => {
+              setEditing(false)
+              onEdit(message.id, text)
+            }}
+          />
+        ) : (
+          <>
+            <p className="max-w-full whitespace-pre-wrap break-words rounded-xl rounded-br-sm bg-sidebar-solid px-3.5 py-2 text-md text-primary leading-relaxed">
+              {message.content}
+            </p>
+            <Actions {...props} isAtEnd onEditStart={() => setEditing(true)} />
+          </>
+        )}
+      </div>
+      <Face className="mt-1.5 bg-sidebar-solid text-tertiary max-md:hidden">
+        <User />
+      </Face>
+    </article>
+  )
+})
+
+function Answer(props: ChatMessageItemProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(texts)
+  const { message, onOpenNote, onOpenReference } = props
+  const { content, isStreaming, references = [] } = message
+  return (
+    <article className="mt-4 flex gap-3" aria-busy={isStreaming}>
+      <Face className="mt-px bg-active text-accent-strong max-md:hidden">
+        <Sparkles />
+      </Face>
+      <div className="min-w-0 flex-1">
+        {isStreaming && !content ? (
+          <p role="status" className="flex items-center gap-2 py-1 text-tertiary">
+            <span aria-hidden className="flex animate-pulse gap-1">
+              {[0, 1, 2].map((dot) => (
+                <i key={dot} className="size-1.5 rounded-full bg-accent" />
+              ))}
+            </span>
+            {t('aiChat.thinking')}
+          </p>
+        ) : (
+          <div className={clsx(isStreaming && 'ai-answer-arriving')}>
+            <AnswerMarkdown content={content} onOpenNote={onOpenNote} />
+          </div>
+        )}
+        {message.stopped && <p className="mt-1 text-sm text-tertiary">{text('stopped')}</p>}
+        {references.length > 0 && (
+          <section className="mt-2.5 border-line border-t pt-2">
+            <h3 className="ui-caption">{t('aiChat.references')}</h3>
+            <ol className="-mx-1.5 mt-0.5">
+              {references.map((reference, index) => (
+                <li key={`${reference.id} ${reference.attachmentId ?? ''}`}>
+                  <Reference
+                    reference={reference}
+                    number={index + 1}
+                    isOpenable={isAttachment(reference) || onOpenNote !== undefined}
+                    onOpen={onOpenReference}
+                  />
+                </li>
+              ))}
+            </ol>
+          </section>
+        )}
+        <Actions {...props} />
+      </div>
+    </article>
+  )
+}
+
+export const isAttachment = ({ kind, attachmentId }: AiReference) => kind === 'attachment' && Boolean(attachmentId)
+
+interface ReferenceProps {
+  reference: AiReference
+  number: number
+  isOpenable: boolean
+  onOpen(reference: AiReference): void
+}
+
+function Reference({ reference, number, isOpenable, onOpen }: ReferenceProps) {
+  const Icon = reference.kind === 'attachment' ? Paperclip : FileText
+  return (
+    <button
+      type="button"
+      disabled={!isOpenable}
+      title={(isAttachment(reference) && reference.attachmentFilename) || reference.title}
+      onClick={() => onOpen(reference)}
+      className="flex min-h-[26px] max-w-full items-center gap-2 rounded-button px-1.5 text-left text-secondary enabled:hover:bg-hover enabled:hover:text-primary pointer-coarse:min-h-10"
+    >
+      <span className="text-quaternary text-sm tabular-nums">[{number}]</span>
+      <Icon aria-hidden className="size-3.5 shrink-0 text-faint" />
+      <span className="truncate">{reference.title}</span>
+      {isOpenable && <ArrowUpRight aria-hidden className="size-3 shrink-0 text-faint" />}
+    </button>
+  )
+}
+
+function Actions({
+  message,
+  isAnswering,
+  isAtEnd = false,
+  onEditStart,
+  onRegenerate,
+  onDelete,
+}: ChatMessageItemProps & { isAtEnd?: boolean; onEditStart?(): void }) {
+  const { text } = useInlineTexts(texts)
+  const [isCopied, setCopied] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  const { id, content, createdAt, isStreaming } = message
+  const time = formatChatMessageTime(createdAt)
+
+  const copy = async () => {
+    if (!(await copyTextToClipboard(content))) return
+    setCopied(true)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => setCopied(false), 1500)
+  }
+  return (
+    <footer
+      className={clsx(
+        'mt-1 flex items-center gap-px text-quaternary text-xs tabular-nums [&_button_svg]:size-[13px]',
+        isAtEnd && 'flex-row-reverse',
+      )}
+    >
+      {time && <time className={isAtEnd ? 'ml-1.5' : 'mr-1.5'}>{time}</time>}
+      <IconButton label={text('copy')} disabled={!content} onClick={copy}>
+        {isCopied ? <Check className="text-success" /> : <Copy />}
+      </IconButton>
+      {onEditStart && (
+        <IconButton label={text('edit')} disabled={isAnswering} onClick={onEditStart}>
+          <PencilLine />
+        </IconButton>
+      )}
+      {message.role === 'assistant' && !isStreaming && (
+        <IconButton label={text('regenerate')} disabled={isAnswering} onClick={() => onRegenerate(id)}>
+          <RotateCcw />
+        </IconButton>
+      )}
+      <IconButton label={text('delete')} danger disabled={isAnswering} onClick={() => onDelete(id)}>
+        <Trash2 />
+      </IconButton>
+    </footer>
+  )
+}
+
+function EditBox({ text, onSave, onCancel }: { text: string; onSave(text: string): void; onCancel(): void }) {
+  const { text: label } = useInlineTexts(texts)
+  const [draft, setDraft] = useState(text)
+  const layer = useFieldLayer(true, onCancel)
+  const save = () => draft.trim() && onSave(draft.trim())
+  return (
+    <div className="flex w-full flex-col gap-2">
+      <Textarea
+        {...layer}
+        autoFocus
+        rows={3}
+        aria-label={label('question')}
+        value={draft}
+        onChange={(event) => setDraft(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return
+          event.preventDefault()
+          save()
+        }}
+      />
+      <div className="flex justify-end gap-2">
+        <Button size="sm" variant="ghost" onClick={onCancel}>
+          {label('cancel')}
+        </Button>
+        <Button size="sm" disabled={!draft.trim()} onClick={save}>
+          {label('save')}
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+function Face({ className, children }: { className: string; children: ReactNode }) {
+  return (
+    <span
+      aria-hidden
+      className={clsx('grid size-6 shrink-0 place-items-center rounded-full [&_svg]:size-[13px]', className)}
+    >
+      {children}
+    </span>
+  )
+}

@@ -1,0 +1,289 @@
+import clsx from 'clsx'
+import {
+  Activity,
+  ChevronDown,
+  ChevronUp,
+  Download,
+  FileText,
+  Library,
+  RefreshCw,
+  ShieldCheck,
+  TextSelect,
+} from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import type { AiDiagnostics, AiReliableStatus, ReliableContextMode } from '@/api/records'
+import { downloadAiDiagnostics } from '@/api/reliableStream'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { IconButton } from '@/ui/IconButton'
+import { Textarea } from '@/ui/Textarea'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { aiFailureText } from '../failure'
+import { refreshAiStatus, useAiStatus } from '../useAiStatus'
+import { AiProfileSwitcher } from './AiProfileSwitcher'
+import { contextTexts } from './contextTexts'
+
+const COLLAPSED_KEY = 'sorna-ai-reliable-context-collapsed'
+
+/** In the order of the buttons. */
+export const RELIABLE_CONTEXT_MODES: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
+  { id: 'knowledge', icon: <Library /> },
+  { id: 'current-note', icon: <FileText /> },
+  { id: 'selection', icon: <TextSelect /> },
+]
+
+interface ContextBarProps {
+  mode: ReliableContextMode
+  onModeChange(mode: ReliableContextMode): void
+  /** Of the open note; null: none is open. */
+  noteTitle: string | null
+  selectedText: string
+  onSelectedTextChange(text: string): void
+  diagnostics: AiDiagnostics | null
+  isExplained: boolean
+  onExplainedChange(isExplained: boolean): void
+}
+
+/** One quiet line: what answers, how fresh its index is, and where it looks. */
+export function ContextBar(props: ContextBarProps) {
+  const { mode, noteTitle, selectedText, isExplained, onExplainedChange } = props
+  const { text } = useInlineTexts(contextTexts)
+  const isNarrow = useMediaQuery('(max-width: 767.98px)')
+  const { status, failure, isLoading } = useAiStatus()
+  const [isCollapsed, setCollapsed] = useCollapsed()
+  const modelLine = status
+    ? `${status.provider || text('noProvider')} · ${status.model || text('noModel')}`
+    : text('reading')
+  const warning =
+    mode === 'current-note' && noteTitle === null
+      ? text('noNote')
+      : mode === 'selection' && !selectedText.trim()
+        ? text('noSelection')
+        : ''
+
+  const explain = (
+    <button
+      type="button"
+      aria-pressed={isExplained}
+      onClick={() => onExplainedChange(!isExplained)}
+      className={clsx(quietButton, 'aria-pressed:bg-active aria-pressed:text-accent-strong')}
+    >
+      <Activity />
+      {text('diagnostics')}
+    </button>
+  )
+  return (
+    <section
+      aria-label={text('title')}
+      className="shrink-0 border-line border-b bg-surface text-sm text-tertiary max-md:border-b"
+    >
+      <div className="flex h-11 items-center gap-2.5 whitespace-nowrap pr-2.5 pl-4 max-md:gap-1.5 max-md:pr-1">
+        <ShieldCheck aria-hidden className="size-[15px] shrink-0 max-md:hidden" />
+        <span className="font-medium text-secondary max-md:hidden">{text('title')}</span>
+        {(isNarrow || isCollapsed) && <span className="font-medium text-secondary">{text(mode)}</span>}
+        <span className="min-w-0 truncate max-md:hidden">{modelLine}</span>
+        <IndexStatusBadge status={status} isShort={isNarrow} />
+        {!isCollapsed && !isNarrow && <Modes {...props} />}
+        <span className="flex-1" />
+        {isNarrow && <AiProfileSwitcher />}
+        {isNarrow ? (
+          <IconButton
+            size="lg"
+            label={text(isCollapsed ? 'expandTitle' : 'collapseTitle')}
+            aria-expanded={!isCollapsed}
+            onClick={() => setCollapsed(!isCollapsed)}
+          >
+            {isCollapsed ? <ChevronDown className="size-4" /> : <ChevronUp className="size-4" />}
+          </IconButton>
+        ) : (
+          <button
+            type="button"
+            title={text(isCollapsed ? 'expandTitle' : 'collapseTitle')}
+            aria-expanded={!isCollapsed}
+            onClick={() => setCollapsed(!isCollapsed)}
+            className={quietButton}
+          >
+            {isCollapsed ? <ChevronDown /> : <ChevronUp />}
+            {text(isCollapsed ? 'expand' : 'collapse')}
+          </button>
+        )}
+        <IconButton
+          label={text('refresh')}
+          size={isNarrow ? 'lg' : 'sm'}
+          disabled={isLoading}
+          onClick={() => void refreshAiStatus()}
+        >
+          <RefreshCw className={clsx('size-[15px]', isLoading && 'animate-spin')} />
+        </IconButton>
+        {!isCollapsed && !isNarrow && explain}
+      </div>
+      {!isCollapsed && (
+        <div className="flex flex-col gap-2 px-4 not-empty:pb-2.5">
+          {isNarrow && (
+            <div className="flex items-center gap-1 overflow-x-auto">
+              <Modes {...props} />
+              {explain}
+            </div>
+          )}
+          {mode === 'selection' && (
+            <Textarea
+              rows={3}
+              aria-label={text('selection')}
+              placeholder={text('selectionPlaceholder')}
+              value={selectedText}
+              onChange={(event) => props.onSelectedTextChange(event.target.value)}
+            />
+          )}
+          {warning && (
+            <p role="status" className="text-warning">
+              {warning}
+            </p>
+          )}
+          {failure !== null && (
+            <p role="alert" className="text-danger">
+              {aiFailureText(failure, text('statusFailed'))}
+            </p>
+          )}
+          {isExplained && <DiagnosticsPanel {...props} status={status} />}
+        </div>
+      )}
+    </section>
+  )
+}
+
+const quietButton =
+  'flex h-[26px] shrink-0 items-center gap-1.5 whitespace-nowrap rounded-button px-2 hover:bg-hover hover:text-primary pointer-coarse:h-9 [&_svg]:size-[13px]'
+
+function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
+  const { text } = useInlineTexts(contextTexts)
+  return (
+    <fieldset aria-label={text('title')} className="flex shrink-0 rounded-button bg-hover p-0.5">
+      {RELIABLE_CONTEXT_MODES.map(({ id, icon }) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={id === mode}
+          title={text(`${id}Description`)}
+          disabled={id === 'current-note' && noteTitle === null}
+          onClick={() => onModeChange(id)}
+          className="flex h-[22px] items-center gap-1.5 whitespace-nowrap rounded-[4px] px-2 enabled:hover:text-primary disabled:opacity-50 aria-pressed:bg-elevated-solid aria-pressed:font-medium aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line pointer-coarse:h-8 [&_svg]:size-[13px]"
+        >
+          {icon}
+          {text(id)}
+        </button>
+      ))}
+    </fieldset>
+  )
+}
+
+/** Whether answers know the latest words. */
+export function IndexStatusBadge({ status, isShort = false }: { status: AiReliableStatus | null; isShort?: boolean }) {
+  const { text } = useInlineTexts(contextTexts)
+  if (!status) return null
+  const [label, colour] = !status.enabled
+    ? (['aiOff', 'bg-field'] as const)
+    : status.index.stale
+      ? (['indexing', 'bg-warning'] as const)
+      : (['indexed', 'bg-success'] as const)
+  return (
+    <span title={text(label)} className="flex shrink-0 items-center gap-1.5">
+      <i aria-hidden className={clsx('size-1.5 rounded-full', colour)} />
+      <span className={clsx(isShort && 'sr-only')}>{text(label)}</span>
+    </span>
+  )
+}
+
+function DiagnosticsPanel({
+  mode,
+  noteTitle,
+  diagnostics,
+  status,
+}: ContextBarProps & { status: AiReliableStatus | null }) {
+  const { text } = useInlineTexts(contextTexts)
+  const count = (value: number) => value.toLocaleString()
+  const index = status?.index
+  const rows: [string, string][] = [
+    [text('scope'), mode === 'current-note' && noteTitle ? `${text(mode)} · ${noteTitle}` : text(mode)],
+    [text('chatModel'), `${status?.provider || '—'} / ${status?.model || '—'}`],
+    ['Embedding', status?.embeddingModel || text('noEmbedding')],
+    [text('indexTime'), formatLastIndexedAt(index?.lastIndexedAt, text('neverIndexed'))],
+    [
+      text('coverage'),
+      index
+        ? `${index.indexedNotes}/${index.totalNotes}${text('coveredNotes')}${index.indexedAttachments}/${index.totalAttachments}${text('coveredFiles')}`
+        : '—',
+    ],
+  ]
+  if (diagnostics) {
+    const { includedChars, originalChars, omittedChars, truncated } = diagnostics.context
+    const rest = truncated ? `${text('omitted')}${count(omittedChars)}${text('characters')}` : text('readWhole')
+    rows.push(
+      [text('paths'), diagnostics.retrieval.join(' + ') || text('noHits')],
+      [text('budget'), `${count(includedChars)} / ${count(originalChars)}${text('characters')}${rest}`],
+    )
+  }
+  return (
+    <div className="flex max-h-80 min-h-24 resize-y gap-x-8 gap-y-3 overflow-auto max-lg:flex-col">
+      <dl className="grid w-[420px] max-w-full shrink-0 grid-cols-[auto_1fr] content-start gap-x-4 gap-y-1">
+        {rows.map(([label, value]) => (
+          <div key={label} className="contents">
+            <dt>{label}</dt>
+            <dd className="min-w-0 break-words text-primary tabular-nums">{value}</dd>
+          </div>
+        ))}
+      </dl>
+      {diagnostics && (
+        <div className="min-w-0 flex-1">
+          <div className="flex items-center justify-between">
+            <h3 className="ui-caption">{diagnostics.hits.length > 0 && text('hits')}</h3>
+            <button type="button" onClick={() => downloadAiDiagnostics(diagnostics)} className={quietButton}>
+              <Download />
+              {text('export')}
+            </button>
+          </div>
+          <ol>
+            {diagnostics.hits.map((hit, place) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the same note may be hit twice
+              <li key={place} className="border-line border-t py-1.5">
+                <p className="flex gap-3">
+                  <span className="min-w-0 flex-1 truncate text-primary">
+                    {place + 1}. {hit.title}
+                  </span>
+                  <span className="text-xs tabular-nums">
+                    {hit.rankReason}
+                    {hit.score !== undefined && ` · ${hit.score.toFixed(3)}`}
+                  </span>
+                </p>
+                <p className="line-clamp-2 break-words">{hit.preview}</p>
+              </li>
+            ))}
+          </ol>
+        </div>
+      )}
+    </div>
+  )
+}
+
+export function formatLastIndexedAt(time: string | null | undefined, never: string): string {
+  if (!time) return never
+  const date = new Date(time)
+  return Number.isNaN(date.getTime()) ? time : date.toLocaleString()
+}
+
+/** Kept for the next visit, where this browser keeps anything. */
+function useCollapsed() {
+  const [isCollapsed, setCollapsed] = useState(() => {
+    try {
+      return localStorage.getItem(COLLAPSED_KEY) === '1'
+    } catch {
+      return false
+    }
+  })
+  useEffect(() => {
+    try {
+      localStorage.setItem(COLLAPSED_KEY, isCollapsed ? '1' : '0')
+    } catch {
+      // see above
+    }
+  }, [isCollapsed])
+  return [isCollapsed, setCollapsed] as const
+}

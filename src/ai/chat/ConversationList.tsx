@@ -1,0 +1,124 @@
+import clsx from 'clsx'
+import { MessageSquare, PencilLine, Trash2 } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { AiConversation } from '@/api/routes/ai'
+import { isComposing } from '@/lib/isComposing'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { useFieldLayer } from '@/ui/layers'
+
+interface ConversationListProps {
+  conversations: readonly AiConversation[]
+  activeId: string | undefined
+  isAnswering: boolean
+  onOpen(id: string): void
+  onRename(id: string, title: string): void
+  onDelete(id: string): void
+}
+
+export function ConversationList({ conversations, activeId, ...rest }: ConversationListProps) {
+  const { t } = useTranslation()
+  if (conversations.length === 0) return <p className="px-4 py-2 text-tertiary">{t('aiChat.noConversations')}</p>
+  return (
+    <ul className="flex flex-col gap-px px-2 pb-2">
+      {conversations.map((conversation) => (
+        <ConversationListRow
+          key={conversation.id}
+          conversation={conversation}
+          isActive={conversation.id === activeId}
+          {...rest}
+        />
+      ))}
+    </ul>
+  )
+}
+
+interface RowProps extends Omit<ConversationListProps, 'conversations' | 'activeId'> {
+  conversation: AiConversation
+  isActive: boolean
+}
+
+function ConversationListRow({ conversation, isActive, isAnswering, onOpen, onRename, onDelete }: RowProps) {
+  const { t } = useTranslation()
+  const [isRenaming, setRenaming] = useState(false)
+  const { id, title } = conversation
+  if (isRenaming) {
+    return (
+      <li>
+        <RenameField
+          title={title}
+          onEnd={(next) => {
+            setRenaming(false)
+            if (next !== null) onRename(id, next)
+          }}
+        />
+      </li>
+    )
+  }
+  return (
+    <li
+      className={clsx(
+        'group flex h-[30px] items-center rounded-button pr-0.5 pointer-coarse:h-11',
+        isActive ? 'bg-active' : 'hover:bg-hover',
+      )}
+    >
+      <button
+        type="button"
+        aria-current={isActive}
+        onClick={() => onOpen(id)}
+        className={clsx(
+          'flex h-full min-w-0 flex-1 items-center gap-2 rounded-button pl-2 text-left -outline-offset-2',
+          isActive ? 'font-medium text-primary' : 'text-secondary',
+        )}
+      >
+        <MessageSquare aria-hidden className="size-3.5 shrink-0 text-faint" />
+        <span className="truncate">{title || t('aiChat.untitledConversation')}</span>
+      </button>
+      <span
+        className={clsx(
+          'flex shrink-0 [&_svg]:size-[13px]!',
+          !isActive && 'not-group-focus-within:not-group-hover:sr-only',
+        )}
+      >
+        <IconButton label={t('aiChat.renameConversation')} onClick={() => setRenaming(true)}>
+          <PencilLine />
+        </IconButton>
+        <IconButton label={t('aiChat.deleteConversation')} danger disabled={isAnswering} onClick={() => onDelete(id)}>
+          <Trash2 />
+        </IconButton>
+      </span>
+    </li>
+  )
+}
+
+/** `null`: nothing changes. */
+function RenameField({ title, onEnd }: { title: string; onEnd(title: string | null): void }) {
+  const { t } = useTranslation()
+  const isOver = useRef(false)
+  const end = (next: string | null) => {
+    if (isOver.current) return
+    isOver.current = true
+    onEnd(next)
+  }
+  const layer = useFieldLayer(true, () => end(null))
+  return (
+    <Input
+      autoFocus
+      aria-label={t('aiChat.renameConversation')}
+      defaultValue={title}
+      onFocus={(event) => {
+        layer.onFocus()
+        event.currentTarget.select()
+      }}
+      onBlur={(event) => {
+        layer.onBlur()
+        end(event.currentTarget.value)
+      }}
+      onKeyDown={(event) => {
+        if (event.key === 'Enter' && !isComposing(event.nativeEvent)) end(event.currentTarget.value)
+      }}
+      className="h-[30px] pointer-coarse:h-11"
+    />
+  )
+}

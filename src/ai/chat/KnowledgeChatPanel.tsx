@@ -1,0 +1,467 @@
+import '../texts'
+import './chat.css'
+import clsx from 'clsx'
+import {
+  ArrowUp,
+  ChevronRight,
+  CloudOff,
+  Eraser,
+  MessagesSquare,
+  PanelLeftClose,
+  PanelLeftOpen,
+  Plus,
+  Sparkles,
+  Square,
+  X,
+} from 'lucide-react'
+import { type ReactNode, useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { AiReference } from '@/api/records'
+import type { KnowledgeStats } from '@/api/routes/ai'
+import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { on } from '@/lib/events'
+import { isComposing } from '@/lib/isComposing'
+import { toast } from '@/shell/feedback'
+import { useAppValue } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Dialog } from '@/ui/Dialog'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconButton } from '@/ui/IconButton'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { aiFailureText } from '../failure'
+import { AiProfileSwitcher } from './AiProfileSwitcher'
+import { ChatMessageItem, isAttachment } from './ChatMessageItem'
+import { ConversationList } from './ConversationList'
+import { KnowledgeToolsSection } from './KnowledgeToolsSection'
+import { openAttachment } from './openAttachment'
+import { type AskKnowledge, type KnowledgeScope, useKnowledgeChat } from './useKnowledgeChat'
+
+const texts = {
+  stop: ['停止生成', 'Stop'],
+  stopHint: ['点击红色方块即可终止本次回答', 'Click the red square to stop this answer'],
+  retry: ['重试', 'Try again'],
+} as const
+
+export interface KnowledgeChatProps {
+  onClose(): void
+  onNavigateToNote?(noteId: string): void
+  /** Notes below these stay as they are. */
+  lockedNotebookIds?: ReadonlySet<string>
+  /** Stands before the title on phones, and leads to the drawer. */
+  menuButton?: ReactNode
+}
+
+interface KnowledgeChatPanelProps extends KnowledgeChatProps {
+  ask?: AskKnowledge
+  /** On phones, stands below the title. */
+  phoneContext?: ReactNode
+  /** What stands above it says that an answer would have nothing to go by. */
+  isDimmed?: boolean
+}
+
+const noFolders: ReadonlySet<string> = new Set()
+const askDirectly: AskKnowledge = (...question) => api.aiAsk(...question)
+
+/** Questions to the notes, answered from them. */
+export function KnowledgeChatPanel({
+  ask = askDirectly,
+  onClose,
+  onNavigateToNote,
+  lockedNotebookIds = noFolders,
+  menuButton,
+  phoneContext,
+  isDimmed = false,
+}: KnowledgeChatPanelProps) {
+  const { t } = useTranslation()
+  const isNarrow = useMediaQuery('(max-width: 767.98px)')
+  const [isListOpen, setListOpen] = useState(!isNarrow)
+  useEffect(() => setListOpen(!isNarrow), [isNarrow])
+  const { stats, loadStats } = useKnowledgeStats()
+  const scopeChoice = useScope()
+  const chat = useKnowledgeChat(ask, scopeChoice.scope)
+  const { conversations, activeId, messages, isAnswering } = chat
+
+  const list = (
+    <ConversationList
+      conversations={conversations}
+      activeId={activeId}
+      isAnswering={isAnswering}
+      onOpen={(id) => {
+        chat.open(id)
+        if (isNarrow) setListOpen(false)
+      }}
+      onRename={chat.rename}
+      onDelete={chat.removeConversation}
+    />
+  )
+  const newButton = (
+    <IconButton
+      label={t('aiChat.newConversation')}
+      size={isNarrow ? 'lg' : 'sm'}
+      disabled={isAnswering}
+      onClick={() => {
+        if (isNarrow) setListOpen(false)
+        void chat.startConversation()
+      }}
+    >
+      <Plus />
+    </IconButton>
+  )
+  return (
+    <section className="flex min-h-0 min-w-0 flex-1 bg-bg">
+      {isNarrow ? (
+        <Dialog open={isListOpen} onOpenChange={setListOpen} title={t('aiChat.conversations')} size="sm">
+          <div className="-mx-5">{list}</div>
+        </Dialog>
+      ) : (
+        isListOpen && (
+          <aside className="flex w-55 shrink-0 flex-col border-line border-r bg-surface">
+            <header className="flex h-11 shrink-0 items-center pr-2 pl-4">
+              <h2 className="flex-1 font-semibold text-md tracking-tight">{t('aiChat.conversations')}</h2>
+              {newButton}
+            </header>
+            <div className="min-h-0 flex-1 overflow-y-auto">{list}</div>
+          </aside>
+        )
+      )}
+      <div className="flex min-h-0 min-w-0 flex-1 flex-col">
+        <header className="flex min-h-11 shrink-0 items-center gap-2 border-line border-b px-2.5 max-md:gap-0 max-md:px-1 max-md:pt-[calc(var(--safe-area-top,0px)+2px)] max-md:pb-0.5">
+          {menuButton}
+          <IconButton
+            label={t(isListOpen ? 'aiChat.collapseSidebar' : 'aiChat.expandSidebar')}
+            size={isNarrow ? 'lg' : 'sm'}
+            aria-expanded={isListOpen}
+            onClick={() => setListOpen(!isListOpen)}
+          >
+            {isNarrow ? <MessagesSquare /> : isListOpen ? <PanelLeftClose /> : <PanelLeftOpen />}
+          </IconButton>
+          <Sparkles aria-hidden className="size-4 shrink-0 text-accent-strong max-md:hidden" />
+          <h1 className="truncate font-semibold text-md tracking-tight max-md:ml-1 max-md:text-lg">
+            {t('aiChat.title')}
+          </h1>
+          {stats && (
+            <span className="whitespace-nowrap text-tertiary text-xs tabular-nums max-lg:hidden">
+              {t('aiChat.statsNotes', { count: stats.noteCount })}
+            </span>
+          )}
+          <span className="flex-1" />
+          {!isNarrow && <AiProfileSwitcher />}
+          <div className="flex shrink-0">
+            {newButton}
+            {messages.length > 0 && (
+              <IconButton
+                label={t('aiChat.clearChat')}
+                size={isNarrow ? 'lg' : 'sm'}
+                disabled={isAnswering}
+                onClick={chat.clear}
+              >
+                <Eraser />
+              </IconButton>
+            )}
+            <IconButton label={t('common.close')} size={isNarrow ? 'lg' : 'sm'} onClick={onClose}>
+              <X />
+            </IconButton>
+          </div>
+        </header>
+        {isNarrow && phoneContext}
+        <div className={clsx('flex min-h-0 flex-1 flex-col', isDimmed && 'opacity-60')}>
+          <Messages
+            chat={chat}
+            onNavigateToNote={onNavigateToNote}
+            start={
+              <Start
+                stats={stats}
+                onAsk={chat.send}
+                tools={<KnowledgeToolsSection lockedNotebookIds={lockedNotebookIds} onImported={loadStats} />}
+              />
+            }
+          />
+          <div className="mx-auto w-full max-w-[768px] shrink-0 px-6 pb-[calc(var(--safe-area-bottom,0px)+8px)] max-md:px-4">
+            <ScopeBar choice={scopeChoice} />
+            <Composer isAnswering={isAnswering} onSend={chat.send} onStop={chat.stop} />
+          </div>
+        </div>
+      </div>
+    </section>
+  )
+}
+
+function useKnowledgeStats() {
+  const [stats, setStats] = useState<KnowledgeStats | null>(null)
+  const loadStats = useCallback(() => {
+    // Without them, the figures just don't show.
+    api.getKnowledgeStats().then(setStats, () => {})
+  }, [])
+  useEffect(() => {
+    loadStats()
+    return on(WORKSPACE_CHANGED_EVENT, loadStats)
+  }, [loadStats])
+  return { stats, loadStats }
+}
+
+/** Where answers may come from. A folder that isn't there, as after a change of the workspace, is no choice. */
+function useScope() {
+  const notebooks = useAppValue((state) => state.notebooks)
+  const [chosenId, setChosenId] = useState('')
+  const [includeChildren, setIncludeChildren] = useState(true)
+  useEffect(() => on(WORKSPACE_CHANGED_EVENT, () => setChosenId('')), [])
+  const notebookId = notebooks.some(({ id }) => id === chosenId) ? chosenId : ''
+  const scope: KnowledgeScope | null = notebookId ? { notebookId, includeChildren } : null
+  return { notebooks, notebookId, includeChildren, setChosenId, setIncludeChildren, scope }
+}
+
+function ScopeBar({ choice }: { choice: ReturnType<typeof useScope> }) {
+  const { t } = useTranslation()
+  const { isChinese } = useInlineTexts(texts)
+  const { notebooks, notebookId, includeChildren, setChosenId, setIncludeChildren } = choice
+  return (
+    <div className="flex min-h-9 flex-wrap items-center gap-x-2.5 gap-y-1 pb-1.5 text-sm text-tertiary">
+      <span aria-hidden>
+        {t('aiChat.knowledgeScope')}
+        {isChinese ? '：' : ':'}
+      </span>
+      <Select
+        aria-label={t('aiChat.knowledgeScope')}
+        value={notebookId || 'all'}
+        onValueChange={(value) => setChosenId(value === 'all' ? '' : value)}
+        className="h-[26px]! w-37! px-2! text-sm! max-md:h-8!"
+        options={[
+          { value: 'all', label: t('aiChat.scopeAll') },
+          ...notebooks.map(({ id, name }) => ({ value: id, label: name })),
+        ]}
+      />
+      {notebookId && (
+        <Checkbox checked={includeChildren} onCheckedChange={setIncludeChildren} label={t('aiChat.includeChildren')} />
+      )}
+    </div>
+  )
+}
+
+interface MessagesProps {
+  chat: ReturnType<typeof useKnowledgeChat>
+  onNavigateToNote?(noteId: string): void
+  start: ReactNode
+}
+
+function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(texts)
+  const { messages, isLoading, loadError, isAnswering } = chat
+  const follow = useFollowedEnd(messages)
+  const actions = useLatest({ chat, onNavigateToNote })
+  const openNote = useCallback((noteId: string) => actions.current.onNavigateToNote?.(noteId), [actions])
+  const openReference = useCallback(
+    (reference: AiReference) => {
+      if (!isAttachment(reference)) return openNote(reference.id)
+      openAttachment(reference).catch((failure) => toast.error(aiFailureText(failure)))
+    },
+    [openNote],
+  )
+  const edit = useCallback((id: string, words: string) => void actions.current.chat.edit(id, words), [actions])
+  const regenerate = useCallback((id: string) => void actions.current.chat.regenerate(id), [actions])
+  const remove = useCallback((id: string) => void actions.current.chat.remove(id), [actions])
+
+  return (
+    <div {...follow} className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
+      <div className="mx-auto flex min-h-full max-w-[768px] flex-col px-6 py-5 max-md:px-4">
+        {messages.length > 0 ? (
+          messages.map((message) => (
+            <ChatMessageItem
+              key={message.id}
+              message={message}
+              isAnswering={isAnswering}
+              onOpenReference={openReference}
+              onOpenNote={onNavigateToNote && openNote}
+              onEdit={edit}
+              onRegenerate={regenerate}
+              onDelete={remove}
+            />
+          ))
+        ) : isLoading ? (
+          <div className="grid flex-1 place-items-center text-tertiary">
+            <Spinner label={t('common.loading')} className="size-5" />
+          </div>
+        ) : loadError ? (
+          <EmptyState
+            failed
+            icon={<CloudOff />}
+            title={loadError}
+            action={<Button onClick={chat.reload}>{text('retry')}</Button>}
+            className="flex-1"
+          />
+        ) : (
+          start
+        )}
+      </div>
+    </div>
+  )
+}
+
+function useLatest<Value>(value: Value) {
+  const ref = useRef(value)
+  useLayoutEffect(() => {
+    ref.current = value
+  })
+  return ref
+}
+
+/** Keeps the last words in sight, unless the reader has scrolled up to read. */
+function useFollowedEnd(messages: readonly { id: string }[]) {
+  const ref = useRef<HTMLDivElement>(null)
+  const isAtEnd = useRef(true)
+  const count = useRef(0)
+  useLayoutEffect(() => {
+    const area = ref.current
+    if (!area) return
+    const isNew = messages.length > count.current
+    count.current = messages.length
+    if (isNew || isAtEnd.current) area.scrollTop = area.scrollHeight
+  }, [messages])
+  const onScroll = () => {
+    const area = ref.current
+    if (area) isAtEnd.current = area.scrollHeight - area.scrollTop - area.clientHeight < 40
+  }
+  return { ref, onScroll }
+}
+
+const suggestions = ['aiChat.suggestRecent', 'aiChat.suggestSummary', 'aiChat.suggestTodo'] as const
+
+interface StartProps {
+  stats: KnowledgeStats | null
+  onAsk(question: string): void
+  tools: ReactNode
+}
+
+function Start({ stats, onAsk, tools }: StartProps) {
+  const { t } = useTranslation()
+  const [hasTools, setHasTools] = useState(false)
+  const figures = [
+    ['aiChat.statNotes', stats?.noteCount],
+    ['aiChat.statIndexed', stats?.ftsCount],
+    ['aiChat.statNotebooks', stats?.notebookCount],
+  ] as const
+  return (
+    <div className="my-auto flex flex-col items-center gap-5 py-4 text-center">
+      <div>
+        <Sparkles aria-hidden className="mx-auto mb-3 size-7 stroke-[1.4] text-accent-strong" />
+        <p className="font-medium text-lg text-primary">{t('aiChat.empty')}</p>
+        <p className="mt-0.5 text-tertiary">{t('aiChat.emptyHint')}</p>
+      </div>
+      {stats && stats.noteCount > 0 && (
+        <dl className="flex gap-8">
+          {figures.map(([label, value]) => (
+            <div key={label} className="flex flex-col-reverse">
+              <dt className="text-tertiary text-xs">{t(label)}</dt>
+              <dd className="font-semibold text-xl tabular-nums">{value}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      <section className="w-full max-w-110">
+        <h2 className="ui-caption mb-1 text-left">{t('aiChat.trySuggestions')}</h2>
+        {suggestions.map((key) => (
+          <button
+            key={key}
+            type="button"
+            onClick={() => onAsk(t(key))}
+            className="flex w-full items-center border-line border-t px-1.5 py-2 text-left text-secondary -outline-offset-2 hover:bg-hover hover:text-primary pointer-coarse:py-3"
+          >
+            {t(key)}
+          </button>
+        ))}
+      </section>
+      <section className="w-full">
+        <Button
+          size="sm"
+          variant="ghost"
+          aria-expanded={hasTools}
+          icon={<ChevronRight className={clsx('transition-transform', hasTools && 'rotate-90')} />}
+          onClick={() => setHasTools(!hasTools)}
+        >
+          {t('aiChat.toolsSection')}
+        </Button>
+        {hasTools && <div className="mt-2">{tools}</div>}
+      </section>
+    </div>
+  )
+}
+
+interface ComposerProps {
+  isAnswering: boolean
+  onSend(question: string): void
+  onStop(): void
+}
+
+const MAX_INPUT_HEIGHT = 96
+
+function Composer({ isAnswering, onSend, onStop }: ComposerProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(texts)
+  const [question, setQuestion] = useState('')
+  const field = useRef<HTMLTextAreaElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the field grows with its text
+  useLayoutEffect(() => {
+    const area = field.current
+    if (!area) return
+    area.style.height = 'auto'
+    area.style.height = `${Math.min(area.scrollHeight, MAX_INPUT_HEIGHT)}px`
+  }, [question])
+  const send = () => {
+    if (isAnswering || !question.trim()) return
+    onSend(question)
+    setQuestion('')
+  }
+  return (
+    <>
+      <div className="flex items-end gap-2 rounded-xl border border-line-strong bg-input py-[3px] pr-1.5 pl-3.5 focus-within:border-accent focus-within:outline-1 focus-within:outline-accent">
+        <textarea
+          ref={field}
+          rows={1}
+          value={question}
+          // Keeps the keyboard's place for the next question.
+          readOnly={isAnswering}
+          aria-disabled={isAnswering}
+          aria-label={t('aiChat.placeholder')}
+          placeholder={t('aiChat.placeholder')}
+          onChange={(event) => setQuestion(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
+            event.preventDefault()
+            send()
+          }}
+          className="min-h-[38px] flex-1 resize-none bg-transparent py-[9px] text-md outline-none placeholder:text-tertiary aria-disabled:opacity-60 max-md:text-[16px]"
+        />
+        {isAnswering ? (
+          <button
+            type="button"
+            aria-label={text('stop')}
+            title={text('stop')}
+            onClick={onStop}
+            className="mb-[3px] grid size-8 shrink-0 place-items-center rounded-full bg-danger-muted text-danger pointer-coarse:size-9"
+          >
+            <Square className="size-3 fill-current" />
+          </button>
+        ) : (
+          <button
+            type="button"
+            aria-label={t('aiChat.send')}
+            title={t('aiChat.send')}
+            disabled={!question.trim()}
+            onClick={send}
+            className="mb-[3px] grid size-8 shrink-0 place-items-center rounded-full bg-accent-strong text-inverse disabled:bg-hover disabled:text-tertiary pointer-coarse:size-9"
+          >
+            <ArrowUp className="size-4" />
+          </button>
+        )}
+      </div>
+      <p className={clsx('mt-1.5 text-center text-tertiary text-xs', !isAnswering && 'invisible')}>
+        {text('stopHint')}
+      </p>
+    </>
+  )
+}

@@ -1,0 +1,285 @@
+import clsx from 'clsx'
+import { CircleCheck, Copy, FileText, FolderInput, ListChecks, X } from 'lucide-react'
+import { type ChangeEvent, type DragEvent, type ReactNode, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import { isWritableNote } from '@/api/records'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { sliceText } from '@/lib/sliceText'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { showConfirmDialog } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { aiFailureText } from '../failure'
+
+const PARSED_TYPES = '.doc,.docx,.csv,.tsv,.txt,.md,.html,.htm'
+const IMPORTED_TYPES = `${PARSED_TYPES},.json`
+const MAX_FORMATTED_NOTES = 20
+const PREVIEW_LENGTH = 1000
+
+const texts = {
+  nothingToFormat: ['没有可格式化的笔记', 'There are no notes to format'],
+  formatAsk: ['AI 将重新整理这些笔记的格式：', 'AI will tidy the formatting of these notes:'],
+  formatSafe: [
+    '文字不会改变，整理前的内容可在版本历史中找回。',
+    'Their words stay, and the text before it is kept in the version history.',
+  ],
+} as const
+
+const failed = (failure: unknown) => `❌ ${aiFailureText(failure)}`
+
+interface KnowledgeToolsSectionProps {
+  /** Folders that a password closes. */
+  lockedNotebookIds: ReadonlySet<string>
+  /** Notes have been added. */
+  onImported(): void
+}
+
+/** Documents in, notes tidied. */
+export function KnowledgeToolsSection({ lockedNotebookIds, onImported }: KnowledgeToolsSectionProps) {
+  return (
+    <div className="grid gap-2 text-left md:grid-cols-3">
+      <DocumentParsing />
+      <KnowledgeImport onImported={onImported} />
+      <BatchFormatting lockedNotebookIds={lockedNotebookIds} />
+    </div>
+  )
+}
+
+function DocumentParsing() {
+  const { t } = useTranslation()
+  const [isBusy, setBusy] = useState(false)
+  const [filename, setFilename] = useState('')
+  const [preview, setPreview] = useState<string | null>(null)
+
+  const parse = async ([file]: readonly File[]) => {
+    if (!file || isBusy) return
+    setBusy(true)
+    setFilename(file.name)
+    setPreview(null)
+    try {
+      setPreview((await api.parseDocument(file, { formatMode: 'note' })).markdown)
+    } catch (failure) {
+      setPreview(failed(failure))
+    }
+    setBusy(false)
+  }
+  return (
+    <FileCard
+      icon={<FileText />}
+      title={t('aiChat.docParse')}
+      description={t('aiChat.docParseDesc')}
+      button={t(isBusy ? 'aiChat.parsing' : 'aiChat.uploadDoc')}
+      hint={t('aiChat.uploadDocHint')}
+      types={PARSED_TYPES}
+      isBusy={isBusy}
+      onFiles={parse}
+      className={clsx(preview !== null && 'md:col-span-3')}
+    >
+      {preview !== null && (
+        <section aria-label={t('aiChat.previewResult')} className="mt-2 rounded-button border border-line">
+          <header className="flex items-center border-line border-b pr-1 pl-2.5">
+            <span className="min-w-0 flex-1 truncate font-medium text-sm">{filename}</span>
+            <IconButton label={t('aiChat.copyMarkdown')} onClick={() => void copyTextToClipboard(preview)}>
+              <Copy />
+            </IconButton>
+            <IconButton label={t('aiChat.closePreview')} onClick={() => setPreview(null)}>
+              <X />
+            </IconButton>
+          </header>
+          <p className="max-h-60 overflow-y-auto whitespace-pre-wrap break-words p-2.5 text-sm">
+            {sliceText(preview, 0, PREVIEW_LENGTH)}
+            {preview.length > PREVIEW_LENGTH && '...'}
+          </p>
+        </section>
+      )}
+    </FileCard>
+  )
+}
+
+function KnowledgeImport({ onImported }: { onImported(): void }) {
+  const { t } = useTranslation()
+  const [isBusy, setBusy] = useState(false)
+  const [result, setResult] = useState('')
+
+  const add = async (files: readonly File[]) => {
+    if (files.length === 0 || isBusy) return
+    setBusy(true)
+    setResult('')
+    try {
+      const { success, failed: missed } = await api.importToKnowledge(files)
+      setResult(t('aiChat.importSuccess', { success, failed: missed }))
+      onImported()
+    } catch (failure) {
+      setResult(failed(failure))
+    }
+    setBusy(false)
+  }
+  return (
+    <FileCard
+      icon={<FolderInput />}
+      title={t('aiChat.importKnowledge')}
+      description={t('aiChat.importKnowledgeDesc')}
+      button={t(isBusy ? 'aiChat.importing' : 'aiChat.importFiles')}
+      hint={t('aiChat.importFilesHint')}
+      types={IMPORTED_TYPES}
+      multiple
+      isBusy={isBusy}
+      onFiles={add}
+    >
+      <ResultLine text={result} />
+    </FileCard>
+  )
+}
+
+function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet<string> }) {
+  const { t } = useTranslation()
+  const { text, isChinese } = useInlineTexts(texts)
+  const [isBusy, setBusy] = useState(false)
+  const [result, setResult] = useState('')
+
+  const format = async () => {
+    setBusy(true)
+    setResult('')
+    try {
+      const notes = (await api.getNotes())
+        .filter((note) => !note.isLocked && !note.isTrashed && isWritableNote(note))
+        .filter(({ notebookId }) => !lockedNotebookIds.has(notebookId))
+        .slice(0, MAX_FORMATTED_NOTES)
+      const names = notes.map(({ title }) => title || t('common.untitledNote'))
+      if (notes.length === 0) setResult(text('nothingToFormat'))
+      else if (await confirm(names)) {
+        const { success, failed: missed } = await api.batchFormatNotes(notes.map(({ id }) => id))
+        setResult(t('aiChat.formatSuccess', { success, failed: missed }))
+      }
+    } catch (failure) {
+      setResult(failed(failure))
+    }
+    setBusy(false)
+  }
+  const confirm = (names: readonly string[]) =>
+    showConfirmDialog({
+      title: t('aiChat.batchFormat'),
+      description: `${text('formatAsk')}\n\n${names.join(isChinese ? '、' : ', ')}\n\n${text('formatSafe')}`,
+      confirmText: t('aiChat.batchFormat'),
+      cancelText: t('common.cancel'),
+    })
+  return (
+    <Card icon={<ListChecks />} title={t('aiChat.batchFormat')} description={t('aiChat.batchFormatDesc')}>
+      <Button size="sm" variant="outline" busy={isBusy} onClick={format}>
+        {t(isBusy ? 'aiChat.formatting' : 'aiChat.batchFormat')}
+      </Button>
+      <Hint>{t('aiChat.selectNotesHint')}</Hint>
+      <ResultLine text={result} />
+    </Card>
+  )
+}
+
+interface CardProps {
+  icon: ReactNode
+  title: string
+  description: string
+  className?: string
+  children: ReactNode
+}
+
+function Card({ icon, title, description, className, children, ...rest }: CardProps & React.ComponentProps<'section'>) {
+  return (
+    <section
+      {...rest}
+      aria-label={title}
+      className={clsx('min-w-0 rounded-card border border-line p-3 transition-colors', className)}
+    >
+      <h3 className="flex items-center gap-2 font-medium text-primary [&_svg]:size-4 [&_svg]:text-tertiary">
+        {icon}
+        {title}
+      </h3>
+      <p className="mt-0.5 mb-2.5 text-sm text-tertiary">{description}</p>
+      {children}
+    </section>
+  )
+}
+
+interface FileCardProps extends CardProps {
+  button: string
+  hint: string
+  /** A list of endings, as for a file input. */
+  types: string
+  multiple?: boolean
+  isBusy: boolean
+  onFiles(files: readonly File[]): void
+}
+
+/** Takes files from a picker, or dropped anywhere on the card. */
+function FileCard({ button, hint, types, multiple, isBusy, onFiles, children, className, ...card }: FileCardProps) {
+  const input = useRef<HTMLInputElement>(null)
+  const { isOver, ...dropZone } = useFileDrop(types, onFiles)
+  const pick = (event: ChangeEvent<HTMLInputElement>) => {
+    const files = [...(event.currentTarget.files ?? [])]
+    // The same file can be chosen again.
+    event.currentTarget.value = ''
+    onFiles(files)
+  }
+  return (
+    <Card {...card} {...dropZone} className={clsx(isOver && 'border-accent bg-accent-muted', className)}>
+      <input ref={input} type="file" hidden accept={types} multiple={multiple} onChange={pick} />
+      <Button size="sm" variant="outline" busy={isBusy} onClick={() => input.current?.click()}>
+        {button}
+      </Button>
+      <Hint>{hint}</Hint>
+      {children}
+    </Card>
+  )
+}
+
+function useFileDrop(types: string, onFiles: (files: readonly File[]) => void) {
+  const [isOver, setOver] = useState(false)
+  /** Enters and leaves of the children count, too. */
+  const depth = useRef(0)
+  const endings = types.split(',')
+  const holdsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
+  return {
+    isOver,
+    onDragEnter(event: DragEvent) {
+      if (!holdsFiles(event)) return
+      event.preventDefault()
+      depth.current += 1
+      setOver(true)
+    },
+    onDragOver(event: DragEvent) {
+      if (!holdsFiles(event)) return
+      event.preventDefault()
+      event.dataTransfer.dropEffect = 'copy'
+    },
+    onDragLeave() {
+      depth.current = Math.max(0, depth.current - 1)
+      if (depth.current === 0) setOver(false)
+    },
+    onDrop(event: DragEvent) {
+      if (!holdsFiles(event)) return
+      event.preventDefault()
+      depth.current = 0
+      setOver(false)
+      const files = [...event.dataTransfer.files].filter(({ name }) =>
+        endings.some((ending) => name.toLowerCase().endsWith(ending)),
+      )
+      if (files.length > 0) onFiles(files)
+    },
+  }
+}
+
+const Hint = ({ children }: { children: ReactNode }) => <p className="mt-2 text-tertiary text-xs">{children}</p>
+
+function ResultLine({ text }: { text: string }) {
+  if (!text) return null
+  const hasFailed = text.startsWith('❌')
+  return (
+    <p
+      role={hasFailed ? 'alert' : 'status'}
+      className={clsx('mt-2 flex items-start gap-1.5 break-words text-sm', hasFailed ? 'text-danger' : 'text-success')}
+    >
+      {!hasFailed && <CircleCheck aria-hidden className="mt-px size-3.5 shrink-0" />}
+      <span className="min-w-0">{text}</span>
+    </p>
+  )
+}

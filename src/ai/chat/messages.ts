@@ -1,0 +1,62 @@
+import type { AiReference, AiTurn } from '@/api/records'
+import type { StoredChatMessage } from '@/api/routes/ai'
+import { sliceText } from '@/lib/sliceText'
+
+export interface AiChatMessage {
+  id: string
+  role: 'user' | 'assistant'
+  content: string
+  references?: AiReference[]
+  createdAt?: string
+  /** The answer is arriving. */
+  isStreaming?: boolean
+  /** The user ended it. */
+  stopped?: boolean
+}
+
+/** How many messages of a conversation are asked for. */
+export const CHAT_HISTORY_LIMIT = 100
+
+export function toChatMessage({ id, role, content, references, createdAt }: StoredChatMessage): AiChatMessage {
+  return { id, role, content, ...(references && { references }), ...(createdAt && { createdAt }) }
+}
+
+/** What the server keeps of a message. */
+export function toStoredMessage(
+  { id, role, content, references }: AiChatMessage,
+  conversationId: string | undefined,
+): StoredChatMessage {
+  return { id, ...(conversationId && { conversationId }), role, content, ...(references && { references }) }
+}
+
+/** What the model reads of the talk so far. */
+export function toHistory(messages: readonly AiChatMessage[]): AiTurn[] {
+  return messages
+    .filter(({ isStreaming, content }) => !isStreaming && content.trim() !== '')
+    .map(({ role, content }) => ({ role, content }))
+}
+
+export function conversationTitleFromQuestion(question: string): string {
+  return sliceText(question.trim().replace(/\s+/g, ' '), 0, 20)
+}
+
+export function formatChatMessageTime(createdAt: string | undefined): string {
+  const time = new Date(createdAt ?? '')
+  if (Number.isNaN(time.getTime())) return ''
+  const twoDigits = '2-digit'
+  return time.toLocaleString(undefined, { month: twoDigits, day: twoDigits, hour: twoDigits, minute: twoDigits })
+}
+
+/** The answer's question: the nearest before it. */
+export function findQuestion(messages: readonly AiChatMessage[], answerId: string): number {
+  const answer = messages.findIndex(({ id, role }) => id === answerId && role === 'assistant')
+  return messages.slice(0, Math.max(answer, 0)).findLastIndex(({ role }) => role === 'user')
+}
+
+let lastClock = 0
+
+/** Clock values name the messages of a conversation, so no two may be the same. */
+export function nextMessageId(kind: 'u' | 'a'): string {
+  lastClock = Math.max(Date.now(), lastClock + 1)
+  return `${kind}-${lastClock}`
+}

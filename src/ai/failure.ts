@@ -1,0 +1,8 @@
+import './texts'
+import { t } from '@/i18n'
+
+/** What the server says. A broken line has only the browser's words for it, so the fallback speaks. */
+export function aiFailureText(failure: unknown, fallback = t('ai.requestFailed')): string {
+  const isFromServer = failure instanceof Error && !(failure instanceof TypeError)
+  return (isFromServer && failure.message) || fallback
+}

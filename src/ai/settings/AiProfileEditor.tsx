@@ -1,0 +1,223 @@
+import clsx from 'clsx'
+import { Check, ChevronDown, Plus, RefreshCw } from 'lucide-react'
+import { inlineText } from '@/i18n/inlineTexts'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Field, TextField } from '@/ui/Field'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { Menu, MenuRadioGroup, MenuRadioItem } from '@/ui/Menu'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { KeyInput, MessageLine } from './Parts'
+import { AI_PROVIDER_PRESETS } from './providerPresets'
+import { useProfileEditor } from './useProfileEditor'
+
+type Editor = ReturnType<typeof useProfileEditor>
+
+/** The providers that the user has entered, one of them answering. */
+export function AiProfileEditor() {
+  const editor = useProfileEditor()
+  const { text, isLoading } = editor
+  return (
+    <section aria-labelledby="ai-profiles-title">
+      <h3 id="ai-profiles-title" className="font-semibold text-md text-primary">
+        {text('title')}
+      </h3>
+      <p className="mt-0.5 text-sm text-tertiary">{text('description')}</p>
+      {isLoading ? (
+        <div className="grid min-h-80 place-items-center text-tertiary">
+          <Spinner label={text('loading')} className="size-5" />
+        </div>
+      ) : (
+        <div className="mt-3 flex gap-5 max-lg:flex-col">
+          <ProfileList editor={editor} />
+          <ProfileForm editor={editor} />
+        </div>
+      )}
+    </section>
+  )
+}
+
+function ProfileList({ editor }: { editor: Editor }) {
+  const { text, profiles, activeProfileId, selectedId, select, startNew } = editor
+  return (
+    <div className="shrink-0 lg:w-50">
+      <div className="mb-1 flex items-center justify-between">
+        <h4 className="ui-caption">{text('profiles')}</h4>
+        <IconButton label={text('newProfile')} onClick={startNew}>
+          <Plus />
+        </IconButton>
+      </div>
+      <ul className="flex max-h-[430px] flex-col gap-0.5 overflow-y-auto">
+        {profiles.map((profile) => (
+          <li key={profile.id}>
+            <button
+              type="button"
+              aria-pressed={profile.id === selectedId}
+              onClick={() => select(profile)}
+              className="flex w-full items-center gap-2 rounded-button px-2.5 py-1.5 text-left -outline-offset-2 hover:bg-hover aria-pressed:bg-active"
+            >
+              <span className="min-w-0 flex-1">
+                <span className="block truncate font-medium text-primary">{profile.name}</span>
+                <span className="block truncate text-tertiary text-xs">{profile.model || profile.provider}</span>
+              </span>
+              {profile.id === activeProfileId && (
+                <Check role="img" aria-label={text('active')} className="size-3.5 shrink-0 text-success" />
+              )}
+            </button>
+          </li>
+        ))}
+        {selectedId === null && (
+          <li className="rounded-button border border-line-strong border-dashed px-2.5 py-2 text-tertiary">
+            {text('newProfile')}
+          </li>
+        )}
+      </ul>
+    </div>
+  )
+}
+
+function ProfileForm({ editor }: { editor: Editor }) {
+  const { text, form, change, preset, selected, activeProfileId, busy, message } = editor
+  const isWriting = busy === 'saving' || busy === 'testing'
+  const isActive = selected?.id === activeProfileId
+  return (
+    <form
+      className="flex min-w-0 flex-1 flex-col gap-3"
+      onSubmit={(event) => {
+        event.preventDefault()
+        if (!isWriting) void editor.save()
+      }}
+    >
+      <div className="grid grid-cols-2 gap-3 max-sm:grid-cols-1">
+        <TextField label={text('profileName')} value={form.name} onChange={(name) => change({ name })} />
+        <Field label={text('provider')}>
+          {(id) => (
+            <Select
+              id={id}
+              value={preset.id}
+              onValueChange={editor.chooseProvider}
+              options={AI_PROVIDER_PRESETS.map((one) => ({ value: one.id, label: inlineText(one.name) }))}
+            />
+          )}
+        </Field>
+      </div>
+      <p className="flex flex-wrap items-center gap-2 text-sm text-tertiary">
+        <Badge tone={preset.tone}>{inlineText(preset.name)}</Badge>
+        {inlineText(preset.desc)}
+        {selected && isActive && <Badge tone="success">{text('active')}</Badge>}
+      </p>
+      <TextField
+        label={text('apiUrl')}
+        value={form.apiUrl}
+        onChange={(apiUrl) => change({ apiUrl })}
+        inputMode="url"
+        spellCheck={false}
+        placeholder="https://api.example.com/v1"
+      />
+      {preset.needsKey && (
+        <Field label={text('apiKey')}>
+          {(id) => (
+            <KeyInput
+              id={id}
+              value={form.apiKey}
+              onChange={(event) => change({ apiKey: event.target.value })}
+              placeholder={editor.keepsKey ? text('keyConfigured') : 'sk-…'}
+            />
+          )}
+        </Field>
+      )}
+      <ModelField editor={editor} />
+      <div className="mt-1 flex flex-wrap items-center gap-2">
+        <Button type="submit" busy={busy === 'saving'} disabled={isWriting}>
+          {text('save')}
+        </Button>
+        <Button
+          variant="outline"
+          busy={busy === 'testing'}
+          disabled={isWriting || !form.apiUrl.trim()}
+          onClick={editor.test}
+        >
+          {text('test')}
+        </Button>
+        {selected && !isActive && (
+          <Button
+            variant="outline"
+            busy={busy === 'activating'}
+            disabled={busy === 'testing'}
+            onClick={editor.activate}
+          >
+            {text('activate')}
+          </Button>
+        )}
+        {selected && (
+          <Button variant="ghost" disabled={isWriting} className="text-danger!" onClick={editor.remove}>
+            {text('delete')}
+          </Button>
+        )}
+        <MessageLine message={message} />
+      </div>
+    </form>
+  )
+}
+
+function ModelField({ editor }: { editor: Editor }) {
+  const { text, form, change, preset, discovery } = editor
+  const { models, hint, isFetching } = discovery
+  return (
+    <div className="relative">
+      <Field label={text('model')}>
+        {(id) => (
+          <div className="relative">
+            <Input
+              id={id}
+              value={form.model}
+              onChange={(event) => change({ model: event.target.value })}
+              placeholder={preset.defaultModel || text('customModel')}
+              autoCapitalize="none"
+              spellCheck={false}
+              className={clsx(models.length > 0 && 'pr-9')}
+            />
+            {models.length > 0 && (
+              <Menu
+                align="end"
+                className="max-h-60!"
+                trigger={
+                  <IconButton label={text('chooseModel')} className="absolute top-1.25 right-1.25">
+                    <ChevronDown />
+                  </IconButton>
+                }
+              >
+                <MenuRadioGroup value={form.model} onValueChange={(model) => change({ model })}>
+                  {models.map((model) => (
+                    <MenuRadioItem key={model.id} value={model.id}>
+                      {model.name || model.id}
+                    </MenuRadioItem>
+                  ))}
+                </MenuRadioGroup>
+              </Menu>
+            )}
+          </div>
+        )}
+      </Field>
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={<RefreshCw className="size-3!" />}
+        busy={isFetching}
+        disabled={!form.apiUrl.trim()}
+        onClick={discovery.refresh}
+        className="absolute! -top-1 right-0 h-6! px-1.5!"
+      >
+        {text('fetchModels')}
+      </Button>
+      <p
+        role="status"
+        className={clsx('mt-1 break-words text-sm', hint && !isFetching ? 'text-warning' : 'text-tertiary')}
+      >
+        {isFetching ? text('fetching') : hint || text('autoModels')}
+      </p>
+    </div>
+  )
+}

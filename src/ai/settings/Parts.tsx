@@ -1,0 +1,77 @@
+import clsx from 'clsx'
+import { CircleAlert, CircleCheck, Eye, EyeOff } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { IconButton } from '@/ui/IconButton'
+import { Input, type InputProps } from '@/ui/Input'
+
+export interface Message {
+  type: 'success' | 'warning' | 'error'
+  text: string
+}
+
+const tones = { success: 'text-success', warning: 'text-warning', error: 'text-danger' }
+
+/** How the last action went, beside its buttons. */
+export function MessageLine({ message }: { message: Message | null }) {
+  if (!message) return null
+  const Icon = message.type === 'success' ? CircleCheck : CircleAlert
+  return (
+    <p
+      role={message.type === 'error' ? 'alert' : 'status'}
+      className={clsx('flex min-w-0 flex-1 basis-60 items-start gap-1.5 break-words text-sm', tones[message.type])}
+    >
+      <Icon aria-hidden className="mt-px size-3.5 shrink-0" />
+      <span className="min-w-0 break-words">{message.text}</span>
+    </p>
+  )
+}
+
+const keyTexts = { show: ['显示密钥', 'Show key'], hide: ['隐藏密钥', 'Hide key'] } as const
+
+/** Browsers that offer to keep passwords have no business here. */
+export function KeyInput(props: Omit<InputProps, 'type'>) {
+  const { text } = useInlineTexts(keyTexts)
+  const [isShown, setShown] = useState(false)
+  return (
+    <div className="relative">
+      <Input
+        {...props}
+        type={isShown ? 'text' : 'password'}
+        autoComplete="new-password"
+        spellCheck={false}
+        className="pr-9"
+      />
+      <IconButton
+        label={text(isShown ? 'hide' : 'show')}
+        onClick={() => setShown(!isShown)}
+        className="absolute top-1.25 right-1.25"
+      >
+        {isShown ? <EyeOff /> : <Eye />}
+      </IconButton>
+    </div>
+  )
+}
+
+interface FigureProps {
+  label: string
+  tone?: 'plain' | 'success' | 'warning' | 'danger' | 'accent'
+  children: ReactNode
+}
+
+const figureTones = {
+  plain: 'text-primary',
+  success: 'text-success',
+  warning: 'text-warning',
+  danger: 'text-danger',
+  accent: 'text-accent-strong',
+}
+
+export function Figure({ label, tone = 'plain', children, ...rest }: FigureProps & React.ComponentProps<'div'>) {
+  return (
+    <div {...rest} className="min-w-0 rounded-card bg-surface px-3 py-2.5">
+      <div className="text-tertiary text-xs">{label}</div>
+      <div className={clsx('mt-0.5 break-words font-medium', figureTones[tone])}>{children}</div>
+    </div>
+  )
+}

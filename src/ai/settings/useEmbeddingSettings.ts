@@ -1,0 +1,182 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { api } from '@/api'
+import { aiProfilesApi, discoverEmbeddingModels, rebuildEmbeddingIndex, testEmbeddingModel } from '@/api/aiProviders'
+import type { AiModel, AiProfile, EmbeddingTest } from '@/api/records'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { announce, on } from '@/lib/events'
+import { showConfirmDialog } from '@/shell/feedback'
+import { aiFailureText } from '../failure'
+import { refreshAiStatus, useAiStatus } from '../useAiStatus'
+import {
+  buildEmbeddingProbeBody,
+  buildEmbeddingSettingsUpdate,
+  EMBEDDING_FORM_DEFAULTS,
+  type EmbeddingSettingsForm,
+  type EmbeddingSource,
+  readEmbeddingForm,
+} from './embedding'
+import { embeddingTexts } from './embeddingTexts'
+import type { Message } from './Parts'
+
+type Work = 'saving' | 'rebuilding' | 'discovering' | 'testing' | 'refreshing'
+type FailureKey = 'loadFailed' | 'saveFailed' | 'rebuildFailed' | 'discoverFailed' | 'testFailed'
+
+export function useEmbeddingSettings() {
+  const { text } = useInlineTexts(embeddingTexts)
+  const { status } = useAiStatus()
+  const [form, setForm] = useState(EMBEDDING_FORM_DEFAULTS)
+  const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
+  const [models, setModels] = useState<readonly AiModel[]>([])
+  const [testResult, setTestResult] = useState<EmbeddingTest | null>(null)
+  const [isLoading, setLoading] = useState(true)
+  const [busy, setBusy] = useState<ReadonlySet<Work>>(new Set())
+  const [message, setMessage] = useState<Message | null>(null)
+  /** Set by every change since the last load or save. */
+  const isEdited = useRef(false)
+
+  const warn = (key: keyof typeof embeddingTexts) => setMessage({ type: 'warning', text: text(key) })
+  const fail = useCallback(
+    (failure: unknown, key: FailureKey) => setMessage({ type: 'error', text: aiFailureText(failure, text(key)) }),
+    [text],
+  )
+
+  const load = useCallback(async () => {
+    try {
+      const [settings, list] = await Promise.all([api.getAISettings(), aiProfilesApi.list()])
+      const known = list.profiles ?? []
+      setProfiles(known)
+      // A half-filled form stays, whatever was saved elsewhere.
+      if (!isEdited.current) {
+        const stored = readEmbeddingForm(settings)
+        setForm(stored)
+        setModels([])
+        setTestResult(null)
+        const isMissing = stored.source === 'profile' && !known.some(({ id }) => id === stored.profileId)
+        setMessage(isMissing ? { type: 'warning', text: text('profileMissingWarning') } : null)
+      }
+    } catch (failure) {
+      fail(failure, 'loadFailed')
+    }
+    setLoading(false)
+  }, [text, fail])
+  useEffect(() => {
+    void load()
+    return on('sorna:ai-profiles-changed', load)
+  }, [load])
+
+  const work = async (kind: Work, failureKey: FailureKey, run: () => Promise<Message | null>) => {
+    setBusy((current) => new Set(current).add(kind))
+    setMessage(null)
+    try {
+      setMessage(await run())
+    } catch (failure) {
+      if (kind === 'discovering') setModels([])
+      fail(failure, failureKey)
+    }
+    setBusy((current) => new Set([...current].filter((one) => one !== kind)))
+  }
+
+  const change = (changes: Partial<EmbeddingSettingsForm>) => {
+    isEdited.current = true
+    setForm((current) => ({ ...current, ...changes }))
+    setTestResult(null)
+    // Another provider has other models.
+    if (!('model' in changes)) setModels([])
+  }
+  const lacksProfile = form.source === 'profile' && !form.profileId
+  const selectedProfile = profiles.find(({ id }) => id === form.profileId)
+
+  return {
+    text,
+    status,
+    form,
+    profiles,
+    selectedProfile,
+    isProfileMissing: form.source === 'profile' && form.profileId !== '' && !selectedProfile,
+    lacksProfile,
+    models,
+    testResult,
+    isLoading,
+    is: (kind: Work) => busy.has(kind),
+    isBusy: isLoading || busy.has('saving') || busy.has('rebuilding'),
+    message,
+    change,
+    chooseSource(source: EmbeddingSource) {
+      change({ source, ...(source === 'profile' && { profileId: form.profileId || (profiles[0]?.id ?? '') }) })
+      setMessage(null)
+    },
+    chooseProfile(profileId: string) {
+      change({ profileId })
+      setMessage(null)
+    },
+    refresh: () =>
+      work('refreshing', 'loadFailed', async () => {
+        await refreshAiStatus()
+        return null
+      }),
+    discover() {
+      if (lacksProfile) return warn('profileRequired')
+      return work('discovering', 'discoverFailed', async () => {
+        setTestResult(null)
+        const { models: found = [] } = await discoverEmbeddingModels(buildEmbeddingProbeBody(form))
+        setModels(found)
+        if (found.length === 0) return { type: 'warning', text: text('noEmbeddingModels') }
+        const counts = { count: found.length, recommended: found.filter(({ recommended }) => recommended).length }
+        return { type: 'success', text: fill(text('modelsFound'), counts) }
+      })
+    },
+    test() {
+      if (lacksProfile) return warn('profileRequired')
+      if (!form.model.trim()) return warn('modelRequired')
+      return work('testing', 'testFailed', async () => {
+        setTestResult(null)
+        const result = await testEmbeddingModel(buildEmbeddingProbeBody(form))
+        setTestResult(result)
+        const { dimension, durationMs: duration } = result
+        return { type: 'success', text: fill(text('testSucceeded'), { dimension, duration }) }
+      })
+    },
+    save() {
+      if (lacksProfile) return warn('profileRequired')
+      return work('saving', 'saveFailed', async () => {
+        const before = status?.embedding
+        const saved = readEmbeddingForm(await api.updateAISettings(buildEmbeddingSettingsUpdate(form)))
+        isEdited.current = false
+        setForm(saved)
+        announce('sorna:ai-settings-changed')
+        if (!saved.model) return { type: 'warning', text: text('disabledSaved') }
+        const isSame =
+          saved.model === (status?.embeddingModel ?? '') &&
+          saved.source === (before?.source ?? 'chat') &&
+          saved.profileId === (before?.profileId ?? '')
+        return isSame
+          ? { type: 'success', text: text('saved') }
+          : { type: 'warning', text: text('configurationChanged') }
+      })
+    },
+    async rebuild() {
+      if (!status?.index.configured) {
+        setMessage({ type: 'warning', text: status?.embedding?.error || text('notConfigured') })
+        return
+      }
+      const isSure = await showConfirmDialog({
+        title: text('rebuild'),
+        description: text('rebuildConfirm'),
+        confirmText: text('rebuild'),
+      })
+      if (!isSure) return
+      await work('rebuilding', 'rebuildFailed', async () => {
+        await rebuildEmbeddingIndex()
+        announce('sorna:ai-settings-changed')
+        return { type: 'success', text: text('rebuildQueued') }
+      })
+    },
+  }
+}
+
+/** Puts the values into a text with `{{names}}`. */
+export function fill(template: string, values: object): string {
+  return template.replace(/\{\{(\w+)\}\}/g, (_, name: string) =>
+    String((values as Record<string, unknown>)[name] ?? ''),
+  )
+}

@@ -1,0 +1,217 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { api } from '@/api'
+import { aiProfilesApi } from '@/api/aiProviders'
+import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { showConfirmDialog } from '@/shell/feedback'
+import { aiFailureText } from '../failure'
+import type { Message } from './Parts'
+import { notifyAiProfilesChanged } from './profileEvents'
+import { profileTexts } from './profileTexts'
+import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets'
+
+const DISCOVERY_DELAY = 700
+
+function profileToForm({ name, provider, apiUrl, apiKey, model }: AiProfile): AiProfileForm {
+  return { name, provider, apiUrl, apiKey, model }
+}
+
+/** The saved providers, and the form of the chosen one. */
+export function useProfileEditor() {
+  const { text } = useInlineTexts(profileTexts)
+  const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
+  const [activeProfileId, setActiveProfileId] = useState('')
+  /** null: a new one is being entered. */
+  const [selectedId, setSelectedId] = useState<string | null>(null)
+  const [form, setForm] = useState(DEFAULT_AI_PROFILE)
+  const [isLoading, setLoading] = useState(true)
+  const [busy, setBusy] = useState<'saving' | 'testing' | 'activating' | null>(null)
+  const [message, setMessage] = useState<Message | null>(null)
+  const selected = profiles.find(({ id }) => id === selectedId)
+  const keepsKey = selected?.apiKeySet === true && hasSameOrigin(form.apiUrl, selected.apiUrl)
+  const discovery = useDiscovery(form, selectedId, keepsKey, setForm)
+  const { clear } = discovery
+
+  const fail = useCallback(
+    (failure: unknown) => setMessage({ type: 'error', text: aiFailureText(failure, text('loadFailed')) }),
+    [text],
+  )
+  const load = useCallback(async (preferredId?: string) => {
+    const answer = await aiProfilesApi.list()
+    const list = answer.profiles ?? []
+    setProfiles(list)
+    setActiveProfileId(answer.activeProfileId)
+    const shown =
+      list.find(({ id }) => id === preferredId) ?? list.find(({ id }) => id === answer.activeProfileId) ?? list[0]
+    if (!shown) return
+    setSelectedId(shown.id)
+    setForm(profileToForm(shown))
+  }, [])
+
+  useEffect(() => {
+    load()
+      .catch(fail)
+      .finally(() => setLoading(false))
+  }, [load, fail])
+
+  const work = async (kind: NonNullable<typeof busy>, run: () => Promise<Message | null>) => {
+    setBusy(kind)
+    setMessage(null)
+    try {
+      setMessage(await run())
+    } catch (failure) {
+      fail(failure)
+    }
+    setBusy(null)
+  }
+  const store = () => {
+    if (!form.name.trim()) throw new Error(text('nameRequired'))
+    return selectedId ? aiProfilesApi.update(selectedId, form) : aiProfilesApi.create(form)
+  }
+
+  return {
+    text,
+    profiles,
+    activeProfileId,
+    selected,
+    selectedId,
+    form,
+    preset: findPreset(form.provider),
+    /** A blank key field keeps the stored one. */
+    keepsKey,
+    isLoading,
+    busy,
+    message,
+    discovery,
+    change: (changes: Partial<AiProfileForm>) => setForm((current) => ({ ...current, ...changes })),
+    select(profile: AiProfile) {
+      setSelectedId(profile.id)
+      setForm(profileToForm(profile))
+      setMessage(null)
+      clear()
+    },
+    startNew() {
+      setSelectedId(null)
+      setForm({ ...DEFAULT_AI_PROFILE, name: profiles.length > 0 ? `AI ${profiles.length + 1}` : text('firstName') })
+      setMessage(null)
+      clear()
+    },
+    chooseProvider(id: string) {
+      const { url, defaultModel } = findPreset(id)
+      setForm((current) => ({ ...current, provider: id, apiUrl: url, apiKey: '', model: defaultModel }))
+      clear()
+    },
+    save: () =>
+      work('saving', async () => {
+        const answer = await store()
+        await load(answer.profile.id)
+        notifyAiProfilesChanged(answer.activeProfileId)
+        return { type: 'success', text: text('saved') }
+      }),
+    /** The server tries the active profile, so this one becomes it. */
+    test: () =>
+      work('testing', async () => {
+        const { profile, activeProfileId: storedActive } = await store()
+        const active =
+          storedActive === profile.id ? storedActive : (await aiProfilesApi.activate(profile.id)).activeProfileId
+        const { success, message: words, error } = await api.testAIConnection()
+        await load(profile.id)
+        notifyAiProfilesChanged(active)
+        const fallback = text(success ? 'testSuccess' : 'loadFailed')
+        return { type: success ? 'success' : 'error', text: words || error || fallback }
+      }),
+    activate: () =>
+      work('activating', async () => {
+        if (!selectedId) return null
+        const { activeProfileId: active } = await aiProfilesApi.activate(selectedId)
+        setActiveProfileId(active)
+        notifyAiProfilesChanged(active)
+        return { type: 'success', text: text('activated') }
+      }),
+    async remove() {
+      if (!selectedId) return
+      if (profiles.length <= 1) {
+        setMessage({ type: 'error', text: text('atLeastOne') })
+        return
+      }
+      const isSure = await showConfirmDialog({
+        title: text('delete'),
+        description: text('deleteConfirm'),
+        confirmText: text('delete'),
+        danger: true,
+      })
+      if (!isSure) return
+      await work('saving', async () => {
+        const { activeProfileId: active } = await aiProfilesApi.remove(selectedId)
+        await load(active)
+        notifyAiProfilesChanged(active)
+        return null
+      })
+    },
+  }
+}
+
+/** The provider's own list of models, once address and key are there. */
+function useDiscovery(
+  form: AiProfileForm,
+  selectedId: string | null,
+  keepsKey: boolean,
+  setForm: (change: (current: AiProfileForm) => AiProfileForm) => void,
+) {
+  const { text } = useInlineTexts(profileTexts)
+  const [models, setModels] = useState<readonly AiModel[]>([])
+  const [hint, setHint] = useState('')
+  const [isFetching, setFetching] = useState(false)
+  const [ask] = useState(latest)
+
+  const clear = useCallback(() => {
+    ask()
+    setModels([])
+    setHint('')
+    setFetching(false)
+  }, [ask])
+  const discover = async () => {
+    const isLatest = ask()
+    if (!form.apiUrl.trim() || (findPreset(form.provider).needsKey && !form.apiKey.trim() && !keepsKey)) {
+      clear()
+      return
+    }
+    setFetching(true)
+    try {
+      const { models: found = [] } = await aiProfilesApi.discoverModels(form, selectedId ?? undefined)
+      if (!isLatest()) return
+      setModels(found)
+      setHint(found.length > 0 ? '' : text('noModels'))
+      const first = found[0]?.id
+      if (first) setForm((current) => (current.model ? current : { ...current, model: first }))
+    } catch (failure) {
+      if (!isLatest()) return
+      setModels([])
+      setHint(aiFailureText(failure, text('noModels')))
+    }
+    setFetching(false)
+  }
+
+  const latestDiscover = useRef(discover)
+  useEffect(() => {
+    latestDiscover.current = discover
+  })
+  const { provider, apiUrl, apiKey } = form
+  // biome-ignore lint/correctness/useExhaustiveDependencies: name and model have no say in what the provider offers
+  useEffect(() => {
+    const timer = setTimeout(() => void latestDiscover.current(), DISCOVERY_DELAY)
+    return () => clearTimeout(timer)
+  }, [provider, apiUrl, apiKey, selectedId])
+
+  return {
+    models,
+    hint,
+    isFetching,
+    clear,
+    refresh() {
+      setHint('')
+      void discover()
+    },
+  }
+}

@@ -1,0 +1,92 @@
+import { useEffect, useSyncExternalStore } from 'react'
+import type { AiReliableStatus } from '@/api/records'
+import { getAiReliableStatus } from '@/api/reliableStream'
+import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { on } from '@/lib/events'
+import { latest } from '@/lib/latest'
+
+export interface AiStatusState {
+  /** The last one known. */
+  status: AiReliableStatus | null
+  isLoading: boolean
+  failure: unknown
+}
+
+const POLL_TIME = 5000
+const unknownStatus: AiStatusState = { status: null, isLoading: true, failure: null }
+
+let state = unknownStatus
+const listeners = new Set<() => void>()
+const ask = latest()
+let timer: ReturnType<typeof setTimeout> | undefined
+let stopListening: AbortController | undefined
+
+/** Which models answer, and how far the index is: one status for all who show it, as long as somebody does. */
+export function useAiStatus(): AiStatusState {
+  useEffect(start, [])
+  return useSyncExternalStore(subscribe, () => state)
+}
+
+/** `silent`: nobody waits for it, so that neither a spinner nor a failure shows. */
+export async function refreshAiStatus({ silent = false } = {}): Promise<void> {
+  const isLatest = ask()
+  if (!silent) change({ isLoading: true, failure: null })
+  try {
+    const status = await getAiReliableStatus()
+    if (isLatest()) setAiStatus(status)
+  } catch (failure) {
+    if (!isLatest()) return
+    change(silent ? {} : { failure, isLoading: false })
+    pollWhileIndexing()
+  }
+}
+
+/** As a request that changed it has answered. */
+export function setAiStatus(status: AiReliableStatus): void {
+  ask()
+  change({ status, isLoading: false, failure: null })
+  pollWhileIndexing()
+}
+
+export const waitingJobs = (status: AiReliableStatus | null) =>
+  status ? status.index.pending + status.index.processing : 0
+
+function pollWhileIndexing(): void {
+  clearTimeout(timer)
+  if (users > 0 && waitingJobs(state.status) > 0) {
+    timer = setTimeout(() => void refreshAiStatus({ silent: true }), POLL_TIME)
+  }
+}
+
+let users = 0
+
+function start(): () => void {
+  users += 1
+  if (users === 1) {
+    stopListening = new AbortController()
+    const { signal } = stopListening
+    const refresh = () => void refreshAiStatus()
+    on('sorna:ai-settings-changed', refresh, signal)
+    on('sorna:ai-profiles-changed', refresh, signal)
+    on(WORKSPACE_CHANGED_EVENT, refresh, signal)
+    refresh()
+  }
+  return () => {
+    users -= 1
+    if (users > 0) return
+    stopListening?.abort()
+    clearTimeout(timer)
+    ask()
+    state = unknownStatus
+  }
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+function change(changes: Partial<AiStatusState>): void {
+  state = { ...state, ...changes }
+  for (const listener of listeners) listener()
+}

@@ -1,0 +1,27 @@
+import { useCallback } from 'react'
+import { ReliableContextChat } from '@/ai/chat/ReliableContextChat'
+import { useOpenNote } from '@/notes/commands/openNote'
+import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { OpenDrawerButton } from '@/notes/OpenDrawerButton'
+import { useAppActions } from '@/shell/store'
+
+/** The chat with the notes, and the way to those that it names. */
+export function AiChatPage() {
+  const app = useAppActions()
+  const openNote = useOpenNote()
+  const show = useCallback(
+    (noteId: string) => {
+      app.setViewMode('all')
+      openNote(noteId)
+    },
+    [app, openNote],
+  )
+  return (
+    <ReliableContextChat
+      onClose={() => app.setViewMode('all')}
+      onNavigateToNote={show}
+      lockedNotebookIds={useLockedNotebookIds()}
+      menuButton={<OpenDrawerButton />}
+    />
+  )
+}
