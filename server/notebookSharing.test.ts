@@ -31,7 +31,9 @@ beforeAll(async () => {
 afterAll(() => server.close())
 beforeEach(async () => {
   turn += 1
-  ;[ann, ben, cid] = await Promise.all(['ann', 'ben', 'cid'].map((name) => server.register(`${name}${turn}`)))
+  ann = await server.register(`ann${turn}`)
+  ben = await server.register(`ben${turn}`)
+  cid = await server.register(`cid${turn}`)
   benId = await idOf(ben)
   const above = await post<Notebook>(ann, '/notebooks', { name: 'Home' })
   folder = await post<Notebook>(ann, '/notebooks', { name: 'Garden', icon: '🌱', parentId: above.id })

@@ -1,10 +1,10 @@
 import { MonitorOff } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { fetchPublic } from '@/api/routeHelpers'
 import { UserPreferencesProvider } from '@/auth/UserPreferencesProvider'
 import { DialogHost, ToastStack } from '@/shell/feedback'
-import { matchShareRoute } from '@/shell/paths'
+import { getAppPath, matchPublicRoute, matchShareRoute } from '@/shell/paths'
 import { ThemeProvider } from '@/shell/theme'
 import { EmptyState } from '@/ui/EmptyState'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -15,32 +15,35 @@ import { isClientShell } from './signIn'
 /** Guests need no account, so their pages stand before the gate. */
 const SharedNoteRoute = onFirstUse(async () => (await import('@/share/guest/GuestNamePrompt')).SharedNoteRoute)
 
+const NotebookShareJoinPage = onFirstUse(async () => (await import('@/share/notebook/JoinPage')).NotebookShareJoinPage)
+const PublicSpaceRoute = onFirstUse(async () => (await import('@/share/public/PublicSpaceRoute')).PublicSpaceRoute)
+
 export function App() {
   const isWebOff = useWebUiSwitch()
   if (isWebOff) return <WebUiDisabledPage />
-  const shared = matchShareRoute(location.pathname)
-  if (shared?.kind === 'note') {
-    return (
-      <ThemeProvider>
-        <DialogHost>
-          <TooltipProvider>
-            <SharedNoteRoute shareToken={shared.token} />
-          </TooltipProvider>
-          <ToastStack />
-        </DialogHost>
-      </ThemeProvider>
-    )
-  }
+  const guestPage = findGuestPage()
   return (
     <ThemeProvider>
       <DialogHost>
-        <UserPreferencesProvider>
-          <AuthGate />
-        </UserPreferencesProvider>
+        {guestPage ? (
+          <TooltipProvider>{guestPage}</TooltipProvider>
+        ) : (
+          <UserPreferencesProvider>
+            <AuthGate />
+          </UserPreferencesProvider>
+        )}
         <ToastStack />
       </DialogHost>
     </ThemeProvider>
   )
+}
+
+function findGuestPage(): ReactNode {
+  const shared = matchShareRoute(location.pathname)
+  if (shared?.kind === 'note') return <SharedNoteRoute shareToken={shared.token} />
+  if (shared) return <NotebookShareJoinPage token={shared.token} />
+  const { matched, token } = matchPublicRoute(getAppPath())
+  return matched && <PublicSpaceRoute token={token} />
 }
 
 /** The administrator may leave browsers out. Clients that people bring along keep working. */

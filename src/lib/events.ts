@@ -41,6 +41,8 @@ export interface SornaEvents {
   'sorna:block-navigation': { noteId: string; blockId: string; createdAt: number }
   /** The dialog of the note's share links opens. */
   'sorna:share-note': { noteId: string; noteTitle: string }
+  /** The dialog of the notebook's members, links and publication opens. */
+  'sorna:share-notebook': { id: string; name: string; icon: string; workspaceId: string | null }
   /** Links of notes were made, changed or deleted. */
   'sorna:note-shares-changed': undefined
   /** The pane that shows the note opens one of its panels (`src/pane/NotePanels.tsx`). */

@@ -19,6 +19,7 @@ import { type RefObject, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { announce } from '@/lib/events'
 import { runNoteCommand, useNoteContext } from '@/notes/commands'
 import type { ContextMenuState } from '@/shell/store'
@@ -49,6 +50,7 @@ const icons: Record<string, LucideIcon> = {
   change_icon: SmilePlus,
   rename: Pencil,
   share_note: Share2,
+  share: Share2,
   move: FolderInput,
   permissions: Users,
   delete: Trash2,
@@ -84,6 +86,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     else if (id === 'change_icon') setIconOf({ node, top: menu.y, left: menu.x })
     else if (id === 'rename') void actions.rename(node)
     else if (id === 'share_note') announce('sorna:share-note', { noteId: node.resourceId, noteTitle: nodeTitle(node) })
+    else if (id === 'share') announce('sorna:share-notebook', folderOf(node))
     else if (id === 'move') actions.setMoving(node)
     else if (id === 'permissions') actions.setMembersOf(node)
     else if (id === 'folder_password') actions.setPassword({ node, mode: 'manage' })
@@ -111,6 +114,11 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
       )}
     </>
   )
+}
+
+function folderOf({ resourceId: id, title: name, icon, sharedRootId }: KnowledgeTreeNode) {
+  const space = getCurrentWorkspace()
+  return { id, name, icon, workspaceId: sharedRootId || space === PERSONAL_WORKSPACE ? null : space }
 }
 
 /** The note of the open menu. An answer for a menu that has closed or moved on is dropped. */

@@ -38,7 +38,12 @@ it.each([
   ],
   ['shared document', node('note', all, 'root'), note({}), `${open} - create - rename share_note permissions - delete`],
   ['document to read', node('note', {}), note({}), open],
-  ['own folder', node('notebook', all), null, 'create - change_icon folder_password rename move permissions - delete'],
+  [
+    'own folder',
+    node('notebook', all),
+    null,
+    'create - change_icon folder_password rename share move permissions - delete',
+  ],
   ['folder to read', node('notebook', {}), null, ''],
 ])('offers for a(n) %s', (_, target, loaded, expected) => {
   expect(shown(target, loaded)).toBe(expected)

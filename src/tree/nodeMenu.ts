@@ -43,6 +43,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
         change('folder_password', node.isPasswordProtected === 1 ? 'changePassword' : 'setPassword', false),
       canEdit && item('rename', { disabled: note?.isLocked === 1 }),
       isNote && canReshare && item('share_note'),
+      !isNote && (canReshare || canManageMembers) && item('share'),
       canMove && isOwn && item('move', { disabled: note?.isLocked === 1 }),
       canManageMembers && item('permissions'),
     ],

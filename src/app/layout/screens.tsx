@@ -12,12 +12,14 @@ import { SettingsHost } from '@/settings/SettingsHost'
 import { SettingsContent } from '@/settings/SettingsModal'
 import { InlineComments } from '@/share/comments/InlineComments'
 import { NoteShareHost } from '@/share/links/NoteShareHost'
+import { NotebookShareHost } from '@/share/notebook/NotebookShareHost'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
+import { openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
 import { FilePlaces } from './FilePlaces'
 import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
 import { MobileViewHeader } from './MobileViewHeader'
@@ -76,6 +78,7 @@ export const companions: readonly ComponentType[] = [
   WhatsNew,
   InlineComments,
   NoteShareHost,
+  NotebookShareHost,
 ]
 
 function NewNotes() {
@@ -88,8 +91,13 @@ interface RailPlaces {
   Spaces: ComponentType<{ showLabel: boolean; closeDrawer?: () => void }>
 }
 
+/** What the rail's menu "Spaces" offers, in this order. */
+const spaceActions: readonly SpaceAction[] = [openPublicSpace]
+
 /** What the rail holds besides the views. */
-export const railPlaces: Partial<RailPlaces> = {}
+export const railPlaces: Partial<RailPlaces> = {
+  Spaces: (place) => <SpacesMenu {...place} actions={spaceActions} />,
+}
 
 /**
  * Fetched in this order once the workspace stands and the browser is idle, so that any note opens and tasks can be

@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { LogOut, type LucideIcon, PanelLeftClose, PanelLeftOpen, Settings, Tag, Tags, Users, X } from 'lucide-react'
+import { LogOut, PanelLeftClose, PanelLeftOpen, Settings, Tag, Tags, Users, X } from 'lucide-react'
 import { Fragment, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AccountSwitcherSheet } from '@/auth/AccountSwitcherSheet'
@@ -7,10 +7,10 @@ import { isAccountHistoryAvailable } from '@/auth/accountHistory'
 import { announce } from '@/lib/events'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
-import { Tooltip } from '@/ui/Tooltip'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { isOnOffer, railPlaces } from '../layout/screens'
 import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
+import { RailButton } from './RailButton'
 import { groupRailItems } from './railItems'
 import { signOut } from './signOut'
 
@@ -128,51 +128,6 @@ function MobileHead() {
         onClick={() => setRailMode(next)}
       />
     </>
-  )
-}
-
-interface RailButtonProps {
-  icon: LucideIcon
-  name: string
-  /** Where the name is too long to stand below the icon. */
-  label?: string
-  showLabel?: boolean
-  isCurrent?: boolean
-  className?: string
-  onClick(): void
-}
-
-/** Also for whoever fills a place on the rail. */
-export function RailButton({
-  icon: Icon,
-  name,
-  label = name,
-  showLabel,
-  isCurrent,
-  className,
-  onClick,
-}: RailButtonProps) {
-  return (
-    <Tooltip content={showLabel ? '' : name} side="right">
-      <button
-        type="button"
-        aria-label={name}
-        aria-current={isCurrent ? 'page' : undefined}
-        data-mobile-drawer-rail-item=""
-        className={clsx(
-          'relative flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-button transition-colors duration-100',
-          showLabel ? 'h-11 w-14' : 'size-9',
-          isCurrent
-            ? 'bg-active text-accent-strong before:absolute before:inset-y-1.5 before:-left-1 before:w-0.5 before:rounded-full before:bg-accent'
-            : 'text-tertiary hover:bg-hover hover:text-primary',
-          className,
-        )}
-        onClick={onClick}
-      >
-        <Icon className="size-[18px]" />
-        {showLabel && <span className="max-w-full truncate px-0.5 text-2xs">{label}</span>}
-      </button>
-    </Tooltip>
   )
 }
 

@@ -18,19 +18,19 @@ export const SHARE_HEADER_OFFSET = 72
 const LOOK_AHEAD = 24
 
 /** The headings of a text as it stands in the page. Those without an id of their own get one. */
-export function collectSharedHeadings(content: Element): SharedHeading[] {
+export function collectSharedHeadings(content: Element, prefix = 'shared-heading', untitled = ''): SharedHeading[] {
   const taken = new Set<string>()
   return [...content.querySelectorAll('h1, h2, h3, h4, h5, h6')].map((heading, index) => {
     const level = Number(heading.tagName.slice(1))
     let id = heading.id.trim()
     if (!id || taken.has(id)) {
       let number = index
-      while (taken.has(`shared-heading-${number}`)) number += 1
-      id = `shared-heading-${number}`
+      while (taken.has(`${prefix}-${number}`)) number += 1
+      id = `${prefix}-${number}`
     }
     taken.add(id)
     heading.id = id
-    return { id, level, text: heading.textContent?.trim() || `H${level}` }
+    return { id, level, text: heading.textContent?.trim() || untitled || `H${level}` }
   })
 }
 
@@ -146,7 +146,8 @@ export function OutlineSheet({ onClose, onChoose, ...props }: OutlineProps & { o
   )
 }
 
-function Headings({ headings, activeId, onChoose, className }: OutlineProps & { className: string }) {
+/** To choose from, with the one that is read marked. */
+export function Headings({ headings, activeId, onChoose, className }: OutlineProps & { className: string }) {
   const list = useRef<HTMLDivElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: follows the reader
   useLayoutEffect(() => {

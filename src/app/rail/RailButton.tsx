@@ -1,0 +1,46 @@
+import clsx from 'clsx'
+import type { LucideIcon } from 'lucide-react'
+import type { ComponentProps } from 'react'
+import { Tooltip } from '@/ui/Tooltip'
+
+interface RailButtonProps extends ComponentProps<'button'> {
+  icon: LucideIcon
+  name: string
+  /** Where the name is too long to stand below the icon. */
+  label?: string
+  showLabel?: boolean
+  isCurrent?: boolean
+}
+
+export function RailButton({
+  icon: Icon,
+  name,
+  label = name,
+  showLabel,
+  isCurrent,
+  className,
+  ...rest
+}: RailButtonProps) {
+  return (
+    <Tooltip content={showLabel ? '' : name} side="right">
+      <button
+        {...rest}
+        type="button"
+        aria-label={name}
+        aria-current={isCurrent ? 'page' : undefined}
+        data-mobile-drawer-rail-item=""
+        className={clsx(
+          'relative flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-button transition-colors duration-100',
+          showLabel ? 'h-11 w-14' : 'size-9',
+          isCurrent
+            ? 'bg-active text-accent-strong before:absolute before:inset-y-1.5 before:-left-1 before:w-0.5 before:rounded-full before:bg-accent'
+            : 'text-tertiary hover:bg-hover hover:text-primary',
+          className,
+        )}
+      >
+        <Icon className="size-[18px]" />
+        {showLabel && <span className="max-w-full truncate px-0.5 text-2xs">{label}</span>}
+      </button>
+    </Tooltip>
+  )
+}

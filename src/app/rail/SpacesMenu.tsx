@@ -1,0 +1,139 @@
+import { ChevronRight, Globe, type LucideIcon, Orbit, X } from 'lucide-react'
+import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
+import { navigateToAppPath } from '@/shell/paths'
+import { Dialog } from '@/ui/Dialog'
+import { IconButton } from '@/ui/IconButton'
+import { Menu, MenuItem } from '@/ui/Menu'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { RailButton } from './RailButton'
+
+const texts = {
+  label: ['空间', 'Spaces'],
+  title: ['空间操作', 'Space actions'],
+  description: ['管理内容流转与公开知识库', 'Move content or browse public knowledge bases'],
+} as const
+
+/** Something that goes beyond the space one is in. */
+export interface SpaceAction {
+  icon: LucideIcon
+  title: readonly [zh: string, en: string]
+  description: readonly [zh: string, en: string]
+  run(): void
+}
+
+export const openPublicSpace: SpaceAction = {
+  icon: Globe,
+  title: ['公共空间', 'Public space'],
+  description: ['浏览公开发布的知识库', 'Browse publicly published knowledge bases'],
+  run: () => navigateToAppPath('/public'),
+}
+
+interface SpacesMenuProps {
+  actions: readonly SpaceAction[]
+  showLabel: boolean
+  closeDrawer?: (() => void) | undefined
+}
+
+/** On the rail, below the views: beside it on wide screens, a sheet at the bottom on phones. */
+export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(texts)
+  const [isOpen, setOpen] = useState(false)
+  const isPhone = useMediaQuery('(max-width: 767px)')
+  useCloseWhenMoved(isOpen, () => setOpen(false))
+
+  const choose = (action: SpaceAction) => {
+    setOpen(false)
+    closeDrawer?.()
+    requestAnimationFrame(() => action.run())
+  }
+  const button = (
+    <RailButton
+      icon={Orbit}
+      name={text('label')}
+      showLabel={showLabel}
+      isCurrent={isOpen}
+      aria-haspopup="menu"
+      aria-expanded={isOpen}
+      onClick={isPhone ? () => setOpen(true) : undefined}
+    />
+  )
+  if (isPhone) {
+    return (
+      <>
+        {button}
+        <Dialog
+          open={isOpen}
+          onOpenChange={setOpen}
+          icon={<Orbit />}
+          title={text('title')}
+          description={text('description')}
+        >
+          <div role="menu" aria-label={text('title')} className="-mx-2 flex flex-col">
+            {actions.map((action) => (
+              <button
+                key={action.title[1]}
+                type="button"
+                role="menuitem"
+                onClick={() => choose(action)}
+                className="flex items-center gap-3 rounded-card px-2 py-2.5 text-left active:bg-hover"
+              >
+                <Entry {...action} />
+              </button>
+            ))}
+          </div>
+        </Dialog>
+      </>
+    )
+  }
+  return (
+    <Menu open={isOpen} onOpenChange={setOpen} side="right" className="w-80 max-w-[calc(100vw-90px)]" trigger={button}>
+      <div className="flex items-start gap-2.5 py-1.5 pr-1 pl-2.5">
+        <Orbit aria-hidden className="mt-0.5 size-[18px] text-tertiary" />
+        <p className="min-w-0 flex-1">
+          <b className="block font-semibold">{text('title')}</b>
+          <span className="block text-sm text-tertiary">{text('description')}</span>
+        </p>
+        <IconButton label={t('common.close')} title="" onClick={() => setOpen(false)}>
+          <X />
+        </IconButton>
+      </div>
+      {actions.map((action) => (
+        <MenuItem key={action.title[1]} onSelect={() => choose(action)} className="h-auto! py-2!">
+          <span className="flex items-center gap-3">
+            <Entry {...action} />
+          </span>
+        </MenuItem>
+      ))}
+    </Menu>
+  )
+}
+
+function Entry({ icon: Icon, title, description }: SpaceAction): ReactNode {
+  return (
+    <>
+      <Icon aria-hidden className="size-[18px]! shrink-0 text-tertiary" />
+      <span className="min-w-0 flex-1">
+        <span className="block font-medium">{inlineText(title)}</span>
+        <span className="block whitespace-normal text-sm text-tertiary">{inlineText(description)}</span>
+      </span>
+      <ChevronRight aria-hidden className="size-4! shrink-0 text-faint" />
+    </>
+  )
+}
+
+/** Its button may have gone from under it. */
+function useCloseWhenMoved(isOpen: boolean, close: () => void) {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it always does the same
+  useEffect(() => {
+    if (!isOpen) return
+    window.addEventListener('resize', close)
+    window.addEventListener('scroll', close, true)
+    return () => {
+      window.removeEventListener('resize', close)
+      window.removeEventListener('scroll', close, true)
+    }
+  }, [isOpen])
+}

@@ -1,0 +1,194 @@
+import { Search, Trash2 } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import type { NotebookMember } from '@/api/routes/sharing'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { IconButton } from '@/ui/IconButton'
+import { Select } from '@/ui/Select'
+import { UserAvatar } from '@/workspace/UserAvatar'
+import { findMembers, memberDisplayName } from './records'
+import { TransferDialog } from './TransferDialog'
+import { notebookTexts } from './texts'
+import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
+
+interface MemberTableProps {
+  sharing: NotebookSharing
+  onTransferred(): void
+}
+
+export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
+  const { text } = useInlineTexts(notebookTexts)
+  const { me, owner, others, selected, setSelected, isBusy, mayTransfer } = sharing
+  const [search, setSearch] = useState('')
+  const [isTransferring, setTransferring] = useState(false)
+  const shown = findMembers(others, search)
+  // Nobody changes their own rights.
+  const selectable = shown.filter(({ userId }) => userId !== me?.id)
+  const areAllSelected = selectable.length > 0 && selectable.every(({ userId }) => selected.has(userId))
+
+  function select(userIds: readonly string[], isChosen: boolean) {
+    const next = new Set(selected)
+    for (const userId of userIds) isChosen ? next.add(userId) : next.delete(userId)
+    setSelected(next)
+  }
+
+  const bulk = (label: 'makeViewers' | 'makeEditors' | 'remove', onClick: () => void) => (
+    <Button
+      size="sm"
+      variant="ghost"
+      disabled={isBusy}
+      className={label === 'remove' ? 'text-danger!' : ''}
+      onClick={onClick}
+    >
+      {text(label)}
+    </Button>
+  )
+
+  return (
+    <div className="rounded-card border border-line">
+      <div className="flex min-h-11 flex-wrap items-center gap-x-3 gap-y-1 border-line border-b px-3 py-1.5">
+        <Checkbox
+          checked={areAllSelected}
+          onCheckedChange={(isChosen) =>
+            select(
+              selectable.map(({ userId }) => userId),
+              isChosen,
+            )
+          }
+          disabled={selectable.length === 0}
+          aria-label={text('selectAllCollaborators')}
+          label={text('selectAll')}
+        />
+        <span className="relative ml-auto w-52 max-md:w-40">
+          <Search aria-hidden className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
+          <input
+            type="search"
+            aria-label={text('searchCollaborators')}
+            placeholder={text('searchCollaborators')}
+            value={search}
+            onChange={(event) => setSearch(event.target.value)}
+            className="ui-field pl-8"
+          />
+        </span>
+      </div>
+      {selected.size > 0 && (
+        <div className="flex flex-wrap items-center gap-1 border-line border-b bg-active px-3 py-1">
+          <span className="mr-auto font-medium">{text('selected').replace('{n}', String(selected.size))}</span>
+          {bulk('makeViewers', () => void sharing.changeSelected('viewer'))}
+          {bulk('makeEditors', () => void sharing.changeSelected('editor'))}
+          {bulk('remove', () => void sharing.removeSelected())}
+        </div>
+      )}
+      {owner && (
+        <>
+          <Caption>{text('owner')}</Caption>
+          <Row
+            member={owner}
+            isOwn={owner.userId === me?.id}
+            about={text('ownerText')}
+            box={<Checkbox checked={false} disabled aria-label={text('ownerNotSelectable')} />}
+            mark={<Badge>{text('owner')}</Badge>}
+          >
+            {mayTransfer ? (
+              <Button size="sm" variant="outline" onClick={() => setTransferring(true)}>
+                {text('transfer')}
+              </Button>
+            ) : (
+              <span className="text-tertiary">{text('canManage')}</span>
+            )}
+          </Row>
+        </>
+      )}
+      <Caption>{text('collaborators')}</Caption>
+      {shown.length === 0 && (
+        <p className="px-3 pt-2 pb-5 text-center text-tertiary">{text(others.length === 0 ? 'noOthers' : 'noMatch')}</p>
+      )}
+      <ul>
+        {shown.map((member) => {
+          const { userId, role, email, source } = member
+          const name = memberDisplayName(member)
+          const named = (key: 'select' | 'roleOf') => text(key).replace('{name}', () => name)
+          const isOwn = userId === me?.id
+          const came =
+            source === 'invite_link' ? 'byInvitation' : source === 'publication' ? 'byPublication' : 'directly'
+          return (
+            <li key={userId}>
+              <Row
+                member={member}
+                isOwn={isOwn}
+                about={text(came) + (email ? ` · ${email}` : '')}
+                box={
+                  <Checkbox
+                    checked={selected.has(userId)}
+                    disabled={isOwn}
+                    onCheckedChange={(isChosen) => select([userId], isChosen)}
+                    aria-label={named('select')}
+                  />
+                }
+              >
+                <Select<NotebookRole>
+                  value={role === 'editor' ? 'editor' : 'viewer'}
+                  onValueChange={(next) => void sharing.changeRole(member, next)}
+                  options={[
+                    { value: 'viewer', label: text('viewer') },
+                    { value: 'editor', label: text('editor') },
+                  ]}
+                  disabled={isOwn}
+                  aria-label={named('roleOf')}
+                  className="w-[112px]"
+                />
+                <IconButton
+                  label={`${text('removeCollaborator')} ${name}`}
+                  title={text('removeCollaborator')}
+                  disabled={isOwn}
+                  onClick={() => void sharing.removeMember(member)}
+                >
+                  <Trash2 />
+                </IconButton>
+              </Row>
+            </li>
+          )
+        })}
+      </ul>
+      {isTransferring && (
+        <TransferDialog sharing={sharing} onClose={() => setTransferring(false)} onTransferred={onTransferred} />
+      )}
+    </div>
+  )
+}
+
+function Caption({ children }: { children: ReactNode }) {
+  return <p className="ui-caption px-3 pt-2.5 pb-0.5">{children}</p>
+}
+
+interface RowProps {
+  member: NotebookMember
+  isOwn: boolean
+  about: string
+  box: ReactNode
+  mark?: ReactNode
+  /** What can be done. */
+  children: ReactNode
+}
+
+function Row({ member, isOwn, about, box, mark, children }: RowProps) {
+  const { text } = useInlineTexts(notebookTexts)
+  const name = memberDisplayName(member)
+  return (
+    <div className="flex items-center gap-3 px-3 py-2 max-sm:flex-wrap">
+      {box}
+      <UserAvatar name={name} avatarUrl={member.avatarUrl} className="size-8" />
+      <div className="min-w-0 flex-1 max-sm:basis-[calc(100%-92px)]">
+        <p className="flex items-center gap-1.5 font-medium">
+          <span className="truncate">{name}</span>
+          {isOwn && <Badge tone="accent">{text('myself')}</Badge>}
+          {mark}
+        </p>
+        <p className="truncate text-sm text-tertiary max-sm:whitespace-normal">{about}</p>
+      </div>
+      <div className="flex shrink-0 items-center gap-1 max-sm:ml-[68px]">{children}</div>
+    </div>
+  )
+}

@@ -1,0 +1,14 @@
+import { useEffect, useState } from 'react'
+import { on, type SornaEvents } from '@/lib/events'
+import { onFirstUse } from '@/ui/onFirstUse'
+
+const NotebookShareDialog = onFirstUse(async () => (await import('./NotebookShareDialog')).NotebookShareDialog, {
+  Waiting: () => null,
+})
+
+/** Where the dialog of a notebook's members and links opens. */
+export function NotebookShareHost() {
+  const [notebook, setNotebook] = useState<SornaEvents['sorna:share-notebook'] | null>(null)
+  useEffect(() => on('sorna:share-notebook', (shared) => shared && setNotebook(shared)), [])
+  return notebook && <NotebookShareDialog key={notebook.id} notebook={notebook} onClose={() => setNotebook(null)} />
+}

@@ -1,0 +1,141 @@
+import { ChevronRight, Copy, Globe, Link2, Lock, SlidersHorizontal, UserPlus } from 'lucide-react'
+import { type ReactNode, useMemo, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Select } from '@/ui/Select'
+import { UserPicker } from '@/workspace/UserPicker'
+import type { Person } from '@/workspace/userDisplayName'
+import { MemberTable } from './MemberTable'
+import { notebookTexts } from './texts'
+import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
+
+interface OverviewProps {
+  sharing: NotebookSharing
+  onOpen(view: 'scope' | 'permissions'): void
+  onTransferred(): void
+}
+
+export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
+  const { text } = useInlineTexts(notebookTexts)
+  const [isAdding, setAdding] = useState(false)
+  const { members, scope, invitation, publication, publicUrl, inviteUrl } = sharing
+  const Icon = { private: Lock, invite: Link2, public: Globe }[scope]
+  const permission = publication?.permission
+  const about = {
+    private: text('privateText'),
+    invite: text(invitation?.role === 'editor' ? 'inviteEdit' : 'inviteView'),
+    public: text(permission === 'write' ? 'publicWrite' : permission === 'comment' ? 'publicComment' : 'publicRead'),
+  }
+  return (
+    <div className="flex flex-col gap-6 px-6 py-5 max-md:px-[18px]">
+      <section>
+        <Heading title={text('scope')}>
+          <Button size="sm" variant="outline" icon={<Copy />} onClick={() => void sharing.copy(publicUrl || inviteUrl)}>
+            {text('copyLink')}
+          </Button>
+        </Heading>
+        <Way icon={<Icon />} title={text(`${scope}Title`)} about={about[scope]} onClick={() => onOpen('scope')} />
+      </section>
+      <section>
+        <Heading title={text('allCollaborators')} count={members.length}>
+          <Button
+            size="sm"
+            variant="outline"
+            icon={<UserPlus />}
+            aria-expanded={isAdding}
+            onClick={() => setAdding(!isAdding)}
+          >
+            {text('addCollaborator')}
+          </Button>
+        </Heading>
+        {isAdding && <NewMember sharing={sharing} onAdded={() => setAdding(false)} />}
+        <MemberTable sharing={sharing} onTransferred={onTransferred} />
+      </section>
+      <Way
+        icon={<SlidersHorizontal />}
+        title={text('permissions')}
+        about={text('rulesText')}
+        onClick={() => onOpen('permissions')}
+      />
+    </div>
+  )
+}
+
+function Heading({ title, count, children }: { title: string; count?: number; children: ReactNode }) {
+  return (
+    <div className="mb-2 flex items-center gap-2">
+      <h3 className="font-semibold">{title}</h3>
+      {count !== undefined && <span className="text-tertiary tabular-nums">{count}</span>}
+      <span className="ml-auto">{children}</span>
+    </div>
+  )
+}
+
+interface WayProps {
+  icon: ReactNode
+  title: string
+  about: string
+  onClick(): void
+}
+
+function Way({ icon, title, about, onClick }: WayProps) {
+  return (
+    <button
+      type="button"
+      onClick={onClick}
+      className="flex w-full items-center gap-3 rounded-card border border-line px-3.5 py-2.5 text-left hover:bg-hover"
+    >
+      <span className="text-tertiary [&_svg]:size-[18px]">{icon}</span>
+      <span className="min-w-0 flex-1">
+        <span className="block font-medium">{title}</span>
+        <span className="block text-sm text-tertiary">{about}</span>
+      </span>
+      <ChevronRight aria-hidden className="size-4 shrink-0 text-faint" />
+    </button>
+  )
+}
+
+function NewMember({ sharing, onAdded }: { sharing: NotebookSharing; onAdded(): void }) {
+  const { text } = useInlineTexts(notebookTexts)
+  const { me, members, isBusy, addMember } = sharing
+  const [person, setPerson] = useState<Person | null>(null)
+  const [role, setRole] = useState<NotebookRole>('viewer')
+  const unavailable = useMemo(() => {
+    const labels = new Map(members.map(({ userId }) => [userId, text('isMember')]))
+    return me ? labels.set(me.id, text('yourself')) : labels
+  }, [members, me, text])
+  return (
+    <div className="mb-3 flex flex-wrap gap-2 rounded-card border border-line p-3">
+      <div className="min-w-56 flex-1">
+        <UserPicker
+          value={person}
+          onChange={setPerson}
+          disabledUserLabels={unavailable}
+          placeholder={text('findPeople')}
+          autoFocus
+          idPrefix="notebook-member-user"
+        />
+      </div>
+      <Select<NotebookRole>
+        value={role}
+        onValueChange={setRole}
+        options={[
+          { value: 'viewer', label: text('viewer') },
+          { value: 'editor', label: text('editor') },
+        ]}
+        aria-label={text('newRole')}
+        className="w-32"
+      />
+      <Button
+        size="lg"
+        busy={isBusy}
+        disabled={!person}
+        onClick={async () => {
+          if (person && (await addMember(person.id, role))) onAdded()
+        }}
+      >
+        {text(isBusy ? 'adding' : 'add')}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,114 @@
+import { GitBranch, Trash2 } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import type { OverridePermission } from '@/api/routes/publication'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { IconButton } from '@/ui/IconButton'
+import { Select } from '@/ui/Select'
+import { UserPicker } from '@/workspace/UserPicker'
+import type { Person } from '@/workspace/userDisplayName'
+import { isFlagSet } from './records'
+import { notebookTexts } from './texts'
+import type { NotebookSharing } from './useNotebookSharing'
+
+const permissions: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
+
+/** What single people may do here, whatever they hold otherwise. */
+export function RulesView({ sharing }: { sharing: NotebookSharing }) {
+  const { text } = useInlineTexts(notebookTexts)
+  const { me, rules, inheritsFromParent, isBusy } = sharing
+  const [person, setPerson] = useState<Person | null>(null)
+  const [permission, setPermission] = useState<OverridePermission>('read')
+  const [mayDownload, setMayDownload] = useState(true)
+  const [mayReshare, setMayReshare] = useState(false)
+  const options = permissions.map((value) => ({ value, label: text(value) }))
+  const unavailable = useMemo(() => {
+    const labels = new Map(me ? [[me.id, text('yourself')]] : [])
+    for (const { userId } of rules) labels.set(userId, text('hasRule'))
+    return labels
+  }, [me, rules, text])
+
+  async function add() {
+    if (person && (await sharing.addRule(person.id, permission, mayDownload, mayReshare))) setPerson(null)
+  }
+
+  return (
+    <div className="flex flex-col gap-5 px-6 py-5 max-md:px-[18px]">
+      <div className="flex gap-3 rounded-card bg-surface px-3 py-2.5">
+        <GitBranch aria-hidden className="mt-0.5 size-4 shrink-0 text-tertiary" />
+        <div>
+          <p className="font-medium">{text('inheritance')}</p>
+          <p className="text-sm text-tertiary">
+            {text('nearest')}
+            {text(inheritsFromParent ? 'hasRulesAbove' : 'isRoot')}
+          </p>
+        </div>
+      </div>
+      <div className="rounded-card border border-line p-3">
+        <div className="flex flex-wrap gap-2">
+          <Select<OverridePermission>
+            value={permission}
+            onValueChange={setPermission}
+            options={options}
+            aria-label={text('newPermission')}
+            className="w-36"
+          />
+          <div className="min-w-56 flex-1">
+            <UserPicker
+              value={person}
+              onChange={setPerson}
+              disabledUserLabels={unavailable}
+              placeholder={text('findForRule')}
+              idPrefix="notebook-acl-user"
+            />
+          </div>
+          <Button size="lg" busy={isBusy} disabled={!person} onClick={() => void add()}>
+            {text(isBusy ? 'adding' : 'add')}
+          </Button>
+        </div>
+        <div className="mt-2.5 flex flex-wrap gap-x-5 gap-y-2">
+          <Checkbox checked={mayDownload} onCheckedChange={setMayDownload} label={text('allowDownload')} />
+          <Checkbox checked={mayReshare} onCheckedChange={setMayReshare} label={text('allowReshare')} />
+        </div>
+      </div>
+      <section>
+        <h3 className="mb-1 font-semibold">{text('rules')}</h3>
+        {rules.length === 0 && <p className="py-6 text-center text-tertiary">{text('noRules')}</p>}
+        <ul className="divide-y divide-line">
+          {rules.map((rule) => {
+            const name = rule.displayName || rule.username
+            const named = (key: 'roleOf' | 'deleteRule') => text(key).replace('{name}', () => name)
+            return (
+              <li key={rule.userId} className="flex items-center gap-3 py-2">
+                <div className="min-w-0 flex-1">
+                  <p className="truncate font-medium">{name}</p>
+                  <p className="text-sm text-tertiary">
+                    {text(isFlagSet(rule.allowDownload) ? 'mayDownload' : 'mayNotDownload')}
+                    {' · '}
+                    {text(isFlagSet(rule.allowReshare) ? 'mayReshare' : 'mayNotReshare')}
+                  </p>
+                </div>
+                <Select
+                  value={rule.permission}
+                  onValueChange={(next) => void sharing.changeRule(rule, next)}
+                  options={options}
+                  disabled={rule.userId === me?.id}
+                  aria-label={named('roleOf')}
+                  className="w-32"
+                />
+                <IconButton
+                  label={named('deleteRule')}
+                  disabled={rule.userId === me?.id}
+                  onClick={() => void sharing.deleteRule(rule)}
+                >
+                  <Trash2 />
+                </IconButton>
+              </li>
+            )
+          })}
+        </ul>
+      </section>
+    </div>
+  )
+}

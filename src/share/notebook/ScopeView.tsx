@@ -1,0 +1,240 @@
+import clsx from 'clsx'
+import { Copy, Globe, Link2, Lock, type LucideIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Field } from '@/ui/Field'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { PublicComments } from './PublicComments'
+import { isFlagSet, type NotebookShareScope } from './records'
+import { scopeTexts } from './texts'
+import type { NotebookSharing } from './useNotebookSharing'
+import type { SharingScope } from './useSharingScope'
+
+interface ScopeProps {
+  sharing: NotebookSharing
+  scope: SharingScope
+}
+
+/** How far the notebook is open: to its members, to whoever has the invitation, or to everybody. */
+export function ScopeView({ sharing, scope }: ScopeProps) {
+  const { text } = useInlineTexts(scopeTexts)
+  return (
+    <div className="divide-y divide-line">
+      <Section kind="private" icon={Lock} current={sharing.scope}>
+        {sharing.scope !== 'private' && (
+          <Button variant="outline" disabled={scope.isBusy} onClick={() => void scope.closeAll()}>
+            {text('makeCurrent')}
+          </Button>
+        )}
+      </Section>
+      <Section kind="invite" icon={Link2} current={sharing.scope}>
+        <Invitation sharing={sharing} scope={scope} />
+      </Section>
+      <Section kind="public" icon={Globe} current={sharing.scope}>
+        <Publication sharing={sharing} scope={scope} />
+      </Section>
+      {scope.isPublic && <PublicComments scope={scope} />}
+    </div>
+  )
+}
+
+interface SectionProps {
+  kind: NotebookShareScope
+  icon: LucideIcon
+  current: NotebookShareScope
+  children: ReactNode
+}
+
+function Section({ kind, icon: Icon, current, children }: SectionProps) {
+  const { text } = useInlineTexts(scopeTexts)
+  const isCurrent = kind === current
+  return (
+    <section aria-current={isCurrent || undefined} className="flex gap-3.5 px-6 py-5 max-md:gap-3 max-md:px-[18px]">
+      <Icon
+        aria-hidden
+        className={clsx('mt-0.5 size-[18px] shrink-0', isCurrent ? 'text-accent-strong' : 'text-tertiary')}
+      />
+      <div className="min-w-0 flex-1">
+        <h3 className="flex flex-wrap items-center gap-2 font-semibold">
+          {text(`${kind}Title`)}
+          {isCurrent && <Badge tone="accent">{text('current')}</Badge>}
+        </h3>
+        <p className="mb-3 text-sm text-tertiary">{text(`${kind}Text`)}</p>
+        {children}
+      </div>
+    </section>
+  )
+}
+
+const columns = 'grid gap-3 sm:grid-cols-2'
+
+function Link({ label, address, onCopy }: { label: string; address: string; onCopy(): void }) {
+  const { text } = useInlineTexts(scopeTexts)
+  return (
+    <div className="mt-3 flex gap-2">
+      <Input readOnly aria-label={label} value={address} onFocus={(event) => event.target.select()} />
+      <Button size="lg" variant="outline" icon={<Copy />} onClick={onCopy}>
+        {text('copy')}
+      </Button>
+    </div>
+  )
+}
+
+function Invitation({ sharing, scope }: ScopeProps) {
+  const { text } = useInlineTexts(scopeTexts)
+  const { invitation, inviteUrl, copy } = sharing
+  const { invite, writeInvite, isBusy } = scope
+  const count = `${invitation?.useCount ?? 0}${invitation?.maxUses ? ` / ${invitation.maxUses}` : ''}`
+  const word = (label: 'reset' | 'newLink' | 'close', onClick: () => void) => (
+    <Button size="sm" variant="ghost" className={label === 'close' ? 'text-danger!' : ''} onClick={onClick}>
+      {text(label)}
+    </Button>
+  )
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault()
+        void scope.saveInvite()
+      }}
+    >
+      <div className="grid gap-3 sm:grid-cols-3">
+        <Field label={text('role')}>
+          {(id) => (
+            <Select
+              id={id}
+              value={invite.role}
+              onValueChange={(role) => writeInvite({ role })}
+              options={[
+                { value: 'viewer', label: text('viewer') },
+                { value: 'editor', label: text('editor') },
+              ]}
+            />
+          )}
+        </Field>
+        <Field label={text('mostJoins')}>
+          {(id) => (
+            <Input
+              id={id}
+              type="number"
+              min={1}
+              step="any"
+              placeholder={text('noLimit')}
+              value={invite.most}
+              onChange={(event) => writeInvite({ most: event.target.value })}
+            />
+          )}
+        </Field>
+        <Expiry value={invite.expiry} onChange={(expiry) => writeInvite({ expiry })} />
+      </div>
+      {invitation && (
+        <>
+          <Link label={text('inviteLink')} address={inviteUrl} onCopy={() => void copy(inviteUrl)} />
+          <div className="mt-1.5 flex flex-wrap items-center">
+            <span className="mr-auto text-sm text-tertiary tabular-nums">{text('joined').replace('{n}', count)}</span>
+            {word('reset', () => void scope.resetJoins())}
+            {word('newLink', () => void scope.rotateInvite())}
+            {word('close', () => void scope.closeInvite())}
+          </div>
+        </>
+      )}
+      <Button type="submit" variant="outline" disabled={isBusy} className="mt-3">
+        {text(invitation ? 'saveInvite' : 'openInvite')}
+      </Button>
+    </form>
+  )
+}
+
+function Expiry({ value, onChange }: { value: string; onChange(value: string): void }) {
+  const { text } = useInlineTexts(scopeTexts)
+  return (
+    <Field label={text('expiry')}>
+      {(id) => <Input id={id} type="datetime-local" value={value} onChange={(event) => onChange(event.target.value)} />}
+    </Field>
+  )
+}
+
+function Publication({ sharing, scope }: ScopeProps) {
+  const { text } = useInlineTexts(scopeTexts)
+  const { publication, publicUrl, copy } = sharing
+  const { open, writeOpen, isPublic, isBusy } = scope
+  const { accessMode, permission } = open
+  const hasSecret = isFlagSet(publication?.hasSecret)
+  const modes = (['public', 'link', 'code', 'password'] as const).map((value) => ({ value, label: text(value) }))
+  const permissions = (['read', 'comment', 'write'] as const).map((value) => ({ value, label: text(value) }))
+  const switches = ['allowDownload', 'allowComment', 'allowEdit', 'allowReshare'] as const
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault()
+        void scope.savePublication()
+      }}
+    >
+      <div className={columns}>
+        <Field label={text('accessMode')}>
+          {(id) => (
+            <Select
+              id={id}
+              value={accessMode}
+              options={modes}
+              onValueChange={(next) => writeOpen({ accessMode: next })}
+            />
+          )}
+        </Field>
+        <Field label={text('basePermission')}>
+          {(id) => (
+            <Select
+              id={id}
+              value={permission}
+              options={permissions}
+              onValueChange={(next) =>
+                writeOpen({ permission: next, allowComment: next !== 'read', allowEdit: next === 'write' })
+              }
+            />
+          )}
+        </Field>
+        {(accessMode === 'code' || accessMode === 'password') && (
+          <Field label={text(accessMode === 'code' ? 'secretCode' : 'secretPassword')}>
+            {(id) => (
+              <Input
+                id={id}
+                type={accessMode === 'password' ? 'password' : 'text'}
+                autoComplete="new-password"
+                autoCapitalize="none"
+                placeholder={text(hasSecret ? 'keepSecret' : 'setSecret')}
+                value={open.secret}
+                onChange={(event) => writeOpen({ secret: event.target.value })}
+              />
+            )}
+          </Field>
+        )}
+        <Expiry value={open.expiry} onChange={(expiry) => writeOpen({ expiry })} />
+      </div>
+      <div className={clsx(columns, 'mt-3.5 gap-y-2.5!')}>
+        {switches.map((name) => (
+          <Checkbox
+            key={name}
+            checked={open[name]}
+            disabled={name === 'allowEdit' && permission !== 'write'}
+            onCheckedChange={(isOn) => writeOpen({ [name]: isOn })}
+            label={text(name)}
+          />
+        ))}
+      </div>
+      {isPublic && <Link label={text('publicLink')} address={publicUrl} onCopy={() => void copy(publicUrl)} />}
+      <div className="mt-3.5 flex flex-wrap gap-2">
+        <Button type="submit" variant="outline" disabled={isBusy}>
+          {text(isPublic ? 'savePublic' : 'openPublic')}
+        </Button>
+        {isPublic && (
+          <Button variant="ghost" className="text-danger!" onClick={() => void scope.closePublication()}>
+            {text('closePublic')}
+          </Button>
+        )}
+      </div>
+    </form>
+  )
+}

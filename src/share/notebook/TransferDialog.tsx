@@ -1,0 +1,60 @@
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Field } from '@/ui/Field'
+import { Select } from '@/ui/Select'
+import { memberDisplayName } from './records'
+import { notebookTexts } from './texts'
+import type { NotebookSharing } from './useNotebookSharing'
+
+interface TransferDialogProps {
+  sharing: NotebookSharing
+  onClose(): void
+  onTransferred(): void
+}
+
+export function TransferDialog({ sharing, onClose, onTransferred }: TransferDialogProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(notebookTexts)
+  const { others, isBusy, transfer } = sharing
+  const [userId, setUserId] = useState(others[0]?.userId ?? '')
+  const recipient = others.find((member) => member.userId === userId)
+  return (
+    <Dialog
+      open
+      dismissible={!isBusy}
+      onOpenChange={onClose}
+      title={text('transfer')}
+      description={text('transferText')}
+      footer={
+        <>
+          <Button variant="outline" disabled={isBusy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            busy={isBusy}
+            disabled={!recipient}
+            onClick={async () => {
+              if (recipient && (await transfer(recipient))) onTransferred()
+            }}
+          >
+            {text(isBusy ? 'transferring' : 'confirmTransfer')}
+          </Button>
+        </>
+      }
+    >
+      <Field label={text('recipient')}>
+        {(id) => (
+          <Select
+            id={id}
+            value={userId}
+            onValueChange={setUserId}
+            options={others.map((member) => ({ value: member.userId, label: memberDisplayName(member) }))}
+          />
+        )}
+      </Field>
+    </Dialog>
+  )
+}

@@ -1,0 +1,35 @@
+import type { NotebookPublication } from '@/api/routes/publication'
+import type { NotebookMember, NotebookShareLink } from '@/api/routes/sharing'
+
+/** As far as the dialog reads it; the tree knows as much without asking. */
+export interface SharedFolder {
+  id: string
+  name: string
+  icon: string
+  workspaceId: string | null
+}
+
+/** How far a notebook is open beyond those who were added in person. */
+export type NotebookShareScope = 'private' | 'invite' | 'public'
+
+export const isFlagSet = (flag: unknown) => flag === 1 || flag === true
+
+export function memberDisplayName({ displayName, username, userId }: Omit<NotebookMember, 'role'>): string {
+  return displayName || username || userId
+}
+
+export function scopeOf(
+  invitation: NotebookShareLink | null,
+  publication: NotebookPublication | null,
+): NotebookShareScope {
+  if (isFlagSet(publication?.isActive)) return 'public'
+  return invitation ? 'invite' : 'private'
+}
+
+export function findMembers(members: readonly NotebookMember[], search: string): readonly NotebookMember[] {
+  const sought = search.trim().toLowerCase()
+  if (!sought) return members
+  return members.filter(({ displayName, username, email }) =>
+    [displayName, username, email].some((text) => text?.toLowerCase().includes(sought)),
+  )
+}

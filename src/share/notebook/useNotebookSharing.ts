@@ -1,0 +1,228 @@
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { User } from '@/api/records'
+import {
+  type NotebookPermissionOverride,
+  type NotebookPublication,
+  notebookPermissionApi,
+  type OverridePermission,
+  publicationApi,
+} from '@/api/routes/publication'
+import type { NotebookMember, NotebookShareLink } from '@/api/routes/sharing'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { messageOf } from '@/notes/commands/writeNotes'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { type DialogOptions, showConfirmDialog, toast } from '@/shell/feedback'
+import { buildPublicLink } from '@/shell/site/publicOrigin'
+import { isFlagSet, memberDisplayName, type SharedFolder, scopeOf } from './records'
+import { notebookTexts } from './texts'
+
+interface Loaded {
+  me: User | null
+  members: readonly NotebookMember[]
+  invitation: NotebookShareLink | null
+  publication: NotebookPublication | null
+  rules: readonly NotebookPermissionOverride[]
+  inheritsFromParent: boolean
+}
+
+const nothing: Loaded = {
+  me: null,
+  members: [],
+  invitation: null,
+  publication: null,
+  rules: [],
+  inheritsFromParent: false,
+}
+
+interface Change {
+  /** What to say when the server gives no reason. */
+  failed: string
+  done?: string
+  /** Keeps the long actions from starting twice. */
+  isLong?: boolean
+}
+
+export type NotebookRole = 'viewer' | 'editor'
+export type NotebookSharing = ReturnType<typeof useNotebookSharing>
+
+/** Who may open a notebook, and all that its managers can do about it. */
+export function useNotebookSharing(notebook: SharedFolder) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(notebookTexts)
+  const [loaded, setLoaded] = useState(nothing)
+  const [isLoading, setLoading] = useState(true)
+  const [isBusy, setBusy] = useState(false)
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
+  const [ask] = useState(latest)
+  const { me, members, invitation, publication } = loaded
+  const { id } = notebook
+
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    const [me, { members }, invitation, publication, { direct: rules, inheritsFromParent }] = await Promise.all([
+      api.getMe(),
+      notebookPermissionApi.getSummary(id),
+      api.getNotebookShareLink(id),
+      publicationApi.getPublication(id),
+      publicationApi.getPermissionOverrides(id),
+    ])
+    if (!isLatest()) return
+    setLoaded({ me, members, invitation, publication, rules, inheritsFromParent })
+    setSelected(new Set())
+  }, [ask, id])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
+  useEffect(() => {
+    let isShown = true
+    setLoading(true)
+    load()
+      .catch((error) => isShown && toast.error(messageOf(error) || text('loadFailed')))
+      .finally(() => isShown && setLoading(false))
+    return () => {
+      isShown = false
+      ask()
+    }
+  }, [load, ask])
+
+  /** Whether it worked. After a failure, too, the server is asked how things stand: part of the work may be done. */
+  async function change(work: () => Promise<unknown>, { failed, done, isLong = false }: Change): Promise<boolean> {
+    if (isLong && isBusy) return false
+    if (isLong) setBusy(true)
+    try {
+      await work()
+      if (done) toast.success(done)
+      await load()
+      return true
+    } catch (error) {
+      toast.error(messageOf(error) || failed)
+      await load().catch(() => {}) // the failure was told
+      return false
+    } finally {
+      if (isLong) setBusy(false)
+    }
+  }
+
+  const agreeTo = (question: Omit<DialogOptions, 'cancelText'>) =>
+    showConfirmDialog({ ...question, cancelText: t('common.cancel') })
+
+  const others = members.filter(({ role }) => role !== 'owner')
+  const owner = members.find(({ role }) => role === 'owner')
+  const chosen = others.filter(({ userId }) => selected.has(userId))
+
+  const inviteUrl = invitation ? buildPublicLink(`/notebook-share/${invitation.token}`) : ''
+  const publicUrl =
+    publication && isFlagSet(publication.isActive) ? buildPublicLink(`/public/${publication.token}`) : ''
+
+  async function copy(link: string) {
+    if (!link) toast.warning(text('noLink'))
+    else if (await copyTextToClipboard(link)) toast.success(text('copied'))
+    else toast.error(text('copyFailed'))
+  }
+
+  return {
+    ...loaded,
+    owner,
+    others,
+    isLoading,
+    isBusy,
+    setBusy,
+    load,
+    agreeTo,
+    copy,
+    inviteUrl,
+    publicUrl,
+    scope: scopeOf(invitation, publication),
+    mayTransfer: notebook.workspaceId === null && owner?.userId === me?.id && others.length > 0,
+    selected,
+    setSelected,
+    setInvitation: (next: NotebookShareLink | null) => setLoaded((known) => ({ ...known, invitation: next })),
+    setPublication: (next: NotebookPublication | null) => setLoaded((known) => ({ ...known, publication: next })),
+
+    addMember: (userId: string, role: NotebookRole) =>
+      change(() => api.addNotebookMember(id, { userId, role }), {
+        done: text('added'),
+        failed: text('addFailed'),
+        isLong: true,
+      }),
+
+    changeRole: ({ userId }: NotebookMember, role: NotebookRole) =>
+      change(() => api.updateNotebookMember(id, userId, { role }), {
+        done: text('roleChanged'),
+        failed: text('roleFailed'),
+      }),
+
+    async removeMember(member: NotebookMember) {
+      const title = text('removeTitle').replace('{name}', () => memberDisplayName(member))
+      if (!(await agreeTo({ title, description: text('removeText'), danger: true }))) return
+      await change(() => api.removeNotebookMember(id, member.userId), {
+        done: text('removed'),
+        failed: text('removeFailed'),
+      })
+    },
+
+    async changeSelected(role: NotebookRole) {
+      if (chosen.length === 0) return
+      await change(() => all(chosen, ({ userId }) => api.updateNotebookMember(id, userId, { role })), {
+        done: text('manyChanged').replace('{n}', String(chosen.length)),
+        failed: text('manyFailed'),
+        isLong: true,
+      })
+    },
+
+    async removeSelected() {
+      if (chosen.length === 0) return
+      const title = text('removeManyTitle').replace('{n}', String(chosen.length))
+      if (!(await agreeTo({ title, description: text('removeManyText'), danger: true }))) return
+      await change(() => all(chosen, ({ userId }) => api.removeNotebookMember(id, userId)), {
+        done: text('manyRemoved'),
+        failed: text('removeManyFailed'),
+        isLong: true,
+      })
+    },
+
+    /** Whoever hands the notebook over can't look at its permissions any more. */
+    async transfer(member: NotebookMember): Promise<boolean> {
+      if (isBusy) return false
+      setBusy(true)
+      try {
+        const { detachedFromParent } = await notebookPermissionApi.transferOwnership(id, member.userId)
+        toast.success(text('transferred').replace('{name}', () => memberDisplayName(member)))
+        if (detachedFromParent) toast.info(text('detached'))
+        return true
+      } catch (error) {
+        toast.error(messageOf(error) || text('transferFailed'))
+        return false
+      } finally {
+        setBusy(false)
+      }
+    },
+
+    addRule: (userId: string, permission: OverridePermission, allowDownload: boolean, allowReshare: boolean) =>
+      change(() => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }), {
+        done: text('ruleAdded'),
+        failed: text('ruleFailed'),
+        isLong: true,
+      }),
+
+    changeRule({ userId, ...rule }: NotebookPermissionOverride, permission: OverridePermission) {
+      const [allowDownload, allowReshare] = [isFlagSet(rule.allowDownload), isFlagSet(rule.allowReshare)]
+      return change(
+        () => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }),
+        { failed: text('roleFailed') },
+      )
+    },
+
+    deleteRule: ({ userId }: NotebookPermissionOverride) =>
+      change(() => publicationApi.removePermissionOverride(id, userId), { failed: text('ruleNotDeleted') }),
+  }
+}
+
+/** Waits for every one of them before it tells of a failure. */
+async function all<T>(things: readonly T[], work: (thing: T) => Promise<unknown>): Promise<void> {
+  const results = await Promise.allSettled(things.map(work))
+  const failed = results.find((result) => result.status === 'rejected')
+  if (failed) throw failed.reason
+}

@@ -1,0 +1,136 @@
+import { Send } from 'lucide-react'
+import { type KeyboardEvent, useState } from 'react'
+import { GUEST_NAME_MAX_LENGTH } from '@/api/guestName'
+import type { PublicNote } from '@/api/routes/publication'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { isComposing } from '@/lib/isComposing'
+import { parseServerDate } from '@/lib/serverTime'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { Spinner } from '@/ui/Spinner'
+import { publicTexts } from './texts'
+import type { PublicNotebook } from './usePublicNotebook'
+
+const nicknameKey = 'sorna-public-nickname'
+const longestComment = 1000
+/** What was typed for a note waits there until its reader comes back. */
+const unsent = new Map<string, string>()
+
+interface PublicCommentsProps {
+  notebook: PublicNotebook
+  note: PublicNote
+}
+
+/** What guests say about a note. Where nobody may comment any more, what was said stays readable. */
+export function PublicComments({ notebook, note }: PublicCommentsProps) {
+  const { text, isChinese } = useInlineTexts(publicTexts)
+  const { info, comments, addComment } = notebook
+  const [nickname, setNickname] = useState(readNickname)
+  const [content, setContent] = useState(() => unsent.get(note.id) ?? '')
+  const [trap, setTrap] = useState('')
+  const [isSending, setSending] = useState(false)
+  const maySend = nickname.trim() !== '' && content.trim() !== '' && !isSending
+
+  if (!note.allowComment && info?.permission === 'read') return null
+
+  const write = (words: string) => {
+    setContent(words)
+    unsent.set(note.id, words)
+  }
+
+  async function send() {
+    if (!maySend) return
+    setSending(true)
+    if (await addComment(note.id, nickname.trim(), content.trim(), trap)) {
+      write('')
+      keepNickname(nickname.trim())
+    }
+    setSending(false)
+  }
+
+  const sendByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
+    event.preventDefault()
+    void send()
+  }
+
+  return (
+    <section aria-label={text('comments')} className="mt-12 border-line border-t pt-6">
+      <h2 className="mb-3 font-semibold text-lg">
+        {text('comments')}
+        {comments.length > 0 && <span className="font-normal text-tertiary tabular-nums"> ({comments.length})</span>}
+      </h2>
+      <ul className="flex flex-col gap-4">
+        {comments.map((comment) => (
+          <li key={comment.id}>
+            <p className="flex flex-wrap items-baseline gap-x-2">
+              <b className="min-w-0 break-words font-semibold">{comment.nickname}</b>
+              <time className="text-sm text-tertiary">
+                {parseServerDate(comment.createdAt)?.toLocaleString(isChinese ? 'zh-CN' : 'en-US')}
+              </time>
+            </p>
+            <p className="whitespace-pre-wrap break-words text-secondary">{comment.content}</p>
+          </li>
+        ))}
+      </ul>
+      {note.allowComment && (
+        <div className="mt-5 flex flex-col gap-2">
+          <Input
+            value={nickname}
+            maxLength={GUEST_NAME_MAX_LENGTH}
+            onChange={(event) => setNickname(event.target.value)}
+            aria-label={text('nickname')}
+            placeholder={text('nickname')}
+            className="max-w-60"
+          />
+          {/* Programs fill in whatever they find. */}
+          <input
+            name="website"
+            value={trap}
+            onChange={(event) => setTrap(event.target.value)}
+            tabIndex={-1}
+            autoComplete="off"
+            aria-hidden
+            className="absolute -left-[9999px] size-px opacity-0"
+          />
+          <div className="relative">
+            <textarea
+              value={content}
+              maxLength={longestComment}
+              readOnly={isSending}
+              onChange={(event) => write(event.target.value)}
+              onKeyDown={sendByKey}
+              aria-label={text('writeComment')}
+              placeholder={text('writeComment')}
+              className="ui-field block! h-[84px]! w-full resize-none rounded-card! py-2! pr-10!"
+            />
+            <IconButton
+              label={text('send')}
+              disabled={!maySend}
+              onClick={() => void send()}
+              className="absolute! right-1.5 bottom-1.5"
+            >
+              {isSending ? <Spinner /> : <Send />}
+            </IconButton>
+          </div>
+        </div>
+      )}
+    </section>
+  )
+}
+
+function readNickname(): string {
+  try {
+    return localStorage.getItem(nicknameKey) ?? ''
+  } catch {
+    return ''
+  }
+}
+
+function keepNickname(nickname: string) {
+  try {
+    localStorage.setItem(nicknameKey, nickname)
+  } catch {
+    // it is typed again next time
+  }
+}

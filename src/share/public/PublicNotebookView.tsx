@@ -1,0 +1,193 @@
+import { CloudOff, Lock } from 'lucide-react'
+import { type CSSProperties, type MouseEvent, type SubmitEvent, useCallback, useRef, useState } from 'react'
+import type { PublicNote } from '@/api/routes/publication'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { parseServerDate } from '@/lib/serverTime'
+import { buildAppPathUrl } from '@/shell/paths'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { IconText } from '@/ui/IconText'
+import { Input } from '@/ui/Input'
+import { Spinner } from '@/ui/Spinner'
+import { collectSharedHeadings, Headings, type SharedHeading, useActiveHeading } from '../guest/Outline'
+import { SharedText } from '../guest/SharedText'
+import { PublicComments } from './PublicComments'
+import { PublicTree } from './PublicTree'
+import { publicTexts } from './texts'
+import { type PublicNotebook, usePublicNotebook } from './usePublicNotebook'
+
+const frame = { '--share-header-offset': '24px' } as CSSProperties
+const noHeadings: readonly SharedHeading[] = []
+
+/** One published notebook, for anybody to read. */
+export function PublicNotebookView({ token }: { token: string }) {
+  const { text } = useInlineTexts(publicTexts)
+  const notebook = usePublicNotebook(token)
+  const { info, state } = notebook
+  const toSpace = (
+    <a href={buildAppPathUrl('/public')} className="ui-button" data-variant="outline">
+      {text('toSpace')}
+    </a>
+  )
+  if (state === 'loading' && !notebook.note) {
+    return (
+      <main role="status" className="flex h-dvh flex-col items-center justify-center gap-3 bg-bg text-tertiary">
+        <Spinner className="size-5" />
+        {text('loading')}
+      </main>
+    )
+  }
+  if (typeof state === 'object' || !info) {
+    return (
+      <main className="grid h-dvh place-items-center bg-bg">
+        <EmptyState
+          failed
+          icon={<CloudOff />}
+          title={<span className="text-primary text-xl">{text('noAccess')}</span>}
+          description={typeof state === 'object' ? state.failure : text('gone')}
+          action={toSpace}
+        />
+      </main>
+    )
+  }
+  if (state === 'secret') return <SecretForm notebook={notebook} toSpace={toSpace} />
+  return <Reading notebook={notebook} />
+}
+
+function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: React.ReactNode }) {
+  const { text } = useInlineTexts(publicTexts)
+  const { info, verify } = notebook
+  const [secret, setSecret] = useState('')
+  const [isChecking, setChecking] = useState(false)
+  const hint = text(info?.accessMode === 'code' ? 'enterCode' : 'enterPassword')
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    if (!secret.trim() || isChecking) return
+    setChecking(true)
+    await verify(secret)
+    setChecking(false)
+  }
+  return (
+    <main className="grid h-dvh content-center justify-items-center overflow-y-auto bg-bg px-6 pb-[8vh] text-base">
+      <form onSubmit={submit} className="w-full max-w-80 text-center">
+        <Lock aria-hidden className="mx-auto size-[22px] text-tertiary" />
+        <h1 className="mt-3.5 mb-1 break-words font-semibold text-xl tracking-tight">
+          <IconText text={`${info?.icon || '📚'} ${info?.name}`} />
+        </h1>
+        <p className="text-tertiary">
+          {text('enterSecret').replace('{secret}', () => info?.secretLabel ?? text('credential'))}
+        </p>
+        <Input
+          type={info?.accessMode === 'password' ? 'password' : 'text'}
+          autoComplete="off"
+          autoCapitalize="none"
+          autoFocus
+          aria-label={hint}
+          placeholder={hint}
+          value={secret}
+          onChange={(event) => setSecret(event.target.value)}
+          className="mt-[22px] h-9!"
+        />
+        <Button type="submit" size="lg" busy={isChecking} disabled={!secret.trim()} className="mt-2 mb-5 w-full">
+          {text('verify')}
+        </Button>
+        {toSpace}
+      </form>
+    </main>
+  )
+}
+
+function Reading({ notebook }: { notebook: PublicNotebook }) {
+  const { text } = useInlineTexts(publicTexts)
+  const { note, notes, isNoteLoading, select } = notebook
+  const scroller = useRef<HTMLElement>(null)
+  const [headings, setHeadings] = useState(noHeadings)
+  const [activeId, setActiveId] = useActiveHeading(note ? headings : noHeadings, scroller)
+  const untitled = text('untitledHeading')
+
+  const drawn = useCallback(
+    (content: HTMLElement) => {
+      setHeadings(collectSharedHeadings(content, 'public-heading', untitled))
+      scroller.current?.scrollTo(0, 0)
+    },
+    [untitled],
+  )
+
+  const goTo = (id: string) => {
+    setActiveId(id)
+    document.getElementById(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' })
+  }
+
+  /** Notes that are public, too, open here. */
+  const followNoteLink = (event: MouseEvent) => {
+    const link = event.target instanceof Element ? event.target.closest('a[href^="note:"]') : null
+    if (!link) return
+    event.preventDefault()
+    const id = /^note:([\w-]+)/.exec(link.getAttribute('href') ?? '')?.[1]
+    if (notes.some((one) => one.id === id)) select(id ?? '')
+  }
+
+  return (
+    <div style={frame} className="flex h-dvh bg-bg text-base max-md:flex-col">
+      <PublicTree notebook={notebook} />
+      <main ref={scroller} aria-busy={isNoteLoading} className="relative min-h-0 min-w-0 flex-1 overflow-y-auto">
+        {note ? (
+          <article className="mx-auto max-w-[720px] px-10 pt-9 pb-16 max-md:px-[18px] max-md:pt-5">
+            <About note={note} />
+            <h1 className="mt-1.5 mb-2 break-words font-bold text-3xl text-pm-heading leading-[1.25] tracking-tight max-md:text-[25px]">
+              {note.title || text('untitled')}
+            </h1>
+            <div className="public-notebook-content" onClickCapture={followNoteLink}>
+              <SharedText
+                key={note.id}
+                copy={{
+                  content: note.content,
+                  contentFormat: note.contentFormat === 'md' ? 'markdown' : note.contentFormat,
+                }}
+                onDrawn={drawn}
+              />
+            </div>
+            <PublicComments key={`comments ${note.id}`} notebook={notebook} note={note} />
+          </article>
+        ) : isNoteLoading ? (
+          <p role="status" className="flex items-center justify-center gap-2 py-24 text-tertiary">
+            <Spinner className="size-4" />
+            {text('loadingNote')}
+          </p>
+        ) : (
+          notes.length === 0 && <EmptyState title={text('noNotes')} className="py-24!" />
+        )}
+      </main>
+      {note && (
+        <nav aria-label={text('outline')} className="flex w-[220px] shrink-0 flex-col pt-9 pr-4 max-xl:hidden">
+          <p className="pb-1.5 pl-3 font-semibold text-tertiary text-xs">{text('outline')}</p>
+          {headings.length === 0 ? (
+            <p className="px-3 py-1 text-sm text-tertiary">{text('noHeadings')}</p>
+          ) : (
+            <Headings
+              headings={headings}
+              activeId={activeId}
+              onChoose={goTo}
+              className="min-h-0 flex-1 overflow-y-auto pb-8"
+            />
+          )}
+        </nav>
+      )}
+    </div>
+  )
+}
+
+function About({ note }: { note: PublicNote }) {
+  const { text, isChinese } = useInlineTexts(publicTexts)
+  const time = parseServerDate(note.updatedAt)?.toLocaleString(isChinese ? 'zh-CN' : 'en-US', {
+    dateStyle: 'medium',
+    timeStyle: 'short',
+  })
+  return (
+    <p className="flex flex-wrap items-center gap-1.5 text-sm text-tertiary">
+      <Badge tone="success">{text('isPublished')}</Badge>
+      {time && text('updated').replace('{time}', time)} {!note.allowDownload && text('noDownloads')}
+    </p>
+  )
+}

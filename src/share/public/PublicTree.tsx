@@ -1,0 +1,117 @@
+import clsx from 'clsx'
+import { FileText, Search, UserPlus } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import type { PublicTreeNote } from '@/api/routes/publication'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { buildAppPathUrl } from '@/shell/paths'
+import { Button } from '@/ui/Button'
+import { IconText } from '@/ui/IconText'
+import { publicTexts } from './texts'
+import type { PublicNotebook } from './usePublicNotebook'
+
+/** The folders and notes to choose from: a column on wide screens, a field on phones. */
+export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
+  const { text } = useInlineTexts(publicTexts)
+  const { info, notebooks, notes, selectedId, select, isJoining, join } = notebook
+  const [search, setSearch] = useState('')
+  const sought = search.trim().toLowerCase()
+  const byFolder = useMemo(() => {
+    const found = new Map<string, PublicTreeNote[]>()
+    for (const note of notes) {
+      if (sought && !`${note.title} ${note.contentText}`.toLowerCase().includes(sought)) continue
+      const known = found.get(note.notebookId)
+      if (known) known.push(note)
+      else found.set(note.notebookId, [note])
+    }
+    return found
+  }, [notes, sought])
+  const shown = sought ? notebooks.filter(({ id }) => byFolder.has(id)) : notebooks
+  const mayEdit = info?.permission === 'write' && info.allowEdit
+  const owner = info?.ownerDisplayName || info?.ownerUsername || ''
+  return (
+    <>
+      <aside className="flex w-[264px] shrink-0 flex-col border-line border-r bg-sidebar max-md:hidden">
+        <a href={buildAppPathUrl('/public')} className="flex items-center gap-2.5 px-4 pt-4 pb-3 hover:bg-hover">
+          <span className="text-xl">
+            <IconText text={info?.icon || '📚'} />
+          </span>
+          <span className="min-w-0">
+            <b className="block truncate font-semibold text-md">{info?.name}</b>
+            <span className="block truncate text-sm text-tertiary">
+              {text('knowledgeBaseOf').replace('{owner}', () => owner)}
+            </span>
+          </span>
+        </a>
+        <div className="relative mx-3 mb-2">
+          <Search aria-hidden className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
+          <input
+            type="search"
+            aria-label={text('search')}
+            placeholder={text('search')}
+            value={search}
+            onChange={(event) => setSearch(event.target.value)}
+            className="ui-field pl-8"
+          />
+        </div>
+        <nav aria-label={text('notes')} className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
+          {sought && shown.length === 0 && <p className="px-2 py-3 text-tertiary">{text('noMatch')}</p>}
+          {shown.map(({ id, name, icon, depth }) => (
+            <section key={id} aria-label={name}>
+              <p
+                style={{ paddingLeft: depth * 14 + 8 }}
+                className="truncate pt-2 pr-2 pb-0.5 font-medium text-secondary"
+              >
+                <IconText text={`${icon || '📁'} ${name}`} />
+              </p>
+              {byFolder.get(id)?.map((note) => (
+                <button
+                  key={note.id}
+                  type="button"
+                  aria-current={note.id === selectedId ? 'page' : undefined}
+                  onClick={() => select(note.id)}
+                  style={{ paddingLeft: depth * 14 + 12 }}
+                  className={clsx(
+                    'flex h-7 w-full items-center gap-2 rounded-button pr-2 text-left',
+                    note.id === selectedId ? 'bg-active font-medium' : 'text-secondary hover:bg-hover',
+                  )}
+                >
+                  <FileText aria-hidden className="size-3.5 shrink-0 text-faint" />
+                  <span className="truncate">{note.title || text('untitled')}</span>
+                </button>
+              ))}
+            </section>
+          ))}
+        </nav>
+        <div className="border-line border-t p-3">
+          <Button variant="outline" icon={<UserPlus />} busy={isJoining} className="w-full" onClick={() => void join()}>
+            {text(mayEdit ? 'joinToEdit' : 'joinNotebook')}
+          </Button>
+        </div>
+      </aside>
+      <header className="shrink-0 border-line border-b px-[18px] pt-[calc(var(--safe-area-top,0px)+10px)] pb-2.5 md:hidden">
+        <div className="mb-2 flex items-center gap-2">
+          <a href={buildAppPathUrl('/public')} className="min-w-0 flex-1 truncate font-semibold text-md">
+            <IconText text={`${info?.icon || '📚'} ${info?.name}`} />
+          </a>
+          <Button size="sm" variant="outline" busy={isJoining} onClick={() => void join()}>
+            {text('join')}
+          </Button>
+        </div>
+        {notes.length > 0 && (
+          <select
+            aria-label={text('notes')}
+            value={selectedId}
+            onChange={(event) => select(event.target.value)}
+            className="ui-field"
+          >
+            {notes.map(({ id, title }) => (
+              <option key={id} value={id}>
+                {title || text('untitled')}
+              </option>
+            ))}
+          </select>
+        )}
+      </header>
+    </>
+  )
+}

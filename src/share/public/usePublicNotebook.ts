@@ -1,0 +1,167 @@
+import { useCallback, useEffect, useState } from 'react'
+import { ApiError } from '@/api/request'
+import {
+  type PublicationComment,
+  type PublicNote,
+  type PublicNotebookInfo,
+  type PublicNotebookTree,
+  publicationApi,
+} from '@/api/routes/publication'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { messageOf } from '@/notes/commands/writeNotes'
+import { toast } from '@/shell/feedback'
+import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
+import { publicTexts } from './texts'
+
+const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
+const isStatus = (error: unknown, status: number) => error instanceof ApiError && error.status === status
+
+export type PublicNotebook = ReturnType<typeof usePublicNotebook>
+
+/** One published notebook: its door, its tree, the note that is open and what guests said about it. */
+export function usePublicNotebook(token: string) {
+  const { text } = useInlineTexts(publicTexts)
+  const [accessToken, setAccessToken] = useState(() => readAccessToken(token))
+  const [info, setInfo] = useState<PublicNotebookInfo | null>(null)
+  const [tree, setTree] = useState(emptyTree)
+  const [state, setState] = useState<'loading' | 'secret' | 'reading' | { failure: string }>('loading')
+  const [selectedId, select] = useState('')
+  const [note, setNote] = useState<PublicNote | null>(null)
+  const [comments, setComments] = useState<readonly PublicationComment[]>([])
+  const [isNoteLoading, setNoteLoading] = useState(false)
+  const [isJoining, setJoining] = useState(false)
+  const [ask] = useState(latest)
+  const [askNote] = useState(latest)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    setState('loading')
+    try {
+      const next = await publicationApi.getPublicInfo(token)
+      if (!isLatest()) return
+      setInfo(next)
+      try {
+        const shown = await publicationApi.getPublicTree(token, accessToken)
+        if (!isLatest()) return
+        setTree(shown)
+        select((known) => (shown.notes.some(({ id }) => id === known) ? known : (shown.notes[0]?.id ?? '')))
+        setState('reading')
+      } catch (error) {
+        if (!next.needSecret || !isStatus(error, 401)) throw error
+        if (isLatest()) setState('secret')
+      }
+    } catch (error) {
+      if (isLatest()) setState({ failure: messageOf(error) || text('unavailable') })
+    }
+  }, [ask, token, accessToken])
+
+  useEffect(() => {
+    void load()
+    return () => void ask()
+  }, [load, ask])
+
+  const isReading = state === 'reading'
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
+  useEffect(() => {
+    if (!isReading || !selectedId) {
+      setNote(null)
+      setComments([])
+      return
+    }
+    const isLatest = askNote()
+    setNoteLoading(true)
+    Promise.all([
+      publicationApi.getPublicNote(token, selectedId, accessToken),
+      publicationApi.getComments(token, selectedId, accessToken).catch(() => []), // the note reads well without them
+    ]).then(
+      ([next, said]) => {
+        if (!isLatest()) return
+        setNote(next)
+        setComments(said)
+        setNoteLoading(false)
+      },
+      (error) => {
+        if (!isLatest()) return
+        setNoteLoading(false)
+        // Another secret was set meanwhile, or the notebook is no longer public: the page learns which.
+        if (isStatus(error, 401)) void load()
+        else toast.error(messageOf(error) || text('noteFailed'))
+      },
+    )
+    return () => void askNote()
+  }, [token, selectedId, accessToken, isReading, load, askNote])
+
+  async function verify(secret: string) {
+    try {
+      const answer = await publicationApi.verifyPublicSecret(token, secret.trim())
+      keepAccessToken(token, answer.accessToken)
+      setAccessToken(answer.accessToken)
+    } catch (error) {
+      toast.error(messageOf(error) || text('verifyFailed'))
+    }
+  }
+
+  const goToSignIn = () => navigateToAppPath(`/login?redirect=${encodeURIComponent(`/public/${token}`)}`)
+
+  async function join() {
+    if (!hasStoredToken()) return goToSignIn()
+    if (isJoining) return
+    setJoining(true)
+    try {
+      await publicationApi.joinPublication(token, accessToken)
+      toast.success(text(info?.permission === 'write' && info.allowEdit ? 'joinedToEdit' : 'joined'))
+      navigateToAppPath('/')
+    } catch (error) {
+      if (isStatus(error, 401)) goToSignIn()
+      else toast.error(messageOf(error) || text('joinFailed'))
+    }
+    setJoining(false)
+  }
+
+  /** Whether it arrived. */
+  async function addComment(noteId: string, nickname: string, content: string, _hp: string): Promise<boolean> {
+    try {
+      const said = await publicationApi.addComment(token, noteId, { nickname, content, _hp }, accessToken)
+      if (noteId === note?.id) setComments((known) => [...known, said])
+      return true
+    } catch (error) {
+      toast.error(messageOf(error) || text('commentFailed'))
+      return false
+    }
+  }
+
+  return {
+    info,
+    ...tree,
+    state,
+    selectedId,
+    select,
+    note,
+    comments,
+    isNoteLoading,
+    isJoining,
+    verify,
+    join,
+    addComment,
+  }
+}
+
+// Storage may be switched off: then a reload asks for the secret again.
+
+function readAccessToken(token: string): string {
+  try {
+    return sessionStorage.getItem(publicNotebookAccessKey(token)) ?? ''
+  } catch {
+    return ''
+  }
+}
+
+function keepAccessToken(token: string, accessToken: string) {
+  try {
+    sessionStorage.setItem(publicNotebookAccessKey(token), accessToken)
+  } catch {
+    // see above
+  }
+}
