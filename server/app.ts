@@ -50,6 +50,7 @@ import { accountRoutes, ensureAdministrator } from './routes/accounts'
 import { aiRoutes } from './routes/ai'
 import { aiChatRoutes } from './routes/aiChats'
 import { aiSettingsRoutes } from './routes/aiSettings'
+import { aiToolRoutes } from './routes/aiTools'
 import { blockRoutes } from './routes/blocks'
 import { commentRoutes } from './routes/comments'
 import { diaryRoutes } from './routes/diary'
@@ -126,6 +127,7 @@ const families: readonly RouteFamily[] = [
   aiSettingsRoutes,
   aiRoutes,
   aiChatRoutes,
+  aiToolRoutes,
 ]
 
 /** A page that lost its network in the middle of an upload never says so. */

@@ -17,11 +17,11 @@ for (const name of [
   globalThis[name] ??= name === 'window' ? window : window[name]
 }
 
-const { runConversion } = await tsImport('../src/content/runConversion.ts', import.meta.url)
+const { runContentJob } = await tsImport('../src/content/runConversion.ts', import.meta.url)
 
 parentPort.on('message', ({ id, job }) => {
   try {
-    parentPort.postMessage({ id, result: runConversion(job) })
+    parentPort.postMessage({ id, result: runContentJob(job) })
   } catch (error) {
     parentPort.postMessage({ id, error: String(error?.message ?? error) })
   }

@@ -7,6 +7,25 @@ export interface ConversionJob {
   to: 'markdown' | 'tiptap-json'
 }
 
+/** Whether a rewritten text still says it all. */
+export interface LossJob {
+  before: StoredContent
+  after: StoredContent
+}
+
+export type ContentJob = ConversionJob | LossJob
+
+export interface StoredContent {
+  content: string
+  contentFormat?: ContentFormat
+}
+
+/** What one side says and the other doesn't. */
+export interface ConversionLoss {
+  words: string[]
+  links: string[]
+}
+
 export interface ConvertedText {
   content: string
   contentText: string

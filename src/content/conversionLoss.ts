@@ -1,4 +1,4 @@
-import type { ContentFormat } from '@/api/records'
+import type { ConversionLoss, StoredContent } from './conversionJobs'
 import { detectFormat, type RichTextNode } from './formats'
 import { addressOf, parseNoteMarkdown } from './markdownParser'
 import { findNoteLinkMarkup } from './noteLink'
@@ -11,19 +11,9 @@ import { VIDEO_LINK_LABEL } from './schema/video'
  * that converts, so that a fault there shows.
  */
 
-export interface ConversionLoss {
-  words: string[]
-  links: string[]
-}
-
 interface Contents {
   text: string
   links: Set<string>
-}
-
-interface StoredContent {
-  content: string
-  contentFormat?: ContentFormat
 }
 
 export function findConversionLoss(before: StoredContent, after: StoredContent): ConversionLoss {

@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
-import { type ConversionLoss, findConversionLoss } from '@/content/conversionLoss'
+import type { ConversionLoss } from '@/content/conversionJobs'
+import { findConversionLoss } from '@/content/conversionLoss'
 import { type ConvertedNoteContent, cleanConvertedMarkdown, convertStoredNote } from '@/content/noteConversion'
 import { t } from '@/i18n'
 import { showConfirmDialog } from '@/shell/feedback'

@@ -1,7 +1,8 @@
 import { type TextKey, t } from '@/i18n'
 import { aiAsk, aiChat } from '../answerStream'
 import { folderUnlockHeaders } from '../folderUnlock'
-import type { AiModel, AiReference, Done } from '../records'
+import { finishLongWork } from '../longWork'
+import type { AiModel, AiReference, Done, LongJob } from '../records'
 import { ApiError } from '../request'
 import {
   always,
@@ -177,8 +178,15 @@ export const aiRoutes = {
       ],
       { failure: (status) => t('fixed.api.failed.parse', { status }) },
     ),
-  batchFormatNotes: (noteIds: string[]) =>
-    directJson<BatchCounts>('/ai/batch-format', { method: 'POST', body: { noteIds }, failure: requestFailed }),
+  batchFormatNotes: async (noteIds: string[]) =>
+    finishLongWork(
+      await directJson<BatchCounts | { job: LongJob }>('/ai/batch-format', {
+        method: 'POST',
+        headers: folderUnlockHeaders(),
+        body: { noteIds },
+        failure: requestFailed,
+      }),
+    ),
   importToKnowledge: (files: Iterable<File>, notebookId?: string) =>
     sendForm<BatchCounts>(
       withQuery('/ai/import-to-knowledge', workspaceQuery()),

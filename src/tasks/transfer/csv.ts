@@ -1,4 +1,5 @@
 import { getCurrentWorkspace } from '@/api/session'
+import { readTable } from '@/lib/readTable'
 import {
   clampInteger,
   cleanOptionalText,
@@ -69,34 +70,8 @@ export function taskBackupToCsv(value: TaskBackup): string {
 }
 
 export function tokenizeCsv(text: string): string[][] {
-  const records: string[][] = []
-  let record: string[] = []
-  let field = ''
-  let isQuoted = false
-  const endField = () => {
-    record.push(field)
-    field = ''
-  }
-  const endRecord = () => {
-    field = field.replace(/\r$/, '')
-    endField()
-    if (record.some((one) => one !== '')) records.push(record)
-    record = []
-  }
-  for (let at = text.startsWith('\ufeff') ? 1 : 0; at < text.length; at += 1) {
-    const sign = text[at] as string
-    if (sign === '"') {
-      if (isQuoted && text[at + 1] === '"') {
-        field += sign
-        at += 1
-      } else isQuoted = !isQuoted
-    } else if (isQuoted) field += sign
-    else if (sign === ',') endField()
-    else if (sign === '\n') endRecord()
-    else field += sign
-  }
-  if (isQuoted) throw new Error(say('CSV 存在未闭合的引号', 'A quote in the CSV file is never closed'))
-  endRecord()
+  const records = readTable(text)
+  if (!records) throw new Error(say('CSV 存在未闭合的引号', 'A quote in the CSV file is never closed'))
   return records
 }
 
@@ -185,14 +160,5 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
     const project = { sourceId, name, icon: '📁', color: '#6366f1', sortOrder: projects.size }
     if (!projects.has(sourceId)) projects.set(sourceId, project)
     return sourceId
-  }
-}
-
-/** Chinese spreadsheets save tables in an encoding of their own. */
-export function decodeTable(bytes: ArrayBuffer): string {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
-  } catch {
-    return new TextDecoder('gb18030').decode(bytes)
   }
 }

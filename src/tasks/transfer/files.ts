@@ -1,7 +1,8 @@
 import { saveBlob } from '@/files/download'
+import { decodeText } from '@/lib/decodeText'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import type { TaskImportPreview } from './archive'
-import { decodeTable, readTaskCsv } from './csv'
+import { readTaskCsv } from './csv'
 import { summarizeTaskBackup, TASK_BACKUP_MAX_FILE_BYTES, type TaskBackup, validateTaskBackupV2 } from './format'
 import { say } from './say'
 
@@ -9,7 +10,7 @@ async function readTaskBackupFile(file: File): Promise<TaskImportPreview> {
   if (file.size > TASK_BACKUP_MAX_FILE_BYTES) {
     throw new Error(say('文件超过 10MB，无法导入', 'The file is larger than 10 MB'))
   }
-  const text = decodeTable(await file.arrayBuffer())
+  const text = decodeText(await file.arrayBuffer())
   const isCsv = /\.csv$/i.test(file.name) || /csv/i.test(file.type)
   const { backup: pkg, warnings } = isCsv ? readTaskCsv(text) : { backup: readJson(text), warnings: [] }
   const summary = summarizeTaskBackup(pkg)

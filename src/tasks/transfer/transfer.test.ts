@@ -1,7 +1,8 @@
 import { zipSync } from 'fflate'
 import { describe, expect, it } from 'vitest'
+import { decodeText } from '@/lib/decodeText'
 import { unzipWithin } from '@/lib/unzipWithin'
-import { decodeTable, readTaskCsv, taskBackupToCsv, tokenizeCsv } from './csv'
+import { readTaskCsv, taskBackupToCsv, tokenizeCsv } from './csv'
 import { readTaskDate, summarizeTaskBackup, validateTaskBackupV2 } from './format'
 import { orderTasksParentFirst } from './import'
 import { findTaskImages, rewriteTaskImageUrl } from './pictures'
@@ -84,7 +85,7 @@ describe('a table', () => {
 
   it('is read in the encoding of a Chinese Windows, and with columns named by hand', () => {
     const gb18030 = new Uint8Array([0xb1, 0xea, 0xcc, 0xe2, 0x0a, 0xc2, 0xf2, 0xb2, 0xcb])
-    expect(readTaskCsv(decodeTable(gb18030.buffer)).backup.data.tasks).toMatchObject([{ title: '买菜' }])
+    expect(readTaskCsv(decodeText(gb18030.buffer)).backup.data.tasks).toMatchObject([{ title: '买菜' }])
     const { backup, warnings } = readTaskCsv('父任务路径,标题,due_date\n,A,next week\nA,B,\n')
     expect(backup.data.tasks).toMatchObject([{ title: 'A', dueDate: null }, { parentSourceId: 'csv-task-1' }])
     expect(warnings).toHaveLength(1)

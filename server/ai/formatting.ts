@@ -1,0 +1,74 @@
+import { findBlockMarkers, stripBlockMarkers } from '@/content/blockMarkers'
+import { findCodeRanges } from '@/content/codeRanges'
+import type { StoredContent } from '@/content/conversionJobs'
+import { convertText, findLoss } from '../contentWorker'
+
+interface Node {
+  type: string
+  attrs?: Record<string, unknown>
+  marks?: Node[]
+  content?: Node[]
+}
+
+/** Written into Markdown as HTML, which a model may well leave out: colours, sizes, players. */
+const tag = /<[a-z][^<>]*>/i
+
+/** The note as Markdown that can be given away and come back; undefined: it holds what Markdown can't. */
+export async function plainMarkdown(note: Required<StoredContent>): Promise<string | undefined> {
+  if (note.contentFormat === 'html') return undefined
+  let markdown = note.content
+  if (note.contentFormat === 'tiptap-json') {
+    markdown = (await convertText({ text: note.content, from: 'tiptap-json', to: 'markdown' })).content
+    const back = await convertText({ text: markdown, from: 'markdown', to: 'tiptap-json' })
+    const kept = traitsOf(JSON.parse(back.content))
+    if ([...traitsOf(JSON.parse(note.content))].some((trait) => !kept.has(trait))) return undefined
+  }
+  return tag.test(withoutCode(markdown)) ? undefined : markdown
+}
+
+function withoutCode(markdown: string): string {
+  let text = ''
+  let position = 0
+  for (const { from, to } of findCodeRanges(markdown)) {
+    text += markdown.slice(position, from)
+    position = Math.max(position, to)
+  }
+  return text + markdown.slice(position)
+}
+
+/** What a document makes use of. An indentation or a width that the way back doesn't know is missing there. */
+function traitsOf(node: Node, traits = new Set<string>()): Set<string> {
+  traits.add(node.type)
+  for (const [name, value] of Object.entries(node.attrs ?? {})) {
+    if (value && name !== 'blockId') traits.add(`${node.type} ${name}`)
+  }
+  for (const child of [...(node.marks ?? []), ...(node.content ?? [])]) traitsOf(child, traits)
+  return traits
+}
+
+/** Some answer in a fence however often they are told not to. */
+export function unwrapFence(answer: string): string {
+  const [, fence, text] = /^\s*(`{3,})(?:markdown|md)?[ \t]*\n([\s\S]*?)\n?\1\s*$/.exec(answer) ?? []
+  return fence && text !== undefined && !text.includes(`\n${fence}`) ? text : answer.trim()
+}
+
+/** What other notes link to keeps its name. Undefined: one of those blocks is no longer there. */
+export function nameBlocks(before: string, after: string, blockIds: ReadonlySet<string>): string | undefined {
+  const lines = stripBlockMarkers(after).split('\n')
+  for (const { from, blockId } of findBlockMarkers(before)) {
+    if (!blockIds.has(blockId)) continue
+    const written = lettersOf(before.slice(0, from).trimEnd().split('\n').at(-1) ?? '')
+    const at = lines.findIndex((line) => written !== '' && lettersOf(line).includes(written) && !line.includes('^blk_'))
+    if (at === -1) return undefined
+    lines[at] = `${lines[at]?.trimEnd()} ^${blockId}`
+  }
+  return lines.join('\n')
+}
+
+const lettersOf = (line: string) => (line.match(/[\p{L}\p{N}]+/gu) ?? []).join('')
+
+/** Does the second text say all that the first one did, with its links and files? */
+export async function saysAll(before: StoredContent, after: StoredContent): Promise<boolean> {
+  const { words, links } = await findLoss({ before, after })
+  return words.length === 0 && links.length === 0
+}

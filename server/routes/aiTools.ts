@@ -1,0 +1,255 @@
+import type { FastifyReply, FastifyRequest } from 'fastify'
+import { estimateTokens, truncateToTokenBudget } from '@/ai/text/tokens'
+import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
+import type { SuggestedSubtask } from '@/api/routes/tasks'
+import { stripBlockMarkers } from '@/content/blockMarkers'
+import { isDateKey } from '@/lib/dateKeys'
+import { createConfiguration } from '../ai/configuration'
+import { createEvidence } from '../ai/evidence/evidence'
+import { nameBlocks, plainMarkdown, saysAll, unwrapFence } from '../ai/formatting'
+import { aboutText, diagramInstructions, writingMessages } from '../ai/prompts'
+import { createProvider, wholeAnswer } from '../ai/provider'
+import type { SignedInUser } from '../auth'
+import { localDay, timeZoneOf } from '../clientTime'
+import { convertText } from '../contentWorker'
+import { documentMarkdown } from '../documentText'
+import { type Input, inputOf, textOf } from '../input'
+import { listNotebooks } from '../notes/folders'
+import { createLibrary } from '../notes/library'
+import { findNote, saveText } from '../notes/notes'
+import { type IndexedText, searchedText } from '../notes/searchIndex'
+import { beginVersion } from '../notes/versions'
+import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+import { createTaskStore } from '../tasks/tasks'
+
+type InSpace = { Querystring: { workspaceId?: string } }
+
+const mostFormatted = 20
+const longestFormatted = 8000
+const textBudget = 6000
+const mostFolders = 300
+const mostSuggestions = 5
+const largestDocument = 50 * 2 ** 20
+
+/** Work that models do on whole notes, folders, tasks and documents. */
+export const aiToolRoutes: RouteFamily = (app, services) => {
+  const { auth, db, access, secrets, transaction, realtime, longWork } = services
+  const configuration = createConfiguration(db, secrets)
+  const { askModel } = createProvider(configuration)
+  const { within } = createEvidence(services)
+  const library = createLibrary(services)
+  const taskStore = createTaskStore(services)
+
+  const askAbout = (reply: FastifyReply, user: SignedInUser, instruction: string, text: string) =>
+    wholeAnswer(askModel(user, aboutText(instruction, text), { signal: leaving(reply) }))
+
+  /** Which folder a note belongs in, of those where the user may write. */
+  app.post('/ai/classify', async (request, reply): Promise<{ suggestions: NotebookSuggestion[] }> => {
+    const user = auth.requireSession(request)
+    const input = inputOf(request.body)
+    const locked = access.lockedFor(request, user)
+    const note = library.note(user, textOf(input, 'noteId') ?? '', 'read')
+    if (note.isTrashed || (note.notebookId && locked.has(note.notebookId))) throw notFound()
+    const writable = access.listed(user, note, 'write', { table: 'notebooks', locked })
+    const ids = new Set(
+      db
+        .prepare(`SELECT id FROM notebooks WHERE ${writable.where} AND isDeleted = 0`)
+        .pluck()
+        .all(...writable.values),
+    )
+    const readable = new Map(listNotebooks(services, user, note).map((folder) => [folder.id, folder]))
+    const pathOf = (id: string | null, below: readonly string[] = []): string => {
+      const folder = id ? readable.get(id) : undefined
+      return folder && below.length < 20 ? pathOf(folder.parentId, [folder.name, ...below]) : below.join(' / ')
+    }
+    const folders = [...readable.values()].filter(({ id }) => ids.has(id)).slice(0, mostFolders)
+    if (folders.length === 0) return { suggestions: [] }
+    const text = truncateToTokenBudget(textOf(input, 'content') ?? searchedText(note).slice(0, textBudget * 8), 2000)
+    const list = folders.map(({ id }, index) => `${index + 1}: ${pathOf(id)}`).join('\n')
+    const instruction = `Choose the folders that this note fits best, at most ${mostSuggestions}, best first, out of this list:\n${list}\n\nAnswer with a JSON list such as [{"folder": 3, "confidence": 0.8, "reason": "…"}]: the folder's number, how sure you are from 0 to 1, and why in a few words in ${languageOf(request)}. When none fits, answer [].`
+    const answer = await askAbout(reply, user, instruction, `${textOf(input, 'title') ?? note.title}\n\n${text}`)
+    const chosen = new Set<string>()
+    const suggestions = readList(answer).flatMap((entry): NotebookSuggestion[] => {
+      const folder = folders[Number(entry.folder) - 1]
+      if (!folder || chosen.has(folder.id)) return []
+      chosen.add(folder.id)
+      const confidence = Math.min(1, Math.max(0, Number(entry.confidence) || 0))
+      const reason = typeof entry.reason === 'string' ? entry.reason : undefined
+      return [{ notebookId: folder.id, notebookName: folder.name, path: pathOf(folder.id), confidence, reason }]
+    })
+    return { suggestions: suggestions.slice(0, mostSuggestions) }
+  })
+
+  /** The notes of a folder, each as far as all of them fit. */
+  function textOfFolder(request: FastifyRequest<InSpace>, input: Input) {
+    const user = auth.requireSession(request)
+    const folder = library.notebook(user, textOf(input, 'notebookId') ?? '', 'read')
+    const { where, values } = within(request, user, folder, {
+      mode: 'knowledge',
+      notebookId: folder.id,
+      includeChildren: input.includeChildren !== false,
+    })
+    const notes = db
+      .prepare(
+        `SELECT title, content, contentText, contentFormat FROM notes WHERE ${where} ORDER BY updatedAt DESC LIMIT 100`,
+      )
+      .all(...values) as (IndexedText & { title: string })[]
+    if (notes.length === 0) throw invalid('There are no notes in this folder.', '此文件夹中没有笔记')
+    const share = Math.floor(textBudget / notes.length)
+    const texts = notes.map((note) => {
+      return `# ${note.title}\n\n${truncateToTokenBudget(searchedText(note).slice(0, share * 8), share)}`
+    })
+    return { user, text: texts.join('\n\n') }
+  }
+
+  app.post<InSpace>('/ai/notebook-summary', async (request, reply) => {
+    const { user, text } = textOfFolder(request, inputOf(request.body))
+    const instruction = `Summarise these notes of one folder in ${languageOf(request)}: what they are about, what matters, what is open.`
+    return { summary: (await askAbout(reply, user, instruction, text)).trim() }
+  })
+
+  app.post<InSpace>('/ai/notebook-mermaid', async (request, reply) => {
+    const input = inputOf(request.body)
+    const type = textOf(input, 'diagramType') ?? 'mindmap'
+    const instruction = Object.hasOwn(diagramInstructions, type) ? diagramInstructions[type] : undefined
+    if (!instruction) throw invalid('This kind of diagram is not known.', '不支持此类图表')
+    const { user, text } = textOfFolder(request, input)
+    const answer = await askAbout(reply, user, instruction, text)
+    return { mermaid: answer.replace(/^\s*```\w*\s*|\s*```\s*$/g, '') }
+  })
+
+  app.post<{ Params: { id: string } }>('/tasks/:id/ai-breakdown', async (request, reply) => {
+    const user = auth.requireSession(request)
+    const task = taskStore.task(user, request.params.id, 'write')
+    const language = /^zh/i.test(textOf(inputOf(request.body), 'lang') ?? '') ? 'Chinese' : 'English'
+    const today = localDay(timeZoneOf(request))
+    const due = task.dueDate ? ` The task is due on ${task.dueDate}.` : ''
+    const instruction = `Break this task down into 3 to 8 steps that can each be done in one go. Today is ${today}.${due} Answer with a JSON list such as [{"title": "…", "priority": 2, "dueDate": "${today}", "reason": "…"}], titles and short reasons in ${language}; priority is 1 (low) to 3 (high), dueDate a day or null.`
+    const text = truncateToTokenBudget(`${task.title}\n\n${task.description ?? ''}`, 2000)
+    const subtasks = readList(await askAbout(reply, user, instruction, text)).flatMap((entry): SuggestedSubtask[] => {
+      const title = typeof entry.title === 'string' ? entry.title.trim().slice(0, 200) : ''
+      if (!title) return []
+      const priority = [1, 2, 3].includes(Number(entry.priority)) ? (Number(entry.priority) as 1 | 2 | 3) : 2
+      const dueDate = typeof entry.dueDate === 'string' && isDateKey(entry.dueDate) ? entry.dueDate : null
+      return [{ title, priority, dueDate, reason: typeof entry.reason === 'string' ? entry.reason : undefined }]
+    })
+    return { subtasks: subtasks.slice(0, 20) }
+  })
+
+  app.post('/ai/parse-document', async (request) => {
+    auth.requireSession(request)
+    const [file] = await readDocuments(request, 1)
+    if (!file) throw invalid('The file is missing.', '缺少文件')
+    const markdown = await documentMarkdown(file.bytes, file.filename)
+    return { markdown: markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').trim() }
+  })
+
+  /** Takes longer than proxies wait for an answer. */
+  app.post('/ai/batch-format', (request) => {
+    const user = auth.requireSession(request)
+    const { noteIds } = inputOf(request.body)
+    const ids = Array.isArray(noteIds) ? [...new Set(noteIds.filter((id) => typeof id === 'string'))] : []
+    if (ids.length === 0) throw invalid('Choose the notes to format.', '请选择要格式化的笔记')
+    if (ids.length > mostFormatted) {
+      throw invalid(
+        `At most ${mostFormatted} notes can be formatted at once.`,
+        `一次最多格式化 ${mostFormatted} 篇笔记`,
+      )
+    }
+    configuration.chatModel(user.id)
+    const locked = access.lockedFor(request, user)
+    const summary = speaksChinese(request) ? 'AI 格式化' : 'Formatted by AI'
+    return longWork.start(user, async (onProgress): Promise<BatchCounts> => {
+      const counts = { success: 0, failed: 0 }
+      for (const [done, id] of ids.entries()) {
+        onProgress({ phase: 'format', current: done, total: ids.length, message: '' })
+        const isFormatted = await format(user, id, locked, summary).catch((error: unknown) => {
+          // Without its provider, none of the others would fare better.
+          if (error instanceof Refusal && (error.status === 409 || error.status === 502) && counts.success === 0)
+            throw error
+          if (!(error instanceof Refusal)) console.error('Formatting a note:', error)
+          return false
+        })
+        counts[isFormatted ? 'success' : 'failed'] += 1
+      }
+      return counts
+    })
+  })
+
+  /** Whatever is in doubt leaves the note as it is. */
+  async function format(
+    user: SignedInUser,
+    id: string,
+    locked: ReadonlySet<string>,
+    summary: string,
+  ): Promise<boolean> {
+    const find = () => {
+      const note = findNote(db, id)
+      const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
+      return isOpen && library.access.may(user, 'write', note) ? note : undefined
+    }
+    const note = find()
+    const markdown = note && (await plainMarkdown(note))
+    if (!note || !markdown?.trim() || markdown.length > longestFormatted * 8) return false
+    const text = stripBlockMarkers(markdown)
+    if (estimateTokens(text) > longestFormatted) return false
+    const messages = writingMessages('format_markdown', text, undefined, undefined)
+    const answer = unwrapFence(await wholeAnswer(askModel(user, messages)))
+    const linked = db.prepare('SELECT targetBlockId FROM note_links WHERE targetNoteId = ?').pluck().all(id) as string[]
+    const formatted = nameBlocks(markdown, answer, new Set(linked))
+    if (formatted === undefined) return false
+    const next = await convertText({
+      text: formatted,
+      from: 'markdown',
+      to: note.contentFormat === 'markdown' ? 'markdown' : 'tiptap-json',
+    })
+    if (!(await saysAll(note, next))) return false
+    const saved = transaction(() => {
+      const now = find()
+      if (!now || now.version !== note.version) return undefined
+      beginVersion(services, now, 'edit', summary)
+      saveText(services, user, now, next, now.version, 'edit', summary)
+      return now
+    })
+    if (!saved) return false
+    realtime.publishNoteUpdated(saved, user)
+    library.tellListed(user, saved)
+    return true
+  }
+}
+
+interface SentDocument {
+  filename: string
+  bytes: Buffer
+}
+
+async function readDocuments(request: FastifyRequest, most: number): Promise<SentDocument[]> {
+  const documents: SentDocument[] = []
+  for await (const part of request.parts({ limits: { fileSize: largestDocument, files: most, fields: 10 } })) {
+    if (part.type === 'field') continue
+    const bytes = await part.toBuffer()
+    if (part.file.truncated) throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+    documents.push({ filename: part.filename?.replace(/%22/g, '"') || 'file', bytes })
+  }
+  return documents
+}
+
+const languageOf = (request: FastifyRequest) => (speaksChinese(request) ? 'Chinese' : 'English')
+
+/** Ends with whoever asked. */
+function leaving(reply: FastifyReply): AbortSignal {
+  const gone = new AbortController()
+  reply.raw.once('close', () => gone.abort())
+  return gone.signal
+}
+
+/** The records of a JSON list somewhere in an answer. */
+function readList(answer: string): Record<string, unknown>[] {
+  try {
+    const list: unknown = JSON.parse(answer.slice(answer.indexOf('['), answer.lastIndexOf(']') + 1))
+    return Array.isArray(list) ? list.filter((entry) => typeof entry === 'object' && entry !== null) : []
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,80 @@
+import { Worker } from 'node:worker_threads'
+
+interface Waiting<Job> {
+  job: Job
+  resolve(result: unknown): void
+  reject(error: Error): void
+}
+
+const longest = 60_000
+const idle = 60_000
+
+/**
+ * Work on a thread of its own, one job after the other: large ones would hold up everybody else. A job that takes a
+ * minute, or more memory than there is, fails alone. The thread starts with the first job and rests after the last; its
+ * module answers `{id, job}` with `{id, result}` or `{id, error}`.
+ */
+export function createWorkQueue<Job>(module: URL): (job: Job) => Promise<unknown> {
+  let worker: Worker | undefined
+  let running: (Waiting<Job> & { id: number; timer: NodeJS.Timeout }) | undefined
+  let rest: NodeJS.Timeout | undefined
+  let lastId = 0
+  const waiting: Waiting<Job>[] = []
+
+  function next() {
+    if (running) return
+    const taken = waiting.shift()
+    clearTimeout(rest)
+    if (!taken) {
+      rest = setTimeout(stop, idle)
+      rest.unref()
+      return
+    }
+    const id = ++lastId
+    worker ??= start()
+    worker.ref()
+    const timer = setTimeout(() => fail(new Error('This took too long.')), longest)
+    running = { ...taken, id, timer }
+    worker.postMessage({ id, job: taken.job })
+  }
+
+  function start(): Worker {
+    // The server's own options would load the TypeScript reader a second time.
+    const started = new Worker(module, { execArgv: [], resourceLimits: { maxOldGenerationSizeMb: 1024 } })
+    started.on('message', ({ id, result, error }: { id?: number; result?: unknown; error?: string }) => {
+      if (!running || id !== running.id) return
+      const { resolve, reject, timer } = running
+      clearTimeout(timer)
+      running = undefined
+      started.unref()
+      if (error === undefined) resolve(result)
+      else reject(new Error(error))
+      next()
+    })
+    started.on('error', (error) => started === worker && fail(error))
+    return started
+  }
+
+  function fail(error: Error) {
+    const failed = running
+    running = undefined
+    stop()
+    if (failed) {
+      clearTimeout(failed.timer)
+      failed.reject(error)
+    }
+    next()
+  }
+
+  function stop() {
+    const stopped = worker
+    worker = undefined
+    void stopped?.terminate()
+  }
+
+  return (job) =>
+    new Promise((resolve, reject) => {
+      waiting.push({ job, resolve, reject })
+      next()
+    })
+}
