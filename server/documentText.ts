@@ -32,9 +32,7 @@ function readerFor(filename: string) {
   return readers[sameAs[extension] ?? extension]
 }
 
-export function isReadableDocument(filename: string): boolean {
-  return readerFor(filename) !== undefined
-}
+export const documentExtensions: readonly string[] = [...Object.keys(readers), ...Object.keys(sameAs)]
 
 /** A document as Markdown. Pictures of Word files stand in it as data. */
 export async function documentMarkdown(bytes: Uint8Array, filename: string): Promise<string> {

@@ -1,5 +1,5 @@
 import type { Database } from 'better-sqlite3'
-import { assistantTables } from './ai/tables'
+import { assistantTables, documentTables } from './ai/tables'
 import { recordAllLinks } from './notes/links'
 import { indexMarkdownAgain } from './notes/searchIndex'
 
@@ -831,4 +831,5 @@ export const migrations: readonly Migration[] = [
   { name: 'file library', up: fileLibrary },
   { name: 'assistant', up: assistantTables },
   { name: 'notebook sharing', up: notebookSharing },
+  { name: 'document texts', up: documentTables },
 ]

@@ -217,3 +217,22 @@ it('shows nothing of what somebody may not read, of the trash, or behind a close
   }
   expect(await ask(await server.register('nobody'))).not.toContain(word)
 })
+
+it('finds what the files of a note say, for those who may have the file', async () => {
+  const hal = await server.register('hal')
+  const note = await write(hal, 'Insurance', 'See the policy.')
+  const form = new FormData()
+  form.append('noteId', note.id)
+  form.append('file', new File(['clause,sum\nHailstorm,900'], 'policy.csv'))
+  const file = (await (await hal.fetch('/api/attachments', { method: 'POST', body: form })).json()) as { id: string }
+  const content = `See the [policy](/api/attachments/${file.id}).`
+  await hal.ask(`/notes/${note.id}`, put({ content, version: note.version }))
+  const sources = async () => {
+    const { text } = await stream(hal, '/ai/ask', { question: 'Does a hailstorm count?' })
+    return JSON.parse(/^data: (\[.*)$/m.exec(text)?.[1] ?? '[]') as AiReference[]
+  }
+  await expect
+    .poll(sources, { timeout: 5000 })
+    .toMatchObject([{ kind: 'attachment', id: note.id, title: 'policy.csv', attachmentId: file.id }])
+  expect((await stream(hal, '/ai/ask', { question: 'What is new?' })).said).toContain('Insurance')
+})

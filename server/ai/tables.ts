@@ -1,3 +1,18 @@
+/** What the files of notes say, for questions. An empty text: there is nothing to read in it. */
+export const documentTables = `
+  CREATE TABLE document_texts (
+    rowid INTEGER PRIMARY KEY,
+    attachmentId TEXT NOT NULL UNIQUE REFERENCES attachments(id) ON DELETE CASCADE,
+    text TEXT NOT NULL
+  );
+  CREATE VIRTUAL TABLE document_search USING fts5(
+    title, body, content = '', contentless_delete = 1, tokenize = 'unicode61 remove_diacritics 2'
+  );
+  CREATE TRIGGER document_texts_go AFTER DELETE ON document_texts BEGIN
+    DELETE FROM document_search WHERE rowid = old.rowid;
+  END;
+`
+
 /**
  * The assistant's settings, chats and instructions belong to a user, never to a workspace. Keys are sealed. A message's
  * `id` is the client's, and unique in its conversation only; `position` gives the order.

@@ -14,12 +14,19 @@ type InSpace = { Querystring: { workspaceId?: string } }
 
 const modes: readonly ReliableContextMode[] = ['knowledge', 'current-note', 'selection']
 const longestQuestion = 20_000
+const readEvery = 30_000
 
 /** Answers of models: to writers about their text, and to questions about the notes. */
 export const aiRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, secrets } = services
   const { askModel } = createProvider(createConfiguration(db, secrets))
-  const { findEvidence } = createEvidence(services)
+  const { findEvidence, documents } = createEvidence(services)
+
+  const reading = setInterval(documents.readMissing, readEvery).unref()
+  app.addHook('onClose', async () => {
+    clearInterval(reading)
+    documents.close()
+  })
 
   app.post('/ai/chat', (request, reply) => {
     const user = auth.requireSession(request)
@@ -40,6 +47,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
     if (!question) throw invalid('Please ask a question.', '请输入问题')
     if (question.length > longestQuestion) throw invalid('This question is too long.', '问题过长')
     const history = readHistory(input)
+    void documents.readMissing()
     return async () => {
       const evidence = await findEvidence(request, space, question, scope)
       return answerQuestion(askModel, request, user, { question, history, evidence })

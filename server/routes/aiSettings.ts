@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import type { AiModel, AiProfile, EmbeddingProbe, EmbeddingTest } from '@/api/records'
+import type { FastifyRequest } from 'fastify'
+import type { AiModel, AiProfile, AiReliableStatus, EmbeddingProbe, EmbeddingTest } from '@/api/records'
 import type { AiSettings, KnowledgeStats } from '@/api/routes/ai'
+import type { Space } from '../access'
 import {
   createConfiguration,
   type Endpoint,
@@ -9,7 +11,9 @@ import {
   type ProfileRow,
   readAddress,
 } from '../ai/configuration'
+import { createDocuments } from '../ai/evidence/documents'
 import { embedTexts, listModels, streamChat } from '../ai/provider'
+import type { SignedInUser } from '../auth'
 import { flagOf, type Input, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
@@ -25,6 +29,7 @@ const longestTest = 60_000
 export const aiSettingsRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, secrets, transaction, vectors } = services
   const configuration = createConfiguration(db, secrets)
+  const documents = createDocuments(services)
 
   const sealed = (key: string) => (key ? secrets.seal(key) : null)
 
@@ -220,10 +225,17 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
+  async function statusOf(request: FastifyRequest, user: SignedInUser, space: Space): Promise<AiReliableStatus> {
+    const status = await vectors.status(user, space, speaksChinese(request))
+    const { where, values } = access.listed(user, space, 'read')
+    const files = documents.counts({ where: `${where} AND notes.isTrashed = 0`, values })
+    return { ...status, index: { ...status.index, ...files } }
+  }
+
   app.get<InSpace>('/user-preferences/ai-reliable/status', (request, reply) => {
     reply.header('Cache-Control', 'no-store')
     const user = auth.requireSession(request)
-    return vectors.status(user, access.of('notes').openSpace(user, request.query.workspaceId), speaksChinese(request))
+    return statusOf(request, user, access.of('notes').openSpace(user, request.query.workspaceId))
   })
 
   app.put<InSpace>('/user-preferences/ai-reliable/config-enabled', (request) => {
@@ -231,7 +243,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
     setOwn(user.id, 'isEnabled', flagOf(inputOf(request.body), 'enabled') ?? 0)
     vectors.wake()
-    return vectors.status(user, space, speaksChinese(request))
+    return statusOf(request, user, space)
   })
 
   app.get<InSpace>('/ai/knowledge-stats', (request): KnowledgeStats => {

@@ -8,6 +8,7 @@ import { looseFolder } from '../../notes/tree'
 import { notFound, speaksChinese } from '../../refusal'
 import type { Services } from '../../services'
 import { type Piece, piecesOf } from '../index/pieces'
+import { createDocuments, type FoundDocument } from './documents'
 import { createWords, type Word } from './words'
 
 export interface EvidenceScope {
@@ -55,6 +56,7 @@ interface NoteText extends IndexedText {
 const mostNotes = 8
 const mostFound = 24
 const mostPassages = 3
+const mostDocuments = 6
 /** A note this short is quoted whole. */
 const shortNote = 600
 
@@ -62,9 +64,11 @@ const shortNote = 600
 const weightOf = (place: number) => 1 / (20 + place)
 
 /** What a model may be shown for a question: never more than whoever asks may read. */
-export function createEvidence({ db, access: everywhere, auth, vectors }: Services) {
+export function createEvidence(services: Services) {
+  const { db, access: everywhere, auth, vectors } = services
   const access = { ...everywhere, ...everywhere.of('notes') }
   const words = createWords(db)
+  const documents = createDocuments(services)
   const findTexts = db.prepare(
     `SELECT id, title, content, contentText, contentFormat FROM notes WHERE id IN (SELECT value FROM json_each(?))`,
   )
@@ -113,20 +117,24 @@ export function createEvidence({ db, access: everywhere, auth, vectors }: Servic
 
     const notes = within(request, user, space, scope)
     // Asked first: the words are looked up while the other thread is at work.
-    const nearest = vectors.search(user, space, question, notes)
+    const nearest = words.hasSubject(question) ? vectors.search(user, space, question, notes) : undefined
     const asked = words.rarestWords(question)
-    const byWords = asked.length > 0 ? findByWords(asked, notes) : []
-    const { near, isStale } = await nearest
+    const expression = asked.map(({ phrase }) => phrase).join(' OR ')
+    const byWords = expression ? findByWords(expression, notes) : []
+    const files = expression ? documents.findByWords(user, expression, notes, mostDocuments) : []
+    const found = new Map(files.map((file) => [file.attachmentId, file]))
+    const { near, isStale } = (await nearest) ?? { near: [], isStale: false }
     const scores = new Map<string, number>()
     const add = (ids: readonly string[]) =>
       ids.forEach((id, place) => {
         scores.set(id, (scores.get(id) ?? 0) + weightOf(place))
       })
     add(byWords)
+    add([...found.keys()])
     add(near.map(({ noteId }) => noteId))
     const best = [...scores].sort((a, b) => b[1] - a[1]).slice(0, mostNotes)
     const retrieval = [
-      ...(byWords.length > 0 ? [say('full text', '全文检索')] : []),
+      ...(byWords.length + found.size > 0 ? [say('full text', '全文检索')] : []),
       ...(near.length > 0 ? [say('vectors', '向量检索')] : []),
     ]
     if (best.length === 0) {
@@ -140,17 +148,15 @@ export function createEvidence({ db, access: everywhere, auth, vectors }: Servic
       if (isByWords.has(id)) return places.has(id) ? say('words and meaning', '关键词与语义') : say('words', '关键词')
       return say('meaning', '语义相近')
     }
-    const sources = quote(
-      best.map(([id]) => id),
-      asked,
-      places,
-      reason,
-    )
-    for (const source of sources) source.score = scores.get(source.id)
+    const sources = best.flatMap(([id]) => {
+      const document = found.get(id)
+      return document ? quoteDocument(document, asked, say('words', '关键词')) : quote([id], asked, places, reason)
+    })
+    for (const source of sources) source.score = scores.get(source.attachmentId ?? source.id)
     return { sources, retrieval, isStale }
   }
 
-  function findByWords(asked: readonly Word[], { where, values }: { where: string; values: string[] }): string[] {
+  function findByWords(expression: string, { where, values }: { where: string; values: string[] }): string[] {
     return db
       .prepare(
         `SELECT notes.id FROM note_search
@@ -160,7 +166,7 @@ export function createEvidence({ db, access: everywhere, auth, vectors }: Servic
          ORDER BY bm25(note_search, 4, 1) LIMIT ${mostFound}`,
       )
       .pluck()
-      .all(asked.map(({ phrase }) => phrase).join(' OR '), ...values) as string[]
+      .all(expression, ...values) as string[]
   }
 
   function findNewest({ where, values }: { where: string; values: string[] }): string[] {
@@ -181,13 +187,16 @@ export function createEvidence({ db, access: everywhere, auth, vectors }: Servic
     return ids.flatMap((id): Source[] => {
       const note = texts.get(id)
       if (!note) return []
-      const text = searchedText(note)
-      const isShort = text.length < shortNote * 6 && estimateTokens(text) <= shortNote
-      const passages = isShort
-        ? [{ place: 0, text }]
-        : bestPassages(piecesOf(note.title, text), asked, near.get(id) ?? [])
+      const passages = passagesOf(note.title, searchedText(note), asked, near.get(id))
       return [{ kind: 'note', id, title: note.title, passages, rankReason: reason(id) }]
     })
+  }
+
+  function quoteDocument(document: FoundDocument, asked: readonly Word[], rankReason: string): Source {
+    const { attachmentId, filename, noteId } = document
+    const passages = passagesOf(filename, documents.read(attachmentId), asked)
+    const file = { attachmentId, attachmentFilename: filename }
+    return { kind: 'attachment', id: noteId, title: filename, ...file, passages, rankReason }
   }
 
   function readNote(request: FastifyRequest, user: SignedInUser, id = '') {
@@ -201,7 +210,12 @@ export function createEvidence({ db, access: everywhere, auth, vectors }: Servic
     return { ...note, text: searchedText(note) }
   }
 
-  return { findEvidence, within }
+  return { findEvidence, within, documents }
+}
+
+function passagesOf(title: string, text: string, asked: readonly Word[], near: readonly string[] = []): Passage[] {
+  const isShort = text.length < shortNote * 6 && estimateTokens(text) <= shortNote
+  return isShort ? [{ place: 0, text }] : bestPassages(piecesOf(title, text), asked, near)
 }
 
 function bestPassages(pieces: readonly Piece[], asked: readonly Word[], near: readonly string[]): Passage[] {

@@ -18,15 +18,22 @@ export type Words = ReturnType<typeof createWords>
 
 /** A question isn't a search: any of its words may match. The rarest say most, and are found fastest. */
 export function createWords(db: Database) {
-  db.exec("CREATE VIRTUAL TABLE IF NOT EXISTS temp.search_words USING fts5vocab('main', 'note_search', 'row')")
-  const countNotes = db.prepare('SELECT doc FROM temp.search_words WHERE term = ?').pluck()
+  for (const table of ['note_search', 'document_search']) {
+    db.exec(`CREATE VIRTUAL TABLE IF NOT EXISTS temp.${table}_words USING fts5vocab('main', '${table}', 'row')`)
+  }
+  const countNotes = db
+    .prepare(
+      `SELECT COALESCE((SELECT doc FROM temp.note_search_words WHERE term = @term), 0)
+         + COALESCE((SELECT doc FROM temp.document_search_words WHERE term = @term), 0)`,
+    )
+    .pluck()
   /** Counting a common word means reading all its places; how common it is hardly changes. */
   const known = new Map<string, { notes: number; until: number }>()
 
   function notesWith(term: string): number {
     const found = known.get(term)
     if (found && found.until > Date.now()) return found.notes
-    const notes = (countNotes.get(term) as number | undefined) ?? 0
+    const notes = countNotes.get({ term }) as number
     if (known.size > 5000) known.clear()
     // A word that is new may be in the next note.
     if (notes > 20) known.set(term, { notes, until: Date.now() + 10 * 60_000 })
@@ -45,7 +52,12 @@ export function createWords(db: Database) {
     return words.sort((a, b) => a.notes - b.notes).slice(0, mostWords)
   }
 
-  return { rarestWords }
+  return { rarestWords, hasSubject }
+}
+
+/** "What is new?" asks for nothing that a note could say. */
+function hasSubject(question: string): boolean {
+  return wordsOf(question).length > 0
 }
 
 /** As the index writes them: small, and without accents. */
@@ -61,8 +73,9 @@ function wordsOf(question: string): string[] {
   for (const { segment, isWordLike } of segmenter.segment(plain)) {
     if (!isWordLike) continue
     for (const part of segment.match(/[\p{L}\p{N}]+/gu) ?? []) {
-      if (part.length === 1) single.add(part)
-      else if (!isFiller(part)) words.add(part)
+      if (part.length === 1) {
+        if (ideographs.test(part) && !fillers.has(part)) single.add(part)
+      } else if (!isFiller(part)) words.add(part)
       // Long words may stand in a note in part only.
       if (ideographs.test(part) && part.length > 2)
         for (let i = 0; i < part.length - 1; i += 1) words.add(part.slice(i, i + 2))
@@ -75,7 +88,7 @@ const fillers = new Set(
   `the and for with this that from have has had your are was were what when where which who whom whose why how does did
    can could should would will shall may might about into than then them they their there here its not but any all some
    note notes tell find show give list please me my you our is it in on of to at by do we be as an or if so no new 什么 怎么
-   如何 哪些 哪个 为什么 多少 是否 可以 我们 他们 这个 那个 关于 有关 笔记 请问 告诉 一下 最近 现在 进行 以及 我的`.split(
+   如何 哪些 哪个 为什么 多少 是否 可以 我们 他们 这个 那个 关于 有关 笔记 请问 告诉 一下 最近 现在 进行 以及 我的 有 新 的 了 是 在 我 你 他 她 它 吗 呢 吧 么 哪 谁 几 多 少 和 与 或 不 没 要 想 看 说 些 个 这 那 就 都 也 还 会 能`.split(
     /\s+/,
   ),
 )

@@ -1,0 +1,133 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Asker } from '../../access'
+import { documentExtensions, documentMarkdown } from '../../documentText'
+import { indexText } from '../../notes/searchText'
+import type { Services } from '../../services'
+
+interface Waiting {
+  id: string
+  filename: string
+}
+
+export interface FoundDocument {
+  attachmentId: string
+  filename: string
+  /** A note that shows it, and that the reader may read. */
+  noteId: string
+}
+
+interface Notes {
+  where: string
+  values: readonly string[]
+}
+
+const largestDocument = 50 * 2 ** 20
+/** Later pages of a book are not looked through. */
+const longestText = 300_000
+const pause = 50
+
+const isDocument = `(${documentExtensions.map((extension) => `attachments.filename LIKE '%${extension}'`).join(' OR ')})
+  AND attachments.size <= ${largestDocument}`
+
+export type Documents = ReturnType<typeof createDocuments>
+
+/** What the files of notes say. They are read one after the other, beside all other work, and found by their words. */
+export function createDocuments({ db, files, access, transaction }: Services) {
+  let isReading = false
+  let isClosed = false
+
+  /** Files come without telling; what is missing is read when somebody looks. */
+  async function readMissing() {
+    if (isReading) return
+    isReading = true
+    try {
+      while (!isClosed) {
+        const next = db
+          .prepare(
+            `SELECT attachments.id, attachments.filename FROM attachments
+             WHERE ${isDocument} AND id IN (SELECT attachmentId FROM file_uses WHERE noteId IS NOT NULL)
+               AND id NOT IN (SELECT attachmentId FROM document_texts) LIMIT 1`,
+          )
+          .get() as Waiting | undefined
+        if (!next) return
+        const text = await textOf(next)
+        if (isClosed) return
+        keep(next, text)
+        await new Promise((resolve) => setTimeout(resolve, pause))
+      }
+    } catch (error) {
+      if (!isClosed) console.error('Reading the files of notes:', error)
+    } finally {
+      isReading = false
+    }
+  }
+
+  async function textOf({ id, filename }: Waiting): Promise<string> {
+    try {
+      const markdown = await documentMarkdown(await readFile(join(files.folder, files.place(id))), filename)
+      return markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').slice(0, longestText)
+    } catch {
+      // Damaged or protected: its name still finds it.
+      return ''
+    }
+  }
+
+  function keep({ id, filename }: Waiting, text: string) {
+    transaction(() => {
+      if (!db.prepare('SELECT 1 FROM attachments WHERE id = ?').get(id)) return
+      const { lastInsertRowid } = db
+        .prepare('INSERT INTO document_texts (attachmentId, text) VALUES (?, ?)')
+        .run(id, text)
+      db.prepare('INSERT INTO document_search (rowid, title, body) VALUES (?, ?, ?)').run(
+        lastInsertRowid,
+        indexText(filename),
+        indexText(text),
+      )
+    })
+  }
+
+  /** Their text is as good as the file, so it is only for those who may download that. */
+  function findByWords(user: Asker, expression: string, { where, values }: Notes, limit: number): FoundDocument[] {
+    const rows = db
+      .prepare(
+        `SELECT attachments.id AS attachmentId, attachments.filename, notes.id AS noteId FROM document_search
+           JOIN document_texts ON document_texts.rowid = document_search.rowid
+           JOIN attachments ON attachments.id = document_texts.attachmentId
+           JOIN file_uses ON file_uses.attachmentId = attachments.id
+           JOIN notes ON notes.id = file_uses.noteId
+         WHERE document_search MATCH ? AND ${where}
+         ORDER BY bm25(document_search, 4, 1) LIMIT ${limit * 2}`,
+      )
+      .all(expression, ...values) as FoundDocument[]
+    const found = new Map<string, FoundDocument>()
+    for (const row of rows) {
+      if (!found.has(row.attachmentId) && access.heldOnFile(user, row.attachmentId) === 'download') {
+        found.set(row.attachmentId, row)
+      }
+    }
+    return [...found.values()].slice(0, limit)
+  }
+
+  function read(attachmentId: string): string {
+    const text = db.prepare('SELECT text FROM document_texts WHERE attachmentId = ?').pluck().get(attachmentId)
+    return (text as string | undefined) ?? ''
+  }
+
+  function counts({ where, values }: Notes): { indexedAttachments: number; totalAttachments: number } {
+    return db
+      .prepare(
+        `SELECT COUNT(*) AS totalAttachments, COUNT(document_texts.rowid) AS indexedAttachments
+         FROM attachments LEFT JOIN document_texts ON document_texts.attachmentId = attachments.id
+         WHERE ${isDocument} AND attachments.id IN (
+           SELECT attachmentId FROM file_uses JOIN notes ON notes.id = file_uses.noteId WHERE ${where})`,
+      )
+      .get(...values) as { indexedAttachments: number; totalAttachments: number }
+  }
+
+  function close() {
+    isClosed = true
+  }
+
+  return { readMissing, findByWords, read, counts, close }
+}
