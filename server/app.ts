@@ -61,6 +61,7 @@ import { habitRoutes } from './routes/habits'
 import { jobRoutes } from './routes/jobs'
 import { journalRoutes } from './routes/journals'
 import { libraryRoutes } from './routes/library'
+import { markdownExportRoutes } from './routes/markdownExports'
 import { mindMapRoutes } from './routes/mindmaps'
 import { notebookMemberRoutes } from './routes/notebookMembers'
 import { notebookRoutes } from './routes/notebooks'
@@ -100,6 +101,7 @@ const families: readonly RouteFamily[] = [
   fileRoutes,
   libraryRoutes,
   exportDownloadRoutes,
+  markdownExportRoutes,
   notebookRoutes,
   noteRoutes,
   versionRoutes,
@@ -178,7 +180,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       'X-Export-Filename',
       'X-Time-Zone',
     ],
-    exposedHeaders: ['Content-Disposition'],
+    exposedHeaders: ['Content-Disposition', 'X-Locked-Notes'],
     maxAge: 86_400,
   })
   await app.register(cookie)

@@ -4,7 +4,9 @@ import type { FileStore, IncomingFile } from './fileStore'
 export interface StagedDownload {
   filename: string
   mimeType: string
-  file: IncomingFile
+  file: Pick<IncomingFile, 'place' | 'drop'>
+  /** Where `place` begins; without it, the folder of the files. */
+  folder?: string
 }
 
 const lifetime = 60 * 60_000

@@ -35,7 +35,10 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
       'Content-Disposition': contentDisposition(download.filename, true),
       'Cache-Control': 'no-store',
     })
-    return reply.sendFile(download.file.place, files.folder, { contentType: false, cacheControl: false })
+    return reply.sendFile(download.file.place, download.folder ?? files.folder, {
+      contentType: false,
+      cacheControl: false,
+    })
   })
 }
 

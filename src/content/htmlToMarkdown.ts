@@ -1,13 +1,29 @@
-import { isBlockElement, isElement, partCode, withoutMarkup, writeInline } from './markdownInline'
+import { isBlockElement, isElement, partCode, withFewEscapes, withoutMarkup, writeInline } from './markdownInline'
 import { parseInertHtml, raiseDigits } from './richTextHtml'
 import { videoToMarkdownHtml } from './schema/video'
 
-/** HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. */
-export function htmlToMarkdown(html: string): string {
+/**
+ * HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. `forFiles`: what leaves the system is read by
+ * people and other programs, so it has few backslashes, and neither block ids nor sizes nor alignment.
+ */
+export function htmlToMarkdown(html: string, { forFiles = false } = {}): string {
   if (!html.trim()) return ''
   const body = raiseDigits(parseInertHtml(html))
   partCode(body)
-  return joinBlocks(writeBlocks(body))
+  if (!forFiles) return joinBlocks(writeBlocks(body))
+  dropLayout(body)
+  return withFewEscapes(() => joinBlocks(writeBlocks(body)))
+}
+
+function dropLayout(body: HTMLElement): void {
+  for (const element of body.querySelectorAll('[data-block-id]')) element.removeAttribute('data-block-id')
+  for (const aligned of body.querySelectorAll<HTMLElement>('p, h1, h2, h3, h4, h5, h6')) {
+    aligned.style.removeProperty('text-align')
+    if (!aligned.getAttribute('style')) aligned.removeAttribute('style')
+  }
+  for (const picture of body.querySelectorAll<HTMLElement>('img')) {
+    for (const name of ['width', 'height', 'data-width', 'style']) picture.removeAttribute(name)
+  }
 }
 
 interface Block {

@@ -45,6 +45,18 @@ export function partCode(body: HTMLElement): void {
   }
 }
 
+let hasFewEscapes = false
+
+/** Escapes only what would make a line another block, code or a tag of the text that `write` gives. */
+export function withFewEscapes(write: () => string): string {
+  hasFewEscapes = true
+  try {
+    return write()
+  } finally {
+    hasFewEscapes = false
+  }
+}
+
 /** A run of inline nodes. The text begins and ends without blanks, and no line of it is taken for a block. */
 export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text'): string {
   collapseBlanks(nodes)
@@ -63,6 +75,7 @@ export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text')
 
 /** What would begin a heading, a list, a quote, a rule, a table, a fence or a footnote at the start of a line. */
 function escapeLineStart(line: string): string {
+  if (hasFewEscapes) return line.replace(/^(\d+)(?=[.)]\s)/, '$1\\').replace(/^(?=[-+*]\s|#{1,6}\s|>)/, '\\')
   return line
     .replace(/^(?=#{1,6}(?:\s|$)|>|[-+](?:\s|$)|-[-|:\s]*$|=+\s*$|~~~|\|?\s*:?-+:?\s*\|)/, '\\')
     .replace(/^(\d{1,9})(?=[.)](?:\s|$))/, '$1\\')
@@ -164,6 +177,7 @@ const ADDRESS = new RegExp(`(${WEB}|${MAIL})`, 'i')
  * Where it would swallow what follows, angle brackets end the address.
  */
 function escapeText(node: Node, around: Surroundings): string {
+  if (hasFewEscapes && !node.parentElement?.closest('a')) return escapeFew(node.nodeValue ?? '')
   const parts = (node.nodeValue ?? '').split(ADDRESS)
   if (parts.length === 1) return escapeProse(parts[0] as string, around)
   const link = node.parentElement?.closest('a')
@@ -173,6 +187,7 @@ function escapeText(node: Node, around: Surroundings): string {
       if (index % 2 === 0) return escapeProse(part, around)
       if (endsAddress(parts.slice(index + 1, index + 3).join(''), node)) return part
       if (!isLabel && !/^www\./i.test(part)) return `<${part}>`
+      if (hasFewEscapes) return part
       // No address for any reader.
       return escapeProse(part, around).replace(/:(?=\/\/)|(?<=www)\.|@/gi, (mark) => `&#${mark.charCodeAt(0)};`)
     })
@@ -193,7 +208,13 @@ function isOwnAddress(link: Element): boolean {
   return href === text || href === `mailto:${text}` || (href === `https://${text}` && endsAddress('', link))
 }
 
+function escapeFew(text: string): string {
+  return text.replace(/`|<(?=[a-z/!?])/gi, '\\$&')
+}
+
 function escapeProse(text: string, { dollars }: Surroundings): string {
+  // Here it is the label of a link or picture, which a bracket could end.
+  if (hasFewEscapes) return escapeFew(text).replace(/[[\]]/g, '\\$&')
   const isLetter = (character: string | undefined) =>
     !!character && !/\s/.test(character) && !PUNCTUATION.test(character)
   const isBlank = (character: string | undefined) => !!character && /\s/.test(character)

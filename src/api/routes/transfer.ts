@@ -13,6 +13,7 @@ import type { ContentFormat, Done } from '../records'
 import { apiErrorFrom } from '../request'
 import {
   directRequest,
+  failedAnswer,
   getJson,
   route,
   sendForm,
@@ -34,6 +35,14 @@ export interface ExportedNote {
   contentFormat?: ContentFormat
   content: string
   contentText: string
+  /** Bytes of the files that the text shows, by their ids. */
+  attachmentSizes?: Record<string, number>
+}
+
+export interface ExportedNotes {
+  notes: ExportedNote[]
+  /** Notes left out because they lie in locked folders. Older servers say nothing, and know no folders. */
+  lockedCount?: number
 }
 
 /** A note that was already turned into Markdown. */
@@ -162,21 +171,59 @@ export function packageFilename(disposition: string | null): string {
   }
 }
 
+/** A long list arrives one record a line, so that reading it never holds the page up for long. */
+async function readRows(response: Response): Promise<ExportedNote[]> {
+  const rows: ExportedNote[] = []
+  const take = (line: string) => {
+    const record = line.replace(/,\s*$/, '').trim()
+    if (record.startsWith('{')) rows.push(JSON.parse(record))
+    else if (record.length > 2) rows.push(...JSON.parse(record))
+  }
+  if (!response.body) return response.json()
+  let line: string[] = []
+  const reader = response.body.pipeThrough(new TextDecoderStream()).getReader()
+  for (let piece = await reader.read(); !piece.done; piece = await reader.read()) {
+    const [end = '', ...lines] = piece.value.split('\n')
+    line.push(end)
+    for (const next of lines) {
+      take(line.join(''))
+      line = [next]
+    }
+  }
+  take(line.join(''))
+  return rows
+}
+
 export const transferRoutes = {
-  getExportNotes: (workspaceId?: string) =>
-    getJson<ExportedNote[]>(withQuery('/export/notes', workspaceQuery(workspaceId))),
-  /** Only a workspace that is given counts here, never the current one. */
-  createMarkdownExportJob: (notes: ExportNoteRecord[], options: MarkdownExportOptions = {}) =>
-    sendJson<{ job: MarkdownExportJob }>(
-      'POST',
-      withQuery('/export/markdown-package/jobs', workspaceQuery(options.workspaceId ?? null)),
+  /** All notes of a space, or of one folder and those below it; as long as it takes. */
+  getExportNotes: (workspaceId?: string, notebookId?: string): Promise<ExportedNotes> => {
+    const path = withQuery('/export/notes', { ...workspaceQuery(workspaceId), notebookId })
+    const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
+    return callServer(getBaseUrl() + path, call, async (response) => {
+      if (!response.ok) throw await failedAnswer(response, httpFailure)
+      const lockedCount = response.headers.get('x-locked-notes')
+      return { notes: await readRows(response), ...(lockedCount !== null && { lockedCount: Number(lockedCount) }) }
+    })
+  },
+  /**
+   * Only a workspace that is given counts here, never the current one. `notes`: the records, or their JSON texts with
+   * commas between, where they are too many for one text.
+   */
+  createMarkdownExportJob: (notes: ExportNoteRecord[] | Blob, options: MarkdownExportOptions = {}) => {
+    const { workspaceId, inlineImages, layout, filenameBase } = options
+    const rest = JSON.stringify({ inlineImages: inlineImages === true, layout, filenameBase })
+    const records = notes instanceof Blob ? notes : notes.map((note) => JSON.stringify(note)).join()
+    return directRequest<{ job: MarkdownExportJob }>(
+      withQuery('/export/markdown-package/jobs', workspaceQuery(workspaceId ?? null)),
       {
-        notes,
-        inlineImages: options.inlineImages === true,
-        layout: options.layout,
-        filenameBase: options.filenameBase,
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: new Blob(['{"notes":[', records, '],', rest.slice(1)]),
+        credentials: 'include',
+        failure: httpFailure,
       },
-    ),
+    )
+  },
   getMarkdownExportJob: (id: string) => getJson<{ job: MarkdownExportJob }>(route`/export/markdown-package/jobs/${id}`),
   /** The token in the address is the permission. */
   downloadMarkdownExport: (downloadToken: string, filename?: string): void =>

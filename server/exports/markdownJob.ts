@@ -1,0 +1,243 @@
+import { randomUUID } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { readFile, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { JSONParser } from '@streamparser/json'
+import type { FastifyError, FastifyRequest } from 'fastify'
+import type { ExportNoteRecord, MarkdownExportJob } from '@/api/routes/transfer'
+import {
+  assetName,
+  buildFrontMatter,
+  formatCounter,
+  metadataFile,
+  noImagesYet,
+  warningsFile,
+} from '@/export/archiveForm'
+import { ArchiveFolder, ArchiveFolders, addressOfAsset, sanitizeFileName } from '@/export/archiveNames'
+import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
+import type { SignedInUser } from '../auth'
+import { findNote } from '../notes/notes'
+import { errorAnswer, forbidden, invalid, notFound, speaksChinese } from '../refusal'
+import type { Services } from '../services'
+import { stageDownload } from '../stagedDownloads'
+import { writeZip, type ZipPart } from '../zip'
+import { openWorkFolder } from './workFolder'
+
+interface Order {
+  total: number
+  inlineImages: boolean
+  isFlat: boolean
+  filenameBase: string
+}
+
+interface Job extends Order {
+  user: SignedInUser
+  request: FastifyRequest
+  /** The notes as they came. */
+  source: string
+  shown: MarkdownExportJob
+}
+
+interface FileRow {
+  id: string
+  filename: string
+  mimeType: string
+}
+
+const keptFor = 60 * 60_000
+const namedFiles = 3
+
+/** Packs notes that a client has turned into Markdown, together with their files. */
+export function createMarkdownJobs(services: Services) {
+  const { settings, db, access, files } = services
+  const folder = openWorkFolder(settings.dataFolder, 'markdown')
+  const findFile = db.prepare('SELECT id, filename, mimeType FROM attachments WHERE id = ?')
+  const jobs = new Map<string, Job>()
+  /** One job packs at a time, the others wait in line. */
+  let line: Promise<unknown> = Promise.resolve()
+
+  async function start(request: FastifyRequest, user: SignedInUser, body: Readable): Promise<MarkdownExportJob> {
+    const id = randomUUID()
+    const source = join(folder, `${id}.json`)
+    try {
+      const order = await receive(user, body, source)
+      const shown: MarkdownExportJob = { id, state: 'queued', current: 0, total: order.total }
+      const job = { ...order, user, request, source, shown }
+      jobs.set(id, job)
+      line = line.then(() => run(job))
+      return shown
+    } catch (error) {
+      await rm(source, { force: true })
+      throw error
+    }
+  }
+
+  function look(user: SignedInUser, id: string): MarkdownExportJob {
+    const job = jobs.get(id)
+    if (job?.user.id !== user.id) throw notFound()
+    return job.shown
+  }
+
+  /** Onto the disk as it comes, and read on the way: however many notes there are, only one is in memory. */
+  async function receive(user: SignedInUser, body: Readable, source: string): Promise<Order> {
+    const order: Order = { total: 0, inlineImages: false, isFlat: false, filenameBase: '' }
+    const parser = createParser((record) => {
+      check(user, record)
+      order.total += 1
+    }, order)
+    await pipeline(
+      body,
+      async function* (chunks: AsyncIterable<Buffer>) {
+        for await (const chunk of chunks) {
+          parser.write(chunk)
+          yield chunk
+        }
+      },
+      createWriteStream(source, { mode: 0o600 }),
+    )
+    if (!parser.isEnded || order.total === 0) throw unreadable()
+    return order
+  }
+
+  function check(user: SignedInUser, { id, title, markdown, inlineAssets }: ExportNoteRecord) {
+    const isText = [title, markdown].every((text) => typeof text === 'string')
+    if (!isText || !Array.isArray(inlineAssets)) throw unreadable()
+    for (const { relPath, base64 } of inlineAssets) {
+      if (typeof base64 !== 'string' || !/^assets\/(?!\.+$)[^/\\]+$/.test(relPath)) throw unreadable()
+    }
+    const note = typeof id === 'string' ? findNote(db, id) : undefined
+    if (note && access.heldOn(user, note)?.mayDownload === false) throw forbidden()
+  }
+
+  async function run(job: Job) {
+    const { shown, request, source, filenameBase } = job
+    const target = join(folder, `${shown.id}.zip`)
+    try {
+      shown.state = 'building'
+      const warnings = await pack(job, target)
+      const filename = `${sanitizeFileName(filenameBase, '') || `sorna-note_${new Date().toISOString().slice(0, 10)}`}.zip`
+      const drop = () => rm(target, { force: true })
+      const file = { place: `${shown.id}.zip`, drop }
+      shown.downloadToken = stageDownload(files, { filename, mimeType: 'application/zip', folder, file })
+      Object.assign(shown, { filename, ...warnings, state: 'done' })
+    } catch (error) {
+      console.error('An export of notes has failed:', error)
+      await rm(target, { force: true }).catch(() => {})
+      Object.assign(shown, { message: errorAnswer(error as FastifyError, request).error, state: 'error' })
+    } finally {
+      await rm(source, { force: true }).catch(() => {})
+      setTimeout(() => jobs.delete(shown.id), keptFor).unref()
+    }
+  }
+
+  async function pack(job: Job, target: string): Promise<Pick<MarkdownExportJob, 'warnings' | 'message'>> {
+    const { user, request, source, isFlat, inlineImages, shown } = job
+    const isChinese = speaksChinese(request)
+    const folders = new ArchiveFolders()
+    const top = new ArchiveFolder('')
+    const images = noImagesYet()
+    const formats = formatCounter()
+
+    async function* parts(): AsyncGenerator<ZipPart> {
+      for await (const note of notesIn(source)) {
+        formats.count(note.contentFormat)
+        const home = isFlat
+          ? top
+          : folders.open(sanitizeFileName(note.notebookName, isChinese ? '未分类' : 'Uncategorized'))
+        const place = isFlat ? '' : `${home.name}/`
+        const path = place + home.nextNote(sanitizeFileName(note.title, isChinese ? '无标题笔记' : 'Untitled note'))
+        const lose = (src: string, error: string) => {
+          images.failed += 1
+          images.failures.push({ src, noteId: note.id, noteTitle: note.title, error, phase: 'download' })
+        }
+        for (const { relPath, base64 } of note.inlineAssets) {
+          if (home.placeAsset(relPath, relPath.slice('assets/'.length)) !== relPath) lose(relPath, 'name taken')
+          else yield { name: place + relPath, bytes: Buffer.from(base64, 'base64') }
+        }
+        const places = new Map<string, string>()
+        for (const mention of findAttachments(note.markdown).filter(isBareAddress)) {
+          const { id } = mention
+          const known = home.pathOf(id)
+          const file = known ? undefined : await fileFor(user, id)
+          if (!known && !file) {
+            lose(`/api/attachments/${id}`, 'HTTP 404')
+            continue
+          }
+          if (file && inlineImages && file.mimeType.startsWith('image/')) {
+            const bytes = await readFile(join(files.folder, files.place(id)))
+            places.set(id, `data:${file.mimeType};base64,${bytes.toString('base64')}`)
+            images.ok += 1
+            continue
+          }
+          if (file) {
+            const relPath = home.placeAsset(id, sanitizeFileName(assetName(file), id))
+            images.ok += 1
+            yield { name: place + relPath, path: join(files.folder, files.place(id)) }
+          }
+          places.set(id, addressOfAsset(home.pathOf(id) as string))
+        }
+        const text = rewriteAttachments(note.markdown, (mention) =>
+          isBareAddress(mention) ? (places.get(mention.id) ?? `/api/attachments/${mention.id}`) : mention.address,
+        )
+        // As a stream, so that the next note is read when this one is on the disk.
+        yield { name: path, open: () => Readable.from([Buffer.from(buildFrontMatter(note) + text)]) }
+        shown.current += 1
+      }
+      const scope = { scope: 'workspace', rootNotebookId: null, rootNotebookName: null } as const
+      const content = { totalNotes: shown.total, notebooks: folders.counts(), imageStats: images }
+      yield { name: 'metadata.json', bytes: metadataFile({ ...scope, ...content, formatStats: formats.stats }) }
+      if (images.failed > 0) yield { name: 'export-warnings.json', bytes: warningsFile(scope, images) }
+    }
+
+    await writeZip(target, parts())
+    if (images.failed === 0) return {}
+    const named = images.failures.slice(0, namedFiles).map(({ noteTitle, src }) => `“${noteTitle}” ${src}`)
+    const count = images.failed
+    const said = isChinese
+      ? `有 ${count} 个文件无法导出，已保留原链接：`
+      : `${count} files are missing; their links were kept:`
+    return { warnings: count, message: [said, ...named, ...(count > namedFiles ? ['…'] : [])].join('\n') }
+  }
+
+  /** Only what the user may take away, and what is really there. */
+  async function fileFor(user: SignedInUser, id: string): Promise<FileRow | undefined> {
+    const file = findFile.get(id) as FileRow | undefined
+    if (!file || access.heldOnFile(user, id) !== 'download') return undefined
+    const found = await stat(join(files.folder, files.place(id))).catch(() => undefined)
+    return found?.isFile() ? file : undefined
+  }
+
+  return { start, look }
+}
+
+function unreadable() {
+  return invalid('These notes can not be packed.', '导出内容无法识别')
+}
+
+/** `order` takes what stands beside the notes. */
+function createParser(onNote: (record: ExportNoteRecord) => void, order?: Order): JSONParser {
+  const paths = ['$.notes.*', '$.inlineImages', '$.layout', '$.filenameBase']
+  const parser = new JSONParser({ paths, keepStack: false })
+  parser.onError = () => {
+    throw unreadable()
+  }
+  parser.onValue = ({ value, key }) => {
+    if (typeof key === 'number') onNote(value as unknown as ExportNoteRecord)
+    else if (order && key === 'inlineImages') order.inlineImages = value === true
+    else if (order && key === 'layout') order.isFlat = value === 'flat'
+    else if (order && key === 'filenameBase') order.filenameBase = String(value ?? '')
+  }
+  return parser
+}
+
+async function* notesIn(source: string): AsyncGenerator<ExportNoteRecord> {
+  let arrived: ExportNoteRecord[] = []
+  const parser = createParser((record) => arrived.push(record))
+  for await (const chunk of createReadStream(source)) {
+    parser.write(chunk as Buffer)
+    yield* arrived
+    arrived = []
+  }
+}

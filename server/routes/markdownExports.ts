@@ -1,0 +1,91 @@
+import { Readable } from 'node:stream'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { Thing } from '../access'
+import { createMarkdownJobs } from '../exports/markdownJob'
+import { createLibrary } from '../notes/library'
+import { looseFolder, type NodeKey, notebookKey, noteKey, subtree } from '../notes/tree'
+import { forbidden } from '../refusal'
+import type { RouteFamily } from '../services'
+
+/** Other people's requests get their turn after so many notes. */
+const portion = 50
+
+/** Notes on their way out as Markdown: the client converts them, the server packs them. */
+export const markdownExportRoutes: RouteFamily = (app, services) => {
+  const { auth, access, db } = services
+  const library = createLibrary(services)
+  const jobs = createMarkdownJobs(services)
+  const findText = db.prepare(
+    `SELECT notes.id, title, notebookId, notebooks.name AS notebookName, notes.createdAt, notes.updatedAt,
+       contentFormat, content, contentText
+     FROM notes LEFT JOIN notebooks ON notebooks.id = notes.notebookId WHERE notes.id = ? AND isTrashed = 0`,
+  )
+  const findSizes = db.prepare(
+    `SELECT id, size FROM file_uses JOIN attachments ON attachments.id = attachmentId WHERE file_uses.noteId = ?`,
+  )
+
+  app.get<{ Querystring: { workspaceId?: string; notebookId?: string } }>(
+    '/export/notes',
+    { config: { scope: 'export:import' } },
+    (request, reply) => {
+      const user = auth.requireUser(request)
+      const { workspaceId, notebookId } = request.query
+      const space: Thing = notebookId
+        ? library.notebook(user, notebookId, 'read')
+        : library.access.openSpace(user, workspaceId)
+      access.requireTransfer(user, space, 'export')
+      if (!access.mayDownload(user, space)) throw forbidden()
+
+      const { where, values } = access.listed(user, space, 'read')
+      const rows = db
+        .prepare(
+          `SELECT notes.id, notes.notebookId FROM notes LEFT JOIN notebooks ON notebooks.id = notes.notebookId
+           WHERE ${where} AND notes.isTrashed = 0 ORDER BY notebooks.sortOrder, notes.notebookId, notes.sortOrder, notes.id`,
+        )
+        .all(...values) as { id: string; notebookId: string | null }[]
+      const below = notebookId ? new Set<NodeKey>(subtree(db, notebookKey(notebookId))) : undefined
+      const held = access.heldInTree(user, space)
+      const chosen = rows.filter(({ id }) => (below?.has(noteKey(id)) ?? true) && held(noteKey(id))?.mayDownload)
+      const locked = access.lockedFor(request, user)
+      const open = chosen.filter((row) => !locked.has(row.notebookId ?? ''))
+      const loose = looseFolder(db, space)
+
+      /** One note a line, read when its turn comes. */
+      async function* list() {
+        yield '['
+        let count = 0
+        for (const { id } of open) {
+          const note = findText.get(id) as { notebookId: string | null } | undefined
+          if (!note) continue
+          const sizes = findSizes.all(id) as { id: string; size: number }[]
+          const attachmentSizes = Object.fromEntries(sizes.map((file) => [file.id, file.size]))
+          const row = { ...note, notebookId: note.notebookId ?? loose, ...(sizes.length > 0 && { attachmentSizes }) }
+          yield `${count > 0 ? ',' : ''}\n${JSON.stringify(row)}`
+          count += 1
+          if (count % portion === 0) await nextTurn()
+        }
+        yield '\n]'
+      }
+      reply.headers({
+        'Content-Type': 'application/json; charset=utf-8',
+        'Cache-Control': 'no-store',
+        'X-Locked-Notes': String(chosen.length - open.length),
+      })
+      return reply.send(Readable.from(list()))
+    },
+  )
+
+  app.register(async (scope) => {
+    // As many notes as there are: they go to the disk as they come.
+    scope.removeAllContentTypeParsers()
+    scope.addContentTypeParser('*', (_, payload, done) => done(null, payload))
+    scope.post('/export/markdown-package/jobs', { bodyLimit: Number.MAX_SAFE_INTEGER }, async (request) => {
+      const user = auth.requireUser(request)
+      return { job: await jobs.start(request, user, (request.body as Readable | undefined) ?? Readable.from([])) }
+    })
+  })
+
+  app.get<{ Params: { id: string } }>('/export/markdown-package/jobs/:id', (request) => ({
+    job: jobs.look(auth.requireUser(request), request.params.id),
+  }))
+}

@@ -1,0 +1,199 @@
+import { sha1 } from '@noble/hashes/legacy.js'
+import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
+import { parseAddress, resolveAttachmentUrl } from '@/api/attachmentAccess'
+import { callServer } from '@/api/callServer'
+import { getBaseUrl } from '@/api/serverAddress'
+import { findCodeRanges } from '@/content/codeRanges'
+import { forEachFew } from '@/lib/forEachFew'
+import { assetName, type ExportImageStats } from './archiveForm'
+import { type ArchiveFolder, addressOfAsset, sanitizeFileName } from './archiveNames'
+import { type AttachmentMention, findAttachments, rewriteAttachments } from './attachmentAddresses'
+import { extensionForMime } from './fileTypes'
+
+/** Pictures and files on their way out of the system: beside the text in an archive, or within it. */
+
+export interface ExportAsset {
+  /** Beside the notes of its folder: `assets/<name>`. */
+  relPath: string
+  base64: string
+}
+
+export interface NoteContext {
+  noteId: string
+  noteTitle: string
+}
+
+/** Equal for texts that are alike in their beginning and length: a name, and no proof of being the same. */
+function nameOfData(text: string): string {
+  return sha1Hex(text.length > 2048 ? `${text.slice(0, 2048)}:${text.length}` : text).slice(0, 10)
+}
+
+/** Works without https, too, where browsers offer no digest. */
+function sha1Hex(text: string): string {
+  return bytesToHex(sha1(utf8ToBytes(text)))
+}
+
+const DATA_PICTURE = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
+
+/** Takes pasted pictures out of the text, which then names their files. Those that the folder lacks come with it. */
+export function extractDataUriImages(html: string, folder: ArchiveFolder): { html: string; images: ExportAsset[] } {
+  if (!/\bsrc\s*=\s*["']data:image\//i.test(html)) return { html, images: [] }
+  const images: ExportAsset[] = []
+  const rewritten = html.replace(DATA_PICTURE, (_, start: string, quote: string, subtype: string, base64: string) => {
+    const key = `${subtype} ${sha1Hex(base64)}`
+    let relPath = folder.pathOf(key)
+    if (!relPath) {
+      relPath = folder.placeAsset(key, `${nameOfData(base64)}.${extensionForMime(`image/${subtype}`) || 'bin'}`)
+      images.push({ relPath, base64 })
+    }
+    return `${start}${quote}${addressOfAsset(relPath)}${quote}`
+  })
+  return { html: rewritten, images }
+}
+
+/** Where our own server, or this device, has the file; null for what stands on other servers. */
+function ownAddress({ id, address }: AttachmentMention): string | null {
+  const resolved = resolveAttachmentUrl(address)
+  const origin = new URL(getBaseUrl(), window.location.href).origin
+  const isOwn = resolved.startsWith('blob:') || parseAddress(resolved)?.origin === origin
+  // An address stored with its signature may have expired.
+  return isOwn ? resolveAttachmentUrl(attachmentPath(id)) : null
+}
+
+/** The bare address, which another server can find again after an import. */
+const attachmentPath = (id: string) => `/api/attachments/${id}`
+
+/** For our server to find its files, however often it has moved: other servers' addresses stay whole. */
+export function withBareAddresses(markdown: string): string {
+  return rewriteAttachments(markdown, (mention) => (ownAddress(mention) ? attachmentPath(mention.id) : mention.address))
+}
+
+interface Downloaded {
+  bytes: Uint8Array<ArrayBuffer>
+  mimeType: string
+  /** As the server names it. */
+  filename: string | null
+}
+
+/** Only for addresses from `ownAddress`: the request carries the session's token. */
+function download(address: string): Promise<Downloaded> {
+  const call = address.startsWith('blob:') ? { token: null } : { credentials: 'include' as const }
+  return callServer(address, call, async (response) => {
+    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    const bytes = new Uint8Array(await response.arrayBuffer())
+    if (bytes.length === 0) throw new Error('empty body')
+    const mimeType = response.headers.get('content-type') ?? 'application/octet-stream'
+    return { bytes, mimeType, filename: nameIn(response.headers.get('content-disposition') ?? '') }
+  })
+}
+
+function nameIn(disposition: string): string | null {
+  const extended = /filename\*\s*=\s*[^']*'[^']*'([^;]+)/i.exec(disposition)?.[1]
+  try {
+    if (extended) return decodeURIComponent(extended.trim().replace(/^"|"$/g, ''))
+  } catch {
+    // The plain form follows.
+  }
+  return /filename\s*=\s*"?([^";]+)/i.exec(disposition)?.[1]?.trim() ?? null
+}
+
+function recordFailure(
+  stats: ExportImageStats,
+  failure: Omit<ExportImageStats['failures'][number], 'error'>,
+  error: unknown,
+) {
+  stats.failed += 1
+  stats.failures.push({ ...failure, error: error instanceof Error ? error.message : String(error) })
+}
+
+/**
+ * Fetches every file of our own server that the text names, four at a time, and hands it to `keep` at once, so that few
+ * are held together. Gives the text with their new places.
+ */
+export async function collectMarkdownAttachments(
+  markdown: string,
+  folder: ArchiveFolder,
+  stats: ExportImageStats,
+  context: NoteContext,
+  keep: (relPath: string, bytes: Uint8Array<ArrayBuffer>) => void,
+): Promise<string> {
+  const places = new Map<string, string>()
+  await forEachFew(findAttachments(markdown), async (mention) => {
+    const { id, address } = mention
+    const source = ownAddress(mention)
+    if (!source) return
+    try {
+      if (!folder.pathOf(id)) {
+        const { bytes, mimeType, filename } = await download(source)
+        // Another note may have brought it meanwhile.
+        if (!folder.pathOf(id)) {
+          keep(folder.placeAsset(id, sanitizeFileName(assetName({ id, filename, mimeType }), id)), bytes)
+          stats.ok += 1
+        }
+      }
+      places.set(id, addressOfAsset(folder.pathOf(id) as string))
+    } catch (error) {
+      console.warn('[exportService] failed to download attachment for zip:', address, error)
+      recordFailure(stats, { src: address, ...context, phase: 'download' }, error)
+      places.set(id, attachmentPath(id))
+    }
+  })
+  return rewriteAttachments(markdown, (mention) => (ownAddress(mention) && places.get(mention.id)) || mention.address)
+}
+
+const HTML_PICTURE = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
+const MARKDOWN_PICTURE = /(<img\b[^>]*?\bsrc\s*=\s*["']|!\[[^\]\n]*\]\(<?)([^"'\s)>]+)/gi
+
+/** Puts the pictures of our own server into the text itself. */
+export async function inlineRemoteImages(
+  text: string,
+  stats: ExportImageStats,
+  context: NoteContext,
+  { isMarkdown = false } = {},
+): Promise<string> {
+  if (!/api\/attachments\//i.test(text)) return text
+  const pattern = isMarkdown ? MARKDOWN_PICTURE : HTML_PICTURE
+  const code = isMarkdown ? findCodeRanges(text) : []
+  const pictures = [...text.matchAll(pattern)].flatMap((match) => {
+    const [, start = '', address = ''] = match
+    const at = match.index + start.length
+    const mention = address.startsWith('data:') ? undefined : findAttachments(address)[0]
+    const source = mention && ownAddress(mention)
+    const isCode = code.some(({ from, to }) => from <= at && at < to)
+    return source && !isCode ? [{ id: mention.id, address, source, at }] : []
+  })
+  const inlined = new Map<string, string>()
+  const each = new Map(pictures.map((picture) => [picture.id, picture]))
+  await forEachFew(
+    [...each.values()],
+    async ({ id, address, source }) => {
+      try {
+        const { bytes, mimeType } = await download(source)
+        const type = /^image\//i.test(mimeType) ? (mimeType.split(';')[0] ?? '').trim() : 'image/png'
+        inlined.set(id, await blobToDataUrl(new Blob([bytes], { type })))
+        stats.ok += 1
+      } catch (error) {
+        console.warn('[exportService] failed to inline image:', address, error)
+        recordFailure(stats, { src: address, ...context, phase: 'inline' }, error)
+        inlined.set(id, attachmentPath(id))
+      }
+    },
+    6,
+  )
+  let done = 0
+  const parts = pictures.map(({ id, address, at }) => {
+    const before = text.slice(done, at)
+    done = at + address.length
+    return before + (inlined.get(id) ?? address)
+  })
+  return parts.join('') + text.slice(done)
+}
+
+export function blobToDataUrl(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(reader.error ?? new Error('BLOB_READ_FAILED'))
+    reader.readAsDataURL(blob)
+  })
+}

@@ -1,0 +1,163 @@
+import { api } from '@/api'
+import type { ExportedNote } from '@/api/routes/transfer'
+import { saveBlob } from '@/files/download'
+import { t } from '@/i18n'
+import { forEachFew } from '@/lib/forEachFew'
+import type { OnProgress } from '@/lib/transferProgress'
+import { sendWaitingNotes } from '@/offline'
+import {
+  buildFrontMatter,
+  type ExportImageStats,
+  formatCounter,
+  metadataFile,
+  noImagesYet,
+  warningsFile,
+} from './archiveForm'
+import { type ArchiveFolder, ArchiveFolders, sanitizeFileName } from './archiveNames'
+import { collectMarkdownAttachments, inlineRemoteImages } from './assets'
+import { htmlToExportMarkdown, type NoteText, noteToExportMarkdown, richTextContentToHtml } from './noteText'
+import { LARGEST_ARCHIVE, PageArchive } from './pageArchive'
+import { tellFailure, toldImages, toldNotes } from './progress'
+
+export interface NotebookExport {
+  notebookId: string
+  notebookName: string
+  /** The folder itself and all below it. */
+  descendantNotebookIds: ReadonlySet<string>
+  descendantNotebookNames?: ReadonlySet<string>
+}
+
+export interface MarkdownOptions {
+  /** Pictures go into the text, and nothing beside it. */
+  inlineImages?: boolean
+}
+
+interface DatedNote extends NoteText {
+  id: string
+  title: string
+  createdAt: string
+  updatedAt: string
+}
+
+const notesAtOnce = 3
+
+/** A folder with all below it as an archive: notes in Markdown, and their files beside them. */
+export async function exportNotebook(
+  notebook: NotebookExport,
+  onProgress: OnProgress = () => {},
+  options: MarkdownOptions = {},
+): Promise<boolean> {
+  try {
+    onProgress({ phase: 'fetching', current: 0, total: 0, message: t('export.fetchingData') })
+    const waiting = await sendWaitingNotes()
+    const { notes, lockedCount } = await readNotebook(notebook)
+    if (notes.length === 0) {
+      onProgress({ phase: 'error', current: 0, total: 0, message: t('export.noNotesToExport') })
+      return false
+    }
+    if (sizeOf(notes) > LARGEST_ARCHIVE) throw new Error(t('fixed.export.tooLarge'))
+
+    const { notebookId, notebookName } = notebook
+    const total = notes.length
+    const folders = new ArchiveFolders()
+    const archive = new PageArchive()
+    const images = noImagesYet()
+    const formats = formatCounter()
+    let position = 0
+    await forEachFew(
+      notes,
+      async (note) => {
+        position += 1
+        const message = t('export.converting', { title: note.title })
+        onProgress({ phase: 'converting', current: position, total, message })
+        formats.count(note.contentFormat)
+        const folder = folders.open(sanitizeFileName(note.notebookName || notebookName, t('export.uncategorized')))
+        await packNote(archive, `${folder.name}/`, folder, note, images, options)
+      },
+      notesAtOnce,
+    )
+
+    onProgress({ phase: 'packing', current: total, total, message: t('export.generatingZip') })
+    const scope = { scope: 'notebook', rootNotebookId: notebookId, rootNotebookName: notebookName } as const
+    const content = { totalNotes: total, notebooks: folders.counts(), imageStats: images, formatStats: formats.stats }
+    await archive.add('metadata.json', metadataFile({ ...scope, ...content }))
+    if (images.failed > 0) await archive.add('export-warnings.json', warningsFile(scope, images))
+    const blob = await archive.finish()
+    onProgress({ phase: 'packing', current: 100, total: 100, message: t('export.compressing', { percent: 100 }) })
+    const day = new Date().toISOString().slice(0, 10)
+    await saveBlob(blob, `${sanitizeFileName(notebookName, t('common.untitledNote'))}_${day}.zip`)
+
+    if (images.failed > 0) {
+      const message = toldImages(images)
+      onProgress({ phase: 'error', current: images.failed, total: images.ok + images.failed, message })
+    }
+    const missing = notes.filter(({ id }) => waiting.has(id)).length
+    onProgress({ phase: 'done', current: total, total, message: toldNotes(missing, lockedCount) })
+    return true
+  } catch (error) {
+    console.error('导出笔记本失败:', error)
+    return tellFailure(error, onProgress)
+  }
+}
+
+async function readNotebook(notebook: NotebookExport): Promise<{ notes: ExportedNote[]; lockedCount: number }> {
+  const { notebookId, notebookName, descendantNotebookIds, descendantNotebookNames } = notebook
+  const { notes, lockedCount } = await api.getExportNotes(undefined, notebookId)
+  // Servers that know folders have chosen already, and may know of newer ones.
+  if (lockedCount !== undefined) return { notes, lockedCount }
+  if (notes.some((note) => note.notebookId)) {
+    return { notes: notes.filter((note) => descendantNotebookIds.has(note.notebookId ?? '')), lockedCount: 0 }
+  }
+  console.warn(
+    '[exportNotebook] backend /export/notes missing notebookId; fallback to notebookName filter (may be inaccurate if duplicate names exist across parents). Upgrade backend to fix.',
+  )
+  const names = descendantNotebookNames ?? new Set([notebookName])
+  return { notes: notes.filter((note) => names.has(note.notebookName ?? '')), lockedCount: 0 }
+}
+
+function sizeOf(notes: readonly ExportedNote[]): number {
+  const sizes = new Map(notes.flatMap(({ attachmentSizes }) => Object.entries(attachmentSizes ?? {})))
+  return [...sizes.values()].reduce((sum, size) => sum + size, 0)
+}
+
+/** A note and its files, in their place of the archive. */
+export async function packNote(
+  archive: PageArchive,
+  place: string,
+  folder: ArchiveFolder,
+  note: DatedNote,
+  images: ExportImageStats,
+  { inlineImages }: MarkdownOptions,
+): Promise<void> {
+  const path = place + folder.nextNote(sanitizeFileName(note.title, t('common.untitledNote')))
+  const context = { noteId: note.id, noteTitle: note.title }
+  let text: string
+  if (inlineImages) {
+    text = await withPicturesInside(note, images)
+  } else {
+    const { markdown, images: pasted } = noteToExportMarkdown(note, folder)
+    for (const { relPath, base64 } of pasted) await archive.add(place + relPath, bytesOfBase64(base64))
+    const kept: Promise<void>[] = []
+    text = await collectMarkdownAttachments(markdown, folder, images, context, (relPath, bytes) => {
+      kept.push(archive.add(place + relPath, bytes))
+    })
+    await Promise.all(kept)
+  }
+  await archive.add(path, buildFrontMatter(note) + text)
+}
+
+/** One file alone, which other servers and programs can show. */
+export async function withPicturesInside(note: DatedNote, images: ExportImageStats): Promise<string> {
+  const context = { noteId: note.id, noteTitle: note.title }
+  if (note.contentFormat === 'markdown') {
+    return inlineRemoteImages(note.content || note.contentText || '', images, context, { isMarkdown: true })
+  }
+  const html = richTextContentToHtml(note.content, note.contentText)
+  return htmlToExportMarkdown(await inlineRemoteImages(html, images, context))
+}
+
+/** Pasted pictures may hold line breaks, or be cut off: what can be read of them is kept. */
+function bytesOfBase64(base64: string): Uint8Array {
+  const text = base64.replace(/[^A-Za-z\d+/]/g, '')
+  return Uint8Array.from(atob(text.length % 4 === 1 ? text.slice(0, -1) : text), (character) => character.charCodeAt(0))
+}

@@ -1,0 +1,41 @@
+import { api } from '@/api'
+import type { MarkdownExportJob } from '@/api/routes/transfer'
+import { type TextIn, t } from '@/i18n'
+
+const longestWait = 30 * 60_000
+/** A server that is away for a moment goes on packing. */
+const longestSilence = 20_000
+
+interface Waiting {
+  pause: number
+  timeout: TextIn<'fixed.export'>
+  onLook?(job: MarkdownExportJob): void
+}
+
+export type FinishedJob = MarkdownExportJob & { downloadToken: string }
+
+/** Asks for a job until its file is there. */
+export async function waitForMarkdownExportJob(
+  job: MarkdownExportJob,
+  { pause, timeout, onLook }: Waiting = { pause: 300, timeout: 'jobTimeout' },
+): Promise<FinishedJob> {
+  const start = Date.now()
+  let seen = job
+  let heard = start
+  while (seen.state === 'queued' || seen.state === 'building') {
+    if (Date.now() - start > longestWait) throw new Error(t(`fixed.export.${timeout}`))
+    await new Promise((resolve) => setTimeout(resolve, pause))
+    try {
+      seen = (await api.getMarkdownExportJob(job.id)).job
+      heard = Date.now()
+      onLook?.(seen)
+    } catch (error) {
+      const { status } = error as { status?: number }
+      if (status === 404) throw new Error(t('fixed.export.jobLost'))
+      if ((status && status < 500) || Date.now() - heard > longestSilence) throw error
+    }
+  }
+  if (seen.state === 'error') throw new Error(seen.message || t('fixed.export.jobFailed'))
+  if (!seen.downloadToken) throw new Error(t('fixed.export.noLink'))
+  return seen as FinishedJob
+}

@@ -1,0 +1,89 @@
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import type { ExportNoteRecord } from '@/api/routes/transfer'
+import { saveBlob } from '@/files/download'
+import { t } from '@/i18n'
+import type { OnProgress } from '@/lib/transferProgress'
+import { buildFrontMatter, noImagesYet, warningsFile } from './archiveForm'
+import { ArchiveFolder, sanitizeFileName } from './archiveNames'
+import { withBareAddresses } from './assets'
+import { findAttachments, isBareAddress } from './attachmentAddresses'
+import { type MarkdownOptions, packNote, withPicturesInside } from './folder'
+import { waitForMarkdownExportJob } from './job'
+import { noteToExportMarkdown } from './noteText'
+import { PageArchive } from './pageArchive'
+import { tellFailure, toldImages, toldNotes } from './progress'
+
+export interface NoteExportOptions extends MarkdownOptions {
+  onProgress?: OnProgress
+}
+
+/** One note as a Markdown file, or with its pictures and files as an archive. Takes the note, or its id. */
+export async function exportSingleNote(
+  noteOrId: Note | string,
+  { inlineImages, onProgress = () => {} }: NoteExportOptions = {},
+): Promise<boolean> {
+  try {
+    const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
+    const whenEmpty = note.contentFormat === 'markdown' ? '未命名' : t('common.untitledNote')
+    const name = sanitizeFileName(note.title, whenEmpty)
+    const images = noImagesYet()
+    if (inlineImages) {
+      await saveText(name, note, await withPicturesInside(note, images))
+      if (images.failed > 0) {
+        console.warn('[exportSingleNote]', images.failed, 'image(s) failed to inline; src normalized to relative path.')
+      }
+    } else {
+      const { markdown, images: pasted } = noteToExportMarkdown(note, new ArchiveFolder(name))
+      const text = withBareAddresses(markdown)
+      if (pasted.length === 0 && !findAttachments(text).some(isBareAddress)) await saveText(name, note, markdown)
+      else await saveWithFiles(name, note, { markdown: text, inlineAssets: pasted }, onProgress)
+    }
+    if (images.failed > 0) {
+      onProgress({ phase: 'error', current: images.failed, total: images.failed, message: toldImages(images) })
+    }
+    onProgress({ phase: 'done', current: 1, total: 1, message: toldNotes(0) })
+    return true
+  } catch (error) {
+    console.error('导出失败:', error)
+    return tellFailure(error, onProgress)
+  }
+}
+
+function saveText(name: string, note: Note, markdown: string): Promise<void> {
+  const file = new Blob([buildFrontMatter(note), markdown], { type: 'text/markdown;charset=utf-8' })
+  return saveBlob(file, `${name}.md`)
+}
+
+type Converted = Pick<ExportNoteRecord, 'markdown' | 'inlineAssets'>
+
+/** The server packs it, since it has the files. While it can't be reached, this page packs what the device holds. */
+async function saveWithFiles(name: string, note: Note, text: Converted, onProgress: OnProgress): Promise<void> {
+  const { id, title, createdAt, updatedAt, contentFormat } = note
+  const record = { id, title, notebookName: null, createdAt, updatedAt, contentFormat, ...text }
+  try {
+    const { job } = await api.createMarkdownExportJob([record], { layout: 'flat', filenameBase: name })
+    const { downloadToken, filename, warnings, message } = await waitForMarkdownExportJob(job)
+    api.downloadMarkdownExport(downloadToken, filename)
+    if (!warnings) return
+    console.warn(`[exportSingleNote] ${message}`)
+    onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
+  } catch (error) {
+    const { status = 0 } = error as { status?: number }
+    if (status >= 400 && status < 500) throw error
+    await packHere(name, note, onProgress)
+  }
+}
+
+async function packHere(name: string, note: Note, onProgress: OnProgress): Promise<void> {
+  const archive = new PageArchive()
+  const images = noImagesYet()
+  await packNote(archive, '', new ArchiveFolder(''), note, images, {})
+  if (images.failed > 0) {
+    const scope = { scope: 'notebook', rootNotebookId: null, rootNotebookName: null } as const
+    await archive.add('export-warnings.json', warningsFile(scope, images))
+  }
+  await saveBlob(await archive.finish(), `${name}.zip`)
+  if (images.failed === 0) return
+  onProgress({ phase: 'error', current: images.failed, total: images.failed, message: toldImages(images) })
+}

@@ -1,0 +1,29 @@
+import { t } from '@/i18n'
+import type { OnProgress } from '@/lib/transferProgress'
+import type { ExportImageStats } from './archiveForm'
+
+const namedFiles = 3
+
+/** How many files are missing, and the first of them by name. */
+export function toldImages({ failed, failures }: Pick<ExportImageStats, 'failed' | 'failures'>): string {
+  const named = failures.slice(0, namedFiles).map(({ noteTitle, src }) => `${noteTitle ? `“${noteTitle}” ` : ''}${src}`)
+  const more = failures.length > namedFiles ? ' …' : ''
+  return `${t('export.someImagesFailed', { count: failed })}\n${named.join('\n')}${more}`
+}
+
+/** The last message says what is not in the file. */
+export function toldNotes(waiting: number, locked = 0): string {
+  return [
+    t('export.exportComplete'),
+    waiting > 0 && t('fixed.export.waiting', { count: waiting }),
+    locked > 0 && t('fixed.export.locked', { count: locked }),
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
+
+export function tellFailure(error: unknown, onProgress: OnProgress): false {
+  const message = t('export.exportFailed', { error: error instanceof Error ? error.message : String(error) })
+  onProgress({ phase: 'error', current: 0, total: 0, message })
+  return false
+}

@@ -1,0 +1,99 @@
+import { api } from '@/api'
+import type { ExportNoteRecord } from '@/api/routes/transfer'
+import { PERSONAL_WORKSPACE } from '@/api/session'
+import { t } from '@/i18n'
+import { createPauses } from '@/lib/pauses'
+import type { OnProgress } from '@/lib/transferProgress'
+import { sendWaitingNotes } from '@/offline'
+import { ArchiveFolders, sanitizeFileName } from './archiveNames'
+import { withBareAddresses } from './assets'
+import type { MarkdownOptions } from './folder'
+import { waitForMarkdownExportJob } from './job'
+import { noteToExportMarkdown } from './noteText'
+import { tellFailure, toldNotes } from './progress'
+
+export interface SpaceExportOptions extends MarkdownOptions {
+  /** "personal" or a workspace; absent: the current one. */
+  workspaceId?: string
+}
+
+/** Small texts are gathered: thousands of blobs cost more than their bytes. */
+const gathered = 2 ** 20
+
+/** A whole space: this page turns the notes into Markdown, and the server packs them with their files. */
+export async function exportAllNotes(
+  onProgress: OnProgress = () => {},
+  { inlineImages, workspaceId }: SpaceExportOptions = {},
+): Promise<boolean> {
+  try {
+    onProgress({ phase: 'fetching', current: 0, total: 0, message: t('export.fetchingData') })
+    const waiting = await sendWaitingNotes()
+    const { notes, lockedCount } = await api.getExportNotes(workspaceId)
+    const total = notes.length
+    if (total === 0) {
+      const scope = t(`fixed.export.${nameOfScope(workspaceId)}`)
+      const message = t('fixed.export.scope', { text: t('export.noNotesToExport'), scope })
+      onProgress({ phase: 'error', current: 0, total: 0, message })
+      return false
+    }
+    const missing = notes.filter(({ id }) => waiting.has(id)).length
+
+    const folders = new ArchiveFolders()
+    const pause = createPauses()
+    const parts: Blob[] = []
+    let texts: string[] = []
+    let size = 0
+    for (let at = 0; at < total; at++) {
+      const note = notes[at] as (typeof notes)[number]
+      // What is converted isn't needed again.
+      delete notes[at]
+      onProgress({
+        phase: 'converting',
+        current: at + 1,
+        total,
+        message: t('export.converting', { title: note.title }),
+      })
+      const folder = folders.open(sanitizeFileName(note.notebookName, t('export.uncategorized')))
+      const { markdown, images } = noteToExportMarkdown(note, inlineImages ? null : folder)
+      const { id, title, notebookName, createdAt, updatedAt, contentFormat } = note
+      const record: ExportNoteRecord = {
+        ...{ id, title, notebookName, createdAt, updatedAt, contentFormat },
+        ...{ markdown: withBareAddresses(markdown), inlineAssets: images },
+      }
+      texts.push(JSON.stringify(record), ',')
+      size += markdown.length
+      if (size > gathered) {
+        parts.push(new Blob(texts))
+        texts = []
+        size = 0
+      }
+      await pause()
+    }
+    texts.pop()
+    const records = new Blob([...parts, ...texts])
+
+    onProgress({ phase: 'packing', current: 0, total: 100, message: t('export.generatingZip') })
+    const { job } = await api.createMarkdownExportJob(records, { inlineImages, workspaceId })
+    const { downloadToken, filename, warnings, message } = await waitForMarkdownExportJob(job, {
+      pause: 500,
+      timeout: 'spaceTimeout',
+      onLook({ current, total: all, message: step }) {
+        const percent = all > 0 ? Math.min(99, Math.round((current / all) * 95)) : 0
+        const told = step || t('export.generatingZip')
+        onProgress({ phase: 'packing', current: percent, total: 100, message: told })
+      },
+    })
+    api.downloadMarkdownExport(downloadToken, filename)
+    if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
+    onProgress({ phase: 'done', current: total, total, message: toldNotes(missing, lockedCount) })
+    return true
+  } catch (error) {
+    console.error('导出失败:', error)
+    return tellFailure(error, onProgress)
+  }
+}
+
+function nameOfScope(workspaceId: string | undefined) {
+  if (!workspaceId) return 'currentSpace'
+  return workspaceId === PERSONAL_WORKSPACE ? 'personalSpace' : 'chosenWorkspace'
+}
