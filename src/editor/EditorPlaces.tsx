@@ -1,6 +1,8 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
 import { noteZoom, PictureViewer } from '@/ui/PictureViewer'
+import { closeAiAssistant, insertAiResult } from './commands/aiAssistant'
 import { insertNoteLinkFromPicker } from './commands/noteLinks'
 import { useRichTextEditor } from './editorContext'
 import { FormatPainterMode } from './formatPainter/FormatPainterButton'
@@ -64,6 +66,7 @@ export function OverEditor() {
           <PictureEditor />
           <SlashMenuHost items={slashItems} />
           {!isGuest && <NoteLinks />}
+          {!isGuest && <AiAssistant />}
         </>
       )}
       {!isGuest && <NoteLinkHoverPreview root={editor.view.dom} />}
@@ -75,6 +78,20 @@ function ShownPicture() {
   const { shownPicture } = useRichTextEditor().session
   const picture = useValue(shownPicture)
   return picture && <PictureViewer pictures={[picture]} zoom={noteZoom} onClose={() => shownPicture.set(null)} />
+}
+
+function AiAssistant() {
+  const { session } = useRichTextEditor()
+  const assistance = useValue(session.aiAssistance)
+  if (!assistance) return null
+  return (
+    <AiAssistOnFirstUse
+      {...assistance}
+      onReplace={(text) => insertAiResult(session, text, 'instead')}
+      onInsert={(text) => insertAiResult(session, text, 'behind')}
+      onClose={() => closeAiAssistant(session)}
+    />
+  )
 }
 
 function NoteLinks() {

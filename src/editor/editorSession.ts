@@ -3,6 +3,7 @@ import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
 import type { Picture } from '@/ui/PictureViewer'
 import type { TextStats } from './analysis/documentAnalysis'
+import type { AiAssistance } from './commands/aiAssistant'
 import { createFormatPainter, type FormatPainter } from './formatPainter/formatPainter'
 import { createInsertAnchors, type InsertAnchor, type InsertAnchors } from './insertAnchor'
 import { createEditorNotices, type EditorNotices } from './viewState/notice'
@@ -59,6 +60,8 @@ export interface EditorSession {
   /** The picture shown over the whole window. */
   readonly shownPicture: Value<Picture | null>
   readonly pictureEdit: Value<PictureEdit | null>
+  /** The writing assistant is open. */
+  readonly aiAssistance: Value<AiAssistance | null>
   /** The find-and-replace bar is open. */
   readonly isSearching: Value<boolean>
   readonly formatPainter: FormatPainter
@@ -109,6 +112,7 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
     blockTarget: createValue<BlockNavigationTarget | null>(null),
     shownPicture: createValue<Picture | null>(null),
     pictureEdit: createValue<PictureEdit | null>(null),
+    aiAssistance: createValue<AiAssistance | null>(null),
     isSearching: createValue(false),
     formatPainter: createFormatPainter(liveEditor),
     stats: createValue<TextStats>({ chars: 0, charsNoSpace: 0, words: 0 }),

@@ -23,6 +23,7 @@ import {
   Minus,
   Quote,
   Sigma,
+  Sparkles,
   SquareCode,
   Strikethrough,
   Superscript,
@@ -31,6 +32,7 @@ import {
 } from 'lucide-react'
 import type { DescribedIn, TextKey } from '@/i18n'
 import { JOURNAL_SLASH_ITEMS, journalItemTexts } from '@/notes/journals/slashItems'
+import { openAiAssistant } from '../commands/aiAssistant'
 import { insertDivider, insertEmptyMathBlock, insertMermaidDecision, insertTableOfSize } from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
 import { runJournalItem } from '../commands/insertJournalLink'
@@ -52,7 +54,7 @@ export interface SlashCommandItem {
   action(session: EditorSession): void
 }
 
-type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert'
+type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert' | 'catAI'
 type Entry = [id: DescribedIn<'slash'>, icon: LucideIcon, keywords: string, action: SlashCommandItem['action']]
 
 const apply =
@@ -110,6 +112,7 @@ const entries: Record<Category, readonly Entry[]> = {
     ['attachmentLibrary', FileSearch, 'fj attachment file library 附件 文件 文件管理', insertLibraryFile],
     ['table', Table2, 'table grid 表格', (session) => insertTableOfSize(session, 3, 3)],
   ],
+  catAI: [['ai', Sparkles, 'ai assistant write 写作 助手 智能', openAiAssistant]],
 }
 
 /** The whole menu in the interface language. */

@@ -8,6 +8,7 @@ import { FloatingBar } from './FloatingBar'
 import { SelectionSlot } from './selectionSlot'
 import { EntryButton, ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import {
+  aiEntry,
   captureEntry,
   codeBlockEntry,
   inlineCodeEntry,
@@ -53,6 +54,7 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
       </ToolbarButton>
       <ToolbarDivider />
       <EntryButton entry={captureEntry} />
+      <EntryButton entry={aiEntry} />
       <SelectionSlot editor={editor} Button={ToolbarButton} />
     </FloatingBar>
   )

@@ -26,6 +26,7 @@ import {
   Quote,
   Redo2,
   Sigma,
+  Sparkles,
   SquareCode,
   Strikethrough,
   Superscript,
@@ -38,6 +39,7 @@ import type { ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn, TextKey } from '@/i18n'
 import { getActiveListKind } from '../activeList'
+import { openAiAssistant } from '../commands/aiAssistant'
 import {
   insertDivider,
   insertEmptyMathBlock,
@@ -214,6 +216,13 @@ export const captureEntry: ToolbarButtonEntry = {
   run: captureSelectionToInbox,
 }
 
+export const aiEntry: ToolbarButtonEntry = {
+  name: 'aiAssistant',
+  icon: Sparkles,
+  run: openAiAssistant,
+  isEssential: true,
+}
+
 /** The whole toolbar, group by group. */
 export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   [undo, redo],
@@ -270,7 +279,7 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     align('alignRight', AlignRight, 'right'),
     { name: 'search', Menu: SearchButton, isEssential: true },
   ],
-  [captureEntry],
+  [captureEntry, aiEntry],
 ]
 
 /** Joins the toolbar while the caret is in a table. */

@@ -16,6 +16,7 @@ import {
   type LucideIcon,
   Minus,
   Quote,
+  Sparkles,
   Table,
 } from 'lucide-react'
 import type { DescribedIn, TextKey } from '@/i18n'
@@ -42,12 +43,12 @@ export interface MarkdownSlashItem {
   run: MarkdownCommand
 }
 
-type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert'
+type Category = 'catHeadings' | 'catLists' | 'catFormat' | 'catInline' | 'catInsert' | 'catAI'
 
 /** The entries of the slash menu, in the interface language. */
 export function buildMarkdownSlashItems(
   translate: (key: TextKey) => string,
-  { onImageUpload, onLibrary }: { onImageUpload(): void; onLibrary(): void },
+  { onImageUpload, onLibrary, onAssistant }: { onImageUpload(): void; onLibrary(): void; onAssistant(): void },
 ): MarkdownSlashItem[] {
   const item = (
     id: string,
@@ -71,6 +72,10 @@ export function buildMarkdownSlashItems(
   }
   const openLibrary: MarkdownCommand = () => {
     onLibrary()
+    return false
+  }
+  const openAssistant: MarkdownCommand = () => {
+    onAssistant()
     return false
   }
   return [
@@ -98,6 +103,7 @@ export function buildMarkdownSlashItems(
       openLibrary,
     ),
     item('table', 'table', 'catInsert', Table, 'table grid 表格', insertTableTemplate),
+    item('ai', 'ai', 'catAI', Sparkles, 'ai assistant write 写作 助手 智能', openAssistant),
   ]
 }
 

@@ -8,7 +8,7 @@ import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { focusLater, type MarkdownCommand } from '../commands/formatting'
 import type { TextSource } from '../source/createView'
-import { compactEntries, type FilePickerKind, type ToolbarEntry, toolbarGroups } from './toolbarEntries'
+import { compactEntries, type ToolbarEntry, type ToolKind, toolbarGroups } from './toolbarEntries'
 import { type MarkdownViewMode, viewModes } from './viewMode'
 
 export interface ToolbarProps {
@@ -16,7 +16,8 @@ export interface ToolbarProps {
   source: Pick<TextSource, 'undo' | 'redo'>
   viewMode: MarkdownViewMode
   onViewModeChange(mode: MarkdownViewMode): void
-  onPickFile(kind: FilePickerKind): void
+  /** Files to choose, and the assistant. */
+  onTool(kind: ToolKind): void
   /** On a phone: whether the rest is unfolded below the first row. */
   isMoreOpen: boolean
   onMoreChange(open: boolean): void
@@ -179,11 +180,11 @@ function ModePair({
 export function EntryButton({
   entry: { name, labelKey = `tiptap.${name}` as TextKey, icon: Icon, action },
   getView,
-  onPickFile,
+  onTool,
   onRun,
   size,
   isGuest,
-}: Pick<ToolbarProps, 'getView' | 'onPickFile' | 'isGuest'> & {
+}: Pick<ToolbarProps, 'getView' | 'onTool' | 'isGuest'> & {
   entry: ToolbarEntry
   size?: 'lg'
   onRun?: () => void
@@ -191,7 +192,7 @@ export function EntryButton({
   const { t } = useTranslation()
   const run = () => {
     const view = getView()
-    if (typeof action === 'string') onPickFile(action)
+    if (typeof action === 'string') onTool(action)
     else if (view) action(view)
     onRun?.()
   }

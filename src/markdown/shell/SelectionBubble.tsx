@@ -11,7 +11,7 @@ import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { focusLater } from '../commands/formatting'
 import { EntryButton } from './MarkdownToolbar'
-import { captureEntry, inlineEntries } from './toolbarEntries'
+import { aiEntry, captureEntry, inlineEntries, type ToolKind } from './toolbarEntries'
 
 function placeBubble(view: EditorView): Place | null {
   const { from, to, empty } = view.state.selection.main
@@ -45,9 +45,10 @@ interface SelectionBubbleProps {
   view: EditorView
   position: Place
   isGuest: boolean
+  onTool(kind: ToolKind): void
 }
 
-export function SelectionBubble({ view, position, isGuest }: SelectionBubbleProps) {
+export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBubbleProps) {
   const { t } = useTranslation()
   const { from, to } = view.state.selection.main
   const text = stripBlockMarkerTokens(view.state.sliceDoc(from, to))
@@ -80,8 +81,8 @@ export function SelectionBubble({ view, position, isGuest }: SelectionBubbleProp
           {target.type === 'phone' ? <Phone /> : <ExternalLink />}
         </IconButton>
       )}
-      {[...inlineEntries, captureEntry].map((entry) => (
-        <EntryButton key={entry.name} entry={entry} getView={() => view} onPickFile={() => {}} isGuest={isGuest} />
+      {[...inlineEntries, captureEntry, aiEntry].map((entry) => (
+        <EntryButton key={entry.name} entry={entry} getView={() => view} onTool={onTool} isGuest={isGuest} />
       ))}
       <SelectionSlot editor={view} Button={BarButton} />
     </div>

@@ -16,6 +16,7 @@ import {
   Minus,
   Quote,
   Search,
+  Sparkles,
   SquareCode,
   Strikethrough,
   Table,
@@ -40,12 +41,15 @@ import { insertHorizontalRule, insertLinkTemplate, insertTableTemplate } from '.
 /** "library": one that is on the server already. */
 export type FilePickerKind = 'image' | 'video' | 'file' | 'library'
 
+/** What a button opens around the text. */
+export type ToolKind = FilePickerKind | 'assistant'
+
 /** A button: an icon, or a short text; a command, or a file to choose. Its name is the text of `tiptap.<name>`. */
 export interface ToolbarEntry {
   name: TextIn<'tiptap'> | 'quickCapture' | 'find'
   labelKey?: TextKey
   icon: LucideIcon | string
-  action: MarkdownCommand | FilePickerKind
+  action: MarkdownCommand | ToolKind
 }
 
 const headings = ([1, 2, 3, 4, 5, 6] as const).map(
@@ -69,6 +73,8 @@ export const captureEntry: ToolbarEntry = {
   action: captureSelection,
 }
 
+export const aiEntry: ToolbarEntry = { name: 'aiAssistant', icon: Sparkles, action: 'assistant' }
+
 /** The toolbar's buttons, group by group. */
 export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   headings,
@@ -89,7 +95,11 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
     { name: 'insertExistingAttachment', icon: FileSearch, action: 'library' },
     { name: 'insertTable', icon: Table, action: insertTableTemplate },
   ],
-  [captureEntry, { name: 'find', labelKey: 'searchReplace.findPlaceholder', icon: Search, action: openSearchPanel }],
+  [
+    captureEntry,
+    aiEntry,
+    { name: 'find', labelKey: 'searchReplace.findPlaceholder', icon: Search, action: openSearchPanel },
+  ],
 ]
 
 /** What fits one row of a phone. */

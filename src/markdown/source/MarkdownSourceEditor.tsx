@@ -31,8 +31,9 @@ import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble
 import { SplitHandle } from '../shell/SplitHandle'
 import { startSplitScrollSync } from '../shell/splitScroll'
 import { taskClicks } from '../shell/taskClicks'
-import type { FilePickerKind } from '../shell/toolbarEntries'
+import type { ToolKind } from '../shell/toolbarEntries'
 import { insertLibraryFile, uploadFiles } from '../shell/uploadFiles'
+import { useAiAssistant } from '../shell/useAiAssistant'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { followBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
@@ -115,24 +116,27 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (view) onEditorReady?.((position) => reveal(position))
   }, [view, onEditorReady])
 
-  const insertFile = async (kind: FilePickerKind) => {
+  const assistant = useAiAssistant(view, places)
+  const openTool = async (kind: ToolKind) => {
     if (!view) return
+    if (kind === 'assistant') return assistant.open()
     if (kind === 'library') return insertLibraryFile(view, places)
     const place = places.take(view.state.selection.main)
     const file = await pickFileOf(kind)
     if (file) await uploadFiles(view, places, note.id, [file], 'editor', place)
     places.release(place)
   }
-  const latestInsertFile = useRef(insertFile)
+  const latestOpenTool = useRef(openTool)
   useEffect(() => {
-    latestInsertFile.current = insertFile
+    latestOpenTool.current = openTool
   })
   const slashItems = useMemo(
     () =>
       [
         ...buildMarkdownSlashItems(t, {
-          onImageUpload: () => void latestInsertFile.current('image'),
-          onLibrary: () => void latestInsertFile.current('library'),
+          onImageUpload: () => void latestOpenTool.current('image'),
+          onLibrary: () => void latestOpenTool.current('library'),
+          onAssistant: () => void latestOpenTool.current('assistant'),
         }),
         ...buildMarkdownJournalSlashItems(places),
       ].filter(({ id }) => !isGuest || !needsAccount(id)),
@@ -163,7 +167,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
       chooseLive(mode === 'live')
       setChosenMode(mode === 'live' ? 'source' : mode)
     },
-    onPickFile: (kind: FilePickerKind) => void insertFile(kind),
+    onTool: (kind: ToolKind) => void openTool(kind),
     isMoreOpen: isToolbarExpanded,
     onMoreChange: setToolbarExpanded,
     isGuest,
@@ -264,7 +268,8 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
               onClose={() => setSlash(inactiveSlashQuery)}
             />
           )}
-          {bubble && <SelectionBubble view={view} position={bubble} isGuest={isGuest} />}
+          {bubble && <SelectionBubble view={view} position={bubble} isGuest={isGuest} onTool={toolbar.onTool} />}
+          {assistant.panel}
         </>
       )}
     </div>

@@ -1,0 +1,394 @@
+import './texts'
+import './panel.css'
+import clsx from 'clsx'
+import {
+  AlignLeft,
+  ArrowDownToLine,
+  Check,
+  Code,
+  Copy,
+  FoldVertical,
+  Hash,
+  Languages,
+  Lightbulb,
+  type LucideIcon,
+  PencilLine,
+  RefreshCw,
+  Replace,
+  RotateCcw,
+  Sparkles,
+  SpellCheck,
+  TextCursorInput,
+  UnfoldVertical,
+  WandSparkles,
+  X,
+} from 'lucide-react'
+import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { TextKey } from '@/i18n'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { useLayer } from '@/ui/layers'
+import { Spinner } from '@/ui/Spinner'
+import { CustomInstruction } from './CustomInstruction'
+import { aiFailureText } from './failure'
+import { removeReasoningBlocks } from './text/answers'
+import { type AssistAction, buildAssistPrompt, wholeTextActions } from './text/prompts'
+import { estimateTokens } from './text/tokens'
+
+const INPUT_TOKENS = 1800
+
+export const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
+  { id: 'continue', labelKey: 'ai.actionContinue', icon: TextCursorInput },
+  { id: 'rewrite', labelKey: 'ai.actionRewrite', icon: RefreshCw },
+  { id: 'polish', labelKey: 'ai.actionPolish', icon: WandSparkles },
+  { id: 'shorten', labelKey: 'ai.actionShorten', icon: FoldVertical },
+  { id: 'expand', labelKey: 'ai.actionExpand', icon: UnfoldVertical },
+  { id: 'fix_grammar', labelKey: 'ai.actionFixGrammar', icon: SpellCheck },
+  { id: 'translate_zh', labelKey: 'ai.actionTranslateZh', icon: Languages },
+  { id: 'translate_en', labelKey: 'ai.actionTranslateEn', icon: Languages },
+  { id: 'summarize', labelKey: 'ai.actionSummarize', icon: AlignLeft },
+  { id: 'explain', labelKey: 'ai.actionExplain', icon: Lightbulb },
+  { id: 'format_markdown', labelKey: 'ai.actionFormatMarkdown', icon: Hash },
+  { id: 'format_code', labelKey: 'ai.actionFormatCode', icon: Code },
+]
+
+export interface AiAssistPanelProps {
+  /** What the actions work on. */
+  selectedText: string
+  /** The whole note. */
+  fullText: string
+  /** False: `selectedText` was taken for want of a selection, and there is nothing to replace. */
+  hasSelection?: boolean
+  onInsert(text: string): void
+  onReplace(text: string): void
+  onClose(): void
+  /** In pixels of the window; without it, the panel stands in the middle. */
+  position?: { top: number; left: number }
+}
+
+/** Writes something about the selected words. Nothing changes in the note until the user takes the answer over. */
+export function AiAssistPanel(props: AiAssistPanelProps) {
+  const { selectedText, hasSelection = true, onInsert, onReplace, onClose } = props
+  const { t } = useTranslation()
+  const [isCustom, setCustom] = useState(false)
+  const [ran, setRan] = useState<AssistAction | null>(null)
+  const assistant = useAssistant(props)
+  const { result, error, isLoading } = assistant
+  const hasAnswer = isLoading || result !== ''
+  const isStart = !hasAnswer && !error
+  // Of a longer selection the model has seen a part only.
+  const canReplace = hasSelection && estimateTokens(selectedText) <= INPUT_TOKENS
+
+  const run = (action: AssistAction, instruction?: string) => {
+    setRan(action)
+    setCustom(false)
+    void assistant.run(action, instruction)
+  }
+  const retry = () => {
+    setRan(null)
+    setCustom(false)
+    assistant.reset()
+  }
+  const take = (apply: (text: string) => void) => {
+    apply(result)
+    onClose()
+  }
+  const label = ASSIST_ACTIONS.find(({ id }) => id === ran)?.labelKey
+  const frame = useRef<FrameHandle>(null)
+  return (
+    <Frame
+      ref={frame}
+      onClose={onClose}
+      position={props.position}
+      title={label ? `${t('ai.assistant')} · ${t(label)}` : t('ai.assistant')}
+    >
+      {isStart && selectedText && !isCustom && (
+        <section className="px-3.5 pb-2.5">
+          <h3 className="ui-caption">{t('ai.selectedText')}</h3>
+          <p className="mt-0.5 line-clamp-3 whitespace-pre-line break-words text-secondary text-sm">{selectedText}</p>
+        </section>
+      )}
+      {isStart && !isCustom && (
+        <>
+          <div className="grid grid-cols-2 gap-x-1 border-line border-t p-1.5">
+            {ASSIST_ACTIONS.map(({ id, labelKey, icon: Icon }) => (
+              <button key={id} type="button" onClick={() => run(id)} className="ui-menu-item pointer-coarse:min-h-11">
+                <Icon aria-hidden className="text-tertiary" />
+                {t(labelKey)}
+              </button>
+            ))}
+          </div>
+          <div className="border-line border-t p-1.5">
+            <button type="button" onClick={() => setCustom(true)} className="ui-menu-item pointer-coarse:min-h-11">
+              <PencilLine aria-hidden className="text-tertiary" />
+              {t('ai.customAction')}
+            </button>
+          </div>
+        </>
+      )}
+      {isStart && isCustom && (
+        <CustomInstruction
+          onSend={(instruction) => run('custom', instruction)}
+          onCancel={() => setCustom(false)}
+          asking={(question) => frame.current?.stayDuring(question) ?? question()}
+        />
+      )}
+      {hasAnswer && <Answer text={result} isLoading={isLoading} />}
+      {error && (
+        <p
+          role="alert"
+          className="mx-3.5 mb-3 break-words rounded-button bg-danger-muted px-3 py-2 text-danger text-sm"
+        >
+          {error}
+        </p>
+      )}
+      {error && !result && (
+        <div className="flex justify-end border-line border-t px-2 py-1.5">
+          <IconButton label={t('ai.retry')} size="md" onClick={retry}>
+            <RotateCcw />
+          </IconButton>
+        </div>
+      )}
+      {result && !isLoading && (
+        <footer className="flex items-center gap-1 border-line border-t px-2.5 py-2">
+          {canReplace && (
+            <Button size="sm" icon={<Replace />} onClick={() => take(onReplace)}>
+              {t('ai.replace')}
+            </Button>
+          )}
+          <Button
+            size="sm"
+            variant={canReplace ? 'ghost' : 'default'}
+            icon={<ArrowDownToLine />}
+            onClick={() => take(onInsert)}
+          >
+            {t('ai.insertAfter')}
+          </Button>
+          <CopyButton text={result} />
+          <span className="flex-1" />
+          <IconButton label={t('ai.retry')} onClick={retry}>
+            <RotateCcw />
+          </IconButton>
+        </footer>
+      )}
+    </Frame>
+  )
+}
+
+/** One request at a time; closing ends it. */
+function useAssistant({ selectedText, fullText }: AiAssistPanelProps) {
+  const { t } = useTranslation()
+  const [result, setResult] = useState('')
+  const [error, setError] = useState('')
+  const [isLoading, setLoading] = useState(false)
+  const running = useRef<AbortController>(null)
+  useEffect(() => () => running.current?.abort(), [])
+
+  return {
+    result,
+    error,
+    isLoading,
+    reset() {
+      setResult('')
+      setError('')
+    },
+    async run(action: AssistAction, instruction?: string) {
+      running.current?.abort()
+      const controller = new AbortController()
+      running.current = controller
+      const { signal } = controller
+      setResult('')
+      setError('')
+      setLoading(true)
+      const plan = buildAssistPrompt({
+        action,
+        selectedText,
+        contentText: fullText,
+        maxInputTokens: INPUT_TOKENS,
+        question: instruction,
+      })
+      if (!selectedText && plan.truncated && wholeTextActions.has(action)) toast.info(t('ai.noteTooLongSelectFirst'))
+      else if (plan.notice) toast.info(plan.notice)
+
+      let text = ''
+      let frame = 0
+      const draw = () => {
+        frame = 0
+        if (!signal.aborted) setResult(removeReasoningBlocks(text))
+      }
+      try {
+        await api.aiChat(
+          action,
+          selectedText,
+          plan.promptText,
+          (piece) => {
+            text += piece
+            frame ||= requestAnimationFrame(draw)
+          },
+          instruction,
+          signal,
+        )
+        if (!signal.aborted && !removeReasoningBlocks(text)) setError(t('ai.requestFailed'))
+      } catch (failure) {
+        if (!signal.aborted) setError(aiFailureText(failure))
+      }
+      cancelAnimationFrame(frame)
+      draw()
+      if (!signal.aborted) setLoading(false)
+    },
+  }
+}
+
+function Answer({ text, isLoading }: { text: string; isLoading: boolean }) {
+  const { t } = useTranslation()
+  const end = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the latest words stay in sight
+  useLayoutEffect(() => {
+    const area = end.current
+    if (area && isLoading) area.scrollTop = area.scrollHeight
+  }, [text, isLoading])
+  return (
+    <div
+      ref={end}
+      aria-busy={isLoading}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: a long answer is scrolled by keys, too
+      tabIndex={0}
+      className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-3.5 pb-3 -outline-offset-2"
+    >
+      {text ? (
+        <p className="whitespace-pre-wrap break-words text-md text-primary leading-relaxed">
+          {text}
+          {isLoading && (
+            <i aria-hidden className="ml-0.5 inline-block h-4 w-0.5 animate-pulse bg-accent align-[-3px]" />
+          )}
+        </p>
+      ) : (
+        <p role="status" className="flex items-center gap-2 py-2 text-tertiary">
+          <Spinner />
+          {t('ai.generating')}
+        </p>
+      )}
+    </div>
+  )
+}
+
+function CopyButton({ text }: { text: string }) {
+  const { t } = useTranslation()
+  const [isCopied, setCopied] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  const copy = async () => {
+    if (!(await copyTextToClipboard(text))) return
+    setCopied(true)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => setCopied(false), 1500)
+  }
+  return (
+    <Button size="sm" variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={copy}>
+      {t(isCopied ? 'ai.copied' : 'ai.copy')}
+    </Button>
+  )
+}
+
+interface FrameHandle {
+  /** A press in a question that the panel asks is none outside of it. */
+  stayDuring<Answer>(question: () => Promise<Answer>): Promise<Answer>
+}
+
+interface FrameProps {
+  ref: Ref<FrameHandle>
+  title: string
+  position: AiAssistPanelProps['position']
+  onClose(): void
+  children: ReactNode
+}
+
+/** Right below the selected words; on phones, a sheet at the lower edge. */
+function Frame({ ref, title, position, onClose, children }: FrameProps) {
+  const { t } = useTranslation()
+  const panel = useRef<HTMLDivElement>(null)
+  const isAsking = useRef(false)
+  useLayer(true, onClose)
+  useMarkedSelection()
+  useImperativeHandle(ref, () => ({
+    async stayDuring(question) {
+      isAsking.current = true
+      try {
+        return await question()
+      } finally {
+        isAsking.current = false
+      }
+    },
+  }))
+
+  const close = useRef(onClose)
+  useLayoutEffect(() => {
+    close.current = onClose
+  })
+  useEffect(() => {
+    panel.current?.focus({ preventScroll: true })
+    const press = ({ target }: PointerEvent) => {
+      if (isAsking.current || !(target instanceof Element)) return
+      if (!panel.current?.contains(target) && !target.closest('[data-toasts]')) close.current()
+    }
+    document.addEventListener('pointerdown', press, true)
+    return () => document.removeEventListener('pointerdown', press, true)
+  }, [])
+
+  return createPortal(
+    <div
+      ref={panel}
+      role="dialog"
+      aria-label={title}
+      tabIndex={-1}
+      style={
+        position &&
+        ({
+          '--panel-top': `${Math.max(8, position.top)}px`,
+          '--panel-left': `${Math.max(8, position.left)}px`,
+        } as object)
+      }
+      className={clsx(
+        'ai-panel ui-panel fixed z-popover flex max-h-[480px] w-[400px] max-w-[calc(100vw-16px)] animate-menu-in flex-col overflow-hidden outline-none',
+        !position && 'ai-panel-centred',
+      )}
+    >
+      <header className="flex shrink-0 items-center gap-2 py-2 pr-2 pl-3.5">
+        <Sparkles aria-hidden className="size-4 shrink-0 text-accent-strong" />
+        <h2 className="min-w-0 flex-1 truncate font-semibold text-md tracking-tight">{title}</h2>
+        <IconButton label={t('common.close')} title="" onClick={onClose}>
+          <X />
+        </IconButton>
+      </header>
+      <div className="flex min-h-0 flex-1 flex-col overflow-y-auto">{children}</div>
+    </div>,
+    document.body,
+  )
+}
+
+const HIGHLIGHT = 'sorna-ai-selection'
+
+/** The selected words stay marked when a field of the panel has taken the selection, so that all see what it is about. */
+function useMarkedSelection() {
+  useLayoutEffect(() => {
+    const selection = getSelection()
+    if (typeof Highlight === 'undefined' || !selection?.rangeCount || selection.isCollapsed) return
+    const range = selection.getRangeAt(0).cloneRange()
+    const stop = new AbortController()
+    const mark = () => {
+      const isSelected = !selection.isCollapsed && selection.containsNode(range.startContainer, true)
+      if (isSelected) CSS.highlights.delete(HIGHLIGHT)
+      else CSS.highlights.set(HIGHLIGHT, new Highlight(range))
+    }
+    document.addEventListener('selectionchange', mark, { signal: stop.signal })
+    return () => {
+      stop.abort()
+      CSS.highlights.delete(HIGHLIGHT)
+    }
+  }, [])
+}

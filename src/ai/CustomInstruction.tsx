@@ -1,0 +1,195 @@
+import clsx from 'clsx'
+import { Trash2 } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { AiPrompt } from '@/api/routes/ai'
+import { isComposing } from '@/lib/isComposing'
+import { showConfirmDialog } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { useFieldLayer } from '@/ui/layers'
+import { Textarea } from '@/ui/Textarea'
+import { aiFailureText } from './failure'
+
+interface Status {
+  kind: 'ok' | 'err'
+  text: string
+}
+
+interface CustomInstructionProps {
+  onSend(instruction: string): void
+  onCancel(): void
+  /** Runs a question over the panel. */
+  asking<Answer>(question: () => Promise<Answer>): Promise<Answer>
+}
+
+/** An instruction of one's own, which can be kept for the next time. */
+export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructionProps) {
+  const { t } = useTranslation()
+  const [saved, setSaved] = useState<readonly AiPrompt[]>([])
+  const [selectedId, setSelectedId] = useState<string | null>(null)
+  const [name, setName] = useState('')
+  const [instruction, setInstruction] = useState('')
+  const [isSaving, setSaving] = useState(false)
+  const [status, showStatus] = useStatus()
+  const box = useRef<HTMLTextAreaElement>(null)
+  const layer = useFieldLayer(true, onCancel)
+  const isBlank = !instruction.trim()
+
+  useEffect(() => {
+    box.current?.focus()
+    // Without them, a new instruction can still be written.
+    api.aiPrompts.list().then(
+      ({ items }) => setSaved(items),
+      () => {},
+    )
+  }, [])
+
+  const pick = (prompt: AiPrompt) => {
+    setSelectedId(prompt.id)
+    setName(prompt.name)
+    setInstruction(prompt.prompt)
+    showStatus(null)
+    box.current?.focus()
+  }
+  const send = () => {
+    if (isBlank) return
+    // The count of uses is a help, no more.
+    if (selectedId) api.aiPrompts.touch(selectedId).catch(() => {})
+    onSend(instruction.trim())
+  }
+  const save = async () => {
+    setSaving(true)
+    showStatus(null)
+    const text = { name: name.trim(), prompt: instruction.trim() }
+    try {
+      const stored = selectedId ? await api.aiPrompts.update(selectedId, text) : await api.aiPrompts.create(text)
+      setSaved((list) => [stored, ...list.filter(({ id }) => id !== stored.id)])
+      setSelectedId(stored.id)
+      showStatus({ kind: 'ok', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)
+    } catch (failure) {
+      showStatus({ kind: 'err', text: aiFailureText(failure, t('ai.customSaveFailed')) }, 2000)
+    }
+    setSaving(false)
+  }
+  const remove = async ({ id }: AiPrompt) => {
+    const isSure = await asking(() =>
+      showConfirmDialog({
+        title: t('common.delete'),
+        description: t('ai.customDeleteConfirm'),
+        confirmText: t('common.delete'),
+        cancelText: t('common.cancel'),
+        danger: true,
+      }),
+    )
+    if (!isSure) return
+    try {
+      await api.aiPrompts.remove(id)
+      setSaved((list) => list.filter((one) => one.id !== id))
+      setSelectedId((selected) => (selected === id ? null : selected))
+      showStatus({ kind: 'ok', text: t('ai.customDeleted') }, 1500)
+    } catch (failure) {
+      showStatus({ kind: 'err', text: aiFailureText(failure, t('ai.customSaveFailed')) })
+    }
+  }
+
+  return (
+    <>
+      {saved.length > 0 && (
+        <section className="border-line border-b pb-1.5">
+          <h3 className="ui-caption px-3.5 pb-1">{t('ai.customSavedTitle')}</h3>
+          <ul className="max-h-36 overflow-y-auto px-1.5">
+            {saved.map((prompt) => (
+              <li
+                key={prompt.id}
+                className={clsx(
+                  'group flex items-center rounded-button pr-0.5',
+                  prompt.id === selectedId ? 'bg-active' : 'hover:bg-hover',
+                )}
+              >
+                <button
+                  type="button"
+                  title={prompt.prompt}
+                  aria-pressed={prompt.id === selectedId}
+                  onClick={() => pick(prompt)}
+                  className="flex min-h-[30px] min-w-0 flex-1 items-center gap-2 rounded-button px-2 text-left text-secondary -outline-offset-2 pointer-coarse:min-h-11"
+                >
+                  <span className="min-w-0 flex-1 truncate">{prompt.name}</span>
+                  {prompt.usageCount > 0 && (
+                    <span className="text-tertiary text-xs tabular-nums">×{prompt.usageCount}</span>
+                  )}
+                </button>
+                <IconButton
+                  label={t('common.delete')}
+                  danger
+                  onClick={() => void remove(prompt)}
+                  className="focus-visible:opacity-100 group-hover:opacity-100 pointer-fine:opacity-0"
+                >
+                  <Trash2 />
+                </IconButton>
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
+      <div className="flex flex-col gap-2 px-3.5 py-2.5">
+        <p className="text-sm text-tertiary">{t('ai.customHint')}</p>
+        <Input
+          aria-label={t('ai.customSaveNamePlaceholder')}
+          placeholder={t('ai.customSaveNamePlaceholder')}
+          maxLength={80}
+          value={name}
+          onChange={(event) => setName(event.target.value)}
+        />
+        <Textarea
+          ref={box}
+          {...layer}
+          rows={3}
+          aria-label={t('ai.customHint')}
+          placeholder={t('ai.customPlaceholder')}
+          value={instruction}
+          onChange={(event) => setInstruction(event.target.value)}
+          onKeyDown={(event) => {
+            if (event.key !== 'Enter' || event.shiftKey || !(event.ctrlKey || event.metaKey)) return
+            if (isComposing(event.nativeEvent)) return
+            event.preventDefault()
+            send()
+          }}
+        />
+      </div>
+      <footer className="flex flex-wrap items-center gap-1 border-line border-t px-2.5 py-2">
+        <Button size="sm" disabled={isBlank} onClick={send}>
+          {t('ai.customSend')}
+        </Button>
+        <Button size="sm" variant="ghost" busy={isSaving} disabled={isBlank || !name.trim()} onClick={save}>
+          {t(selectedId ? 'ai.customUpdate' : 'ai.customSave')}
+        </Button>
+        <Button size="sm" variant="ghost" onClick={onCancel}>
+          {t('common.cancel')}
+        </Button>
+        {status && (
+          <span
+            role={status.kind === 'ok' ? 'status' : 'alert'}
+            className={clsx('ml-1 break-words text-sm', status.kind === 'ok' ? 'text-success' : 'text-danger')}
+          >
+            {status.text}
+          </span>
+        )}
+      </footer>
+    </>
+  )
+}
+
+function useStatus() {
+  const [status, setStatus] = useState<Status | null>(null)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  const show = (next: Status | null, duration?: number) => {
+    clearTimeout(timer.current)
+    setStatus(next)
+    if (duration) timer.current = setTimeout(() => setStatus(null), duration)
+  }
+  return [status, show] as const
+}
