@@ -81,9 +81,9 @@ export function createLibrary({ db, access: everywhere, realtime, transaction }:
     const complete = completeNote(db, stored)
     const isOwn = stored.workspaceId === null && stored.userId === user.id
     const held = access.heldOn(user, stored)
-    return held && !isOwn
-      ? { ...complete, permission: permissionOf(held.right), canReshare: held.mayReshare }
-      : complete
+    if (!held || isOwn) return complete
+    const { right, mayReshare: canReshare, mayDownload } = held
+    return { ...complete, permission: permissionOf(right), canReshare, ...(!mayDownload && { mayDownload }) }
   }
 
   function tellListed(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote) {

@@ -133,7 +133,8 @@ export function listNotes({ db, access }: Notes, user: Asker, space: Space, quer
       JSON.stringify(tagIds),
     )
   }
-  return db
+  const held = access.heldInTree(user, space)
+  const rows = db
     .prepare(
       `SELECT COALESCE(notes.notebookId, ?) AS notebookId, substr(notes.contentText, 1, ${previewLength}) AS contentText,
          ${plainColumns.map((name) => `notes.${name}`).join(', ')},
@@ -142,6 +143,7 @@ export function listNotes({ db, access }: Notes, user: Asker, space: Space, quer
        WHERE ${where.join(' AND ')} ORDER BY ${order(query)}`,
     )
     .all(...values) as NoteListItem[]
+  return rows.map((row) => (held(noteKey(row.id))?.mayDownload === false ? { ...row, mayDownload: false } : row))
 }
 
 function order({ sortBy, sortOrder }: NoteQuery): string {

@@ -78,6 +78,8 @@ export interface Note {
   permission?: NotePermission
   /** Whether the reader may hand it on by a link. Absent with `permission`. */
   canReshare?: boolean
+  /** false: the reader may take nothing away. Absent means yes. */
+  mayDownload?: boolean
 }
 
 /** Cuts a note at its headings: the named sections become notes of their own. */

@@ -1,8 +1,9 @@
-import { ArchiveRestore, FolderInput, Pencil, Trash2 } from 'lucide-react'
+import { ArchiveRestore, Download, FolderInput, Pencil, Trash2 } from 'lucide-react'
 import type { NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
 import { noteCommandItems } from './commands'
+import { exportIdsOfList } from './commands/exports'
 
 const noteCommandsOfList = ['toggle_pin', 'toggle_favorite', 'toggle_lock']
 
@@ -24,6 +25,8 @@ export function buildNoteContextMenuItems(
   const isBulk = bulkCount > 1
   const isFixed = note.isLocked === 1 && !isBulk
   const rename = { id: 'rename', label: t('fixed.notes.rename.action'), icon: <Pencil />, disabled: isFixed }
+  const formats = isBulk ? [] : noteCommandItems(exportIdsOfList, [note])
+  const exports = { id: 'export_submenu', label: t('noteList.export'), icon: <Download />, children: formats }
   return [
     ...(isBulk ? [] : [...noteCommandItems(['set_icon'], [note]), rename, line('after-rename')]),
     ...noteCommandItems(noteCommandsOfList, [note]),
@@ -34,6 +37,7 @@ export function buildNoteContextMenuItems(
       icon: <FolderInput />,
       disabled: isFixed,
     },
+    ...(formats.length > 0 ? [exports] : []),
     line('before-trash'),
     {
       id: 'trash',

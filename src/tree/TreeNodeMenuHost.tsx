@@ -1,4 +1,5 @@
 import {
+  Download,
   File,
   FileCode,
   FilePlus,
@@ -25,9 +26,10 @@ import { runNoteCommand, useNoteContext } from '@/notes/commands'
 import type { ContextMenuState } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import { onFirstUse } from '@/ui/onFirstUse'
-import type { KnowledgeTreeNode, NodeKind } from './model'
+import { collectDescendantIds, groupTreeChildren, type KnowledgeTreeNode, type NodeKind } from './model'
 import { buildTreeNodeMenu } from './nodeMenu'
 import { nodeTitle } from './nodeTitle'
+import { treeStore } from './treeStore'
 import type { TreeActions } from './useTreeActions'
 
 interface TreeNodeMenuHostProps {
@@ -53,6 +55,8 @@ const icons: Record<string, LucideIcon> = {
   share: Share2,
   move: FolderInput,
   permissions: Users,
+  export_folder: Download,
+  export_note: Download,
   delete: Trash2,
 }
 
@@ -77,8 +81,11 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     onClose()
     if (!node) return
     const kind = newKinds[id]
-    if (note && runNoteCommand(id, context, [note])) return
-    if (id === 'delete' && !actions.isUnlocked(node)) actions.setPassword({ node, mode: 'unlock' })
+    // Exports fetch the note by themselves.
+    const known = note ?? (id.startsWith('export_note_') && ({ id: node.resourceId, title: node.title } as Note))
+    if (known && runNoteCommand(id, context, [known])) return
+    const isLocked = !actions.isUnlocked(node)
+    if (isLocked && (id === 'delete' || id === 'export_folder')) actions.setPassword({ node, mode: 'unlock' })
     else if (kind) actions.startCreate(node, kind)
     else if (id === 'open') actions.open(node)
     else if (id === 'split_right') actions.openBeside(node, 'right')
@@ -90,6 +97,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     else if (id === 'move') actions.setMoving(node)
     else if (id === 'permissions') actions.setMembersOf(node)
     else if (id === 'folder_password') actions.setPassword({ node, mode: 'manage' })
+    else if (id === 'export_folder') void exportFolder(node)
     else if (id === 'delete') void actions.remove(node)
   }
 
@@ -119,6 +127,19 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
 function folderOf({ resourceId: id, title: name, icon, sharedRootId }: KnowledgeTreeNode) {
   const space = getCurrentWorkspace()
   return { id, name, icon, workspaceId: sharedRootId || space === PERSONAL_WORKSPACE ? null : space }
+}
+
+async function exportFolder(node: KnowledgeTreeNode): Promise<void> {
+  const { exportFolder: run } = await import('@/notes/exportNote')
+  const { nodes } = treeStore.getState()
+  const inside = collectDescendantIds(node.id, groupTreeChildren(nodes))
+  const below = nodes.filter((other) => other === node || (inside.has(other.id) && other.resourceType === 'notebook'))
+  await run({
+    notebookId: node.resourceId,
+    notebookName: node.title,
+    descendantNotebookIds: new Set(below.map(({ resourceId }) => resourceId)),
+    descendantNotebookNames: new Set(below.map(({ title }) => title)),
+  })
 }
 
 /** The note of the open menu. An answer for a menu that has closed or moved on is dropped. */

@@ -3,7 +3,15 @@ import type { Note } from '@/api/records'
 import type { KnowledgeTreeNode, NodeCapabilities } from './model'
 import { buildTreeNodeMenu } from './nodeMenu'
 
-const all = { canCreate: true, canEdit: true, canMove: true, canDelete: true, canManageMembers: true, canReshare: true }
+const all = {
+  canCreate: true,
+  canEdit: true,
+  canMove: true,
+  canDelete: true,
+  canManageMembers: true,
+  canReshare: true,
+  canDownload: true,
+}
 const node = (resourceType: 'note' | 'notebook', capabilities: Partial<NodeCapabilities>, sharedRootId?: string) =>
   ({ resourceType, sharedRootId, access: { source: 'owner', capabilities } }) as KnowledgeTreeNode
 const note = (more: Partial<Note>) => ({ isLocked: 0, ...more }) as Note
@@ -22,13 +30,13 @@ it.each([
     'own document',
     node('note', all),
     note({}),
-    `${open} - create - ${flags} convert_format - rename share_note move permissions - delete`,
+    `${open} - create - ${flags} convert_format - rename share_note move permissions - export_note - delete`,
   ],
   [
     'locked document',
     node('note', all),
     note({ isLocked: 1 }),
-    `${open} - create - ${flags} (convert_format) - (rename) share_note (move) permissions - (delete)`,
+    `${open} - create - ${flags} (convert_format) - (rename) share_note (move) permissions - export_note - (delete)`,
   ],
   [
     'document still loading',
@@ -36,13 +44,18 @@ it.each([
     null,
     `${open} - (toggle_pin) (toggle_favorite) (toggle_lock) (convert_format) - rename - (delete)`,
   ],
-  ['shared document', node('note', all, 'root'), note({}), `${open} - create - rename share_note permissions - delete`],
+  [
+    'shared document',
+    node('note', all, 'root'),
+    note({}),
+    `${open} - create - rename share_note permissions - export_note - delete`,
+  ],
   ['document to read', node('note', {}), note({}), open],
   [
     'own folder',
     node('notebook', all),
     null,
-    'create - change_icon folder_password rename share move permissions - delete',
+    'create - change_icon folder_password rename share move permissions - export_folder - delete',
   ],
   ['folder to read', node('notebook', {}), null, ''],
 ])('offers for a(n) %s', (_, target, loaded, expected) => {

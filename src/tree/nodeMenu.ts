@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { type TextIn, t } from '@/i18n'
 import { noteCommandItems } from '@/notes/commands'
+import { exportIdsOfTree } from '@/notes/commands/exports'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
 import type { KnowledgeTreeNode } from './model'
 
@@ -10,7 +11,7 @@ const blank = {} as Note
 
 /** What can be done with a node. Marks and format are those of the loaded note, and wait for it. */
 export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): ContextMenuItem[] {
-  const { canCreate, canEdit, canManageMembers, canMove, canDelete, canReshare } = node.access.capabilities
+  const { canCreate, canEdit, canManageMembers, canMove, canDelete, canDownload, canReshare } = node.access.capabilities
   const isNote = node.resourceType === 'note'
   const isOwn = !node.sharedRootId
   const item = (id: TextIn<'fixed.tree.menu'>, more: Partial<ContextMenuItem> = {}): ContextMenuItem => ({
@@ -46,6 +47,10 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
       !isNote && (canReshare || canManageMembers) && item('share'),
       canMove && isOwn && item('move', { disabled: note?.isLocked === 1 }),
       canManageMembers && item('permissions'),
+    ],
+    'sep-export': [
+      canDownload && !isNote && item('export_folder'),
+      canDownload && isNote && item('export_note', { children: noteCommandItems(exportIdsOfTree, [note ?? blank]) }),
     ],
     'sep-delete': [canDelete && item('delete', { danger: true, disabled: isNote && (!note || note.isLocked === 1) })],
   }

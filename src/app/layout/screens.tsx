@@ -118,6 +118,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   Tasks.load,
   () => import('@/tasks/offline/api'),
   () => import('@/notes/convertNote'),
+  () => import('@/notes/exportNote'),
   SearchCenter.load,
   SettingsContent.load,
 ]

@@ -3,6 +3,7 @@ import { setIcon } from '../icons/iconDialog'
 import type { CommandNote, NoteCommand } from './command'
 import type { NoteContext } from './context'
 import { convertFormat } from './convertFormat'
+import { exportCommands } from './exports'
 import { favorite, lock, pin } from './flags'
 
 export type { CommandNote, NoteCommand } from './command'
@@ -13,7 +14,7 @@ export { type NoteContext, useNoteContext } from './context'
  * the start (`app/startup/steps.ts`); each menu then names the id in its list.
  */
 const commands = new Map<string, NoteCommand>(
-  [setIcon, pin, favorite, lock, convertFormat].map((command) => [command.id, command]),
+  [setIcon, pin, favorite, lock, convertFormat, ...exportCommands].map((command) => [command.id, command]),
 )
 
 export function addNoteCommand(command: NoteCommand): void {

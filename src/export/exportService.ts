@@ -1,0 +1,6 @@
+/** Everything that makes files of notes. Loaded on first use, and ahead, so that it works without the server, too. */
+export { inlineRemoteImages } from './assets'
+export { exportNotebook, type NotebookExport } from './folder'
+export { exportSingleNote } from './note'
+export { noteContentToExportHtml } from './noteText'
+export { exportAllNotes } from './space'

@@ -1,0 +1,35 @@
+import { FileText, type LucideIcon } from 'lucide-react'
+import { type TextKey, t } from '@/i18n'
+import type { ExportFormat } from '../exportNote'
+import type { CommandNote, NoteCommand } from './command'
+
+const formats: readonly [format: ExportFormat, label: TextKey, name: string, icon: LucideIcon][] = [
+  ['md', 'noteList.exportAsMarkdown', 'Markdown', FileText],
+]
+
+/** Whoever may only read takes nothing away. */
+export const mayExport = ([note]: readonly CommandNote[]) =>
+  note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
+
+const exportCommand = (
+  id: string,
+  [format, key, name, Icon]: (typeof formats)[number],
+  isTree: boolean,
+): NoteCommand => ({
+  id,
+  label: () => (isTree ? name : t(key)),
+  icon: () => <Icon />,
+  isOffered: mayExport,
+  async run(_, [note]) {
+    if (note) await (await import('../exportNote')).exportNote(note, format, isTree)
+  },
+})
+
+const ofList = formats.map((format) => exportCommand(`export_${format[0]}`, format, false))
+const ofTree = formats.map((format) => exportCommand(`export_note_${format[0]}`, format, true))
+
+/** One command for each format, in the words of the list and of the tree. */
+export const exportCommands: readonly NoteCommand[] = [...ofList, ...ofTree]
+
+export const exportIdsOfList = ofList.map(({ id }) => id)
+export const exportIdsOfTree = ofTree.map(({ id }) => id)

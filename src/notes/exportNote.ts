@@ -1,0 +1,59 @@
+import '@/export/texts'
+import './texts'
+import type { Note } from '@/api/records'
+import * as exportService from '@/export/exportService'
+import { type TextKey, t } from '@/i18n'
+import type { OnProgress } from '@/lib/transferProgress'
+import { toast } from '@/shell/feedback'
+import { freshNote } from './commands/freshNote'
+import { messageOf } from './commands/writeNotes'
+
+export type ExportFormat = 'md'
+
+/** What the menus say while something leaves the system, and afterwards. */
+interface Said {
+  running: string
+  done: TextKey
+  failed(error: string): string
+}
+
+const inTree = (title: string): Said => ({
+  running: t('fixed.tree.export.running', { title: title || t('fixed.tree.export.untitled') }),
+  done: 'fixed.tree.export.done',
+  failed: (error) => error || t('fixed.tree.export.failed'),
+})
+
+const inList = (name: string): Said => ({
+  running: t('export.exportingNote', { name }),
+  done: 'export.exportComplete',
+  failed: (error) => t('export.exportFailed', { error }),
+})
+
+const longEnoughToRead = 12_000
+
+/** Runs one export between its messages. What is missing in the file is said in place of "complete". */
+async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolean>): Promise<void> {
+  const running = toast.info(said.running, 0)
+  const missing: string[] = []
+  try {
+    const isDone = await work(({ phase, message }) => {
+      if (phase === 'error' || (phase === 'done' && message !== t('export.exportComplete'))) missing.push(message)
+    })
+    if (!isDone) toast.error(missing.at(-1) ?? said.failed(''))
+    else if (missing.length > 0) toast.warning(missing.join('\n'), longEnoughToRead)
+    else toast.success(t(said.done))
+  } catch (error) {
+    toast.error(said.failed(messageOf(error)))
+  } finally {
+    toast.dismiss(running)
+  }
+}
+
+export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, _: ExportFormat, isTree: boolean) {
+  const said = isTree ? inTree(title) : inList(title)
+  await tell(said, async (onProgress) => exportService.exportSingleNote(await freshNote(id), { onProgress }))
+}
+
+export async function exportFolder(notebook: exportService.NotebookExport): Promise<void> {
+  await tell(inTree(notebook.notebookName), (onProgress) => exportService.exportNotebook(notebook, onProgress))
+}
