@@ -57,6 +57,7 @@ export const pages: Partial<Record<PageViewMode, ComponentType>> = {
   shares: onFirstUse(async () => (await import('@/share/links/ShareManagementPage')).ShareManagementPage, {
     WayOut: MobileViewHeader,
   }),
+  'ai-chat': onFirstUse(async () => (await import('./AiChatPage')).AiChatPage, { WayOut: MobileViewHeader }),
   files: onFirstUse(async () => (await import('./FilesPage')).FilesPage, { WayOut: MobileViewHeader }),
   diary: onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
     WayOut: MobileViewHeader,
