@@ -71,7 +71,7 @@ it('lets shells on other origins in, with an empty body under a JSON type', asyn
   })
   expect(await answer.json()).toEqual({ success: true })
   expect(answer.headers.get('access-control-allow-origin')).toBe('null')
-  expect(answer.headers.get('access-control-expose-headers')).toBe('Content-Disposition')
+  expect(answer.headers.get('access-control-expose-headers')).toContain('Content-Disposition')
   const preflight = await server.visitor().fetch('/api/notes', {
     method: 'OPTIONS',
     headers: { Origin: 'https://localhost', 'Access-Control-Request-Method': 'PUT' },

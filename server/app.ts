@@ -58,6 +58,7 @@ import { exportDownloadRoutes } from './routes/exportDownloads'
 import { fileRoutes } from './routes/files'
 import { guestRoutes } from './routes/guests'
 import { habitRoutes } from './routes/habits'
+import { importRoutes } from './routes/imports'
 import { jobRoutes } from './routes/jobs'
 import { journalRoutes } from './routes/journals'
 import { libraryRoutes } from './routes/library'
@@ -104,6 +105,7 @@ const families: readonly RouteFamily[] = [
   markdownExportRoutes,
   notebookRoutes,
   noteRoutes,
+  importRoutes,
   versionRoutes,
   commentRoutes,
   sharingRoutes,

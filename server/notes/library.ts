@@ -3,18 +3,9 @@ import { permissionOf, type Right, type Space, type Thing } from '../access'
 import type { SignedInUser } from '../auth'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
-import { findNotebook, insertNotebook, type StoredNotebook } from './folders'
+import { findNotebook, type StoredNotebook } from './folders'
 import { completeNote, findNote, type StoredNote } from './notes'
-import {
-  isInSubtree,
-  looseFolder,
-  type NodeKey,
-  notebookKey,
-  spaceFilter,
-  spaceValue,
-  splitNodeKey,
-  subtree,
-} from './tree'
+import { isInSubtree, looseFolder, type NodeKey, splitNodeKey, subtree } from './tree'
 
 export type Library = ReturnType<typeof createLibrary>
 
@@ -92,19 +83,6 @@ export function createLibrary({ db, access: everywhere, realtime, transaction }:
     realtime.publishListUpdated({ ...row, notebookId, contentText: row.contentText.slice(0, 300) }, user)
   }
 
-  /** The folder at the end of a path of names, made as far as it is missing. */
-  function folderPath(space: Space, from: NodeKey | null, names: readonly string[]): NodeKey | null {
-    return names.reduce<NodeKey | null>((parent, name) => {
-      const known = db
-        .prepare(
-          `SELECT id FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0 AND treeParent IS ? AND name = ?`,
-        )
-        .pluck()
-        .get(spaceValue(space), parent, name.trim()) as string | undefined
-      return notebookKey(known ?? insertNotebook(db, space, { name: name.trim(), parent }))
-    }, from)
-  }
-
   return {
     db,
     access,
@@ -116,7 +94,6 @@ export function createLibrary({ db, access: everywhere, realtime, transaction }:
     placeFor,
     checkMove,
     wholeBranch,
-    folderPath,
     answer,
     tellListed,
   }

@@ -171,10 +171,6 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
   const now = serverTimestamp()
   const id = note.id ?? crypto.randomUUID()
   const notebookId = notebookAbove(db, note.parent)
-  // First among all notes, too, not only in its folder.
-  const first = db
-    .prepare(`SELECT MIN(sortOrder) AS sortOrder FROM notes WHERE ${spaceFilter(note)} AND isTrashed = 0`)
-    .get(spaceValue(note)) as { sortOrder: number | null }
   const stored: StoredNote = {
     id,
     node: noteKey(id),
@@ -194,7 +190,7 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
     isArchived: note.isArchived ?? 0,
     isTrashed: note.isTrashed ?? 0,
     trashedAt: note.isTrashed ? now : null,
-    sortOrder: note.sortOrder ?? (first.sortOrder ?? 1) - 1,
+    sortOrder: note.sortOrder ?? firstOrder(db, note),
     treeParent: note.parent,
   }
   const names = [...rowColumns, 'content', 'treeParent']
@@ -203,6 +199,15 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
   )
   for (const follow of followers) follow(notes, writer, stored)
   return stored
+}
+
+/** First among all notes of the space, too, not only in its folder. */
+export function firstOrder(db: Database, space: Space): number {
+  const lowest = db
+    .prepare(`SELECT MIN(sortOrder) FROM notes WHERE ${spaceFilter(space)} AND isTrashed = 0`)
+    .pluck()
+    .get(spaceValue(space)) as number | null
+  return (lowest ?? 1) - 1
 }
 
 export type TextSave = 'unchanged' | 'stale' | 'saved'

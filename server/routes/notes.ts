@@ -1,12 +1,12 @@
 import type { NoteSplitResult } from '@/api/records'
 import { listHeadings } from '@/content/headingSections'
-import type { Space, Thing } from '../access'
+import type { Space } from '../access'
 import type { SignedInUser } from '../auth'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
-import { createLibrary, crossWorkspace, type Library, sameSpace } from '../notes/library'
+import { createLibrary, type Library, sameSpace } from '../notes/library'
 import { listBacklinks, mostBacklinks, readerOf } from '../notes/links'
 import { noteFieldsOf } from '../notes/noteFields'
 import {
@@ -170,25 +170,6 @@ export const noteRoutes: RouteFamily = (app, services) => {
     realtime.publishNoteDeleted({ ...note, node: note.treeParent }, user, false)
     return { success: true }
   })
-
-  app.post<InSpace>('/export/import', { config: { scope: 'export:import' } }, (request) => {
-    const user = auth.requireUser(request)
-    const input = inputOf(request.body)
-    const space = access.openSpace(user, request.query.workspaceId, 'write')
-    access.requireTransfer(user, space, 'import')
-    const notes = transaction(() => importNotes(library, user, space, input))
-    realtime.publishNotesImported(space, 'notes-imported')
-    const loose = looseFolder(db, space)
-    const notebookIds = [...new Set(notes.map((note) => note.notebookId ?? loose))]
-    return {
-      success: true,
-      count: notes.length,
-      notebookId: notebookIds[0] ?? '',
-      notebookIds,
-      notes: notes.map(({ id, version }) => ({ id, version })),
-      workspaceId: space.workspaceId,
-    }
-  })
 }
 
 function createNote(library: Library, user: SignedInUser, input: Record<string, unknown>): StoredNote {
@@ -232,19 +213,4 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
   if (restored) restoreNote(db, id)
   const movedFrom = isMoved ? note.treeParent : undefined
   return { note: findNote(db, id) ?? note, saved: save === 'saved', trashed, movedFrom }
-}
-
-/** Notes go to the named notebook, or below folders of the names they bring, made where they are missing. */
-function importNotes(library: Library, user: SignedInUser, space: Thing, input: Record<string, unknown>): StoredNote[] {
-  const target = idOf(input, 'notebookId')
-  const root = target ? library.notebook(user, target, 'write') : undefined
-  if (root && !sameSpace(space, root)) throw crossWorkspace()
-  const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
-  const common = typeof input.notebookName === 'string' ? [input.notebookName] : []
-  return listOf(input, 'notes').map((entry) => {
-    const path = Array.isArray(entry.notebookPath) ? entry.notebookPath : [entry.notebookName]
-    const names = [...common, ...path].filter((name): name is string => typeof name === 'string' && name.trim() !== '')
-    const { notebookId: _, ...fields } = noteFieldsOf(entry)
-    return insertNote(library, user, { ...fields, ...place, parent: library.folderPath(place, parent, names) })
-  })
 }

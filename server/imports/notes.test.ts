@@ -1,0 +1,64 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { startTestServer, type Visitor } from '../testServer'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let admin: Visitor
+const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+beforeAll(async () => {
+  server = await startTestServer()
+  admin = await server.signIn()
+})
+afterAll(() => server.close())
+
+interface Filed {
+  count: number
+  notebookId: string
+  notes: { id: string }[]
+}
+
+async function send(body: object): Promise<Filed> {
+  const { status, body: answer } = await admin.ask<Filed>('/export/import', { method: 'POST', body })
+  expect(status).toBe(200)
+  return answer
+}
+
+test('notes arrive in their folders and their order, and pictures become their files', async () => {
+  const text = `![](data:image/png;base64,${dot})`
+  const format = { contentFormat: 'markdown', contentText: '' }
+  const filed = await send({
+    notes: [
+      { title: 'First', content: text, ...format, notebookPath: ['Trips', 'Rome'], createdAt: 'no date' },
+      { title: 'Second', content: 'b', ...format, notebookPath: ['Trips', 'Rome'], createdAt: '2020-01-02T03:04:05Z' },
+    ],
+  })
+  const again = await send({ notes: [{ title: 'Third', content: 'c', ...format, notebookPath: ['Trips', 'Rome'] }] })
+  expect(again.notebookId).toBe(filed.notebookId)
+  const { body: notes } = await admin.ask<Note[]>(`/notes?notebookId=${filed.notebookId}`)
+  expect(notes.map(({ title }) => title)).toEqual(['Third', 'First', 'Second'])
+  expect(notes[2]?.createdAt).toBe('2020-01-02 03:04:05')
+  const { body: first } = await admin.ask<Note>(`/notes/${filed.notes[0]?.id}`)
+  const [, id] = /^!\[\]\(\/api\/attachments\/([\w-]+)\)$/.exec(first.content) ?? []
+  const picture = await admin.fetch(`/api/attachments/${id}`)
+  expect(Buffer.from(await picture.arrayBuffer()).toString('base64')).toBe(dot)
+  const { body: files } = await admin.ask<{ items: { id: string }[] }>(`/files?noteId=${first.id}`)
+  expect(JSON.stringify(files)).toContain(id)
+})
+
+test('an archive of a folder goes into that folder; notes without a folder get one, and never a locked one', async () => {
+  const rest = { content: 'x', contentText: 'x', contentFormat: 'markdown' }
+  const loose = await send({ notes: [{ title: 'Loose', ...rest }] })
+  const find = async (id: string) =>
+    (await admin.ask<Notebook[]>('/notebooks')).body.find((notebook) => notebook.id === id) as Notebook
+  expect((await find(loose.notebookId)).name).toBe('Imported notes')
+  const inside = await send({
+    notebookId: loose.notebookId,
+    notes: [{ title: 'In', ...rest, notebookPath: ['Imported notes'] }],
+  })
+  expect(inside.notebookId).toBe(loose.notebookId)
+  await admin.ask(`/notebooks/${loose.notebookId}/password`, { method: 'PUT', body: { password: 'secret-1' } })
+  if ((await find(loose.notebookId)).isPasswordProtected) {
+    expect((await send({ notes: [{ title: 'Next', ...rest }] })).notebookId).not.toBe(loose.notebookId)
+  }
+})

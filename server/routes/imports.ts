@@ -1,0 +1,39 @@
+import { createAttachments } from '../attachments'
+import { fileNotes, importSpace } from '../imports/notes'
+import { idOf, inputOf, listOf, textOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { noteFieldsOf } from '../notes/noteFields'
+import { speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type InSpace = { Querystring: { workspaceId?: string } }
+
+const textList = (value: unknown) =>
+  Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : undefined
+
+export const importRoutes: RouteFamily = (app, services) => {
+  const { auth } = services
+  const library = createLibrary(services)
+  const attachments = createAttachments(services)
+  const filing = { services, library, attachments }
+
+  /** Notes with their pictures in them. */
+  const forLargeText = { config: { scope: 'export:import' }, bodyLimit: 128 * 2 ** 20 } as const
+
+  app.post<InSpace>('/export/import', forLargeText, async (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = importSpace(services, user, request.query.workspaceId)
+    const common = textOf(input, 'notebookName')
+    const notes = listOf(input, 'notes').map((entry) => {
+      const { notebookId: _, version: __, ...fields } = noteFieldsOf(entry)
+      const path = textList(entry.notebookPath) ?? textList([entry.notebookName]) ?? []
+      return { ...fields, folders: common ? [common, ...path] : path }
+    })
+    const { stored: _, ...answer } = await fileNotes(filing, user, space, notes, {
+      notebookId: idOf(input, 'notebookId'),
+      folder: speaksChinese(request) ? '导入的笔记' : 'Imported notes',
+    })
+    return answer
+  })
+}
