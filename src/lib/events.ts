@@ -29,6 +29,7 @@ export interface SornaEvents {
     isPinned?: 0 | 1
     isFavorite?: 0 | 1
     isLocked?: 0 | 1
+    tags?: { id: string; name: string; color: string }[]
   }
   'sorna:open-note-link': {
     noteId: string

@@ -9,6 +9,7 @@ import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/sh
 import { ContextMenu, ignoreOpeningTouch } from '@/ui/ContextMenu'
 import { useLongPress } from '@/ui/useLongPress'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
+import { useBulkAi } from './ai/useBulkAi'
 import { runNoteCommand, useNoteContext } from './commands'
 import type { NoteCreateKind } from './commands/createNote'
 import { useOpenNote } from './commands/openNote'
@@ -101,6 +102,7 @@ function NotesOfView() {
     const notes = eligible()
     if (notes.length > 0) setMove(actions.planMove(notes, first))
   }
+  const bulkAi = useBulkAi(() => rows.filter((note) => selection.ids.has(note.id)))
   const choose = (id: string) => {
     closeMenu()
     if (!target) return
@@ -138,6 +140,7 @@ function NotesOfView() {
         <SelectionBar
           count={selection.ids.size}
           isInTrash={isInTrash}
+          tools={bulkAi.buttons}
           onMove={() => moveSelected()}
           onTrash={trashSelected}
           onClear={selection.clear}
@@ -249,6 +252,7 @@ function NotesOfView() {
         }}
       />
       {picker}
+      {bulkAi.dialog}
     </div>
   )
 }

@@ -1,4 +1,5 @@
 import { FolderInput, Trash2, X } from 'lucide-react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 
@@ -6,12 +7,14 @@ export interface SelectionBarProps {
   count: number
   /** In the trash, selected notes can only be let go. */
   isInTrash: boolean
+  /** Further buttons, outside the trash. */
+  tools: ReactNode
   onMove(): void
   onTrash(): void
   onClear(): void
 }
 
-export function SelectionBar({ count, isInTrash, onMove, onTrash, onClear }: SelectionBarProps) {
+export function SelectionBar({ count, isInTrash, tools, onMove, onTrash, onClear }: SelectionBarProps) {
   const { t } = useTranslation()
   return (
     <div
@@ -27,6 +30,7 @@ export function SelectionBar({ count, isInTrash, onMove, onTrash, onClear }: Sel
           <IconButton label={t('noteList.moveSelected')} onClick={onMove}>
             <FolderInput />
           </IconButton>
+          {tools}
           <IconButton label={t('noteList.trashSelected')} danger onClick={onTrash}>
             <Trash2 />
           </IconButton>

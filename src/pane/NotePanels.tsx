@@ -19,6 +19,8 @@ const panels: Readonly<Record<PanelOfPane, OnFirstUse<NotePanelProps>>> = {
   history: onFirstUse(async () => (await import('./history/NoteHistory')).NoteHistory),
   attachments: onFirstUse(async () => (await import('./NoteAttachmentsPanel')).NoteAttachments),
   relations: onFirstUse(async () => (await import('./relations/NoteRelations')).NoteRelations),
+  summary: onFirstUse(async () => (await import('./ai/AiSummary')).AiSummary),
+  mindMap: onFirstUse(async () => (await import('./ai/AiMindMap')).AiMindMap),
 }
 
 /** Dialogs about the note on screen, each opened by its command through `openNotePanel`. */

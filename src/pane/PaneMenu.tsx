@@ -19,11 +19,13 @@ import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
+import { printNote } from '@/notes/commands/exports'
 import { useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuSeparator } from '@/ui/Menu'
 import { Popover } from '@/ui/Popover'
+import { aiMindMap, aiSummary, aiTags, aiTitle } from './ai/commands'
 import { noteAttachments } from './attachmentsCommand'
 import { noteComments } from './comments/command'
 import { splitByHeadings } from './headingSplit/command'
@@ -33,6 +35,9 @@ import type { PaneView } from './paneView'
 import { backlinks } from './relations/command'
 import { backlinkBadge, useBacklinkCount } from './relations/useBacklinkCount'
 import { shareNote } from './share/command'
+
+/** What makes something else of the note. */
+const takingAway: readonly NoteCommand[] = [printNote]
 
 interface PaneMenuProps {
   note: Note
@@ -82,6 +87,20 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
           </MenuItem>
         )}
       </CommandGroup>
+      <CommandGroup note={note} commands={[aiSummary, aiMindMap]} isReadOnly={controller.isReadOnly}>
+        {(entry, run) => (
+          <MenuItem key={entry.id} icon={entry.icon} disabled={entry.disabled} onSelect={() => afterMenu(run)}>
+            {entry.label}
+          </MenuItem>
+        )}
+      </CommandGroup>
+      <CommandGroup note={note} commands={takingAway}>
+        {(entry, run) => (
+          <MenuItem key={entry.id} icon={entry.icon} onSelect={() => afterMenu(run)}>
+            {entry.label}
+          </MenuItem>
+        )}
+      </CommandGroup>
       <MenuSeparator />
       <MenuItem danger icon={<Trash2 />} disabled={controller.isReadOnly} onSelect={actions.moveToTrash}>
         {t('editor.trashTooltip')}
@@ -94,11 +113,13 @@ interface CommandGroupProps {
   note: Note
   /** In the order of the menu. Those that this note has no use for are left out. */
   commands: readonly NoteCommand[]
+  /** Nothing of the group may be chosen. */
+  isReadOnly?: boolean
   children(entry: { id: string; label: string; icon: ReactNode; disabled: boolean }, run: () => void): ReactNode
 }
 
 /** What one does with notes, as entries of a menu below a line. */
-function CommandGroup({ note, commands, children }: CommandGroupProps) {
+function CommandGroup({ note, commands, isReadOnly = false, children }: CommandGroupProps) {
   const context = useNoteContext()
   const hasSplit = useAppValue((state) => state.editorSplit !== null)
   const entries = commands.flatMap((command) => {
@@ -106,7 +127,12 @@ function CommandGroup({ note, commands, children }: CommandGroupProps) {
     const offer = !(hasSplit && command === splitByHeadings) && command.isOffered([note])
     if (!offer) return []
     const { id } = command
-    const entry = { id, label: command.label([note]), icon: command.icon([note]), disabled: offer === 'disabled' }
+    const entry = {
+      id,
+      label: command.label([note]),
+      icon: command.icon([note]),
+      disabled: isReadOnly || offer === 'disabled',
+    }
     return children(entry, () => void command.run(context, [note]))
   })
   if (entries.length === 0) return null
@@ -213,6 +239,20 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
             {entry.label}
             {entry.id === backlinks.id && ` ${backlinkBadge(backlinkCount)}`}
+          </Item>
+        )}
+      </CommandGroup>
+      <CommandGroup note={note} commands={[aiTitle, aiTags, aiSummary]} isReadOnly={controller.isReadOnly}>
+        {(entry, run) => (
+          <Item key={entry.id} icon={entry.icon} disabled={entry.disabled} onClick={closing(() => afterMenu(run))}>
+            {entry.label}
+          </Item>
+        )}
+      </CommandGroup>
+      <CommandGroup note={note} commands={takingAway}>
+        {(entry, run) => (
+          <Item key={entry.id} icon={entry.icon} onClick={closing(() => afterMenu(run))}>
+            {entry.label}
           </Item>
         )}
       </CommandGroup>

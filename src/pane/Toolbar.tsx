@@ -9,6 +9,9 @@ import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
+import { aiTags, aiTitle } from './ai/commands'
+import { NotebookSuggestions } from './ai/NotebookSuggestions'
+import { useAiRunning } from './ai/running'
 import { NotebookChoices, NotebookPath } from './NotebookPicker'
 import { PaneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
@@ -45,6 +48,13 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           </button>
         }
       >
+        <NotebookSuggestions
+          note={note}
+          onSelect={(notebookId) => {
+            setPickerOpen(false)
+            void actions.moveTo(notebookId)
+          }}
+        />
         <p className="ui-caption px-2.5 py-1.5">{t('editor.moveToLabel')}</p>
         <ScrollArea className="max-h-[min(60dvh,420px)]">
           <NotebookChoices
@@ -81,6 +91,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       >
         <Star className={clsx(note.isFavorite === 1 && 'fill-current text-star')} />
       </IconButton>
+      <AiButtons note={note} isReadOnly={isReadOnly} />
       <ShareButton note={note} />
       <BacklinksButton note={note} />
       <IconButton
@@ -92,6 +103,22 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       <PaneMenu note={note} view={view} onMove={() => setPickerOpen(true)} />
     </header>
   )
+}
+
+function AiButtons({ note, isReadOnly }: { note: Note; isReadOnly: boolean }) {
+  const context = useNoteContext()
+  useAiRunning('title', note.id)
+  useAiRunning('tags', note.id)
+  return [aiTitle, aiTags].map((command) => (
+    <IconButton
+      key={command.id}
+      label={command.label([note])}
+      disabled={isReadOnly || command.isOffered([note]) !== true}
+      onClick={() => void command.run(context, [note])}
+    >
+      {command.icon([note])}
+    </IconButton>
+  ))
 }
 
 function ShareButton({ note }: { note: Note }) {

@@ -5,6 +5,7 @@ import { startI18n } from '@/i18n'
 import { offlineServices, startOffline } from '@/offline'
 import { getNativePlatform, isHarmonyOS } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
+import { provideMindMaps } from '@/shell/mindMaps'
 import { startWorkspaceLayout } from '@/shell/workspaceLayout'
 import { installTaskOfflineApi } from '@/tasks/offline/install'
 import { fillPlatform } from './platformFills'
@@ -19,6 +20,7 @@ export const startupSteps: readonly (() => void)[] = [
   startI18n,
   markNativePlatform,
   startEditorRuntime,
+  lendMindMaps,
 ]
 
 /** The one place where the rooms above lend something to the line to the server. */
@@ -28,6 +30,10 @@ function lendServicesToApi(): void {
     installTaskOfflineApi,
     showError: (message) => toast.error(message),
   })
+}
+
+function lendMindMaps(): void {
+  provideMindMaps(async (mermaid) => (await import('@/mindmap/import/fromMermaid')).makeMapOfMermaid(mermaid))
 }
 
 function markNativePlatform(): void {

@@ -7,7 +7,9 @@ export type NoteFlag = 'isPinned' | 'isFavorite' | 'isLocked'
 
 /** Everything that other places show of a note, but its text. */
 export type NotePatch = Pick<Note, 'id'> &
-  Partial<Pick<Note, NoteFlag | 'title' | 'notebookId' | 'contentFormat' | 'contentText' | 'updatedAt' | 'version'>>
+  Partial<
+    Pick<Note, NoteFlag | 'title' | 'notebookId' | 'contentFormat' | 'contentText' | 'updatedAt' | 'version' | 'tags'>
+  >
 
 const ofTabs = ['title', 'notebookId', 'contentFormat', 'isLocked', 'updatedAt'] as const
 

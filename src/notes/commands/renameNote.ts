@@ -12,13 +12,14 @@ export async function renameNote(
   context: Pick<NoteContext, 'app' | 'getState'>,
   note: Pick<Note, 'id' | 'version'>,
   title: string,
+  doneText = t('fixed.notes.rename.success'),
 ): Promise<string | null> {
   // An open editor's last words carry the title that it still shows: sent later, they would bring it back.
   announce('sorna:before-note-switch')
   let saved: Partial<Note> = {}
   try {
     saved = await api.updateNote(note.id, { title, version: note.version })
-    toast.success(t('fixed.notes.rename.success'))
+    toast.success(doneText)
   } catch (error) {
     if (!isQueuedWrite(error)) {
       console.error('Failed to rename note:', error)

@@ -1,0 +1,149 @@
+import { aiFailureText } from '@/ai/failure'
+import { parseTagList } from '@/ai/text/answers'
+import { api } from '@/api'
+import type { NoteListItem } from '@/api/records'
+import { t } from '@/i18n'
+import { forEachFew } from '@/lib/forEachFew'
+import { sliceText } from '@/lib/sliceText'
+import { toast } from '@/shell/feedback'
+import type { NoteContext } from '../commands/context'
+import { noteChanged } from '../commands/noteChanged'
+import { reloadTags } from '../useNoteRows'
+import type { AiClassifyPlanEntry } from './AiClassifyConfirmDialog'
+import { tagNote } from './tagNote'
+
+/* What a model does for selected notes. Each note counts by itself, and one that fails stops no other. */
+
+export const BULK_AI_MAX_NOTES = 20
+const BULK_AI_CONCURRENCY = 3
+const AI_CLASSIFY_MIN_CONFIDENCE = 0.6
+const TAGGED_LENGTH = 2000
+
+type OnProgress = (done: number) => void
+
+/** False, and said so, when there is nothing to do or too much. */
+function isFitting(notes: readonly NoteListItem[]): boolean {
+  if (notes.length === 0) toast.warning(t('noteList.bulkAiNoEligible'))
+  else if (notes.length > BULK_AI_MAX_NOTES) toast.warning(t('noteList.bulkAiTooMany', { limit: BULK_AI_MAX_NOTES }))
+  else return true
+  return false
+}
+
+/** Gives how many went well; `work` says false for a note that it passed over. */
+async function forEachNote<Item>(
+  items: readonly Item[],
+  onProgress: OnProgress,
+  work: (item: Item) => Promise<boolean | undefined>,
+) {
+  const counts = { done: 0, passed: 0, failed: 0 }
+  let firstFailure: unknown
+  await forEachFew(
+    items,
+    async (item) => {
+      try {
+        if ((await work(item)) === false) counts.passed += 1
+        else counts.done += 1
+      } catch (error) {
+        console.error('[NoteList] AI action failed:', error)
+        firstFailure ??= error
+        counts.failed += 1
+      }
+      onProgress(counts.done + counts.passed + counts.failed)
+    },
+    BULK_AI_CONCURRENCY,
+  )
+  // When nothing went well, the reason says more than a number.
+  if (counts.failed === items.length) toast.error(aiFailureText(firstFailure))
+  return counts
+}
+
+export async function generateTags(
+  context: NoteContext,
+  selected: readonly NoteListItem[],
+  onProgress: (done: number, total: number) => void,
+): Promise<void> {
+  const notes = selected.filter(({ isLocked, contentText }) => !isLocked && contentText)
+  if (!isFitting(notes)) return
+  onProgress(0, notes.length)
+  const { done, failed } = await forEachNote(
+    notes,
+    (count) => onProgress(count, notes.length),
+    async (note) => {
+      // The list holds the beginning only.
+      const { contentText } = await api.getNoteSlim(note.id)
+      const names = parseTagList(await api.aiChat('tags', sliceText(contentText, 0, TAGGED_LENGTH)))
+      if (names.length === 0) throw new Error(t('ai.requestFailed'))
+      noteChanged(context, { id: note.id, tags: await tagNote(note, names) })
+      return true
+    },
+  )
+  await reloadTags(context.app)
+  context.app.refreshNotes()
+  if (failed === 0) toast.success(t('noteList.bulkAiTagsDone', { count: done }))
+  else toast.warning(t('noteList.bulkAiTagsPartial', { ok: done, fail: failed }))
+}
+
+/** Looks for a better notebook for each note. Nothing moves yet. */
+export async function planClassification(
+  { getState }: NoteContext,
+  selected: readonly NoteListItem[],
+  onProgress: (done: number, total: number) => void,
+): Promise<AiClassifyPlanEntry[]> {
+  const notes = selected.filter(({ isLocked }) => !isLocked)
+  if (!isFitting(notes)) return []
+  if (new Set(notes.map(({ workspaceId }) => workspaceId ?? '')).size > 1) {
+    toast.warning(t('noteList.bulkAiCrossWs'))
+    return []
+  }
+  const plan: AiClassifyPlanEntry[] = []
+  const { notebooks } = getState()
+  onProgress(0, notes.length)
+  const { passed: skipped, failed } = await forEachNote(
+    notes,
+    (count) => onProgress(count, notes.length),
+    async ({ id, title, notebookId }) => {
+      const { suggestions } = await api.aiClassify({ noteId: id })
+      const better = suggestions.find((suggestion) => suggestion.notebookId !== notebookId)
+      if (!better || better.confidence < AI_CLASSIFY_MIN_CONFIDENCE) return false
+      plan.push({
+        noteId: id,
+        noteTitle: title || t('noteList.untitled'),
+        fromNotebookName: notebooks.find((notebook) => notebook.id === notebookId)?.name ?? '—',
+        toNotebookId: better.notebookId,
+        toNotebookName: better.notebookName,
+        toPath: better.path,
+        confidence: better.confidence,
+        checked: true,
+      })
+      return true
+    },
+  )
+  if (plan.length === 0) toast.info(t('noteList.bulkAiClassifyNoPlan', { skipped, failed }))
+  else if (skipped + failed > 0) {
+    toast.info(t('noteList.bulkAiClassifyPartial', { matched: plan.length, skipped, failed }))
+  }
+  return plan
+}
+
+export async function applyClassification(
+  context: NoteContext,
+  plan: readonly AiClassifyPlanEntry[],
+  onProgress: (done: number, total: number) => void,
+): Promise<void> {
+  const entries = plan.filter(({ checked }) => checked)
+  onProgress(0, entries.length)
+  const { done: moved, failed } = await forEachNote(
+    entries,
+    (count) => onProgress(count, entries.length),
+    async ({ noteId, toNotebookId }) => {
+      await api.updateNote(noteId, { notebookId: toNotebookId })
+      noteChanged(context, { id: noteId, notebookId: toNotebookId })
+      return true
+    },
+  )
+  void context.app.refreshNotebooks()
+  context.app.refreshNotes()
+  const text = t('noteList.bulkAiClassifyDone2', { moved, failed })
+  if (moved > 0) toast.success(text)
+  else toast.warning(text)
+}

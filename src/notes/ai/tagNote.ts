@@ -1,0 +1,22 @@
+import { api } from '@/api'
+import type { Note, NoteTag } from '@/api/records'
+import { PERSONAL_WORKSPACE } from '@/api/session'
+
+/** Attaches tags by their names, making those that the note's space doesn't have yet. Gives the note's tags by then. */
+export async function tagNote(note: Pick<Note, 'id' | 'workspaceId'>, names: readonly string[]): Promise<NoteTag[]> {
+  const known = await api.getTags(note.workspaceId ?? PERSONAL_WORKSPACE)
+  const { tags: carried = [] } = await api.getNoteSlim(note.id)
+  const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
+  const tags = [...carried]
+  for (const name of names) {
+    const tag =
+      known.find((one) => one.name === name) ??
+      known.find(isNamed(name)) ??
+      (await api.createTag({ name, workspaceId: note.workspaceId }))
+    if (!known.some(({ id }) => id === tag.id)) known.push(tag)
+    if (tags.some(({ id }) => id === tag.id)) continue
+    await api.addTagToNote(note.id, tag.id)
+    tags.push({ id: tag.id, name: tag.name, color: tag.color })
+  }
+  return tags
+}

@@ -1,0 +1,93 @@
+import { Loader, Sparkles, Tags } from 'lucide-react'
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { NoteListItem } from '@/api/records'
+import { toast } from '@/shell/feedback'
+import { IconButton } from '@/ui/IconButton'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { useNoteContext } from '../commands/context'
+import type { AiClassifyPlanEntry } from './AiClassifyConfirmDialog'
+
+const loadBulk = () => import('./bulk')
+const ConfirmDialog = onFirstUse(async () => (await import('./AiClassifyConfirmDialog')).AiClassifyConfirmDialog, {
+  Waiting: () => null,
+})
+
+interface Job {
+  kind: 'tags' | 'scan' | 'move'
+  done: number
+  total: number
+}
+
+/** What a model does for the selected notes: buttons for their bar, and the question before anything moves. */
+export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons: ReactNode; dialog: ReactNode } {
+  const { t } = useTranslation()
+  const context = useNoteContext()
+  const [job, setJob] = useState<Job | null>(null)
+  const [plan, setPlan] = useState<readonly AiClassifyPlanEntry[]>([])
+
+  const work = async (
+    kind: Job['kind'],
+    run: (
+      bulk: Awaited<ReturnType<typeof loadBulk>>,
+      onProgress: (done: number, total: number) => void,
+    ) => Promise<void>,
+  ) => {
+    if (job) return
+    setJob({ kind, done: 0, total: 0 })
+    try {
+      await run(await loadBulk(), (done, total) => setJob({ kind, done, total }))
+    } catch (error) {
+      console.error('[NoteList] AI action failed:', error)
+      toast.error(t('fixed.notes.actionFailed'))
+    }
+    setJob(null)
+  }
+  const progress = job && job.total > 0 ? ` ${job.done}/${job.total}` : ''
+  const button = (kinds: readonly Job['kind'][], icon: ReactNode, label: string, tip: string, onClick: () => void) => {
+    const isRunning = job !== null && kinds.includes(job.kind)
+    return (
+      <IconButton
+        label={isRunning ? label + progress : label}
+        title={tip}
+        disabled={job !== null}
+        onClick={onClick}
+        className={isRunning ? 'w-auto! gap-1 px-1.5 opacity-100!' : ''}
+      >
+        {isRunning ? <Loader className="animate-spin" /> : icon}
+        {isRunning && <span className="text-xs tabular-nums">{progress}</span>}
+      </IconButton>
+    )
+  }
+
+  return {
+    buttons: (
+      <>
+        {button(['tags'], <Tags />, t('noteList.bulkAiTags'), t('noteList.bulkAiTagsTip'), () =>
+          work('tags', ({ generateTags }, onProgress) => generateTags(context, getSelected(), onProgress)),
+        )}
+        {button(
+          ['scan', 'move'],
+          <Sparkles />,
+          t(job?.kind === 'scan' ? 'noteList.bulkAiClassifyScanning' : 'noteList.bulkAiClassify'),
+          t('noteList.bulkAiClassifyTip'),
+          () =>
+            work('scan', async ({ planClassification }, onProgress) =>
+              setPlan(await planClassification(context, getSelected(), onProgress)),
+            ),
+        )}
+      </>
+    ),
+    dialog: plan.length > 0 && (
+      <ConfirmDialog
+        plan={plan}
+        onChange={setPlan}
+        onCancel={() => setPlan([])}
+        onConfirm={() => {
+          setPlan([])
+          void work('move', ({ applyClassification }, onProgress) => applyClassification(context, plan, onProgress))
+        }}
+      />
+    ),
+  }
+}

@@ -1,0 +1,143 @@
+import '../texts'
+import '@/editor/texts'
+import '@/editor/nodes/code/code.css'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { aiFailureText } from '@/ai/failure'
+import { api } from '@/api'
+import { MermaidView } from '@/editor/nodes/code/MermaidView'
+import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { makeMindMap } from '@/shell/mindMaps'
+import { useAppActions } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Spinner } from '@/ui/Spinner'
+import type { NotePanelProps } from '../NotePanels'
+import { cleanMermaid } from './mermaidText'
+import { noteText } from './noteText'
+import { promptFor } from './titleAndTags'
+import { useWriting } from './useWriting'
+
+const texts = {
+  title: ['AI 思维导图', 'AI mind map'],
+  generating: ['正在生成...', 'Drawing...'],
+  copySource: ['复制源码', 'Copy source'],
+  copied: ['已复制', 'Copied'],
+  copyFailed: ['复制失败', 'Copy failed'],
+  insert: ['插入笔记', 'Insert into note'],
+  inserted: ['已插入笔记', 'Inserted into the note'],
+  saveAsMap: ['保存为思维导图', 'Save as mind map'],
+  saving: ['保存中...', 'Saving...'],
+  saved: ['已保存为思维导图', 'Saved as a mind map'],
+  saveFailed: ['保存失败', 'Saving failed'],
+  regenerate: ['重新生成', 'Regenerate'],
+  close: ['关闭', 'Close'],
+  failed: ['AI 生成失败', 'AI could not draw it'],
+} as const
+
+/** The note on screen as a diagram, to put into it or to keep as a mind map. */
+export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(texts)
+  const app = useAppActions()
+  const [source, setSource] = useState('')
+  const [isSaving, setSaving] = useState(false)
+  const { isRunning, mayClose, write } = useWriting()
+
+  const start = useCallback(
+    () =>
+      write(async ({ signal, onPiece }) => {
+        setSource('')
+        try {
+          const contentText = noteText({ note, controller })
+          if (!contentText) throw new Error(t('editor.aiSummaryEmptyContent'))
+          const { promptText } = promptFor('mermaid_mindmap', { title: note.title, contentText }, 3000)
+          const answer = await api.aiChat('mermaid_mindmap', promptText, undefined, onPiece, undefined, signal)
+          const diagram = cleanMermaid(answer)
+          if (!diagram) throw new Error(t('editor.aiSummaryEmptyResult'))
+          setSource(diagram)
+        } catch (error) {
+          if (signal.aborted) return
+          console.error('AI mermaid error:', error)
+          toast.error(aiFailureText(error, inlineText(texts.failed)))
+          onClose()
+        }
+      }),
+    [write, note, controller, onClose, t],
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it begins with the dialog, not with every change of the note
+  useEffect(() => void start(), [])
+
+  const copy = async (words: string, done: string) => {
+    if (await copyTextToClipboard(words)) toast.success(done)
+    else toast.error(text('copyFailed'))
+  }
+  const insert = async () => {
+    const editor = controller.editorRef.current
+    const fenced = `\n\`\`\`mermaid\n${source}\n\`\`\`\n`
+    if (!editor?.appendMarkdown?.(fenced)) {
+      await copy(fenced, t('editor.aiSummaryCopied'))
+      return
+    }
+    await editor.flushSave()
+    toast.success(text('inserted'))
+    onClose()
+  }
+  const saveAsMap = async () => {
+    if (!makeMindMap) return
+    setSaving(true)
+    try {
+      const id = await makeMindMap(source)
+      toast.success(text('saved'))
+      onClose()
+      sessionStorage.setItem('pendingOpenMindMapId', id)
+      app.setViewMode('mindmaps')
+    } catch (error) {
+      console.error('Save mindmap error:', error)
+      toast.error(aiFailureText(error, text('saveFailed')))
+      setSaving(false)
+    }
+  }
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      dismissible={mayClose}
+      size="lg"
+      title={text('title')}
+      footer={
+        source &&
+        !isRunning && (
+          <>
+            <Button variant="ghost" onClick={onClose}>
+              {text('close')}
+            </Button>
+            <Button variant="ghost" onClick={start}>
+              {text('regenerate')}
+            </Button>
+            <Button variant="outline" onClick={() => copy(source, text('copied'))}>
+              {text('copySource')}
+            </Button>
+            {makeMindMap && source.startsWith('mindmap') && (
+              <Button variant="outline" busy={isSaving} onClick={saveAsMap}>
+                {text(isSaving ? 'saving' : 'saveAsMap')}
+              </Button>
+            )}
+            {controller.isEditable && <Button onClick={insert}>{text('insert')}</Button>}
+          </>
+        )
+      }
+    >
+      {isRunning || !source ? (
+        <p role="status" className="flex items-center justify-center gap-2 py-16 text-tertiary">
+          <Spinner />
+          {text('generating')}
+        </p>
+      ) : (
+        <MermaidView source={source} />
+      )}
+    </Dialog>
+  )
+}

@@ -1,0 +1,113 @@
+import '../texts'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { aiFailureText } from '@/ai/failure'
+import { removeReasoningBlocks } from '@/ai/text/answers'
+import { api } from '@/api'
+import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Spinner } from '@/ui/Spinner'
+import type { NotePanelProps } from '../NotePanels'
+import { noteText } from './noteText'
+import { promptFor } from './titleAndTags'
+import { useWriting, type Writing } from './useWriting'
+
+export const paneAiTexts = {
+  copyFailed: ['复制失败', 'Copy failed'],
+  appendFailed: ['追加失败，请手动插入', 'It could not be appended. Please insert it yourself'],
+  summaryFailed: ['AI 总结失败', 'AI summary failed'],
+  summaryHeading: ['AI 总结', 'AI summary'],
+} as const
+
+/** A summary of the note on screen, to read, copy or put at its end. */
+export function AiSummary({ note, controller, onClose }: NotePanelProps) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(paneAiTexts)
+  const [summary, setSummary] = useState('')
+  const { isRunning, mayClose, write } = useWriting()
+
+  const start = useCallback(
+    () =>
+      write(async (writing) => {
+        setSummary('')
+        try {
+          const content = noteText({ note, controller })
+          if (!content) throw new Error(t('editor.aiSummaryEmptyContent'))
+          const result = await summarise(note.title, content, writing)
+          if (!result) throw new Error(t('editor.aiSummaryEmptyResult'))
+          setSummary(result)
+        } catch (error) {
+          if (writing.signal.aborted) return
+          console.error('AI summary error:', error)
+          toast.error(aiFailureText(error, inlineText(paneAiTexts.summaryFailed)))
+          onClose()
+        }
+      }),
+    [write, note, controller, onClose, t],
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it begins with the dialog, not with every change of the note
+  useEffect(() => void start(), [])
+
+  const copy = async (failure = text('copyFailed')) => {
+    if (await copyTextToClipboard(summary)) toast.success(t('editor.aiSummaryCopied'))
+    else toast.error(failure)
+  }
+  const append = async () => {
+    const editor = controller.editorRef.current
+    if (!editor?.appendMarkdown?.(`\n## ${text('summaryHeading')}\n\n${summary}\n`)) {
+      await copy(text('appendFailed'))
+      return
+    }
+    await editor.flushSave()
+    toast.success(t('editor.aiSummaryAppended'))
+    onClose()
+  }
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      dismissible={mayClose}
+      title={t('editor.aiSummaryTitle')}
+      footer={
+        summary &&
+        !isRunning && (
+          <>
+            <Button variant="ghost" onClick={onClose}>
+              {t('editor.aiSummaryClose')}
+            </Button>
+            <Button variant="ghost" onClick={start}>
+              {t('editor.aiSummaryRegenerate')}
+            </Button>
+            <Button variant="outline" onClick={() => copy()}>
+              {t('editor.aiSummaryCopy')}
+            </Button>
+            {controller.isEditable && <Button onClick={append}>{t('editor.aiSummaryAppend')}</Button>}
+          </>
+        )
+      }
+    >
+      {isRunning || !summary ? (
+        <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
+          <Spinner />
+          {t('editor.aiSummaryGenerating')}
+        </p>
+      ) : (
+        <p className="whitespace-pre-wrap break-words text-md leading-relaxed">{summary}</p>
+      )}
+    </Dialog>
+  )
+}
+
+/** A long note part by part, and then the parts together. */
+async function summarise(title: string, contentText: string, { signal, onPiece }: Writing): Promise<string> {
+  const ask = async (text: string) =>
+    removeReasoningBlocks(await api.aiChat('summarize', text, undefined, onPiece, undefined, signal)).trim()
+  const { strategy, chunks = [], promptText } = promptFor('summarize', { title, contentText }, 1800)
+  if (strategy !== 'chunked' || chunks.length < 2) return ask(promptText)
+  const parts: string[] = []
+  for (const { text } of chunks) parts.push(await ask(text))
+  return ask(parts.join('\n\n---\n\n'))
+}

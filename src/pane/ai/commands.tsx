@@ -1,0 +1,69 @@
+import { AlignLeft, Network, Tags, WandSparkles } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { isWritableNote } from '@/api/records'
+import { type TextKey, t } from '@/i18n'
+import type { CommandNote, NoteCommand } from '@/notes/commands'
+import { Spinner } from '@/ui/Spinner'
+import { openNotePanel } from '../openNotePanel'
+import { type AiAction, isAiRunning, runOnce } from './running'
+
+/*
+ * What a model can do for a note. Each action belongs to the note that it was started for, whatever is on screen when the
+ * answer comes, and changes nothing but what it is named after.
+ */
+
+const mayChange = (note: CommandNote) => isWritableNote(note) && !note.isLocked && !note.isTrashed
+const hasText = ({ contentText }: CommandNote) => Boolean(contentText?.trim())
+
+function aiCommand(
+  id: string,
+  labelKey: TextKey,
+  icon: ReactNode,
+  run: NoteCommand['run'],
+  action?: AiAction,
+): NoteCommand {
+  const isRunning = ([note]: readonly CommandNote[]) => Boolean(action && note && isAiRunning(action, note.id))
+  return {
+    id,
+    label: () => t(labelKey),
+    icon: (notes) => (isRunning(notes) ? <Spinner /> : icon),
+    isOffered: (notes) => {
+      const [note] = notes
+      if (!note) return false
+      return mayChange(note) && hasText(note) && !isRunning(notes) ? true : 'disabled'
+    },
+    run,
+  }
+}
+
+export const aiTitle = aiCommand(
+  'ai_title',
+  'editor.aiGenerateTitle',
+  <WandSparkles />,
+  (context, [note]) =>
+    note && runOnce('title', note.id, async () => (await import('./titleAndTags')).applyAiTitle(context, note.id)),
+  'title',
+)
+
+export const aiTags = aiCommand(
+  'ai_tags',
+  'editor.aiSuggestTags',
+  <Tags />,
+  (context, [note]) =>
+    note && runOnce('tags', note.id, async () => (await import('./titleAndTags')).applyAiTags(context, note.id)),
+  'tags',
+)
+
+export const aiSummary = aiCommand(
+  'ai_summary',
+  'editor.aiSummary',
+  <AlignLeft />,
+  (_, [note]) => note && openNotePanel(note.id, 'summary'),
+)
+
+export const aiMindMap = aiCommand(
+  'ai_mind_map',
+  'editor.aiGenMindMap',
+  <Network />,
+  (_, [note]) => note && openNotePanel(note.id, 'mindMap'),
+)

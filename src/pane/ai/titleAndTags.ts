@@ -1,0 +1,70 @@
+import '../texts'
+import { aiFailureText } from '@/ai/failure'
+import { extractFinalAnswer, parseTagList } from '@/ai/text/answers'
+import { type AssistAction, buildAssistPrompt } from '@/ai/text/prompts'
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import { inlineText } from '@/i18n/inlineTexts'
+import { tagNote } from '@/notes/ai/tagNote'
+import type { NoteContext } from '@/notes/commands'
+import { noteChanged } from '@/notes/commands/noteChanged'
+import { renameNote } from '@/notes/commands/renameNote'
+import { toast } from '@/shell/feedback'
+import { openNotes } from '@/shell/openNotes'
+
+type Known = Omit<Note, 'content'>
+
+/** The note with all that was typed by now, whether or not it is still on screen. */
+async function readNote(noteId: string): Promise<Known> {
+  return (await openNotes.settle(noteId))?.note ?? (await api.getNoteSlim(noteId))
+}
+
+/** Shortens a long note, and says so. */
+export function promptFor(
+  action: AssistAction,
+  { title, contentText }: Pick<Note, 'title' | 'contentText'>,
+  maxInputTokens: number,
+) {
+  const plan = buildAssistPrompt({ action, title, contentText, maxInputTokens })
+  if (plan.notice) toast.info(plan.notice)
+  return plan
+}
+
+export async function applyAiTitle(context: NoteContext, noteId: string): Promise<void> {
+  try {
+    const before = await readNote(noteId)
+    const answer = await api.aiChat('title', promptFor('title', before, 1500).promptText)
+    const [line = ''] = extractFinalAnswer(answer).split('\n')
+    const title = line.replace(/^["'“”‘’「」《]+|["'“”‘’「」》]+$/g, '').trim()
+    if (!title) throw new Error(t('editor.aiTitleFailed'))
+    const now = await readNote(noteId)
+    if (now.title !== before.title) {
+      // Somebody has found a better one meanwhile.
+      toast.info(
+        inlineText([
+          `标题已被修改，未应用 AI 建议：${title}`,
+          `The title was changed meanwhile. AI suggests: ${title}`,
+        ]),
+      )
+      return
+    }
+    await renameNote(context, now, title, t('editor.aiTitleApplied'))
+  } catch (error) {
+    console.error('AI title error:', error)
+    toast.error(aiFailureText(error, t('editor.aiTitleFailed')))
+  }
+}
+
+export async function applyAiTags(context: NoteContext, noteId: string): Promise<void> {
+  try {
+    const note = await readNote(noteId)
+    const names = parseTagList(await api.aiChat('tags', promptFor('tags', note, 1800).promptText), 5)
+    if (names.length === 0) throw new Error(t('editor.aiTagsFailed'))
+    noteChanged(context, { id: noteId, tags: await tagNote(note, names) })
+    context.app.setTags(await api.getTags())
+  } catch (error) {
+    console.error('AI tags error:', error)
+    toast.error(aiFailureText(error, t('editor.aiTagsFailed')))
+  }
+}
