@@ -103,7 +103,10 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
         label={t('markdown.view.live')}
         pressed={props.viewMode === 'live'}
         className="ml-auto md:hidden"
-        onClick={() => props.onViewModeChange(props.viewMode === 'live' ? 'source' : 'live')}
+        onClick={() => {
+          props.onViewModeChange(props.viewMode === 'live' ? 'source' : 'live')
+          onMoreChange(false)
+        }}
       >
         <Sparkle />
       </IconButton>

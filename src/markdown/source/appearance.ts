@@ -83,7 +83,8 @@ const theme = EditorView.theme({
   '&': { height: '100%', fontSize: '15px', color: 'var(--pm-text)', backgroundColor: 'transparent' },
   '&.cm-focused': { outline: 'none' },
   '.cm-scroller': { fontFamily: 'var(--editor-font-family)', lineHeight: '1.7', overflow: 'visible' },
-  '.cm-content': { padding: '0 0 40vh', caretColor: 'var(--color-accent-primary)' },
+  // Drawn blocks, such as tables, may be wider than a phone: they scroll, and the text keeps its width.
+  '.cm-content': { minWidth: '0', padding: '0 0 40vh', caretColor: 'var(--color-accent-primary)' },
   '.cm-line': { padding: '0' },
   '.cm-code-line': code,
   '.cm-cursor, .cm-dropCursor': { borderLeft: '2px solid var(--color-accent-primary)', marginLeft: '-1px' },
