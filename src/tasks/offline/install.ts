@@ -65,7 +65,7 @@ export function installTaskOfflineApi(client: object, options: TaskOfflineOption
 /** Whether this device keeps anything of tasks: asking for more loads the layer. */
 export function hasWaited(): boolean {
   try {
-    return Object.keys(localStorage).some((key) => key.startsWith('sorna-task-offline:'))
+    return Object.keys(localStorage).some((key) => /^sorna-task-(?:offline|queue):/.test(key))
   } catch {
     return false
   }

@@ -89,6 +89,7 @@ export const TASK_OFFLINE_STATE_EVENT = 'sorna:task-offline-state-changed'
 
 const prefix = 'sorna-task-offline:v2:'
 const formerPrefix = 'sorna-task-offline:v1:'
+const queuePrefix = 'sorna-task-queue:v2:'
 /** The copy shares local storage with drafts and queues of notes, and gives way to them. */
 const roomForCopy = 1_000_000
 
@@ -110,15 +111,14 @@ export function scopeKey({ server, user, workspace }: TaskScope): string {
 
 /** All spaces of this user in which something waits. */
 export function waitingScopes(scope: TaskScope): TaskScope[] {
-  const own = `${prefix}${scopeKey(scope).replace(/[^:]*$/, '')}`
-  const scopes: TaskScope[] = []
-  for (let index = 0; index < localStorage.length; index += 1) {
-    const key = localStorage.key(index) ?? ''
-    if (!key.startsWith(own)) continue
-    const found = { ...scope, workspace: decodeURIComponent(key.slice(own.length)) }
-    if (loadTaskOfflineState(found).queue.length > 0) scopes.push(found)
-  }
-  return scopes
+  const owner = scopeKey(scope).replace(/[^:]*$/, '')
+  const keys = Object.keys(localStorage)
+  const workspaces = [prefix, queuePrefix].flatMap((start) =>
+    keys.filter((key) => key.startsWith(start + owner)).map((key) => key.slice(start.length + owner.length)),
+  )
+  return [...new Set(workspaces)]
+    .map((workspace) => ({ ...scope, workspace: decodeURIComponent(workspace) }))
+    .filter((found) => loadTaskOfflineState(found).queue.length > 0)
 }
 
 const emptyState: TaskOfflineState = {
@@ -134,20 +134,23 @@ const emptyState: TaskOfflineState = {
 }
 
 /** Each change reads the state several times, and with thousands of tasks that takes long. Nobody changes it in place. */
-let lastRead: { text: string; state: TaskOfflineState } | undefined
+let lastRead: { key: string; copyText: string | null; queueText: string | null; state: TaskOfflineState } | undefined
 
 export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
   try {
     const key = scopeKey(scope)
-    const text = localStorage.getItem(prefix + key) ?? localStorage.getItem(formerPrefix + key) ?? '{}'
-    if (text === lastRead?.text) return lastRead.state
-    const stored = JSON.parse(text)
-    const state: TaskOfflineState = { ...emptyState, ...stored }
+    const copyText = localStorage.getItem(prefix + key) ?? localStorage.getItem(formerPrefix + key)
+    const queueText = localStorage.getItem(queuePrefix + key)
+    const known = lastRead?.key === key && lastRead.copyText === copyText ? lastRead : undefined
+    if (known?.queueText === queueText) return known.state
+    const copy = known?.state ?? JSON.parse(copyText ?? '{}')
+    // In older copies the queue stands among the tasks.
+    const state: TaskOfflineState = { ...emptyState, ...copy, ...JSON.parse(queueText ?? '{}') }
     for (const name of ['tasks', 'habits', 'checkins', 'queue'] as const) {
       if (!Array.isArray(state[name])) Object.assign(state, { [name]: [] })
     }
     if (!state.idMap || typeof state.idMap !== 'object') state.idMap = {}
-    lastRead = { text, state }
+    lastRead = { key, copyText, queueText, state }
     return state
   } catch {
     return { ...emptyState }
@@ -156,48 +159,64 @@ export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
 
 /** `strict`: somebody's change is in it, so a refusal of the storage must be heard. */
 export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState, strict = false): void {
-  const { updatedAt: _, ...members } = changed
-  const state: TaskOfflineState = { ...members, version: 2, updatedAt: Date.now() }
   const key = scopeKey(scope)
+  const before = loadTaskOfflineState(scope)
+  const { queue, idMap, ...copy } = changed
+  const state: TaskOfflineState = { ...changed, version: 2, updatedAt: Date.now() }
+  let former: string | null = null
   try {
-    const text = JSON.stringify(state)
-    // Most answers bring nothing new, and storing thousands of tasks takes longer than all else.
-    if (withoutTime(text) !== withoutTime(localStorage.getItem(prefix + key) ?? '')) {
-      store(prefix + key, text.length <= roomForCopy ? text : slimmer(state, text), [state])
-    }
+    former = localStorage.getItem(queuePrefix + key)
+    // What waits is short and changes with every tick, the tasks are many and change seldom: each has its own place.
+    const queueText = JSON.stringify({ queue, idMap })
+    if (queueText !== former) localStorage.setItem(queuePrefix + key, queueText)
+    const isChanged = before.updatedAt === 0 || copyMembers.some((name) => changed[name] !== before[name])
+    if (isChanged) storeCopy(key, { ...copy, version: 2, updatedAt: state.updatedAt })
     localStorage.removeItem(formerPrefix + key)
+    lastRead = { key, copyText: localStorage.getItem(prefix + key), queueText, state }
   } catch (error) {
     if (strict) {
-      throw new Error(typeof localStorage === 'undefined' ? t('fixed.tasks.noStorage') : t('fixed.tasks.storageFull'))
+      if (typeof localStorage === 'undefined') throw new Error(t('fixed.tasks.noStorage'))
+      // Both or neither: a change that is reported as lost must not be sent later.
+      if (former === null) localStorage.removeItem(queuePrefix + key)
+      else localStorage.setItem(queuePrefix + key, former)
+      throw new Error(t('fixed.tasks.storageFull'))
     }
     console.error('[task-offline] cache write failed', error)
     return
   }
-  const { queue, updatedAt } = state
   const pending = queue.filter((op) => !isUnderWayHere(op)).length
-  const detail = { pending, blocked: queue.filter(({ blocked }) => blocked).length, updatedAt }
-  announce(TASK_OFFLINE_STATE_EVENT, detail)
+  const blocked = queue.filter((op) => op.blocked).length
+  announce(TASK_OFFLINE_STATE_EVENT, { pending, blocked, updatedAt: state.updatedAt })
 }
+
+type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>
+const copyMembers = ['tasks', 'taskStats', 'habits', 'habitStats', 'checkins'] as const
 
 /** The time is the last member. */
 const withoutTime = (text: string) => text.slice(0, text.lastIndexOf('"updatedAt":'))
 
-/** When storage is full, completed tasks go first; the queue never does. */
-function store(key: string, text: string, [state]: [TaskOfflineState]): void {
-  try {
-    localStorage.setItem(key, text)
-  } catch {
-    const open = state.tasks.filter((task) => !isDone(task))
-    localStorage.setItem(key, JSON.stringify({ ...state, tasks: open, checkins: [] }))
-  }
-}
+const withoutDone = (copy: Copy): Copy => ({ ...copy, tasks: copy.tasks.filter((task) => !isDone(task)) })
+/** Ever less of what is done, until there is room. */
+const sizes: readonly ((copy: Copy) => Copy)[] = [
+  (copy) => copy,
+  (copy) => ({ ...copy, tasks: copy.tasks.map((task) => (isDone(task) ? { ...task, description: '' } : task)) }),
+  withoutDone,
+]
 
-function slimmer(state: TaskOfflineState, text: string): string {
-  const open = state.tasks.filter((task) => !isDone(task))
-  if (open.length === state.tasks.length) return text
-  const tasks = state.tasks.map((task) => (isDone(task) ? { ...task, description: '' } : task))
-  const slim = JSON.stringify({ ...state, tasks })
-  return slim.length <= roomForCopy ? slim : JSON.stringify({ ...state, tasks: open })
+function storeCopy(key: string, copy: Copy): void {
+  const isAllOpen = !copy.tasks.some(isDone)
+  let text = ''
+  for (const size of isAllOpen ? sizes.slice(0, 1) : sizes) {
+    text = JSON.stringify(size(copy))
+    if (text.length <= roomForCopy) break
+  }
+  // Most answers bring nothing new, and storing thousands of tasks takes longer than all else.
+  if (withoutTime(text) === withoutTime(localStorage.getItem(prefix + key) ?? '')) return
+  try {
+    localStorage.setItem(prefix + key, text)
+  } catch {
+    localStorage.setItem(prefix + key, JSON.stringify({ ...withoutDone(copy), checkins: [] }))
+  }
 }
 
 export function resolveMappedId(idMap: Record<string, string>, id: string): string {
