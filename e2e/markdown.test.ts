@@ -83,3 +83,48 @@ it('a rich-text note too large for the editor can be read, stays as it is, and b
   expect(converted.contentFormat).toBe('markdown')
   expect(converted.content.split('Long years of writing.')).toHaveLength(50_001)
 })
+
+it('an embedded page gets its password: a shared note in its field, a page from elsewhere once it asks', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const create = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
+  const write = (title: string, content: string) =>
+    create<Note>('/notes', {
+      notebookId: notebook?.id,
+      title,
+      content,
+      contentText: content,
+      contentFormat: 'markdown',
+    })
+  const shared = await write('Recipe', 'Two eggs')
+  const link = await create<{ shareToken: string }>('/shares', {
+    noteId: shared.id,
+    password: 'sesame',
+    permission: 'view',
+  })
+  const page = await world.open()
+  await page.route('http://elsewhere.test/**', (route) =>
+    route.fulfill({
+      contentType: 'text/html',
+      body: `<input type="password"><script>
+        addEventListener('message', ({ data: { type, requestId, password }, source, origin }) => {
+          const answer = (fields) => source.postMessage({ requestId, ...fields }, origin)
+          if (type === 'sorna:embed-password-offer') answer({ type: 'sorna:embed-password-ready' })
+          if (type !== 'sorna:embed-password') return
+          document.querySelector('input').value = password
+          answer({ type: 'sorna:embed-password-applied', success: true })
+        })</script>`,
+    }),
+  )
+  const frames = [`/share/${link.shareToken}?pwd=sesame`, 'http://elsewhere.test/files?code=x7k2']
+  await write('Cookbook', frames.map((src) => `<iframe src="${src}"></iframe>`).join('\n\n'))
+
+  await page.locator('[role=option][data-note-id]', { hasText: 'Cookbook' }).click()
+  await page.getByTitle('Preview', { exact: true }).click()
+  const [own, other] = [0, 1].map((index) => page.frameLocator('.embedded-frame iframe').nth(index))
+  await page.getByText('Password filled in (not submitted)').waitFor()
+  await own?.locator('input[type=password]').press('Enter')
+  await own?.getByText('Two eggs').waitFor()
+  await page.getByText('The page has filled it in (not submitted)').waitFor()
+  expect(await other?.locator('input').inputValue()).toBe('x7k2')
+  await page.context().close()
+})
