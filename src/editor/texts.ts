@@ -475,7 +475,6 @@ const zhCN = {
       openInNewWindow: '在新窗口打开',
     },
     math: {
-      renderFailed: '{{name}} 渲染失败',
       blockPlaceholder: '公式（双击编辑）',
       inlinePlaceholder: '公式',
       error: 'LaTeX 错误',
@@ -996,7 +995,6 @@ const en = {
       openInNewWindow: 'Open in a new window',
     },
     math: {
-      renderFailed: '{{name}} could not render the formula',
       blockPlaceholder: 'Formula (double-click to edit)',
       inlinePlaceholder: 'Formula',
       error: 'LaTeX error',

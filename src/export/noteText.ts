@@ -36,7 +36,7 @@ export function noteContentToExportHtml(
   contentFormat?: ContentFormat,
 ): string {
   const text = content || contentText || ''
-  if (contentFormat === 'markdown' || detectFormat(text) === 'md') return markdownToHtml(text)
+  if (contentFormat === 'markdown' || detectFormat(text) === 'md') return markdownToHtml(text, 'document')
   return richTextContentToHtml(content, contentText)
 }
 

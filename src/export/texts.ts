@@ -30,6 +30,8 @@ const zhCN = {
       jobFailed: '生成 ZIP 失败',
       noLink: '导出任务完成但没有生成下载链接',
       jobLost: '服务器在打包过程中停止了，请重新导出',
+      pictureFailed: '图片加载失败：',
+      pictureLost: '图片加载失败',
     },
   },
 }
@@ -65,6 +67,8 @@ const en = {
       jobFailed: 'The ZIP archive could not be made',
       noLink: 'The export ended without a download',
       jobLost: 'The server stopped while it was packing. Please export again',
+      pictureFailed: 'Picture not loaded: ',
+      pictureLost: 'Picture not loaded',
     },
   },
 }

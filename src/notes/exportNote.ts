@@ -8,7 +8,7 @@ import { toast } from '@/shell/feedback'
 import { freshNote } from './commands/freshNote'
 import { messageOf } from './commands/writeNotes'
 
-export type ExportFormat = 'md'
+export type ExportFormat = 'md' | 'pdf'
 
 /** What the menus say while something leaves the system, and afterwards. */
 interface Said {
@@ -31,14 +31,18 @@ const inList = (name: string): Said => ({
 
 const longEnoughToRead = 12_000
 
-/** Runs one export between its messages. What is missing in the file is said in place of "complete". */
-async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolean>): Promise<void> {
+/**
+ * Runs one export between its messages. What is missing in the file is said in place of "complete"; after "canceled"
+ * there is nothing to say.
+ */
+async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolean | 'canceled'>): Promise<void> {
   const running = toast.info(said.running, 0)
   const missing: string[] = []
   try {
     const isDone = await work(({ phase, message }) => {
       if (phase === 'error' || (phase === 'done' && message !== t('export.exportComplete'))) missing.push(message)
     })
+    if (isDone === 'canceled') return
     if (!isDone) toast.error(missing.at(-1) ?? said.failed(''))
     else if (missing.length > 0) toast.warning(missing.join('\n'), longEnoughToRead)
     else toast.success(t(said.done))
@@ -49,9 +53,24 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
   }
 }
 
-export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, _: ExportFormat, isTree: boolean) {
-  const said = isTree ? inTree(title) : inList(title)
-  await tell(said, async (onProgress) => exportService.exportSingleNote(await freshNote(id), { onProgress }))
+export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, format: ExportFormat, isTree: boolean) {
+  await tell(isTree ? inTree(title) : inList(title), async (onProgress) => {
+    const note = await freshNote(id)
+    if (format === 'md') return exportService.exportSingleNote(note, { onProgress })
+    const { ok, mode, error } = await exportService.exportSingleNoteAsPDF(note)
+    if (!ok && mode !== 'canceled') throw new Error(error)
+    return ok || 'canceled'
+  })
+}
+
+export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {
+  try {
+    const { ok, error } = await exportService.printNote(await freshNote(id))
+    if (!ok) throw new Error(error)
+  } catch (error) {
+    console.error('[notes] not printed:', error)
+    toast.error(t('note.printFailed'))
+  }
 }
 
 export async function exportFolder(notebook: exportService.NotebookExport): Promise<void> {

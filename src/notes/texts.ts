@@ -2,10 +2,7 @@ import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
   note: {
-    print: '打印',
     printFailed: '无法打开系统打印服务',
-    exportAsPng: '导出为 PNG',
-    exportAsJpg: '导出为 JPG',
     exportImageExporting: '正在导出图片…',
     exportImageSuccess: '图片导出成功',
     exportImageFailed: '图片导出失败',
@@ -75,10 +72,7 @@ const zhCN = {
 
 const en = {
   note: {
-    print: 'Print',
     printFailed: 'Unable to open the system print service',
-    exportAsPng: 'Export as PNG',
-    exportAsJpg: 'Export as JPG',
     exportImageExporting: 'Exporting image…',
     exportImageSuccess: 'Image exported',
     exportImageFailed: 'Failed to export image',

@@ -62,6 +62,14 @@ export interface DesktopUpdateAnswer {
   state?: DesktopUpdateStatus
 }
 
+export interface DesktopPdfAnswer {
+  ok?: boolean
+  /** The user closed the shell's dialog. */
+  canceled?: boolean
+  path?: string
+  error?: string
+}
+
 /** What the desktop shell lends to the page. Every member may be missing in an older shell. */
 export interface DesktopBridge {
   isDesktop?: boolean
@@ -80,6 +88,7 @@ export interface DesktopBridge {
   checkForUpdates?: () => Promise<DesktopUpdateAnswer>
   /** Gives the way to stop. */
   on?: (channel: string, listener: (detail: unknown) => void) => (() => void) | undefined
+  exportNoteToPDF?: (page: { html: string; suggestedName: string }) => Promise<DesktopPdfAnswer>
   getEditorPerformanceMetrics?: () => Promise<unknown> | unknown
 }
 
@@ -152,6 +161,17 @@ export async function setDesktopHideMenuBar(
 ): Promise<{ ok: boolean; reason?: string; hideMenuBar?: boolean }> {
   const bridge = getDesktopBridge()
   return bridge?.setHideMenuBar ? bridge.setHideMenuBar(hidden) : notSupported
+}
+
+/** The shell asks where to, and writes the file. null: it can't. */
+export async function exportDesktopPdf(html: string, suggestedName: string): Promise<DesktopPdfAnswer | null> {
+  const bridge = getDesktopBridge()
+  if (!bridge?.exportNoteToPDF) return null
+  try {
+    return await bridge.exportNoteToPDF({ html, suggestedName })
+  } catch (error) {
+    return { ok: false, error: String(error) }
+  }
 }
 
 export function getDesktopReleaseChannel(): 'lite' | 'latest' | null {

@@ -291,7 +291,12 @@ export const en = {
     skinMacosDesc: 'Apple design language with vibrancy and System Blue',
   },
   fonts: { interDefault: 'Inter (Default)', systemDefault: 'System Default', serif: 'Serif', monospace: 'Monospace' },
-  note: { format: { markdown: 'Markdown note', richText: 'Rich text note' } },
+  note: {
+    format: { markdown: 'Markdown note', richText: 'Rich text note' },
+    print: 'Print',
+    exportAsPng: 'Export as PNG',
+    exportAsJpg: 'Export as JPG',
+  },
   workspaceLayout: {
     title: 'Layout',
     standard: 'Standard',

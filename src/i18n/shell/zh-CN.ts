@@ -273,7 +273,12 @@ export const zhCN = {
     skinMacosDesc: 'Apple 设计语言，毛玻璃与系统蓝',
   },
   fonts: { interDefault: 'Inter (默认)', systemDefault: '系统默认', serif: '衬线体', monospace: '等宽体' },
-  note: { format: { markdown: 'Markdown 笔记', richText: '富文本笔记' } },
+  note: {
+    format: { markdown: 'Markdown 笔记', richText: '富文本笔记' },
+    print: '打印',
+    exportAsPng: '导出为 PNG',
+    exportAsJpg: '导出为 JPG',
+  },
   workspaceLayout: {
     title: '布局模式',
     standard: '标准模式',

@@ -1,10 +1,11 @@
-import { FileText, type LucideIcon } from 'lucide-react'
+import { FileText, FileType, type LucideIcon, Printer } from 'lucide-react'
 import { type TextKey, t } from '@/i18n'
 import type { ExportFormat } from '../exportNote'
 import type { CommandNote, NoteCommand } from './command'
 
 const formats: readonly [format: ExportFormat, label: TextKey, name: string, icon: LucideIcon][] = [
   ['md', 'noteList.exportAsMarkdown', 'Markdown', FileText],
+  ['pdf', 'noteList.exportAsPDF', 'PDF', FileType],
 ]
 
 /** Whoever may only read takes nothing away. */
@@ -24,6 +25,17 @@ const exportCommand = (
     if (note) await (await import('../exportNote')).exportNote(note, format, isTree)
   },
 })
+
+/** For the menus of the open note. */
+export const printNote: NoteCommand = {
+  id: 'print_note',
+  label: () => t('note.print'),
+  icon: () => <Printer />,
+  isOffered: mayExport,
+  async run(_, [note]) {
+    if (note) await (await import('../exportNote')).printNote(note)
+  },
+}
 
 const ofList = formats.map((format) => exportCommand(`export_${format[0]}`, format, false))
 const ofTree = formats.map((format) => exportCommand(`export_note_${format[0]}`, format, true))

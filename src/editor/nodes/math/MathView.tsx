@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { TriangleAlert } from 'lucide-react'
 import { type MouseEventHandler, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type RenderedLatex, renderLatex } from './typesetter'
+import { type RenderedLatex, renderLatex } from '@/content/typesetter'
 
 export interface MathViewProps {
   source: string

@@ -7,9 +7,9 @@ import { resolveAttachmentUrl } from '@/api'
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { isAllowedLinkHref } from '@/content/linkRule'
 import { sanitizeFormulaHtml } from '@/content/sanitize'
+import { renderLatex } from '@/content/typesetter'
 import { isMermaidLanguage } from '@/editor/nodes/code/codeLanguages'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
-import { renderLatex } from '@/editor/nodes/math/typesetter'
 import { mathError } from './finishing'
 import {
   computeMarkdownFootnoteOrder,

@@ -1,6 +1,6 @@
 import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
+import { renderLatex } from '@/content/typesetter'
 import { renderMermaidSvg } from '@/editor/nodes/code/mermaid'
-import { renderLatex } from '@/editor/nodes/math/typesetter'
 import { inlineText } from '@/i18n/inlineTexts'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
 

@@ -1,5 +1,3 @@
-import { t } from '@/i18n'
-
 export interface RenderedLatex {
   /** Empty when there is nothing to show. */
   html: string
@@ -43,6 +41,6 @@ export async function renderLatex(source: string, { displayMode }: { displayMode
     return { html, error: '' }
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error ?? '')
-    return { html: '', error: message || t('fixed.math.renderFailed', { name: 'KaTeX' }) }
+    return { html: '', error: message || 'KaTeX' }
   }
 }

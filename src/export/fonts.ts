@@ -1,0 +1,71 @@
+import { blobToDataUrl } from './assets'
+
+/** The fonts and rules of this page, for documents that have to stand alone. */
+
+function* everyRule(rules: CSSRuleList): Generator<CSSRule> {
+  for (const rule of rules) {
+    yield rule
+    if (rule instanceof CSSGroupingRule) yield* everyRule(rule.cssRules)
+  }
+}
+
+function pageRules(): CSSRule[] {
+  return [...document.styleSheets].flatMap((sheet) => {
+    try {
+      return [...everyRule(sheet.cssRules)]
+    } catch {
+      return [] // another site's sheet, which nobody may read
+    }
+  })
+}
+
+export function styleRules(): CSSStyleRule[] {
+  return pageRules().filter((rule) => rule instanceof CSSStyleRule)
+}
+
+export const isUsedBy =
+  (body: HTMLElement) =>
+  (rule: CSSStyleRule): boolean =>
+    rule.style.fontFamily !== '' && body.querySelector(rule.selectorText) !== null
+
+const withoutQuotes = (family: string) => family.replace(/["']/g, '')
+const inlined = new Map<string, Promise<string>>()
+
+/**
+ * The faces of the chosen families, with their files as data: otherwise lines would break elsewhere than measured. Of
+ * fonts in many parts, only those that the page has loaded.
+ */
+export async function embedFonts(isChosen: (family: string) => boolean): Promise<string> {
+  const loaded = [...document.fonts].filter((face) => face.status === 'loaded')
+  const faces = pageRules().filter((rule) => rule instanceof CSSFontFaceRule)
+  const texts = faces.map(async (face) => {
+    const family = withoutQuotes(face.style.getPropertyValue('font-family'))
+    if (!isChosen(family)) return ''
+    const range = face.style.getPropertyValue('unicode-range')
+    const isPart = (other: FontFace) => withoutQuotes(other.family) === family && sameRange(other.unicodeRange, range)
+    if (range && !loaded.some(isPart)) return ''
+    const source = /url\("?([^")]+)"?\)/.exec(face.style.getPropertyValue('src'))?.[1]
+    if (!source) return ''
+    const address = new URL(source, face.parentStyleSheet?.href ?? document.baseURI).href
+    try {
+      const data = inlined.get(address) ?? fetchFont(address)
+      inlined.set(address, data)
+      return face.cssText.replace(/src:[^;}]+/, `src: url("${await data}")`)
+    } catch (error) {
+      inlined.delete(address)
+      console.warn('[exportService] font not embedded:', address, error)
+      return ''
+    }
+  })
+  return (await Promise.all(texts)).join('\n')
+}
+
+async function fetchFont(address: string): Promise<string> {
+  const response = await fetch(address)
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  return blobToDataUrl(await response.blob())
+}
+
+/** "U+0000-00FF" and "U+0-ff" are the same. */
+const sameRange = (one: string, other: string) => plainRange(one) === plainRange(other)
+const plainRange = (range: string) => range.toLowerCase().replace(/\s|(?<=\+|-)0+(?=[\da-f])/g, '')

@@ -1,0 +1,36 @@
+/** Shows a page out of sight, in a frame where none of its scripts run. The caller removes it. */
+export async function openHiddenFrame(html: string, size: { width: number; height: number }, mayPrint = false) {
+  const frame = document.createElement('iframe')
+  frame.setAttribute('aria-hidden', 'true')
+  frame.tabIndex = -1
+  frame.setAttribute('sandbox', mayPrint ? 'allow-same-origin allow-modals' : 'allow-same-origin')
+  frame.style.cssText = `position:fixed;left:-99999px;top:0;border:0;width:${size.width}px;height:${size.height}px`
+  const loaded = new Promise((resolve) => frame.addEventListener('load', resolve, { once: true }))
+  frame.srcdoc = html
+  document.body.append(frame)
+  // A picture that never comes holds the frame's load up.
+  await Promise.race([loaded, pause(PICTURE_PATIENCE)])
+  return frame
+}
+
+export const PICTURE_PATIENCE = 5000
+
+export const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
+
+/** Until every picture has come or failed, and five seconds at most. */
+export async function waitForPictures(root: ParentNode): Promise<void> {
+  const pictures = [...root.querySelectorAll('img')]
+  if (pictures.length === 0) {
+    await pause(50)
+    return
+  }
+  const all = pictures.map(
+    (picture) =>
+      picture.complete ||
+      new Promise((resolve) => {
+        picture.addEventListener('load', resolve, { once: true })
+        picture.addEventListener('error', resolve, { once: true })
+      }),
+  )
+  await Promise.race([Promise.all(all), pause(PICTURE_PATIENCE)])
+}

@@ -1,0 +1,78 @@
+import { escapeHtmlText } from '@/content/escapeHtml'
+import { currentLanguage, t } from '@/i18n'
+import { parseServerDate } from '@/lib/serverTime'
+import { type ReadingNote, readNote } from './reading'
+
+/** Bullets by their depth; the three signs repeat, down to the ninth list. */
+export function bulletStyles(body: string): string {
+  const signs = ['"•"; font-size: 1.1em', '"◦"; font-size: 1.1em', '"▪"; font-size: 1.2em; margin-top: -0.05em']
+  const task = ':not([data-type="taskItem"], .task-list-item)'
+  const rules = Array.from({ length: 9 }, (_, depth) => {
+    const list = `${body}${' ul'.repeat(depth + 1)}`
+    return `${list} > li${task}::before { content: ${signs[depth % 3]}; }`
+  })
+  return `
+    ${body} ul { list-style: none; }
+    ${body} ul > li { position: relative; }
+    ${body} ul > li${task}::before { position: absolute; left: -1.2em; line-height: inherit; }
+    ${rules.join('\n')}`
+}
+
+export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
+
+const style = `
+  html, body { margin: 0; background: #fff; }
+  .page {
+    color-scheme: light; box-sizing: border-box; max-width: 760px; margin: 0 auto; padding: 48px 56px;
+    background: #fff; color: #24292f; overflow-wrap: anywhere;
+    font: 14px/1.7 -apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif;
+  }
+  .page * { box-sizing: border-box; }
+  .title { margin: 0 0 8px; font-size: 28px; font-weight: 700; line-height: 1.3; }
+  .meta { margin: 0 0 28px; color: #6b7280; font-size: 12px; }
+  .content h1 { font-size: 24px; }
+  .content h2 { font-size: 20px; }
+  .content h3 { font-size: 17px; }
+  .content a { color: #2563eb; text-decoration: none; }
+  .content code { padding: 0.1em 0.35em; border-radius: 4px; background: #f3f4f6; font-family: ${mono}; font-size: 0.92em; }
+  .content pre {
+    padding: 14px 16px; border-radius: 8px; background: #1f2430; color: #e6e9ef; font-size: 12.5px; line-height: 1.55;
+    overflow-x: auto;
+  }
+  .content pre code { padding: 0; background: none; color: inherit; font-size: inherit; }
+  .content blockquote { margin: 14px 0; padding: 4px 14px; border-left: 3px solid #d1d5db; background: #f9fafb; color: #6b7280; }
+  .content img { max-width: 100%; border-radius: 6px; }
+  .content table { width: 100%; border-collapse: collapse; }
+  .content th, .content td { padding: 6px 10px; border: 1px solid #d1d5db; text-align: left; vertical-align: top; }
+  .content th { background: #f3f4f6; font-weight: 600; }
+  .content td > p, .content th > p { margin: 0; }
+  .content li > p, .content li[data-type="taskItem"] > div > p { margin: 2px 0; }
+  .content mark { background: #fef3a2; color: inherit; }
+  .content hr { border: 0; border-top: 1px solid #d1d5db; }
+  .content [data-math-block] { margin: 14px 0; overflow: hidden; text-align: center; }
+  ${bulletStyles('.content')}
+  .content li[data-type="taskItem"] { display: flex; gap: 8px; }
+  .content li[data-type="taskItem"] > div { flex: 1; min-width: 0; }
+  .content ul[data-type="taskList"] { padding-left: 4px; }
+  @media print {
+    .page { max-width: none; padding: 24px 28px; }
+    .content a { color: inherit; }
+    .content pre { white-space: pre-wrap; }
+    pre, blockquote, table, img { break-inside: avoid; }
+  }`
+
+/** A page that stands alone: for printers, for the desktop application's PDF, and for our own. */
+export async function buildExportHtmlDocument(note: ReadingNote): Promise<string> {
+  const { body, styles } = await readNote(note)
+  const title = escapeHtmlText(note.title || t('common.untitledNote'))
+  const meta = `${t('export.metaCreated')}: ${timeOf(note.createdAt)} · ${t('export.metaUpdated')}: ${timeOf(note.updatedAt)}`
+  return `<!doctype html>
+<html lang="zh">
+<head><meta charset="utf-8" /><title>${title}</title><style>${style}\n${styles}</style></head>
+<body><div class="page"><h1 class="title">${title}</h1><div class="meta">${escapeHtmlText(meta)}</div><div class="content">${body.innerHTML}</div></div></body>
+</html>`
+}
+
+function timeOf(time: string | undefined): string {
+  return parseServerDate(time)?.toLocaleString(currentLanguage()) ?? time ?? ''
+}

@@ -1,0 +1,172 @@
+import type { PageSlice } from './cuts'
+
+/** A page that stands in some document, ready to be measured and painted. */
+export interface PaintedPage {
+  article: HTMLElement
+  /** Everything that gives the article its look, wherever it stands. */
+  styleText: string
+  background: string
+  width: number
+}
+
+const emptyPicture = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+
+/**
+ * Paints a part of the page, as large as browsers can hold, however long the whole is: the browser itself draws it, from a
+ * picture that holds the text.
+ */
+export async function paintPreviewSlice(
+  page: PaintedPage,
+  slice: PageSlice,
+  scale: number,
+): Promise<HTMLCanvasElement> {
+  const { article, styleText, background, width } = page
+  const content = copyForSlice(article, slice)
+  const picture = await loadPicture(
+    wrapInSvg(content, { styleText, background, width, height: slice.height, offset: slice.offset, scale }),
+    content.querySelector('img') !== null,
+  )
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.round(width * scale)
+  canvas.height = Math.round(slice.height * scale)
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('SLICE_CANVAS_CTX_NULL')
+  context.fillStyle = background
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.drawImage(picture, 0, 0, canvas.width, canvas.height)
+  return canvas
+}
+
+interface SvgLook extends Omit<PaintedPage, 'article'> {
+  height: number
+  offset?: number
+  scale?: number
+}
+
+/** The page within a picture that needs nothing else. */
+export function wrapInSvg(article: Element, look: SvgLook): string {
+  const { styleText, background, width, height, offset = 0, scale = 1 } = look
+  const page = document.implementation.createDocument('http://www.w3.org/1999/xhtml', 'div')
+  const text = new XMLSerializer().serializeToString(page.importNode(article, true))
+  const box = `width:${width}px;height:${offset + height}px;background:${background};`
+  return [
+    '<?xml version="1.0" encoding="UTF-8"?>',
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width * scale}" height="${height * scale}" viewBox="0 ${offset} ${width} ${height}">`,
+    `<foreignObject x="0" y="0" width="100%" height="${offset + height}">`,
+    `<div xmlns="http://www.w3.org/1999/xhtml" style="${box}"><style><![CDATA[${styleText.replaceAll(']]>', ']] >')}]]></style>`,
+    // Letters that no such file may hold.
+    `${text.replace(/[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu, (mark) => (/[\t\n\r]/.test(mark) ? mark : ''))}</div></foreignObject></svg>`,
+  ].join('')
+}
+
+async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImageElement> {
+  const address = `data:image/svg+xml;charset=utf-8,${svg.replace(/[%#]/g, encodeURIComponent)}`
+  const load = async () => {
+    const picture = new Image()
+    picture.src = address
+    await picture.decode()
+    return picture
+  }
+  const picture = await load()
+  // Safari has the pictures within it only at the second time.
+  const isSafari = /AppleWebKit/.test(navigator.userAgent) && !/Chrom|Android/.test(navigator.userAgent)
+  return hasPictures && isSafari ? load() : picture
+}
+
+// ---- only what the slice shows ----
+
+const mayBeShortened = /^(?:ARTICLE|DIV|SECTION|UL|OL|BLOCKQUOTE)$/
+
+/**
+ * The article with everything at its place, but without what lies outside the slice: laying out a long note once for each
+ * of its pages would take longer than painting them.
+ */
+function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTMLElement {
+  const start = article.getBoundingClientRect().top
+  const from = start + offset - margin
+  const to = start + offset + height + margin
+  const copy = (element: Element): Node => {
+    if (element.tagName === 'IMG') return copyPicture(element as HTMLImageElement, from, to)
+    if (!mayBeShortened.test(element.tagName) || !isStackOfBlocks(element)) return copyWhole(element)
+    const children = [...element.children]
+    const boxes = children.map((child) => child.getBoundingClientRect())
+    const first = boxes.findIndex(({ bottom }) => bottom >= from)
+    const last = boxes.findLastIndex(({ top }) => top <= to)
+    const shell = element.cloneNode(false) as HTMLElement
+    if (first > 0) {
+      const { paddingTop, borderTopWidth } = getComputedStyle(element)
+      const inner =
+        element.getBoundingClientRect().top + Number.parseFloat(paddingTop) + Number.parseFloat(borderTopWidth)
+      shell.append(spacer(element, (boxes[first]?.top ?? 0) - inner))
+    }
+    for (const [at, child] of children.entries()) {
+      if (first === -1 || at < first || at > last) continue
+      const shown = copy(child) as HTMLElement
+      if (at === first && first > 0) {
+        closeUp(child, shown)
+        if (element.tagName === 'OL' && child.tagName === 'LI') {
+          shown.setAttribute('value', String((element as HTMLOListElement).start + at))
+        }
+      }
+      shell.append(shown)
+    }
+    return shell
+  }
+  const copyWhole = (element: Element): Node => {
+    const whole = element.cloneNode(true) as Element
+    const shown = whole.querySelectorAll('img')
+    for (const [at, picture] of element.querySelectorAll('img').entries()) {
+      shown[at]?.replaceWith(copyPicture(picture, from, to))
+    }
+    return whole
+  }
+  return copy(article) as HTMLElement
+}
+
+/** Shadows and wide letters reach a little beyond their boxes. */
+const margin = 40
+
+function isStackOfBlocks(element: Element): boolean {
+  const isBlock = (child: Element) => /^(?:block|list-item|flex|flow-root|table)$/.test(getComputedStyle(child).display)
+  return (
+    element.children.length > 1 &&
+    getComputedStyle(element).display === 'block' &&
+    [...element.childNodes].every((node) => node.nodeType !== Node.TEXT_NODE || !node.nodeValue?.trim()) &&
+    [...element.children].every((child) => isBlock(child) && getComputedStyle(child).float === 'none')
+  )
+}
+
+function spacer(list: Element, height: number): HTMLElement {
+  const room = document.createElement(/^[OU]L$/.test(list.tagName) ? 'li' : 'div')
+  // As a task it gets no bullet.
+  room.dataset.type = 'taskItem'
+  room.style.cssText = `display:block!important;height:${height}px!important;margin:0!important;padding:0!important;border:0!important`
+  return room
+}
+
+/** What stood above gave the block its distance; now the room before it does. */
+function closeUp(original: Element, copy: HTMLElement): void {
+  const { top } = original.getBoundingClientRect()
+  let shown: Element | null = copy
+  for (let at: Element | null = original; at && shown; at = at.firstElementChild, shown = shown.firstElementChild) {
+    if (Math.abs(at.getBoundingClientRect().top - top) > 0.5) return
+    if ('style' in shown) (shown as HTMLElement).style.setProperty('margin-top', '0', 'important')
+  }
+}
+
+function copyPicture(picture: HTMLImageElement, from: number, to: number): Node {
+  const copy = picture.cloneNode() as HTMLImageElement
+  const { top, bottom, width, height } = picture.getBoundingClientRect()
+  if (bottom >= from && top <= to) return copy
+  copy.src = emptyPicture
+  copy.style.setProperty('width', `${width}px`, 'important')
+  copy.style.setProperty('height', `${height}px`, 'important')
+  return copy
+}
+
+/** Fails rather than giving no picture. */
+export function encodeExportCanvas(canvas: HTMLCanvasElement, type: string, quality: number): Promise<Blob> {
+  return new Promise((resolve, reject) => {
+    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('CANVAS_NOT_ENCODED'))), type, quality)
+  })
+}

@@ -1,0 +1,72 @@
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { saveBlob } from '@/files/download'
+import { t } from '@/i18n'
+import { exportDesktopPdf } from '@/platform/desktopBridge'
+import { sanitizeFileName } from './archiveNames'
+import { collectLines, cutPageSlices } from './cuts'
+import { openHiddenFrame, waitForPictures } from './frame'
+import { buildExportHtmlDocument } from './page'
+import { encodeExportCanvas, paintPreviewSlice } from './paint'
+import { buildPdf, PDF_AREA } from './pdfFile'
+import { inlinePreviewPictures } from './pictures'
+
+export interface SinglePdfExportResult {
+  ok: boolean
+  /** Who has written it, if anybody. */
+  mode: 'desktop' | 'web' | 'canceled' | 'error'
+  path?: string
+  error?: string
+}
+
+/** One note as a PDF: by the desktop application where there is one, else by this page. Takes the note, or its id. */
+export async function exportSingleNoteAsPDF(noteOrId: Note | string): Promise<SinglePdfExportResult> {
+  try {
+    const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
+    const html = await buildExportHtmlDocument(note)
+    const name = sanitizeFileName(note.title, t('common.untitledNote'))
+    const written = await exportDesktopPdf(html, name)
+    if (written?.canceled) return { ok: false, mode: 'canceled' }
+    if (written?.ok) return { ok: true, mode: 'desktop', path: written.path }
+    if (written) console.warn('[exportSingleNoteAsPDF] desktop export failed, fallback to web:', written.error)
+    await saveBlob(await renderHtmlToPdf(html), `${name}.pdf`)
+    return { ok: true, mode: 'web' }
+  } catch (error) {
+    console.error('导出 PDF 失败:', error)
+    return { ok: false, mode: 'error', error: error instanceof Error ? error.message : String(error) }
+  }
+}
+
+const scale = 2
+const jpegQuality = 0.92
+
+/** Each A4 page is painted by itself: one picture of the whole note would be blank beyond what browsers can hold. */
+export async function renderHtmlToPdf(html: string): Promise<Blob> {
+  const frame = await openHiddenFrame(html, { width: 820, height: 100 })
+  try {
+    const page = frame.contentDocument
+    if (!page) throw new Error('IFRAME_NO_DOCUMENT')
+    const article = page.querySelector<HTMLElement>('.page')
+    if (!article) throw new Error('PAGE_ELEMENT_NOT_FOUND')
+    await inlinePreviewPictures(article, [])
+    await waitForPictures(article)
+    await page.fonts.ready
+    const height = Math.max(article.scrollHeight, article.offsetHeight, article.clientHeight)
+    frame.style.height = `${height + 40}px`
+
+    const width = article.offsetWidth
+    const styleText = [...page.querySelectorAll('style')].map((style) => style.textContent).join('\n')
+    const sliceHeight = Math.floor((PDF_AREA.height * width) / PDF_AREA.width)
+    const pages = []
+    for (const slice of cutPageSlices(height, sliceHeight, [], collectLines(article))) {
+      const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, scale)
+      const jpeg = await encodeExportCanvas(canvas, 'image/jpeg', jpegQuality)
+      pages.push({ jpeg, width: canvas.width, height: canvas.height })
+      // Phones have little memory for pictures, and no hurry to give it back.
+      canvas.width = 0
+    }
+    return buildPdf(pages, page.title)
+  } finally {
+    frame.remove()
+  }
+}

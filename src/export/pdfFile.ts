@@ -1,0 +1,70 @@
+interface PdfPicture {
+  jpeg: Blob
+  /** Pixels. */
+  width: number
+  height: number
+}
+
+const millimetre = 72 / 25.4
+const page = { width: 210 * millimetre, height: 297 * millimetre }
+export const PDF_MARGIN = 10
+const margin = PDF_MARGIN * millimetre
+/** Of the picture on a page, in millimetres. */
+export const PDF_AREA = { width: 210 - 2 * PDF_MARGIN, height: 297 - 2 * PDF_MARGIN }
+
+/** A PDF of A4 pages, each with one picture at the top of its margins. */
+export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
+  const parts: (string | Blob)[] = ['%PDF-1.4\n']
+  const offsets: number[] = []
+  let length = 9
+  const write = (part: string | Blob) => {
+    parts.push(part)
+    length += typeof part === 'string' ? part.length : part.size
+  }
+  const object = (body: () => void) => {
+    offsets.push(length)
+    write(`${offsets.length} 0 obj\n`)
+    body()
+    write('\nendobj\n')
+  }
+  const stream = (entries: string, content: string | Blob) => {
+    const size = typeof content === 'string' ? content.length : content.size
+    write(`<< ${entries} /Length ${size} >>\nstream\n`)
+    write(content)
+    write('\nendstream')
+  }
+  const firstPage = 4
+  const ids = pictures.map((_, index) => `${firstPage + index * 3} 0 R`)
+  object(() => write('<< /Type /Catalog /Pages 2 0 R >>'))
+  object(() => write(`<< /Type /Pages /Count ${pictures.length} /Kids [${ids.join(' ')}] >>`))
+  object(() => write(`<< /Title ${textOf(title)} /Producer (sorna-note) >>`))
+  for (const [index, { jpeg, width, height }] of pictures.entries()) {
+    const id = firstPage + index * 3
+    const shown = { width: page.width - 2 * margin, height: ((page.width - 2 * margin) * height) / width }
+    const place = [shown.width, 0, 0, shown.height, margin, page.height - margin - shown.height]
+    object(() =>
+      write(
+        `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${page.width.toFixed(2)} ${page.height.toFixed(2)}] ` +
+          `/Resources << /XObject << /P ${id + 2} 0 R >> >> /Contents ${id + 1} 0 R >>`,
+      ),
+    )
+    object(() => stream('', `q ${place.map((value) => value.toFixed(3)).join(' ')} cm /P Do Q`))
+    object(() =>
+      stream(
+        `/Type /XObject /Subtype /Image /Width ${width} /Height ${height} /ColorSpace /DeviceRGB /BitsPerComponent 8 /Filter /DCTDecode`,
+        jpeg,
+      ),
+    )
+  }
+  const start = length
+  const entries = offsets.map((offset) => `${String(offset).padStart(10, '0')} 00000 n \n`)
+  write(`xref\n0 ${offsets.length + 1}\n0000000000 65535 f \n${entries.join('')}`)
+  write(`trailer\n<< /Size ${offsets.length + 1} /Root 1 0 R /Info 3 0 R >>\nstartxref\n${start}\n%%EOF\n`)
+  return new Blob(parts, { type: 'application/pdf' })
+}
+
+/** Text of any language, as UTF-16. */
+function textOf(text: string): string {
+  const units = Array.from({ length: text.length }, (_, at) => text.charCodeAt(at).toString(16).padStart(4, '0'))
+  return `<feff${units.join('')}>`
+}

@@ -1,0 +1,65 @@
+import { callServer } from '@/api/callServer'
+import { getBaseUrl } from '@/api/serverAddress'
+import { escapeHtmlText } from '@/content/escapeHtml'
+import { t } from '@/i18n'
+import { forEachFew } from '@/lib/forEachFew'
+import { blobToDataUrl } from './assets'
+
+/** A picture that could not be had. */
+export interface FailedResource {
+  src: string
+  reason: string
+}
+
+const patience = 10_000
+
+/** Gives every picture its content as data, from wherever it is. Those that don't come are replaced by a sign. */
+export async function inlinePreviewPictures(root: ParentNode, failures: FailedResource[]): Promise<void> {
+  const cache = new Map<string, Promise<string>>()
+  await forEachFew([...root.querySelectorAll('img')], async (picture) => {
+    const address = picture.getAttribute('src') ?? ''
+    if (!address || /^data:/i.test(address)) return
+    const data = cache.get(address) ?? fetchPicture(address)
+    cache.set(address, data)
+    try {
+      picture.setAttribute('src', await data)
+    } catch (error) {
+      failures.push({ src: address, reason: error instanceof Error ? error.message : String(error) })
+      picture.setAttribute('src', fallbackPictureDataUri(address))
+      picture.setAttribute('alt', `${t('fixed.export.pictureFailed')}${address}`)
+    }
+    picture.removeAttribute('srcset')
+  })
+}
+
+/** Only the session's own server learns who asks. */
+async function fetchPicture(address: string): Promise<string> {
+  const url = new URL(address, window.location.href)
+  const isOwn = url.origin === new URL(getBaseUrl(), window.location.href).origin
+  if (isOwn) return callServer(url.href, { credentials: 'include', timeLimit: patience }, readPicture)
+  return readPicture(await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(patience) }))
+}
+
+async function readPicture(response: Response): Promise<string> {
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const blob = await response.blob()
+  if (blob.size === 0) throw new Error('empty body')
+  if (!/^image\//i.test(blob.type)) throw new Error(`unexpected MIME ${blob.type || 'unknown'}`)
+  return blobToDataUrl(blob)
+}
+
+export function fallbackPictureDataUri(address: string): string {
+  const label = address.length <= 72 ? address : `${address.slice(0, 69)}...`
+  const text = (y: number, size: number, fill: string, content: string) =>
+    `<text x="205" y="${y}" font-family="Arial, sans-serif" font-size="${size}" fill="${fill}">${escapeHtmlText(content)}</text>`
+  const svg = [
+    '<svg xmlns="http://www.w3.org/2000/svg" width="760" height="160" viewBox="0 0 760 160">',
+    '<rect width="760" height="160" rx="12" fill="#f3f4f6"/>',
+    '<polygon points="48,111 82,73 109,102 131,77 174,125 48,125" fill="#cbd5e1"/>',
+    '<circle cx="140" cy="55" r="12" fill="#cbd5e1"/>',
+    text(70, 18, '#475569', t('fixed.export.pictureLost')),
+    text(101, 13, '#64748b', label),
+    '</svg>',
+  ]
+  return `data:image/svg+xml;charset=utf-8,${encodeURIComponent(svg.join(''))}`
+}

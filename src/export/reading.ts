@@ -1,0 +1,119 @@
+import { parseInertHtml } from '@/content/richTextHtml'
+import { sanitize, sanitizeFormulaHtml } from '@/content/sanitize'
+import { renderLatex } from '@/content/typesetter'
+import { type ExportImageStats, noImagesYet } from './archiveForm'
+import { inlineRemoteImages } from './assets'
+import { embedFonts, isUsedBy, styleRules } from './fonts'
+import { type NoteText, noteContentToExportHtml } from './noteText'
+
+export interface ReadingNote extends NoteText {
+  id: string
+  title: string
+  createdAt?: string
+  updatedAt?: string
+}
+
+export interface ReadingText {
+  /** In a document of its own, where nothing loads. */
+  body: HTMLElement
+  /** What formulas need, with their fonts. */
+  styles: string
+  images: ExportImageStats
+}
+
+const words = (text: string) => text.trim().split(/\s+/)
+
+const settings = {
+  ADD_TAGS: words('img figure figcaption input'),
+  ADD_ATTR: words(`
+    src alt title width height style class align data-align data-type data-checked checked disabled colspan rowspan
+    colwidth data-colwidth span
+  `),
+  // A style sheet would reach whatever page the text is shown on.
+  FORBID_TAGS: words('style form button textarea select'),
+}
+
+/** A note as it is read on paper and in pictures: harmless, with its pictures inside and its formulas drawn. */
+export async function readNote(note: ReadingNote): Promise<ReadingText> {
+  const images = noImagesYet()
+  const html = noteContentToExportHtml(note.content, note.contentText, note.contentFormat)
+  const whole = await inlineRemoteImages(html, images, { noteId: note.id, noteTitle: note.title })
+  const body = parseInertHtml(sanitize(whole, settings))
+  keepInPlace(body)
+  showTasks(body)
+  nameNotes(body)
+  nameVideos(body)
+  return { body, styles: await drawFormulas(body), images }
+}
+
+/** Boxes that leave the text would lie over the rest of it. */
+function keepInPlace(body: HTMLElement): void {
+  for (const element of body.querySelectorAll<HTMLElement>('[style]')) {
+    if (/^(?:fixed|absolute|sticky)$/.test(element.style.position)) element.style.removeProperty('position')
+  }
+}
+
+/** Markdown has no boxes of its own for its tasks. */
+function showTasks(body: HTMLElement): void {
+  for (const task of body.querySelectorAll<HTMLElement>('li[data-type="taskItem"]')) {
+    const known = task.querySelector<HTMLInputElement>(':scope > label > input, :scope > input')
+    const box = known ?? body.ownerDocument.createElement('input')
+    box.type = 'checkbox'
+    box.toggleAttribute('checked', task.dataset.checked === 'true')
+    if (known) continue
+    const text = body.ownerDocument.createElement('div')
+    text.append(...task.childNodes)
+    task.append(box, text)
+  }
+}
+
+/** Footnotes and callouts as readers see them, without their markup. */
+function nameNotes(body: HTMLElement): void {
+  for (const reference of body.querySelectorAll<HTMLElement>('[data-footnote-ref]')) {
+    reference.textContent = `[${reference.dataset.footnoteIdentifier || reference.dataset.footnoteRef}]`
+  }
+  for (const footnote of body.querySelectorAll<HTMLElement>('[data-footnote-def]')) {
+    const { footnoteIdentifier, footnoteDef, footnoteContent } = footnote.dataset
+    footnote.textContent = `[${footnoteIdentifier || footnoteDef}] ${footnoteContent ?? ''}`
+  }
+  for (const quote of body.querySelectorAll('blockquote')) {
+    const line = quote.querySelector(':scope > p')?.firstChild
+    const [markup, kind = ''] = /^\s*\[!(\w+)\][+-]?[ \t]*/.exec(line?.nodeValue ?? '') ?? []
+    if (!line || markup === undefined) continue
+    const [title = '', ...rest] = (line.nodeValue ?? '').slice(markup.length).split('\n')
+    const strong = body.ownerDocument.createElement('strong')
+    strong.textContent = title.trim() || kind.charAt(0).toUpperCase() + kind.slice(1).toLowerCase()
+    line.replaceWith(strong, ...(rest.length > 0 ? [body.ownerDocument.createElement('br'), rest.join('\n')] : []))
+  }
+}
+
+/** Nothing plays on paper: a video is its name and its address. */
+function nameVideos(body: HTMLElement): void {
+  for (const video of body.querySelectorAll<HTMLElement>('[data-video-platform], video, audio')) {
+    const { filename, originalUrl } = video.dataset
+    const address = originalUrl || video.getAttribute('src') || ''
+    const line = body.ownerDocument.createElement('p')
+    line.textContent = `🎬 ${filename || address}`
+    if (video.isConnected || body.contains(video)) video.replaceWith(line)
+  }
+}
+
+/** Gives the styles that drawn formulas need. A formula that can't be drawn shows its source. */
+async function drawFormulas(body: HTMLElement): Promise<string> {
+  const formulas = [...body.querySelectorAll<HTMLElement>('[data-math-inline], [data-math-block]')]
+  if (formulas.length === 0) return ''
+  try {
+    for (const formula of formulas) {
+      const source = formula.dataset.latex || (formula.textContent ?? '').replace(/^\s*\$+|\$+\s*$/g, '')
+      const { html } = await renderLatex(source, { displayMode: formula.hasAttribute('data-math-block') })
+      if (html) formula.innerHTML = sanitizeFormulaHtml(html)
+    }
+    const rules = styleRules().filter((rule) => /(?:^|,)\s*\.katex/.test(rule.selectorText))
+    const families = new Set(rules.filter(isUsedBy(body)).map((rule) => rule.style.fontFamily))
+    const fonts = await embedFonts((family) => [...families].some((list) => list.includes(family)))
+    return fonts + rules.map((rule) => rule.cssText).join('\n')
+  } catch (error) {
+    console.warn('[exportService] formulas keep their source:', error)
+    return ''
+  }
+}
