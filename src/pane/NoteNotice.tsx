@@ -28,6 +28,7 @@ export function NoteNotice({
   return (
     <div
       role="status"
+      style={{ minHeight: note.isLocked ? 'var(--editor-toolbar-height)' : undefined }}
       className="flex shrink-0 items-center gap-3 border-line border-b bg-hover px-5 py-1 text-secondary max-md:px-4"
     >
       <span className="min-w-0 flex-1">{text}</span>

@@ -8,6 +8,7 @@ import { createValue, useValue } from '../viewState/value'
 import { findBlockAround, useCaret } from './caret'
 import { EntryButton, ToolbarButton, ToolbarDivider, ToolbarRow } from './ToolbarButton'
 import { phoneGroups, tableEntries, toolbarGroups } from './toolbarEntries'
+import { rememberToolbarHeight } from './toolbarHeight'
 
 const foldedKey = 'sorna-editor-tools-folded'
 /** Whoever folds the tools wants that in the next note and beside it as well. null: as it was kept on this device. */
@@ -48,6 +49,7 @@ export function PhoneToolbar() {
   const isScrolled = useValue(session.isScrolled)
   return (
     <ToolbarRow
+      ref={rememberToolbarHeight}
       label={t('fixed.editor.toolbar')}
       data-mobile-editor-toolbar="compact"
       className={clsx(
@@ -80,7 +82,9 @@ export function FullToolbar() {
   const { t } = useTranslation()
   const { session, isPhone } = useRichTextEditor()
   const isScrolled = useValue(session.isScrolled)
-  const [isFolded, fold] = useFoldedTools(useValue(session.topOverlay))
+  const row = useValue(session.topOverlay)
+  const [isFolded, fold] = useFoldedTools(row)
+  useLayoutEffect(() => (isPhone ? undefined : rememberToolbarHeight(row as HTMLElement | null)), [row, isPhone])
   const isWhole = !isFolded || isPhone
   const isInTable = useCaret(({ state }) => findBlockAround(state.selection, 'table') !== null)
   const onlyWide = isWhole ? '' : '@max-[1380px]:hidden'

@@ -4,6 +4,7 @@ import { ChevronDown, Columns2, Eye, type LucideIcon, PenLine, Redo2, Sparkle, U
 import { Fragment, type MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import { needsAccount } from '@/editor/guestWriting'
+import { rememberToolbarHeight } from '@/editor/ui/toolbarHeight'
 import type { TextKey } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { focusLater, type MarkdownCommand } from '../commands/formatting'
@@ -42,6 +43,7 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
   const { t } = useTranslation()
   return (
     <div
+      ref={rememberToolbarHeight}
       data-markdown-mobile-toolbar="compact"
       role="toolbar"
       onMouseDown={keepFocus}
@@ -73,6 +75,7 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
   const { t } = useTranslation()
   return (
     <div
+      ref={isMoreOpen ? undefined : rememberToolbarHeight}
       data-markdown-mobile-toolbar="expanded"
       role="toolbar"
       onMouseDown={keepFocus}
