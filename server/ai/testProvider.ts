@@ -46,6 +46,8 @@ export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: 
     requests,
     /** While set, every request is refused with this status. */
     refusal: undefined as number | undefined,
+    /** Milliseconds that vectors take. */
+    vectorTime: 0,
     /** Texts that it never makes vectors of. */
     unwelcome: undefined as RegExp | undefined,
     /** For chat requests that nothing was handed over for. */
@@ -79,6 +81,7 @@ export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: 
       const texts = [body.input ?? []].flat()
       if (provider.unwelcome && texts.some((text) => provider.unwelcome?.test(text)))
         return refuse(response, 400, 'No.')
+      if (provider.vectorTime) await new Promise((resolve) => setTimeout(resolve, provider.vectorTime))
       return send(response, { data: texts.map((text, index) => ({ index, embedding: vectorOf(text) })) })
     }
     if (path !== '/chat/completions') return refuse(response, 404, 'Unknown path.')

@@ -117,7 +117,7 @@ export function createEvidence(services: Services) {
 
     const notes = within(request, user, space, scope)
     // Asked first: the words are looked up while the other thread is at work.
-    const nearest = words.hasSubject(question) ? vectors.search(user, space, question, notes) : undefined
+    const nearest = words.hasSubject(question) ? vectors.search(user, question, notes) : undefined
     const asked = words.rarestWords(question)
     const expression = asked.map(({ phrase }) => phrase).join(' OR ')
     const byWords = expression ? findByWords(expression, notes) : []

@@ -42,6 +42,8 @@ interface DueNote extends IndexedText {
 
 interface Worked {
   isBusy: boolean
+  /** Something was due when it was last looked for. */
+  isBehind: boolean
   processing: number
   failures: number
   waitsUntil: number
@@ -51,7 +53,14 @@ interface Worked {
 const working = new Map<number, Worked>()
 
 function stateOf(modelId: number): Worked {
-  const known = working.get(modelId) ?? { isBusy: false, processing: 0, failures: 0, waitsUntil: 0, trouble: null }
+  const known = working.get(modelId) ?? {
+    isBusy: false,
+    isBehind: false,
+    processing: 0,
+    failures: 0,
+    waitsUntil: 0,
+    trouble: null,
+  }
   working.set(modelId, known)
   return known
 }
@@ -149,7 +158,8 @@ async function work(follower: Follower) {
       const current = currentModel(follower.userId)
       if (current?.model?.id !== follower.modelId) return
       const due = dueNotes(follower, mostTexts)
-      if (due.length === 0) return
+      state.isBehind = due.length > 0
+      if (!state.isBehind) return
       state.processing = due.length
       await embedNotes({ ...current, model: current.model }, due)
       Object.assign(state, { failures: 0, waitsUntil: 0, trouble: null })
@@ -265,7 +275,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
     return null
   },
 
-  async search({ userId, workspaceId, question, notes }) {
+  async search({ userId, question, notes }) {
     const current = currentModel(userId)
     if (!current?.model?.dimension) return { near: [], isStale: false }
     const { endpoint, name, model } = current
@@ -277,9 +287,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       note.hashes.push(hash)
       near.set(noteId, note)
     }
-    const follower = followers().find((one) => one.userId === userId && one.workspaceId === workspaceId)
-    const isStale = follower?.modelId === model.id && dueNotes(follower, 1).length > 0
-    return { near: [...near.values()].slice(0, mostNear), isStale }
+    return { near: [...near.values()].slice(0, mostNear), isStale: stateOf(model.id).isBehind }
   },
 
   status({ userId, workspaceId }): IndexStatus {

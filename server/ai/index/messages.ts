@@ -5,12 +5,7 @@ export interface IndexRequests {
   /** Follows the space's notes from now on; what is there already is made anew. */
   rebuild: { asks: { userId: string; workspaceId: string | null }; gives: null }
   search: {
-    asks: {
-      userId: string
-      workspaceId: string | null
-      question: string
-      notes: { where: string; values: string[] }
-    }
+    asks: { userId: string; question: string; notes: { where: string; values: string[] } }
     gives: { near: NearNote[]; isStale: boolean }
   }
   status: { asks: { userId: string; workspaceId: string | null }; gives: IndexStatus }

@@ -51,6 +51,9 @@ const tables = `
 
 /** Only the best by their signs are compared number by number. */
 const mostCompared = 400
+const mostFound = 60
+
+const bySigns = 'vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector))'
 
 export interface Model {
   id: number
@@ -152,21 +155,33 @@ export function openVectorStore(folder: string) {
     db.prepare('DELETE FROM models WHERE id = ?').run(modelId)
   }
 
-  /** `notes` is a condition on the notes that count. */
+  /**
+   * `notes` is a condition on the notes that count. Asking it for each note takes longer than comparing all of them, so
+   * at first only the best are looked at.
+   */
   function nearest(model: Model, numbers: readonly number[], notes: { where: string; values: readonly string[] }) {
     if (numbers.length !== model.dimension) return []
-    const vector = bytesOf(numbers)
-    return db
-      .prepare(
-        `SELECT best.noteId, best.hash, vec_distance_cosine(vectors.vector, @vector) AS distance FROM (
-           SELECT signs.noteId, signs.hash FROM notes CROSS JOIN signs ON signs.modelId = @modelId AND signs.noteId = notes.id
-           WHERE ${notes.where}
-           ORDER BY vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector)) LIMIT ${mostCompared}
-         ) AS best
-         JOIN vectors ON vectors.modelId = @modelId AND vectors.noteId = best.noteId AND vectors.hash = best.hash
-         ORDER BY distance LIMIT 60`,
-      )
-      .all({ modelId: model.id, vector }, ...notes.values) as FoundPiece[]
+    const given = { modelId: model.id, vector: bytesOf(numbers) }
+    const compare = (best: string) =>
+      db
+        .prepare(
+          `SELECT best.noteId, best.hash, vec_distance_cosine(vectors.vector, @vector) AS distance
+           FROM (${best} LIMIT ${mostCompared}) AS best CROSS JOIN vectors
+             ON vectors.modelId = @modelId AND vectors.noteId = best.noteId AND vectors.hash = best.hash
+           ORDER BY distance LIMIT ${mostFound}`,
+        )
+        .all(given, ...notes.values) as FoundPiece[]
+    const found = compare(
+      `SELECT best.noteId, best.hash FROM (
+         SELECT noteId, hash FROM signs WHERE modelId = @modelId ORDER BY ${bySigns} LIMIT ${mostCompared * 4}
+       ) AS best CROSS JOIN notes ON notes.id = best.noteId AND ${notes.where}`,
+    )
+    if (found.length === mostFound) return found
+    // Nearly all of the best belong to others.
+    return compare(
+      `SELECT signs.noteId, signs.hash FROM signs CROSS JOIN notes ON notes.id = signs.noteId
+       WHERE signs.modelId = @modelId AND ${notes.where} ORDER BY ${bySigns}`,
+    )
   }
 
   return { db, modelAt, makeModel, hashesOf, keep, forgetNotes, forgetModel, nearest }

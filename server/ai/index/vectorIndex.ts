@@ -65,13 +65,12 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
   /** The notes that mean the same as the question, among those that `notes` lets through. */
   async function search(
     { id: userId }: { id: string },
-    { workspaceId }: Space,
     question: string,
     notes: { where: string; values: string[] },
   ): Promise<{ near: NearNote[]; isStale: boolean }> {
     const nothing = { near: [], isStale: false }
     if (!isMade() || !configuration.embeddingModel(userId)) return nothing
-    const found = ask('search', { userId, workspaceId, question, notes }).catch(() => nothing)
+    const found = ask('search', { userId, question, notes }).catch(() => nothing)
     const tooLate = new Promise<typeof nothing>((resolve) => {
       setTimeout(resolve, longestSearch, nothing).unref()
     })
