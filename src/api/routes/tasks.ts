@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import type { Done, Flag } from '../records'
-import { always, getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
+import { always, directJson, getJson, route, sendForm, sendJson, withQuery, workspaceQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import type { SortPosition } from './notebooks'
 
@@ -171,8 +171,13 @@ export const taskRoutes = {
       route`/tasks/${id}/toggle`,
       isCompleted === undefined ? undefined : { isCompleted },
     ),
+  /** Models take their time, so it has no limit. */
   aiBreakdownTask: (id: string, lang: string) =>
-    sendJson<{ subtasks: SuggestedSubtask[] }>('POST', route`/tasks/${id}/ai-breakdown`, { lang }),
+    directJson<{ subtasks: SuggestedSubtask[] }>(route`/tasks/${id}/ai-breakdown`, {
+      method: 'POST',
+      body: { lang },
+      failure: (status) => t('fixed.api.failed.request', { status }),
+    }),
   /** Its subtasks go with it. */
   deleteTask: (id: string) => sendJson<Done>('DELETE', route`/tasks/${id}`),
   batchTasks: (ids: string[], action: 'complete' | 'delete') => sendJson<Done>('POST', '/tasks/batch', { ids, action }),

@@ -63,7 +63,8 @@ export function AppLayout() {
       <MainArea>
         {Page ? (
           <div className="flex min-w-0 flex-1 flex-col">
-            <MobileViewHeader />
+            {/* The chat has the way to the drawer in its own title line. */}
+            {view.viewMode !== 'ai-chat' && <MobileViewHeader />}
             <Page />
           </div>
         ) : (

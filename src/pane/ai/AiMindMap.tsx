@@ -4,6 +4,7 @@ import '@/editor/nodes/code/code.css'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { aiFailureText } from '@/ai/failure'
+import { useWriting } from '@/ai/useWriting'
 import { api } from '@/api'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
@@ -18,7 +19,6 @@ import type { NotePanelProps } from '../NotePanels'
 import { cleanMermaid } from './mermaidText'
 import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
-import { useWriting } from './useWriting'
 
 const texts = {
   title: ['AI 思维导图', 'AI mind map'],

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { aiFailureText } from '@/ai/failure'
 import { removeReasoningBlocks } from '@/ai/text/answers'
+import { useWriting, type Writing } from '@/ai/useWriting'
 import { api } from '@/api'
 import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -13,7 +14,6 @@ import { Spinner } from '@/ui/Spinner'
 import type { NotePanelProps } from '../NotePanels'
 import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
-import { useWriting, type Writing } from './useWriting'
 
 export const paneAiTexts = {
   copyFailed: ['复制失败', 'Copy failed'],

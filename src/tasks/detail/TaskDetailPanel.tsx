@@ -24,6 +24,7 @@ import { TaskTitleView } from '../rows/TaskTitleView'
 import { readTitleParts, titleText } from '../rows/titleParts'
 import { SaveTaskTemplateForm } from '../templates/SaveTaskTemplateForm'
 import { DateField } from './DateField'
+import { TaskAiBreakdown } from './TaskAiBreakdown'
 import { useTaskDates } from './useTaskDates'
 import { useTypedText } from './useTypedText'
 
@@ -45,6 +46,8 @@ interface TaskDetailPanelProps {
   onReminderCountChange(id: string, count: number): void
   onCreateDependency(predecessorId: string, successorId: string): Promise<void>
   onDeleteDependency(id: string): Promise<void>
+  /** Subtasks were made. */
+  onTasksCreated(): void
 }
 
 /** Everything about one task. Each change is saved by itself; build it anew for another task. */
@@ -72,6 +75,9 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
         <Facts task={task} save={save} />
         <ProgressPart task={task} allTasks={allTasks} />
         {subtasks.length > 0 && <Subtasks {...props} subtasks={subtasks} />}
+        <section>
+          <TaskAiBreakdown task={task} onCreated={props.onTasksCreated} />
+        </section>
         <section>
           <SaveTaskTemplateForm task={task} allTasks={allTasks} />
         </section>

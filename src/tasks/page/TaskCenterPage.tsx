@@ -391,6 +391,7 @@ export function TaskCenterPage() {
             return list.update(id, fields)
           }}
           onDelete={(id) => remove([id])}
+          onTasksCreated={() => void list.reload()}
           onToggle={toggle}
           onSelectTask={openById}
           onReminderCountChange={(id, count) => {

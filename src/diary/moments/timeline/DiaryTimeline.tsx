@@ -11,6 +11,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
+import { DiaryReportButton } from '../../report/DiaryReportButton'
 import { MomentCard } from '../card/MomentCard'
 import { DiaryComposer } from '../composer/DiaryComposer'
 import { momentDay } from '../momentTime'
@@ -101,9 +102,12 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
                 </span>
               )}
             </h1>
-            <Button size="sm" variant="ghost" icon={<CalendarDays />} className="lg:hidden" onClick={onOpenCalendar}>
-              {t('diary.calendarTitle')}
-            </Button>
+            <div className="flex shrink-0">
+              {mayWrite && <DiaryReportButton />}
+              <Button size="sm" variant="ghost" icon={<CalendarDays />} className="lg:hidden" onClick={onOpenCalendar}>
+                {t('diary.calendarTitle')}
+              </Button>
+            </div>
           </header>
           {mayWrite && <DiaryComposer workspaceId={workspaceId} onPost={moments.reload} />}
           <div className="flex flex-wrap items-center gap-x-0.5 gap-y-1 py-2.5">

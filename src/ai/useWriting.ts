@@ -22,6 +22,7 @@ export function useWriting() {
     running.current?.abort()
     running.current = null
     clearTimeout(silence.current)
+    setRunning(false)
   }, [])
   useEffect(() => stop, [stop])
 
@@ -45,5 +46,5 @@ export function useWriting() {
     },
     [stop],
   )
-  return { isRunning, mayClose: !isRunning || isSilent, write }
+  return { isRunning, mayClose: !isRunning || isSilent, write, stop }
 }

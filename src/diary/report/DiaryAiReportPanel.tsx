@@ -1,0 +1,176 @@
+import '../texts'
+import './texts'
+import { Check, Copy, Sparkles } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { aiFailureText } from '@/ai/failure'
+import { removeReasoningBlocks } from '@/ai/text/answers'
+import { useWriting } from '@/ai/useWriting'
+import { api } from '@/api'
+import { getCurrentWorkspace } from '@/api/session'
+import { announce } from '@/lib/events'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { TextField } from '@/ui/Field'
+import { Spinner } from '@/ui/Spinner'
+import { Textarea } from '@/ui/Textarea'
+import { buildDiaryReportPrompt, diaryReportRange, formatMoments, type ReportKind, readMoments } from './report'
+
+const kinds = [
+  ['week', 'diary.aiReportWeek'],
+  ['month', 'diary.aiReportMonth'],
+  ['custom', 'diary.aiReportCustom'],
+] as const satisfies readonly (readonly [ReportKind, string])[]
+
+/** Sums up the moments of some days. The last report is still there when the panel opens again. */
+export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose(): void }) {
+  const { t } = useTranslation()
+  const [kind, setKind] = useState<ReportKind>('week')
+  const [custom, setCustom] = useState({ from: '', to: '' })
+  const [wish, setWish] = useState('')
+  const [result, setResult] = useState('')
+  const [count, setCount] = useState(0)
+  const [isCopied, setCopied] = useState(false)
+  const copiedTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(copiedTimer.current), [])
+  const { isRunning, mayClose, write, stop } = useWriting()
+  const range = diaryReportRange(kind, custom)
+
+  const generate = () =>
+    range &&
+    write(async ({ signal, onPiece }) => {
+      setCount(0)
+      let text = ''
+      let frame = 0
+      // Until there are new words, the last report stays.
+      const draw = () => {
+        frame = 0
+        const shown = removeReasoningBlocks(text)
+        if (shown && !signal.aborted) setResult(shown)
+      }
+      try {
+        const moments = await readMoments(range, getCurrentWorkspace())
+        if (moments.length === 0) throw new Error(t('diary.aiReportEmpty'))
+        if (signal.aborted) return
+        setCount(moments.length)
+        const prompt = buildDiaryReportPrompt(kind, range, moments.length, wish)
+        const take = (piece: string) => {
+          onPiece()
+          text += piece
+          frame ||= requestAnimationFrame(draw)
+        }
+        await api.aiChat('custom', '', formatMoments(moments), take, prompt, signal)
+      } catch (error) {
+        if (!signal.aborted) toast.error(aiFailureText(error))
+      }
+      cancelAnimationFrame(frame)
+      draw()
+    })
+  const copy = async () => {
+    if (!(await copyTextToClipboard(result))) {
+      toast.error(t('fixed.diary.report.copyFailed'))
+      return
+    }
+    setCopied(true)
+    clearTimeout(copiedTimer.current)
+    copiedTimer.current = setTimeout(() => setCopied(false), 1200)
+  }
+  const close = () => {
+    if (isRunning) stop()
+    onClose()
+  }
+  const use = () => {
+    close()
+    // The composer takes the keyboard, which the dialog holds until it is gone.
+    setTimeout(() => announce('sorna:diary-use-report', { content: result }), 50)
+  }
+
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={(next) => !next && close()}
+      dismissible={mayClose}
+      icon={<Sparkles />}
+      title={t('diary.aiReportTitle')}
+      description={t('diary.aiReportHint')}
+      data-diary-ai-report="true"
+      className="md:max-w-2xl"
+      footer={
+        <>
+          {result && (
+            <>
+              <Button variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={copy}>
+                {t(isCopied ? 'fixed.diary.report.copied' : 'fixed.diary.report.copy')}
+              </Button>
+              <Button variant="outline" disabled={isRunning} onClick={use}>
+                {t('diary.aiReportUse')}
+              </Button>
+            </>
+          )}
+          <Button busy={isRunning} disabled={!range} onClick={generate}>
+            {t(result ? 'diary.aiReportRegenerate' : 'diary.aiReportGenerate')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-3">
+        <div className="flex flex-wrap items-center gap-1">
+          {kinds.map(([value, labelKey]) => (
+            <Button key={value} size="sm" variant="ghost" aria-pressed={kind === value} onClick={() => setKind(value)}>
+              {t(labelKey)}
+            </Button>
+          ))}
+          {range && (
+            <span className="ml-2 text-sm text-tertiary tabular-nums">
+              {range.from} — {range.to}
+            </span>
+          )}
+        </div>
+        {kind === 'custom' && (
+          <div className="grid grid-cols-2 gap-3">
+            <TextField
+              type="date"
+              label={t('fixed.diary.report.from')}
+              value={custom.from}
+              max={custom.to}
+              onChange={(from) => setCustom({ ...custom, from })}
+            />
+            <TextField
+              type="date"
+              label={t('fixed.diary.report.to')}
+              value={custom.to}
+              min={custom.from}
+              onChange={(to) => setCustom({ ...custom, to })}
+            />
+          </div>
+        )}
+        <Textarea
+          rows={2}
+          aria-label={t('diary.aiReportPrompt')}
+          placeholder={t('diary.aiReportPrompt')}
+          value={wish}
+          onChange={(event) => setWish(event.target.value)}
+          className="min-h-0!"
+        />
+        {(isRunning || result) && (
+          <>
+            <p role="status" className="flex items-center gap-2 text-sm text-tertiary">
+              {isRunning && <Spinner className="size-3.5" />}
+              {count > 0 ? t('diary.aiReportSources', { count }) : isRunning && t('diary.aiReportGenerating')}
+            </p>
+            <Textarea
+              rows={14}
+              aria-label={t('fixed.diary.report.text')}
+              value={result}
+              readOnly={isRunning}
+              onChange={(event) => setResult(event.target.value)}
+              className="font-mono text-sm!"
+            />
+          </>
+        )}
+      </div>
+    </Dialog>
+  )
+}

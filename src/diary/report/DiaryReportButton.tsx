@@ -1,0 +1,22 @@
+import './texts'
+import { Sparkles } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { onFirstUse } from '@/ui/onFirstUse'
+
+const Panel = onFirstUse(async () => (await import('./DiaryAiReportPanel')).DiaryAiReportPanel, { Waiting: () => null })
+
+/** In the title line of the moments. */
+export function DiaryReportButton() {
+  const { t } = useTranslation()
+  const [state, setState] = useState<'unused' | 'open' | 'closed'>('unused')
+  return (
+    <>
+      <Button size="sm" variant="ghost" icon={<Sparkles />} onClick={() => setState('open')}>
+        {t('fixed.diary.report.open')}
+      </Button>
+      {state !== 'unused' && <Panel open={state === 'open'} onClose={() => setState('closed')} />}
+    </>
+  )
+}

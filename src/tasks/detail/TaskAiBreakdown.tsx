@@ -1,0 +1,157 @@
+import clsx from 'clsx'
+import { Sparkles, X } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { aiFailureText } from '@/ai/failure'
+import { api } from '@/api'
+import type { SuggestedSubtask, Task, TaskPriority } from '@/api/routes/tasks'
+import { resolvedLanguage } from '@/i18n'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { ErrorLine } from '@/ui/Field'
+import { IconButton } from '@/ui/IconButton'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { taskPriorities } from '../rows/marks'
+import { DateField } from './DateField'
+
+interface Suggestion extends SuggestedSubtask {
+  selected: boolean
+}
+
+interface TaskAiBreakdownProps {
+  task: Task
+  onCreated(): void
+}
+
+/** A model's idea of the steps. Only those that are ticked become subtasks. */
+export function TaskAiBreakdown({ task, onCreated }: TaskAiBreakdownProps) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  const [busy, setBusy] = useState<'asking' | 'creating' | null>(null)
+  const [error, setError] = useState('')
+  const [suggestions, setSuggestions] = useState<readonly Suggestion[]>([])
+  const count = suggestions.filter(({ selected }) => selected).length
+
+  const ask = async () => {
+    setBusy('asking')
+    setError('')
+    setSuggestions([])
+    setOpen(true)
+    try {
+      const { subtasks = [] } = await api.aiBreakdownTask(task.id, resolvedLanguage())
+      setSuggestions(subtasks.map((subtask) => ({ ...subtask, selected: true })))
+    } catch (failure) {
+      setError(aiFailureText(failure, t('tasks.aiBreakdown.failed')))
+    }
+    setBusy(null)
+  }
+  const create = async () => {
+    setBusy('creating')
+    setError('')
+    try {
+      for (const suggestion of suggestions) {
+        const { title, priority, dueDate, selected } = suggestion
+        if (!selected || !title.trim()) continue
+        await api.createTask({
+          title,
+          priority,
+          ...(dueDate && { dueDate }),
+          parentId: task.id,
+          ...(task.projectId && { projectId: task.projectId }),
+          status: 'todo',
+          isCompleted: 0,
+        })
+        // After a failure, a second try must not make it twice.
+        setSuggestions((list) => list.filter((one) => one !== suggestion))
+      }
+      setOpen(false)
+      setSuggestions([])
+    } catch (failure) {
+      setError(aiFailureText(failure, t('tasks.aiBreakdown.failed')))
+    }
+    onCreated()
+    setBusy(null)
+  }
+  const change = (place: number, changes: Partial<Suggestion>) =>
+    setSuggestions((list) => list.map((one, index) => (index === place ? { ...one, ...changes } : one)))
+
+  return (
+    <div className="flex flex-col gap-2">
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={<Sparkles />}
+        busy={busy === 'asking'}
+        disabled={!task.title.trim() || busy !== null}
+        onClick={ask}
+        className="-ml-2.5 self-start"
+      >
+        {t(busy === 'asking' ? 'tasks.aiBreakdown.generating' : 'tasks.aiBreakdown.button')}
+      </Button>
+      <ErrorLine text={error} />
+      {isOpen && busy !== 'asking' && suggestions.length === 0 && !error && (
+        <p role="status" className="text-sm text-tertiary">
+          {t('tasks.aiBreakdown.noSuggestions')}
+        </p>
+      )}
+      {isOpen && suggestions.length > 0 && (
+        <section aria-label={t('tasks.aiBreakdown.title')} className="rounded-card border border-line">
+          <header className="flex items-center py-1 pr-1 pl-3">
+            <h3 className="ui-caption flex-1">{t('tasks.aiBreakdown.title')}</h3>
+            <IconButton label={t('common.close')} onClick={() => setOpen(false)}>
+              <X />
+            </IconButton>
+          </header>
+          <ul className="max-h-[300px] divide-y divide-line overflow-y-auto border-line border-y">
+            {suggestions.map((suggestion, place) => (
+              <li
+                // biome-ignore lint/suspicious/noArrayIndexKey: the list only gets shorter while nobody writes in it
+                key={place}
+                className={clsx('flex gap-2.5 px-3 py-2', !suggestion.selected && 'opacity-50')}
+              >
+                <Checkbox
+                  aria-label={suggestion.title}
+                  checked={suggestion.selected}
+                  onCheckedChange={(selected) => change(place, { selected })}
+                  className="mt-1.5"
+                />
+                <div className="min-w-0 flex-1">
+                  <Input
+                    aria-label={t('tasks.taskTitle')}
+                    value={suggestion.title}
+                    onChange={(event) => change(place, { title: event.target.value })}
+                    className="h-7"
+                  />
+                  <div className="mt-1 flex items-center gap-3 text-sm">
+                    <Select
+                      aria-label={t('tasks.aiBreakdown.priority')}
+                      value={String(suggestion.priority ?? 2)}
+                      onValueChange={(value) => change(place, { priority: Number(value) as TaskPriority })}
+                      options={taskPriorities
+                        .filter(({ value }) => value > 0)
+                        .map(({ value, labelKey }) => ({ value: String(value), label: t(labelKey) }))}
+                      className="h-7! w-26! text-sm!"
+                    />
+                    <DateField
+                      type="date"
+                      label={t('tasks.aiBreakdown.dueDate')}
+                      value={suggestion.dueDate ?? ''}
+                      onChange={(dueDate) => change(place, { dueDate: dueDate || null })}
+                    />
+                  </div>
+                  {suggestion.reason && <p className="mt-1 text-tertiary text-xs">{suggestion.reason}</p>}
+                </div>
+              </li>
+            ))}
+          </ul>
+          <div className="p-2">
+            <Button size="sm" busy={busy === 'creating'} disabled={count === 0} onClick={create}>
+              {t('tasks.aiBreakdown.createSelected')} ({count})
+            </Button>
+          </div>
+        </section>
+      )}
+    </div>
+  )
+}
