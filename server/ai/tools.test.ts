@@ -38,17 +38,13 @@ const quoted = (text = '') => /^<[^>]+>\n([\s\S]*)\n<\/[^>]+>$/.exec(text)?.[1] 
 
 async function format(...notes: Note[]): Promise<BatchCounts> {
   const { body } = await admin.ask<{ job: LongJob }>('/ai/batch-format', post({ noteIds: notes.map(({ id }) => id) }))
-  let found: { result?: BatchCounts } = {}
-  await expect
-    .poll(
-      async () => {
-        found = (await admin.ask<{ result?: BatchCounts }>(`/jobs/${body.job.id}`)).body
-        return found.result
-      },
-      { timeout: 20_000 },
-    )
-    .toBeDefined()
-  return found.result!
+  return resultOf(body.job)
+}
+
+async function resultOf({ id }: LongJob): Promise<BatchCounts> {
+  const look = async () => (await admin.ask<{ result?: BatchCounts }>(`/jobs/${id}`)).body.result
+  await expect.poll(look, { timeout: 20_000 }).toBeDefined()
+  return (await look())!
 }
 
 it('formats notes without losing a word, and leaves alone what would suffer', async () => {
@@ -169,4 +165,18 @@ it('says that a damaged document cannot be read', async () => {
     form.append('file', new File(['no archive'], name))
     expect((await admin.fetch('/api/ai/parse-document', { method: 'POST', body: form })).status).toBe(status)
   }
+})
+
+it('makes notes of documents, with their pictures as files', async () => {
+  const form = new FormData()
+  const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  form.append('files', new File([wordFile()], 'Report 2.docx'))
+  form.append('files', new File([`<p>See <img src="data:image/png;base64,${dot}"></p>`], 'page.html'))
+  form.append('files', new File(['x'], 'broken.docx'))
+  const answer = await admin.fetch('/api/ai/import-to-knowledge', { method: 'POST', body: form })
+  expect(await resultOf(((await answer.json()) as { job: LongJob }).job)).toEqual({ success: 2, failed: 1 })
+  const notes = (await admin.ask<Note[]>('/notes')).body
+  const page = await read(notes.find(({ title }) => title === 'page')?.id ?? '')
+  expect(page.content).toMatch(/!\[\]\(\/api\/attachments\/[0-9a-f-]{36}\)/)
+  expect((await read(notes.find(({ title }) => title === 'Report 2')?.id ?? '')).contentText).toContain('季度报告')
 })

@@ -1,3 +1,4 @@
+import { basename, extname } from 'node:path'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { estimateTokens, truncateToTokenBudget } from '@/ai/text/tokens'
 import type { BatchCounts, NotebookSuggestion } from '@/api/routes/ai'
@@ -9,11 +10,13 @@ import { createEvidence } from '../ai/evidence/evidence'
 import { nameBlocks, plainMarkdown, saysAll, unwrapFence } from '../ai/formatting'
 import { aboutText, diagramInstructions, writingMessages } from '../ai/prompts'
 import { createProvider, wholeAnswer } from '../ai/provider'
+import { createAttachments } from '../attachments'
 import type { SignedInUser } from '../auth'
 import { localDay, timeZoneOf } from '../clientTime'
 import { convertText } from '../contentWorker'
 import { documentMarkdown } from '../documentText'
-import { type Input, inputOf, textOf } from '../input'
+import { type ArrivingNote, fileNotes, importSpace } from '../imports/notes'
+import { type Input, idOf, inputOf, textOf } from '../input'
 import { listNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findNote, saveText } from '../notes/notes'
@@ -30,7 +33,9 @@ const longestFormatted = 8000
 const textBudget = 6000
 const mostFolders = 300
 const mostSuggestions = 5
+const mostImported = 50
 const largestDocument = 50 * 2 ** 20
+const largestBatch = 200 * 2 ** 20
 
 /** Work that models do on whole notes, folders, tasks and documents. */
 export const aiToolRoutes: RouteFamily = (app, services) => {
@@ -40,6 +45,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   const { within } = createEvidence(services)
   const library = createLibrary(services)
   const taskStore = createTaskStore(services)
+  const attachments = createAttachments(services)
 
   const askAbout = (reply: FastifyReply, user: SignedInUser, instruction: string, text: string) =>
     wholeAnswer(askModel(user, aboutText(instruction, text), { signal: leaving(reply) }))
@@ -145,6 +151,39 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     return { markdown: markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').trim() }
   })
 
+  /** One note for each document, with its pictures as files of their own. */
+  app.post<InSpace>('/ai/import-to-knowledge', async (request) => {
+    const user = auth.requireSession(request)
+    const fields: Input = {}
+    const files = await readDocuments(request, mostImported, fields)
+    const notebookId = idOf(fields, 'notebookId')
+    if (files.length === 0) throw invalid('The file is missing.', '缺少文件')
+    // Whoever may write in one folder only has no right on its space.
+    const target = notebookId ? library.notebook(user, notebookId, 'write') : undefined
+    const space = target ? { ...target, node: null } : importSpace(services, user, request.query.workspaceId)
+    access.requireTransfer(user, space, 'import')
+    const folder = speaksChinese(request) ? '导入的文档' : 'Imported documents'
+    return longWork.start(user, async (onProgress): Promise<BatchCounts> => {
+      const notes: ArrivingNote[] = []
+      for (const [current, { filename, bytes }] of files.entries()) {
+        onProgress({ phase: 'read', current, total: files.length, message: filename })
+        try {
+          const { content, contentText } = await convertText({
+            text: await documentMarkdown(bytes, filename),
+            from: 'markdown',
+            to: 'markdown',
+          })
+          notes.push({ title: basename(filename, extname(filename)), content, contentText, contentFormat: 'markdown' })
+        } catch (error) {
+          if (!(error instanceof Refusal)) console.error('Importing a document:', error)
+        }
+      }
+      if (notes.length > 0)
+        await fileNotes({ services, library, attachments }, user, space, notes, { notebookId, folder })
+      return { success: notes.length, failed: files.length - notes.length }
+    })
+  })
+
   /** Takes longer than proxies wait for an answer. */
   app.post('/ai/batch-format', (request) => {
     const user = auth.requireSession(request)
@@ -224,12 +263,18 @@ interface SentDocument {
   bytes: Buffer
 }
 
-async function readDocuments(request: FastifyRequest, most: number): Promise<SentDocument[]> {
+async function readDocuments(request: FastifyRequest, most: number, fields: Input = {}): Promise<SentDocument[]> {
   const documents: SentDocument[] = []
+  let size = 0
   for await (const part of request.parts({ limits: { fileSize: largestDocument, files: most, fields: 10 } })) {
-    if (part.type === 'field') continue
+    if (part.type === 'field') {
+      fields[part.fieldname] = part.value
+      continue
+    }
     const bytes = await part.toBuffer()
-    if (part.file.truncated) throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+    size += bytes.length
+    if (part.file.truncated || size > largestBatch)
+      throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
     documents.push({ filename: part.filename?.replace(/%22/g, '"') || 'file', bytes })
   }
   return documents

@@ -187,10 +187,12 @@ export const aiRoutes = {
         failure: requestFailed,
       }),
     ),
-  importToKnowledge: (files: Iterable<File>, notebookId?: string) =>
-    sendForm<BatchCounts>(
-      withQuery('/ai/import-to-knowledge', workspaceQuery()),
-      [...Array.from(files, (file): [string, File] => ['files', file]), ['notebookId', notebookId]],
-      { failure: (status) => t('fixed.api.failed.import', { status }) },
+  importToKnowledge: async (files: Iterable<File>, notebookId?: string) =>
+    finishLongWork(
+      await sendForm<BatchCounts | { job: LongJob }>(
+        withQuery('/ai/import-to-knowledge', workspaceQuery()),
+        [...Array.from(files, (file): [string, File] => ['files', file]), ['notebookId', notebookId]],
+        { failure: (status) => t('fixed.api.failed.import', { status }) },
+      ),
     ),
 }
