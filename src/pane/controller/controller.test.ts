@@ -54,6 +54,19 @@ describe('writing', () => {
     expect(page.loadDraft('n1')).toBeNull()
   })
 
+  it('has a draft of the last words while an earlier save still hangs', async () => {
+    const { pane, page } = await openNote()
+    const letGo = holdNextWrite()
+    const first = pane.type('one')
+    await pane.settled()
+    pane.editor.type('one two')
+    pane.editor.flushSave()
+    expect(page.loadDraft('n1')?.content).toBe('one two')
+    letGo()
+    await first
+    await pane.settled()
+  })
+
   it('keeps what is typed while an answer is late', async () => {
     const { pane, page } = await openNote()
     const letGo = holdNextWrite()
