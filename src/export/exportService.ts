@@ -1,6 +1,7 @@
 /** Everything that makes files of notes. Loaded on first use, and ahead, so that it works without the server, too. */
 export { inlineRemoteImages } from './assets'
 export { exportNotebook, type NotebookExport } from './folder'
+export { exportNoteAsImage, exportSingleNoteAsImage } from './image'
 export { exportSingleNote } from './note'
 export { noteContentToExportHtml } from './noteText'
 export { exportSingleNoteAsPDF } from './pdf'

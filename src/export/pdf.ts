@@ -1,5 +1,4 @@
 import { api } from '@/api'
-import type { Note } from '@/api/records'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import { exportDesktopPdf } from '@/platform/desktopBridge'
@@ -10,6 +9,7 @@ import { buildExportHtmlDocument } from './page'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
 import { buildPdf, PDF_AREA } from './pdfFile'
 import { inlinePreviewPictures } from './pictures'
+import type { ReadingNote } from './reading'
 
 export interface SinglePdfExportResult {
   ok: boolean
@@ -20,7 +20,7 @@ export interface SinglePdfExportResult {
 }
 
 /** One note as a PDF: by the desktop application where there is one, else by this page. Takes the note, or its id. */
-export async function exportSingleNoteAsPDF(noteOrId: Note | string): Promise<SinglePdfExportResult> {
+export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Promise<SinglePdfExportResult> {
   try {
     const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
     const html = await buildExportHtmlDocument(note)

@@ -44,6 +44,8 @@ export interface SornaEvents {
   'sorna:share-note': { noteId: string; noteTitle: string }
   /** The dialog of the notebook's members, links and publication opens. */
   'sorna:share-notebook': { id: string; name: string; icon: string; workspaceId: string | null }
+  /** The dialog that makes pictures of a note opens. */
+  'sorna:note-image-export-request': { requestId: string; note: object; options: object }
   /** Links of notes were made, changed or deleted. */
   'sorna:note-shares-changed': undefined
   /** The pane that shows the note opens one of its panels (`src/pane/NotePanels.tsx`). */

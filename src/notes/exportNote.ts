@@ -8,7 +8,7 @@ import { toast } from '@/shell/feedback'
 import { freshNote } from './commands/freshNote'
 import { messageOf } from './commands/writeNotes'
 
-export type ExportFormat = 'md' | 'pdf'
+export type ExportFormat = 'md' | 'pdf' | 'png' | 'jpg'
 
 /** What the menus say while something leaves the system, and afterwards. */
 interface Said {
@@ -27,6 +27,12 @@ const inList = (name: string): Said => ({
   running: t('export.exportingNote', { name }),
   done: 'export.exportComplete',
   failed: (error) => t('export.exportFailed', { error }),
+})
+
+const asPicture = (): Said => ({
+  running: t('note.exportImageExporting'),
+  done: 'note.exportImageSuccess',
+  failed: (error) => error || t('note.exportImageFailed'),
 })
 
 const longEnoughToRead = 12_000
@@ -54,8 +60,12 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
 }
 
 export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, format: ExportFormat, isTree: boolean) {
-  await tell(isTree ? inTree(title) : inList(title), async (onProgress) => {
+  const isPicture = format === 'png' || format === 'jpg'
+  const said = isTree ? inTree(title) : isPicture ? asPicture() : inList(title)
+  await tell(said, async (onProgress) => {
     const note = await freshNote(id)
+    // What fails there is told in its own dialog.
+    if (isPicture) return (await exportService.exportNoteAsImage(note, { format })) || 'canceled'
     if (format === 'md') return exportService.exportSingleNote(note, { onProgress })
     const { ok, mode, error } = await exportService.exportSingleNoteAsPDF(note)
     if (!ok && mode !== 'canceled') throw new Error(error)

@@ -1,5 +1,6 @@
 import type { ComponentType, ReactNode } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { NoteImageExportDialog, NoteImageExportHost } from '@/export/image/NoteImageExportHost'
 import { LivePreviewOnFirstUse } from '@/markdown/live/LivePreviewOnFirstUse'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { NoteIconPlace } from '@/notes/icons/iconDialog'
@@ -80,6 +81,7 @@ export const companions: readonly ComponentType[] = [
   InlineComments,
   NoteShareHost,
   NotebookShareHost,
+  NoteImageExportHost,
 ]
 
 function NewNotes() {
@@ -120,6 +122,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   () => import('@/tasks/offline/api'),
   () => import('@/notes/convertNote'),
   () => import('@/notes/exportNote'),
+  NoteImageExportDialog.load,
   SearchCenter.load,
   SettingsContent.load,
 ]

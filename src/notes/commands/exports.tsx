@@ -1,4 +1,4 @@
-import { FileText, FileType, type LucideIcon, Printer } from 'lucide-react'
+import { FileImage, FileText, FileType, type LucideIcon, Printer } from 'lucide-react'
 import { type TextKey, t } from '@/i18n'
 import type { ExportFormat } from '../exportNote'
 import type { CommandNote, NoteCommand } from './command'
@@ -6,6 +6,8 @@ import type { CommandNote, NoteCommand } from './command'
 const formats: readonly [format: ExportFormat, label: TextKey, name: string, icon: LucideIcon][] = [
   ['md', 'noteList.exportAsMarkdown', 'Markdown', FileText],
   ['pdf', 'noteList.exportAsPDF', 'PDF', FileType],
+  ['png', 'note.exportAsPng', 'PNG', FileImage],
+  ['jpg', 'note.exportAsJpg', 'JPG', FileImage],
 ]
 
 /** Whoever may only read takes nothing away. */
@@ -44,4 +46,7 @@ const ofTree = formats.map((format) => exportCommand(`export_note_${format[0]}`,
 export const exportCommands: readonly NoteCommand[] = [...ofList, ...ofTree]
 
 export const exportIdsOfList = ofList.map(({ id }) => id)
+/** For the menus of the open note. */
+export const pictureCommands = ofList.slice(-2)
+
 export const exportIdsOfTree = ofTree.map(({ id }) => id)

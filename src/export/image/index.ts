@@ -1,0 +1,22 @@
+import { api } from '@/api'
+import type { ReadingNote } from '../reading'
+import { type NoteImageExportOptions, requestNoteImageExport } from './request'
+
+/** true: the pictures are there. false: canceled, or failed. */
+export async function exportNoteAsImage(note: ReadingNote, options: NoteImageExportOptions = {}): Promise<boolean> {
+  try {
+    return await requestNoteImageExport(note, options)
+  } catch (error) {
+    console.error('导出图片失败:', error)
+    return false
+  }
+}
+
+export async function exportSingleNoteAsImage(noteId: string): Promise<boolean> {
+  try {
+    return await exportNoteAsImage(await api.getNote(noteId), { format: 'png' })
+  } catch (error) {
+    console.error('导出图片失败:', error)
+    return false
+  }
+}

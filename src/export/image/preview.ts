@@ -1,0 +1,165 @@
+import { highlightTreeToHtml } from '@/content/highlightedCode'
+import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { currentLanguage, t } from '@/i18n'
+import type { OnProgress } from '@/lib/transferProgress'
+import { embedFonts } from '../fonts'
+import type { PaintedPage } from '../paint'
+import { type FailedResource, inlinePreviewPictures } from '../pictures'
+import { type ReadingNote, readNote } from '../reading'
+import type { NoteImageExportOptions } from './request'
+import { say } from './say'
+import { backgroundOf, buildImageExportStyles, type ExportTheme, PAGE_WIDTH } from './styles'
+import { findOverflowingTables, normalizeExportTables } from './tables'
+
+/** The note as a page of fixed width, out of sight. */
+export interface PreparedReadingPreview extends PaintedPage {
+  height: number
+  failedResources: FailedResource[]
+  /** Takes the page away; never fails. */
+  cleanup(): void
+}
+
+const longestWait = 8000
+const systemFonts = '-apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif'
+
+export function resolveExportTheme(theme: NoteImageExportOptions['theme']): ExportTheme {
+  if (theme === 'light' || theme === 'dark') return theme
+  const { classList, dataset } = document.documentElement
+  return classList.contains('dark') || dataset.theme === 'dark' ? 'dark' : 'light'
+}
+
+export async function prepareReadingPreview(
+  note: ReadingNote,
+  theme: NoteImageExportOptions['theme'],
+  onProgress: OnProgress = () => {},
+): Promise<PreparedReadingPreview> {
+  onProgress({ phase: 'prepare', current: 0, total: 1, message: say('正在生成最终预览…', 'Laying out the page…') })
+  const { body: text, styles, images } = await readNote(note)
+  const failedResources: FailedResource[] = images.failures.map(({ src, error }) => ({ src, reason: error }))
+  const loading = say('正在加载图片和字体…', 'Loading pictures and fonts…')
+  onProgress({ phase: 'assets', current: 0, total: 1, message: loading })
+  await inlinePreviewPictures(text, failedResources)
+
+  const shown = resolveExportTheme(theme)
+  const { fontFamily, fontSize, lineHeight } = getComputedStyle(document.body)
+  const family = fontFamily || systemFonts
+  // The page has larger letters than the application, and its lines their own share of them.
+  const share = Number.parseFloat(lineHeight) / Number.parseFloat(fontSize)
+  const look = buildImageExportStyles(shown, family, share > 1.2 ? String(Math.max(share, 1.6)) : '1.75')
+
+  const article = document.createElement('article')
+  article.className = 'sorna-note-image-export-page'
+  const title = document.createElement('h1')
+  title.className = 'sorna-note-image-export-title'
+  title.textContent = note.title || t('common.untitledNote')
+  const body = document.createElement('div')
+  body.className = 'sorna-note-image-export-body'
+  body.append(...text.childNodes)
+  normalizeExportTables(body)
+  await highlightExportCodeBlocks(body)
+  article.append(title, ...metaLine(note), body)
+
+  const { host, remove } = mount(article, look + styles, backgroundOf(shown))
+  try {
+    await waitForPreviewReady(host, failedResources)
+    const tooWide = findOverflowingTables(body).length
+    if (tooWide > 0) {
+      throw new Error(
+        say(
+          `有 ${tooWide} 个表格仍超出导出画布，已停止生成可能缺列的图片`,
+          `${tooWide} table(s) are wider than the page. Nothing was exported, since columns would be missing.`,
+        ),
+      )
+    }
+    const families = family.split(',').map((name) => name.replace(/["']/g, '').trim())
+    const fonts = await embedFonts((name) => families.includes(name))
+    const ready = say('图片和字体已准备完成', 'Pictures and fonts are ready')
+    onProgress({ phase: 'assets', current: 1, total: 1, message: ready })
+    return {
+      article,
+      styleText: fonts + look + styles,
+      background: backgroundOf(shown),
+      width: PAGE_WIDTH,
+      height: Math.max(120, Math.ceil(article.scrollHeight)),
+      failedResources,
+      cleanup: remove,
+    }
+  } catch (error) {
+    remove()
+    throw error
+  }
+}
+
+function metaLine({ createdAt, updatedAt }: ReadingNote): HTMLElement[] {
+  const time = (text: string) => new Date(text).toLocaleString(currentLanguage())
+  const parts = [
+    createdAt && say(`创建：${time(createdAt)}`, `Created: ${time(createdAt)}`),
+    updatedAt && say(`更新：${time(updatedAt)}`, `Updated: ${time(updatedAt)}`),
+  ].filter(Boolean)
+  if (parts.length === 0) return []
+  const line = document.createElement('div')
+  line.className = 'sorna-note-image-export-meta'
+  line.textContent = parts.join('  ·  ')
+  return [line]
+}
+
+/** Apart from the application: neither has a say in how the other looks, and no box leaves the page. */
+function mount(article: HTMLElement, styleText: string, background: string) {
+  const place = document.createElement('div')
+  place.setAttribute('aria-hidden', 'true')
+  place.inert = true
+  place.style.cssText = `all:initial;position:fixed;left:-100000px;top:0;width:${PAGE_WIDTH}px;z-index:-1;pointer-events:none;contain:layout paint;background:${background}`
+  const host = document.createElement('div')
+  host.className = 'sorna-note-image-export-host'
+  const style = document.createElement('style')
+  style.textContent = styleText
+  host.append(style, article)
+  place.attachShadow({ mode: 'open' }).append(host)
+  document.body.append(place)
+  return { host, remove: () => place.remove() }
+}
+
+const within = <T>(work: Promise<T>, otherwise: T): Promise<T> =>
+  Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), longestWait))])
+
+async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]): Promise<void> {
+  await within<unknown>(document.fonts.ready, null)
+  await Promise.all(
+    [...host.querySelectorAll('img')].map(async (picture) => {
+      const error = await within(
+        picture.decode().then(
+          () => '',
+          () => 'image decode failed',
+        ),
+        'image decode failed',
+      )
+      const isKnownGood = picture.complete && picture.naturalWidth > 0
+      if (error && !isKnownGood && !picture.src.startsWith('data:image/svg+xml')) {
+        failures.push({ src: picture.src.slice(0, 200) || 'unknown', reason: error })
+      }
+    }),
+  )
+  // Two frames: one for the layout, one for what follows from it. Hidden pages have none.
+  const frame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
+  if (document.visibilityState === 'visible') await within<unknown>(frame().then(frame), null)
+}
+
+async function highlightExportCodeBlocks(body: HTMLElement): Promise<void> {
+  const blocks = [...body.querySelectorAll<HTMLElement>('pre > code')]
+  if (blocks.length === 0) return
+  const highlighter = await loadCodeHighlighter().catch(() => null)
+  for (const block of blocks) {
+    const language = /(?:^|\s)language-(\S+)/.exec(block.className)?.[1] ?? ''
+    const text = block.textContent ?? ''
+    if (highlighter && text.trim() && !block.querySelector('[class*="hljs-"]')) {
+      try {
+        const tree = language ? highlighter.highlight(language, text) : highlighter.highlightAuto(text)
+        if (tree.children.length > 0) block.innerHTML = highlightTreeToHtml(tree)
+      } catch {
+        // An unknown language stays as it is.
+      }
+    }
+    block.classList.add('hljs')
+    if (language && block.parentElement) block.parentElement.dataset.language = language.toUpperCase()
+  }
+}

@@ -1,0 +1,216 @@
+import { zip } from 'fflate'
+import { saveBlob } from '@/files/download'
+import type { OnProgress } from '@/lib/transferProgress'
+import { sanitizeFileName } from '../archiveNames'
+import { collectBlockBottoms, collectLines, cutPageSlices, type Line, type PageSlice } from '../cuts'
+import { encodeExportCanvas, paintPreviewSlice, wrapInSvg } from '../paint'
+import type { FailedResource } from '../pictures'
+import type { ReadingNote } from '../reading'
+import { type PreparedReadingPreview, prepareReadingPreview } from './preview'
+import type { NoteImageExportOptions } from './request'
+import { say } from './say'
+
+export interface NoteImageFile {
+  blob: Blob
+  fileName: string
+  mimeType: string
+  width: number
+  height: number
+}
+
+export interface NoteImageExportResult {
+  ok: boolean
+  format: NonNullable<NoteImageExportOptions['format']>
+  destination: NonNullable<NoteImageExportOptions['destination']>
+  files: NoteImageFile[]
+  warnings: string[]
+  failedResources: FailedResource[]
+  paginated: boolean
+  /** Where the files went, for the user. */
+  displayPath?: string
+  error?: string
+}
+
+export interface ImageExportPlan {
+  mode: 'long' | 'pages'
+  scale: number
+  slices: PageSlice[]
+  warning?: string
+}
+
+/** Browsers draw nothing on a larger canvas. */
+const longestSide = 16_384
+const largestArea = 64 * 1024 * 1024
+const smallestScale = 0.85
+const tallestLongImage = 9000
+
+interface Layout {
+  width: number
+  height: number
+  requestedScale?: number
+  layout?: NoteImageExportOptions['layout']
+  blockBottoms?: readonly number[]
+  lines?: readonly Line[]
+}
+
+const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most)
+
+/** One long picture where browsers can draw it, else pages. */
+export function planImageExportLayout(page: Layout): ImageExportPlan {
+  const { width, height, requestedScale, layout = 'auto', blockBottoms, lines } = page
+  const requested = clamp(requestedScale || 1, 1, 3)
+  const bySide = Math.min(requested, longestSide / Math.max(1, width), longestSide / Math.max(1, height))
+  const safe = Math.min(bySide, Math.sqrt(largestArea / Math.max(1, width * height)))
+  const fits = safe >= smallestScale && height * safe <= longestSide + 0.001
+  if (layout === 'pages' || !fits || (layout === 'auto' && height > tallestLongImage)) {
+    const slices = cutPageSlices(height, undefined, blockBottoms, lines)
+    const warning = say(
+      '内容超过浏览器安全 Canvas 尺寸，已自动改为分页图片，避免生成空白图。',
+      'The note is too long for one picture, so it was split into pages.',
+    )
+    return { mode: 'pages', scale: Math.min(requested, 2), slices, ...(layout !== 'pages' && { warning }) }
+  }
+  const times = safe.toFixed(2)
+  const warning = say(
+    `为避免 Canvas 超限，导出倍率已自动调整为 ${times}x。`,
+    `The picture's scale was lowered to ${times}x, since browsers can't draw larger ones.`,
+  )
+  return { mode: 'long', scale: safe, slices: [{ offset: 0, height }], ...(safe < requested && { warning }) }
+}
+
+/** Makes the picture files of a note and hands them over. Never fails: the result says what went wrong. */
+export async function renderNoteImageFiles(
+  note: ReadingNote,
+  options: NoteImageExportOptions & { onProgress?: OnProgress } = {},
+): Promise<NoteImageExportResult> {
+  const { format = 'png', destination = 'download', theme = 'current', onProgress = () => {} } = options
+  const warnings: string[] = []
+  let preview: PreparedReadingPreview | undefined
+  const result = () => ({ format, destination, warnings, failedResources: preview?.failedResources ?? [] })
+  try {
+    preview = await prepareReadingPreview(note, theme, onProgress)
+    const base = sanitizeFileName(note.title || 'note', 'note')
+      .slice(0, 120)
+      .trim()
+    const { files, paginated } =
+      format === 'svg'
+        ? drawSvg(preview, base, onProgress)
+        : await paintFiles(preview, base, { ...options, format }, warnings, onProgress)
+    const total = files.length
+    const saving = say('正在保存导出结果…', 'Saving…')
+    onProgress({ phase: 'save', current: 0, total, message: saving })
+    const displayPath = await saveImageExportFiles(files, destination, base, warnings)
+    onProgress({ phase: 'save', current: total, total, message: say('导出完成', 'Export complete') })
+    const lost = preview.failedResources.length
+    if (lost > 0) {
+      warnings.push(
+        say(
+          `有 ${lost} 张图片或资源加载失败，导出结果中已放置占位图。`,
+          `${lost} picture(s) could not be loaded; a sign stands in their place.`,
+        ),
+      )
+    }
+    return { ok: true, ...result(), files, paginated, displayPath }
+  } catch (error) {
+    console.error('导出图片失败:', error)
+    const message = error instanceof Error ? error.message : String(error)
+    return { ok: false, ...result(), files: [], paginated: false, error: message }
+  } finally {
+    preview?.cleanup()
+  }
+}
+
+interface Drawn {
+  files: NoteImageFile[]
+  paginated: boolean
+}
+
+function drawSvg(preview: PreparedReadingPreview, base: string, onProgress: OnProgress): Drawn {
+  onProgress({ phase: 'render', current: 0, total: 1, message: say('正在生成 SVG…', 'Writing the SVG…') })
+  const { article, width, height } = preview
+  const blob = new Blob([wrapInSvg(article, preview)], { type: 'image/svg+xml;charset=utf-8' })
+  onProgress({ phase: 'render', current: 1, total: 1, message: say('SVG 已生成', 'The SVG is ready') })
+  return { files: [{ blob, fileName: `${base}.svg`, mimeType: 'image/svg+xml', width, height }], paginated: false }
+}
+
+async function paintFiles(
+  preview: PreparedReadingPreview,
+  base: string,
+  { format, layout, quality, pixelRatio }: NoteImageExportOptions,
+  warnings: string[],
+  onProgress: OnProgress,
+): Promise<Drawn> {
+  const { article, width, height } = preview
+  const requestedScale = pixelRatio || Math.min(window.devicePixelRatio || 1, 2)
+  const lines = collectLines(article)
+  const blockBottoms = collectBlockBottoms(article)
+  const plan = planImageExportLayout({ width, height, requestedScale, layout, blockBottoms, lines })
+  if (plan.warning) warnings.push(plan.warning)
+  const mimeType = format === 'jpg' ? 'image/jpeg' : 'image/png'
+  const total = plan.slices.length
+  const files: NoteImageFile[] = []
+  for (const [index, slice] of plan.slices.entries()) {
+    const message =
+      total > 1
+        ? say(`正在渲染第 ${index + 1}/${total} 页…`, `Drawing page ${index + 1} of ${total}…`)
+        : say('正在渲染高清图片…', 'Drawing the picture…')
+    onProgress({ phase: 'render', current: index, total, message })
+    const canvas = await paintPreviewSlice(preview, slice, plan.scale)
+    const blob = await encodeExportCanvas(canvas, mimeType, clamp(quality ?? 0.9, 0.55, 0.98))
+    const number = total > 1 ? `-${String(index + 1).padStart(2, '0')}` : ''
+    const fileName = `${base}${number}.${format === 'jpg' ? 'jpg' : 'png'}`
+    files.push({ blob, fileName, mimeType, width: canvas.width, height: canvas.height })
+    // Phones have little memory for pictures, and no hurry to give it back.
+    canvas.width = 0
+  }
+  const message = say('图片渲染完成', 'All pictures are drawn')
+  onProgress({ phase: 'render', current: total, total, message })
+  return { files, paginated: plan.mode === 'pages' }
+}
+
+/** Gives where the files are now. */
+async function saveImageExportFiles(
+  files: readonly NoteImageFile[],
+  destination: NoteImageExportResult['destination'],
+  base: string,
+  warnings: string[],
+): Promise<string> {
+  if (destination === 'share') {
+    if (await shareFiles(files, base)) return say('已打开系统分享面板', 'The share sheet was opened')
+    warnings.push(
+      say('当前浏览器不支持文件分享，已改为下载。 ', 'This browser can not share files, so they were downloaded. '),
+    )
+  }
+  const [first] = files
+  if (first && files.length === 1) await saveBlob(first.blob, first.fileName)
+  else await saveBlob(await zipPageImages(files), `${base}-pages.zip`)
+  return say('浏览器下载目录（具体位置由浏览器设置决定）', "The browser's download folder")
+}
+
+/** false: this browser shares no files, or wants a newer click than the one that began all this. */
+async function shareFiles(files: readonly NoteImageFile[], title: string): Promise<boolean> {
+  const shared = files.map(({ blob, fileName, mimeType }) => new File([blob], fileName, { type: mimeType }))
+  if (!navigator.share || navigator.canShare?.({ files: shared }) === false) return false
+  try {
+    await navigator.share({ files: shared, title })
+    return true
+  } catch (error) {
+    if ((error as Error).name === 'NotAllowedError') return false
+    throw error
+  }
+}
+
+const readme = '该压缩包由 Sorna Note 分页图片导出生成。按文件名序号从上到下阅读。\n'
+
+async function zipPageImages(files: readonly NoteImageFile[]): Promise<Blob> {
+  const entries = await Promise.all(
+    files.map(async ({ blob, fileName }) => [fileName, new Uint8Array(await blob.arrayBuffer())] as const),
+  )
+  const content = { ...Object.fromEntries(entries), 'README.txt': new TextEncoder().encode(readme) }
+  return new Promise((resolve, reject) => {
+    zip(content, { level: 6 }, (error, bytes) => {
+      if (error) reject(error)
+      else resolve(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: 'application/zip' }))
+    })
+  })
+}

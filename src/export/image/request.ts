@@ -1,0 +1,53 @@
+import { announce } from '@/lib/events'
+import { parseServerDate } from '@/lib/serverTime'
+import type { ReadingNote } from '../reading'
+
+export interface NoteImageExportOptions {
+  format?: 'png' | 'jpg' | 'svg'
+  destination?: 'share' | 'download'
+  layout?: 'auto' | 'long' | 'pages'
+  theme?: 'current' | 'light' | 'dark'
+  /** Of a JPEG, from 0 to 1. */
+  quality?: number
+  pixelRatio?: number
+}
+
+export interface NoteImageExportRequest {
+  requestId: string
+  note: ReadingNote
+  options: NoteImageExportOptions
+}
+
+export const NOTE_IMAGE_EXPORT_REQUEST_EVENT = 'sorna:note-image-export-request'
+
+const pending = new Map<string, (isDone: boolean) => void>()
+let count = 0
+
+/** Opens the dialog for this note. true: it was exported. false: it was not, whatever the reason. */
+export function requestNoteImageExport(note: ReadingNote, options: NoteImageExportOptions = {}): Promise<boolean> {
+  count += 1
+  const requestId = `note-image-export-${Date.now()}-${count}`
+  return new Promise((resolve) => {
+    pending.set(requestId, resolve)
+    announce(NOTE_IMAGE_EXPORT_REQUEST_EVENT, { requestId, note: normalizeNoteImageExportSource(note), options })
+  })
+}
+
+/** Each request gets one answer; what comes later is ignored. */
+export function settleNoteImageExportRequest(requestId: string, isDone: boolean): void {
+  pending.get(requestId)?.(isDone)
+  pending.delete(requestId)
+}
+
+export function cancelAllNoteImageExportRequests(): void {
+  for (const requestId of [...pending.keys()]) settleNoteImageExportRequest(requestId, false)
+}
+
+export function normalizeNoteImageExportSource(note: ReadingNote): ReadingNote {
+  const { createdAt, updatedAt, ...rest } = note
+  const times = Object.entries({ createdAt, updatedAt }).flatMap(([name, time]) => {
+    const date = parseServerDate(time)
+    return date ? [[name, date.toISOString()]] : []
+  })
+  return { ...rest, ...Object.fromEntries(times) }
+}

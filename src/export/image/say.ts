@@ -1,0 +1,3 @@
+import { inlineText } from '@/i18n/inlineTexts'
+
+export const say = (zh: string, en: string) => inlineText([zh, en])

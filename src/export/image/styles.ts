@@ -1,0 +1,115 @@
+import { bulletStyles, mono } from '../page'
+
+export const PAGE_WIDTH = 794
+
+const palettes = {
+  light: {
+    background: '#ffffff',
+    text: '#1f2328',
+    muted: '#6b7280',
+    line: '#d0d7de',
+    surface: '#f6f8fa',
+    link: '#0969da',
+    mark: '#fff3a3',
+    code: '#0d1117',
+  },
+  dark: {
+    background: '#111318',
+    text: '#e7e9ee',
+    muted: '#9299a8',
+    line: '#343943',
+    surface: '#1b1f27',
+    link: '#79b8ff',
+    mark: '#5c4b14',
+    code: '#0b0e14',
+  },
+}
+
+export type ExportTheme = keyof typeof palettes
+
+export const backgroundOf = (theme: ExportTheme) => palettes[theme].background
+
+const tokens: Record<string, string> = {
+  'comment quote': '#8b949e',
+  'keyword selector-tag type': '#ff7b72',
+  'string attr template-tag': '#a5d6ff',
+  'number literal': '#79c0ff',
+  'title section function': '#d2a8ff',
+  'variable params property': '#ffa657',
+  'built_in symbol': '#f2cc60',
+}
+
+/** The whole look of the page, wherever it is drawn. */
+export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, lineHeight: string): string {
+  const { background, text, muted, line, surface, link, mark, code } = palettes[theme]
+  const body = '.sorna-note-image-export-body'
+  const list = '[data-type="taskList"], .contains-task-list'
+  const colours = Object.entries(tokens).map(([names, colour]) => {
+    const selectors = names.split(' ').map((name) => `${body} .hljs-${name}`)
+    return `${selectors.join(', ')} { color: ${colour}; }`
+  })
+  return `
+    .sorna-note-image-export-host, .sorna-note-image-export-host * { box-sizing: border-box; }
+    .sorna-note-image-export-host { width: ${PAGE_WIDTH}px; background: ${background}; color: ${text}; }
+    .sorna-note-image-export-page {
+      color-scheme: ${theme}; box-sizing: border-box; width: ${PAGE_WIDTH}px; min-height: 120px; padding: 48px 56px 56px;
+      background: ${background}; color: ${text}; font-family: ${fontFamily}; font-size: 15px; line-height: ${lineHeight};
+      overflow-wrap: anywhere; -webkit-font-smoothing: antialiased;
+    }
+    .sorna-note-image-export-page * { box-sizing: border-box; }
+    .sorna-note-image-export-title {
+      margin: 0 0 8px; font-size: 30px; line-height: 1.28; font-weight: 750; letter-spacing: -0.02em;
+    }
+    .sorna-note-image-export-meta { margin: 0 0 30px; color: ${muted}; font-size: 12px; line-height: 1.5; }
+    ${body} > :first-child { margin-top: 0; }
+    ${body} > :last-child { margin-bottom: 0; }
+    ${body} :is(h1, h2, h3, h4, h5, h6) { line-height: 1.35; }
+    ${body} h1 { margin: 30px 0 12px; font-size: 25px; font-weight: 720; }
+    ${body} h2 { margin: 26px 0 10px; font-size: 21px; font-weight: 700; }
+    ${body} h3 { margin: 22px 0 8px; font-size: 18px; font-weight: 680; }
+    ${body} p { margin: 9px 0; }
+    ${body} a { color: ${link}; text-decoration: none; }
+    ${body} :is(ul, ol) { margin: 10px 0; padding-left: 1.6em; }
+    ${body} li { margin: 4px 0; }
+    ${body} li p { margin: 2px 0; }
+    ${body} :is(strong, b) { font-weight: 700; }
+    ${bulletStyles(body)}
+    ${body} :is(${list}) { padding-left: 0.5em; }
+    ${body} li[data-type="taskItem"] { display: flex; align-items: flex-start; gap: 9px; }
+    ${body} li[data-type="taskItem"] > div { flex: 1; min-width: 0; }
+    ${body} li[data-type="taskItem"] input { width: 15px; height: 15px; margin: 0.4em 0 0; accent-color: #4f7cff; }
+    ${body} blockquote {
+      margin: 14px 0; padding: 6px 16px; border-left: 4px solid ${line}; border-radius: 0 8px 8px 0; background: ${surface};
+      color: ${muted};
+    }
+    ${body} hr { height: 1px; margin: 24px 0; border: 0; background: ${line}; }
+    ${body} table { width: 100%; margin: 16px 0; border-collapse: collapse; table-layout: fixed; font-size: 14px; }
+    ${body} :is(th, td) {
+      max-width: none; padding: 8px 10px; border: 1px solid ${line}; text-align: left; vertical-align: top;
+      overflow-wrap: anywhere;
+    }
+    ${body} :is(th, td) > * { max-width: 100%; }
+    ${body} :is(th, td) > p { margin: 0; }
+    ${body} th { background: ${surface}; font-weight: 650; }
+    ${body} img { display: block; max-width: 100%; height: auto; margin: 14px auto; border-radius: 8px; }
+    ${body} img:is([align="left"], [data-align="left"]) { margin-left: 0; }
+    ${body} img:is([align="right"], [data-align="right"]) { margin-right: 0; }
+    ${body} figure { margin: 16px 0; }
+    ${body} figcaption { margin-top: 6px; color: ${muted}; font-size: 12px; text-align: center; }
+    ${body} code { padding: 0.12em 0.36em; border-radius: 4px; background: ${surface}; font-family: ${mono}; font-size: 0.91em; }
+    ${body} pre {
+      position: relative; margin: 14px 0; padding: 18px 18px 16px; border-radius: 10px; background: ${code}; color: #e6edf3;
+      overflow: hidden; white-space: pre-wrap;
+    }
+    ${body} pre[data-language] { padding-top: 32px; }
+    ${body} pre[data-language]::before {
+      position: absolute; top: 10px; right: 14px; color: #8b949e; content: attr(data-language);
+      font: 600 10px/1.4 ${mono}; letter-spacing: 0.08em;
+    }
+    ${body} pre code {
+      display: block; padding: 0; background: none; color: inherit; font-size: 12.5px; line-height: 1.6; white-space: inherit;
+    }
+    ${colours.join('\n')}
+    ${body} mark { border-radius: 3px; background: ${mark}; color: inherit; }
+    ${body} [data-math-block] { margin: 16px 0; overflow: hidden; text-align: center; }`
+}

@@ -1,0 +1,125 @@
+/** Tables of any width, made to fit the page: their columns keep their proportions. */
+
+const parseSpanCount = (text: string | null) => {
+  const count = Number.parseInt(text ?? '', 10)
+  return count > 0 ? count : 1
+}
+
+const parseWidthNumbers = (text: string | null) =>
+  (text?.match(/\d+(?:\.\d+)?/g) ?? []).map(Number).filter((value) => Number.isFinite(value) && value > 0)
+
+const widthAttributes = ['data-colwidth', 'colwidth', 'width']
+const widthStyles = ['width', 'min-width', 'max-width']
+
+/** The element's width, wherever it is written. */
+function widthOf(element: HTMLElement): number | undefined {
+  const written = [
+    ...widthAttributes.map((name) => element.getAttribute(name)),
+    ...widthStyles.map((name) => element.style.getPropertyValue(name)),
+  ]
+  return written.map(parseWidthNumbers).find((numbers) => numbers.length > 0)?.[0]
+}
+
+const columnsOf = (table: HTMLTableElement) => [
+  ...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col'),
+]
+
+function countTableColumns(table: HTMLTableElement): number {
+  const declared = columnsOf(table).reduce((sum, column) => sum + parseSpanCount(column.getAttribute('span')), 0)
+  const rows = [...table.rows].map((row) =>
+    [...row.cells].reduce((sum, cell) => sum + parseSpanCount(cell.getAttribute('colspan')), 0),
+  )
+  return Math.max(1, declared, ...rows)
+}
+
+export function estimateColumnWidths(table: HTMLTableElement): number[] {
+  const samples = Array.from({ length: countTableColumns(table) }, (): number[] => [])
+  const add = (column: number, width: number | undefined) => {
+    if (width && Number.isFinite(width) && width > 0) samples[column]?.push(width)
+  }
+  let at = 0
+  for (const column of columnsOf(table)) {
+    const span = parseSpanCount(column.getAttribute('span'))
+    for (let next = at; next < at + span; next++) add(next, widthOf(column))
+    at += span
+  }
+  for (const row of table.rows) {
+    let start = 0
+    for (const cell of row.cells) {
+      const span = parseSpanCount(cell.getAttribute('colspan'))
+      const list = ['data-colwidth', 'colwidth'].flatMap((name) => parseWidthNumbers(cell.getAttribute(name)))
+      const whole = widthOf(cell)
+      for (let part = 0; part < span; part++)
+        add(start + part, list.length >= span ? list[part] : whole && whole / span)
+      start += span
+    }
+  }
+  const means = samples.map((all) => all.reduce((sum, width) => sum + width, 0) / all.length)
+  const known = means.filter((mean) => !Number.isNaN(mean)).sort((a, b) => a - b)
+  const median = known[Math.floor(known.length / 2)] ?? 1
+  return means.map((mean) => (Number.isNaN(mean) ? median : mean))
+}
+
+const rounded = (value: number) => Math.round(value * 10_000) / 10_000
+
+export function columnPercentages(widths: readonly number[]): number[] {
+  const counted = widths.map((width) => (Number.isFinite(width) && width > 0 ? width : 1))
+  const total = counted.reduce((sum, width) => sum + width, 0) || counted.length
+  const percentages = counted.map((width) => rounded((width / total) * 100))
+  const others = percentages.slice(0, -1).reduce((sum, percentage) => sum + percentage, 0)
+  return [...percentages.slice(0, -1), Math.max(0, rounded(100 - others))]
+}
+
+function stripTableWidthAttributes(element: HTMLElement): void {
+  for (const name of widthAttributes) element.removeAttribute(name)
+  for (const name of widthStyles) element.style.removeProperty(name)
+}
+
+/** Wins over the note's own styles. */
+function force(element: HTMLElement, styles: Record<string, string>): void {
+  for (const [name, value] of Object.entries(styles)) element.style.setProperty(name, value, 'important')
+}
+
+const wraps = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
+
+export function normalizeExportTable(table: HTMLTableElement): number[] {
+  const percentages = columnPercentages(estimateColumnWidths(table))
+  for (const group of table.querySelectorAll(':scope > colgroup, :scope > col')) group.remove()
+  const group = table.ownerDocument.createElement('colgroup')
+  for (const percentage of percentages) {
+    const column = table.ownerDocument.createElement('col')
+    force(column, { width: `${percentage}%`, 'min-width': '0', 'max-width': 'none' })
+    group.append(column)
+  }
+  const first = [...table.children].find((child) => child.nodeName !== 'CAPTION')
+  table.insertBefore(group, first ?? null)
+
+  stripTableWidthAttributes(table)
+  force(table, { width: '100%', 'max-width': '100%', 'min-width': '0', 'table-layout': 'fixed', ...wraps })
+  table.dataset.exportTableNormalized = 'true'
+  for (const cell of table.querySelectorAll<HTMLElement>('th, td')) {
+    stripTableWidthAttributes(cell)
+    force(cell, { width: 'auto', 'min-width': '0', 'max-width': 'none', 'white-space': 'normal', ...wraps })
+    for (const element of cell.querySelectorAll<HTMLElement>('[style], [width], [colwidth], [data-colwidth]')) {
+      if (element.closest('table') !== table || element.closest('.katex')) continue
+      const isMedia = /^(?:img|video|svg|canvas)$/i.test(element.nodeName)
+      if (!isMedia) stripTableWidthAttributes(element)
+      force(element, { 'max-width': '100%', 'min-width': '0', ...(isMedia ? { height: 'auto' } : wraps) })
+    }
+  }
+  return percentages
+}
+
+export function normalizeExportTables(body: Element): number {
+  const tables = body.querySelectorAll('table')
+  for (const table of tables) normalizeExportTable(table)
+  return tables.length
+}
+
+/** Tables that would lose columns at the edge of the page. */
+export function findOverflowingTables(body: Element, available = 682, tolerance = 1): HTMLTableElement[] {
+  return [...body.querySelectorAll('table')].filter((table) => {
+    const room = (table.parentElement?.clientWidth || available) + tolerance
+    return table.scrollWidth > room || table.getBoundingClientRect().width > room
+  })
+}
