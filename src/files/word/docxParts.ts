@@ -1,0 +1,178 @@
+import { docxType } from './docxFile'
+import { deepestLevel } from './wordIr'
+
+/** The parts of a Word file that hold no text of the note, and how text gets into any of them. */
+
+const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
+const schemas = 'http://schemas.openxmlformats.org'
+const relations = `${schemas}/officeDocument/2006/relationships`
+const packageFormat = `${schemas}/package/2006`
+const wordFormat = 'application/vnd.openxmlformats-officedocument.wordprocessingml'
+
+export const namespaces = {
+  w: `${schemas}/wordprocessingml/2006/main`,
+  r: relations,
+  wp: `${schemas}/drawingml/2006/wordprocessingDrawing`,
+  a: `${schemas}/drawingml/2006/main`,
+  pic: `${schemas}/drawingml/2006/picture`,
+}
+
+/** One that holds what XML forbids would make Word refuse the whole file. */
+const forbidden = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu
+
+export const escapeText = (text: string) =>
+  text.replace(forbidden, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+
+export const escapeAttribute = (text: string) => escapeText(text).replace(/"/g, '&quot;')
+
+export interface DocxMediaEntry {
+  partPath: string
+  relTarget: string
+  rId: string
+  bytes: Uint8Array
+  extension: string
+  contentType: string
+}
+
+/** `media` and `hasStyles`: what the document part refers to. */
+export function contentTypes(media: readonly DocxMediaEntry[], hasStyles = true): string {
+  const pictures = new Map(media.map(({ extension, contentType }) => [extension, contentType]))
+  const defaults = [
+    ['rels', 'application/vnd.openxmlformats-package.relationships+xml'],
+    ['xml', 'application/xml'],
+    ...pictures,
+  ]
+  const overrides = [
+    ['/word/document.xml', `${docxType}.main+xml`],
+    ...(hasStyles
+      ? [
+          ['/word/styles.xml', `${wordFormat}.styles+xml`],
+          ['/word/numbering.xml', `${wordFormat}.numbering+xml`],
+        ]
+      : []),
+    ['/docProps/core.xml', 'application/vnd.openxmlformats-package.core-properties+xml'],
+    ['/docProps/app.xml', 'application/vnd.openxmlformats-officedocument.extended-properties+xml'],
+  ]
+  return [
+    `${declaration}<Types xmlns="${packageFormat}/content-types">`,
+    ...defaults.map(([extension, type]) => `<Default Extension="${extension}" ContentType="${type}"/>`),
+    ...overrides.map(([part, type]) => `<Override PartName="${part}" ContentType="${type}"/>`),
+    '</Types>',
+  ].join('')
+}
+
+interface Relation {
+  id: string
+  /** The last word of its type's name. */
+  type: string
+  target: string
+  external?: boolean
+}
+
+export function relationshipsPart(list: readonly Relation[]): string {
+  const entries = list.map(({ id, type, target, external }) => {
+    const name = type === 'core-properties' ? `${packageFormat}/relationships/metadata/${type}` : `${relations}/${type}`
+    const mode = external ? ' TargetMode="External"' : ''
+    return `<Relationship Id="${id}" Type="${name}" Target="${escapeAttribute(target)}"${mode}/>`
+  })
+  return `${declaration}<Relationships xmlns="${packageFormat}/relationships">${entries.join('')}</Relationships>`
+}
+
+export const rootRelationships = () =>
+  relationshipsPart([
+    { id: 'rId1', type: 'officeDocument', target: 'word/document.xml' },
+    { id: 'rId2', type: 'core-properties', target: 'docProps/core.xml' },
+    { id: 'rId3', type: 'extended-properties', target: 'docProps/app.xml' },
+  ])
+
+export function documentPart(body: string): string {
+  const { w, r } = namespaces
+  return `${declaration}<w:document xmlns:w="${w}" xmlns:r="${r}"><w:body>${body}</w:body></w:document>`
+}
+
+export function coreProperties(title: string, author: string): string {
+  const now = new Date().toISOString().replace(/\.\d+Z$/, 'Z')
+  const time = (name: string) => `<dcterms:${name} xsi:type="dcterms:W3CDTF">${now}</dcterms:${name}>`
+  return [
+    `${declaration}<cp:coreProperties xmlns:cp="${packageFormat}/metadata/core-properties"`,
+    ' xmlns:dc="http://purl.org/dc/elements/1.1/" xmlns:dcterms="http://purl.org/dc/terms/"',
+    ' xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance">',
+    `<dc:title>${escapeText(title)}</dc:title><dc:creator>${escapeText(author)}</dc:creator>`,
+    `<cp:lastModifiedBy>${escapeText(author)}</cp:lastModifiedBy>${time('created')}${time('modified')}`,
+    '</cp:coreProperties>',
+  ].join('')
+}
+
+export const appProperties = () =>
+  `${declaration}<Properties xmlns="${schemas}/officeDocument/2006/extended-properties"><Application>Sorna Note</Application></Properties>`
+
+/** In half points, from level 1. */
+const headingSizes = [56, 44, 36, 28, 24, 22]
+
+export function stylesPart(): string {
+  const size = (halfPoints: number) => `<w:sz w:val="${halfPoints}"/><w:szCs w:val="${halfPoints}"/>`
+  const headings = headingSizes.map(
+    (halfPoints, index) =>
+      `<w:style w:type="paragraph" w:styleId="Heading${index + 1}"><w:name w:val="heading ${index + 1}"/>` +
+      '<w:basedOn w:val="Normal"/><w:next w:val="Normal"/><w:qFormat/>' +
+      `<w:pPr><w:keepNext/><w:spacing w:before="240" w:after="120"/><w:outlineLvl w:val="${index}"/></w:pPr>` +
+      `<w:rPr><w:b/>${size(halfPoints)}</w:rPr></w:style>`,
+  )
+  return [
+    `${declaration}<w:styles xmlns:w="${namespaces.w}"><w:docDefaults><w:rPrDefault><w:rPr>`,
+    '<w:rFonts w:ascii="Calibri" w:hAnsi="Calibri" w:eastAsia="SimSun" w:cs="Calibri"/>',
+    `${size(22)}</w:rPr></w:rPrDefault><w:pPrDefault><w:pPr>`,
+    '<w:spacing w:after="160" w:line="259" w:lineRule="auto"/></w:pPr></w:pPrDefault></w:docDefaults>',
+    '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>',
+    ...headings,
+    '</w:styles>',
+  ].join('')
+}
+
+const levels = Array.from({ length: deepestLevel + 1 }, (_, level) => level)
+
+/** A list of numbers that begins anew: without an instance of its own, it would count on from the list before. */
+export interface ListInstance {
+  numId: number
+  /** What each level begins with; null leaves that to the definition. */
+  starts: number[] | null
+}
+
+export function numberingPart(numbered: readonly ListInstance[]): string {
+  const definition = (id: number, format: string, textOf: (level: number) => string) => {
+    const entries = levels.map(
+      (level) =>
+        `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${textOf(level)}"/>` +
+        `<w:lvlJc w:val="left"/><w:pPr><w:ind w:left="${(level + 1) * 360}" w:hanging="360"/></w:pPr></w:lvl>`,
+    )
+    return `<w:abstractNum w:abstractNumId="${id}"><w:multiLevelType w:val="hybridMultilevel"/>${entries.join('')}</w:abstractNum>`
+  }
+  const instance = (numId: number, definitionId: number, starts: number[] | null = null) => {
+    const overrides = (starts ?? []).map(
+      (start, level) => `<w:lvlOverride w:ilvl="${level}"><w:startOverride w:val="${start}"/></w:lvlOverride>`,
+    )
+    return `<w:num w:numId="${numId}"><w:abstractNumId w:val="${definitionId}"/>${overrides.join('')}</w:num>`
+  }
+  return [
+    `${declaration}<w:numbering xmlns:w="${namespaces.w}">`,
+    definition(0, 'bullet', () => '•'),
+    definition(1, 'decimal', (level) => `%${level + 1}.`),
+    instance(1, 0),
+    ...numbered.map(({ numId, starts }) => instance(numId, 1, starts)),
+    '</w:numbering>',
+  ].join('')
+}
+
+/** The size of its text area decides what a picture may measure. */
+export function sectionSettings(
+  page: { w: number; h: number },
+  margins: Record<'top' | 'right' | 'bottom' | 'left', number>,
+): string {
+  const sides = (['top', 'right', 'bottom', 'left'] as const).map((side) => `w:${side}="${twips(margins[side])}"`)
+  return (
+    `<w:sectPr><w:pgSz w:w="${twips(page.w)}" w:h="${twips(page.h)}"/>` +
+    `<w:pgMar ${sides.join(' ')} w:header="720" w:footer="720" w:gutter="0"/></w:sectPr>`
+  )
+}
+
+export const twips = (points: number) => Math.round(points * 20)

@@ -1,0 +1,106 @@
+import { resolveAttachmentUrl } from '@/api'
+import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
+
+/** A picture that Word can show, and its size in pixels. */
+export interface WordPicture {
+  blob: Blob
+  width: number
+  height: number
+}
+
+export interface PictureTurns {
+  rotation?: unknown
+  flipX?: unknown
+}
+
+/** One that never answers may not hold up the rest. */
+const patience = 30_000
+
+/** null when the picture can't be had. */
+export async function fetchPictureForWord(address: string, turns: PictureTurns): Promise<WordPicture | null> {
+  try {
+    const response = await fetch(resolveAttachmentUrl(address), {
+      credentials: 'same-origin',
+      signal: AbortSignal.timeout(patience),
+    })
+    return response.ok ? await prepare(await response.blob(), turns) : null
+  } catch {
+    return null // its address stands in its place
+  }
+}
+
+async function prepare(blob: Blob, turns: PictureTurns): Promise<WordPicture> {
+  const address = URL.createObjectURL(blob)
+  try {
+    const picture = new Image()
+    picture.src = address
+    await picture.decode()
+    // Drawings without a size of their own have none here, either.
+    const width = picture.naturalWidth || 300
+    const height = picture.naturalHeight || 150
+    const type = await formatOf(blob)
+    const isTurned = imageTransformCss(turns.rotation, turns.flipX) !== '' || (await isTurnedByCamera(blob, type))
+    if (type && !isTurned) return { blob, width, height }
+    return await draw(picture, width, height, turns, type === 'image/jpeg' ? type : 'image/png')
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}
+
+/** Word's own formats, by their first bytes. */
+async function formatOf(blob: Blob): Promise<string | undefined> {
+  const start = new Uint8Array(await blob.slice(0, 4).arrayBuffer())
+  const signature = [...start].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+  if (signature === '89504e47') return 'image/png'
+  if (signature.startsWith('474946')) return 'image/gif'
+  return signature.startsWith('ffd8ff') ? 'image/jpeg' : undefined
+}
+
+const longestHead = 2 ** 17
+const orientationTag = 0x0112
+
+/** Cameras store photos as they were held, with a mark that browsers heed and Word doesn't. */
+async function isTurnedByCamera(blob: Blob, type: string | undefined): Promise<boolean> {
+  if (type !== 'image/jpeg') return false
+  const head = new DataView(await blob.slice(0, longestHead).arrayBuffer())
+  let at = 2
+  while (at + 10 < head.byteLength && head.getUint8(at) === 0xff) {
+    const isExif = head.getUint8(at + 1) === 0xe1 && head.getUint32(at + 4) === 0x45786966
+    if (!isExif) {
+      at += 2 + head.getUint16(at + 2)
+      continue
+    }
+    const start = at + 10
+    const isLittle = head.getUint16(start) === 0x4949
+    const list = start + head.getUint32(start + 4, isLittle)
+    const count = head.getUint16(list, isLittle)
+    for (let entry = list + 2; entry < list + 2 + count * 12 && entry + 12 <= head.byteLength; entry += 12) {
+      if (head.getUint16(entry, isLittle) === orientationTag) return head.getUint16(entry + 8, isLittle) > 1
+    }
+    return false
+  }
+  return false
+}
+
+async function draw(
+  picture: HTMLImageElement,
+  width: number,
+  height: number,
+  { rotation, flipX }: PictureTurns,
+  type: string,
+): Promise<WordPicture> {
+  const degrees = normalizeImageRotation(rotation)
+  const isSideways = degrees % 180 !== 0
+  const canvas = document.createElement('canvas')
+  canvas.width = isSideways ? height : width
+  canvas.height = isSideways ? width : height
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('no canvas')
+  context.translate(canvas.width / 2, canvas.height / 2)
+  context.rotate((degrees * Math.PI) / 180)
+  if (parseBooleanAttr(flipX)) context.scale(-1, 1)
+  context.drawImage(picture, -width / 2, -height / 2, width, height)
+  const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, type, 0.92))
+  if (!blob) throw new Error('picture too large')
+  return { blob, width: canvas.width, height: canvas.height }
+}

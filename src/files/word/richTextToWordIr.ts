@@ -1,0 +1,382 @@
+import './texts'
+import { getServerUrl } from '@/api/serverAddress'
+import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
+import { t } from '@/i18n'
+import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
+import {
+  deepestLevel,
+  findHighlight,
+  usualMargins,
+  usualPage,
+  type WordAlignment,
+  type WordBlock,
+  type WordHyperlink,
+  type WordImage,
+  type WordIndent,
+  type WordInline,
+  type WordIr,
+  type WordParagraph,
+  type WordRun,
+  type WordRunProps,
+  type WordTable,
+} from './wordIr'
+import { whatIsSet } from './xml'
+
+export interface RichTextToWordOptions {
+  title?: string
+  author?: string
+  /** Gives a picture in a format that Word shows; null when it can't be had. */
+  loadPicture?(address: string, turns: PictureTurns): Promise<WordPicture | null>
+}
+
+type ListKind = 'bullet' | 'ordered' | 'task'
+
+interface Context {
+  loadPicture(address: string, turns: PictureTurns): Promise<WordPicture | null>
+  /** How deep the list at hand lies. */
+  depth: number
+  /** Lists of numbers so far. */
+  numbered: number
+  /** A picture that stands in the note more than once is fetched once. */
+  pictures: Map<string, Promise<WordImage | null>>
+}
+
+const codeFont = 'Consolas'
+const quietShade = 'F5F5F5'
+const headerShade = 'EEEEEE'
+const linkColor = '0563C1'
+const widestSpan = 32
+
+/** A note's document as Word has it. What isn't one gives an empty document; nothing fails for a picture. */
+export async function richTextToWordIr(
+  input: RichTextDocument | string,
+  { title, author, loadPicture = fetchPictureForWord }: RichTextToWordOptions = {},
+): Promise<WordIr> {
+  const document = typeof input === 'string' ? parse(input) : input
+  if (document?.type !== 'doc') return { meta: { title, author }, sections: [{ body: [paragraph([])] }] }
+  const now = new Date().toISOString()
+  const context: Context = { loadPicture, depth: 0, numbered: 0, pictures: new Map() }
+  const body = await convertBlocks(context, document.content)
+  return { meta: { title, author, created: now, modified: now }, sections: [{ body }] }
+}
+
+function parse(text: string): RichTextNode | undefined {
+  try {
+    return JSON.parse(text) ?? undefined
+  } catch {
+    return undefined
+  }
+}
+
+const paragraph = (runs: WordInline[], more: Partial<WordParagraph> = {}): WordParagraph => ({
+  type: 'paragraph',
+  runs,
+  ...more,
+})
+
+/** One after the other, so that pictures are fetched in the order of the text. */
+async function mapInOrder<T>(nodes: readonly RichTextNode[] = [], convert: (node: RichTextNode) => Promise<T[]>) {
+  const results: T[] = []
+  for (const node of nodes) results.push(...(await convert(node)))
+  return results
+}
+
+const convertBlocks = (context: Context, nodes: readonly RichTextNode[] | undefined) =>
+  mapInOrder(nodes, (node) => convertBlock(context, node))
+
+async function convertBlock(context: Context, node: RichTextNode): Promise<WordBlock[]> {
+  const { type, attrs = {}, content } = node
+  switch (type) {
+    case 'paragraph':
+      return [await convertParagraph(context, node)]
+    case 'heading':
+      return [{ ...(await convertParagraph(context, node)), headingLevel: clamp(attrs.level, 1, 6) }]
+    case 'bulletList':
+      return convertList(context, node, 'bullet')
+    case 'orderedList':
+      return convertList(context, node, 'ordered')
+    case 'taskList':
+      return convertList(context, node, 'task')
+    case 'blockquote': {
+      const blocks = await convertBlocks(context, content)
+      const quoted = (block: WordBlock) =>
+        block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade }
+      return (blocks.length > 0 ? blocks : [paragraph([])]).map(quoted)
+    }
+    case 'codeBlock':
+      return textOf(node)
+        .split(/\r?\n/)
+        .map((line) => {
+          const props = { fontFamily: codeFont }
+          return paragraph(line ? [{ type: 'run', text: line, props }] : [], { shading: quietShade, defaultRun: props })
+        })
+    case 'horizontalRule':
+      return [paragraph([], { spacing: { before: 6, after: 6 } })]
+    case 'table':
+      return [await convertTable(context, node)]
+    default: {
+      if (!content && isInline(node)) return [paragraph(await convertInline(context, node))]
+      const blocks = await convertBlocks(context, content)
+      return blocks.length > 0 ? blocks : [paragraph([])]
+    }
+  }
+}
+
+/** Some notes hold text and pictures where blocks should be. */
+const isInline = (node: RichTextNode) => node.type === 'image' || node.text !== undefined || leafRun(node) !== null
+
+async function convertParagraph(context: Context, { attrs = {}, content }: RichTextNode): Promise<WordParagraph> {
+  const step = Math.trunc(Number(attrs.indent ?? attrs['data-indent'] ?? attrs.dataIndent)) || 0
+  const { textAlign } = attrs
+  const isAlignment = ['left', 'center', 'right', 'justify'].includes(textAlign as string)
+  return paragraph(await convertInlines(context, content), {
+    ...(isAlignment && { alignment: textAlign as WordAlignment }),
+    ...(step > 0 && { indent: { left: step * 24 } }),
+  })
+}
+
+const indented = (block: WordParagraph, left: number): WordParagraph => ({
+  ...block,
+  indent: { ...block.indent, left } satisfies WordIndent,
+})
+
+async function convertList(context: Context, list: RichTextNode, kind: ListKind): Promise<WordBlock[]> {
+  const ilvl = Math.min(context.depth, deepestLevel)
+  if (kind === 'ordered') context.numbered += 1
+  const numId = kind === 'ordered' ? 1 + context.numbered : 1
+  const start = clamp(list.attrs?.start, 1, 2 ** 31 - 1)
+  const item = {
+    numId,
+    ilvl,
+    marker: kind === 'ordered' ? `${ilvl + 1}.` : '•',
+    numFmt: kind === 'ordered' ? 'decimal' : 'bullet',
+    ...(start > 1 && { start }),
+  }
+  const items = list.content?.filter(({ type }) => type === 'listItem' || type === 'taskItem')
+  context.depth += 1
+  const blocks = await mapInOrder<WordBlock>(items, async ({ attrs, content = [] }) => {
+    const box: WordRun[] = kind === 'task' ? [{ type: 'run', text: attrs?.checked ? '☑ ' : '☐ ' }] : []
+    let hasOwn = false
+    const parts = await mapInOrder<WordBlock>(content, async (child) => {
+      const converted = await convertBlock(context, child)
+      if (/List$/.test(child.type)) return converted
+      return converted.map((block) => {
+        if (block.type === 'table') return block
+        if (hasOwn) return indented(block, (ilvl + 1) * 18)
+        hasOwn = true
+        return { ...block, runs: [...box, ...block.runs], list: item }
+      })
+    })
+    return hasOwn ? parts : [...parts, paragraph(box, { list: item })]
+  })
+  context.depth -= 1
+  return blocks
+}
+
+const convertInlines = (context: Context, nodes: readonly RichTextNode[] | undefined) =>
+  mapInOrder(nodes, (node) => convertInline(context, node))
+
+async function convertInline(context: Context, node: RichTextNode): Promise<WordInline[]> {
+  if (node.type === 'text') return [convertText(node)]
+  if (node.type === 'image') return [await convertPicture(context, node)]
+  if (node.type === 'hardBreak') return [{ type: 'run', text: '\n' }]
+  const leaf = leafRun(node)
+  if (leaf) return [leaf]
+  if (node.content) return convertInlines(context, node.content)
+  return node.text ? [{ type: 'run', text: node.text }] : []
+}
+
+/** What Word has nothing for stays as text: formulas, footnotes, mentions. Videos leave their address. */
+function leafRun(node: RichTextNode): WordRun | WordHyperlink | null {
+  const { type, attrs = {} } = node
+  if (type === 'video') {
+    const address = String(attrs.originalUrl || attrs.src || '')
+    return address ? linkTo(address, String(attrs.filename || address)) : null
+  }
+  if (!/^(?:footnote|math|mention)/.test(type)) return null
+  const label = type.startsWith('footnote') && attrs.identifier ? `[${attrs.identifier}]` : ''
+  const text = String(attrs.latex || attrs.content || textOf(node) || attrs.label || '')
+  const whole = [label, text].filter(Boolean).join(' ')
+  return whole ? { type: 'run', text: whole } : null
+}
+
+const textOf = (node: RichTextNode): string => (node.text ?? '') + (node.content ?? []).map(textOf).join('')
+
+function convertText({ text = '', marks = [] }: RichTextNode): WordRun | WordHyperlink {
+  const props = Object.assign({}, ...marks.map(propsOf)) as WordRunProps
+  const href = marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href
+  if (href) return linkTo(String(href), text, props)
+  return { type: 'run', text, ...(whatIsSet(props) && { props }) }
+}
+
+/** Links to our own files are written without their server, which a document on somebody's disk needs. */
+function linkTo(href: string, text: string, props: WordRunProps = {}): WordHyperlink {
+  const address = /^\/(?!\/)/.test(href) ? (getServerUrl() || window.location.origin) + href : href
+  return {
+    type: 'hyperlink',
+    href: address,
+    runs: [{ type: 'run', text, props: { color: linkColor, underline: true, ...props } }],
+  }
+}
+
+function propsOf({ type, attrs = {} }: RichTextMark): WordRunProps | undefined {
+  switch (type) {
+    case 'bold':
+    case 'strong':
+      return { bold: true }
+    case 'italic':
+    case 'em':
+      return { italic: true }
+    case 'underline':
+      return { underline: true }
+    case 'strike':
+    case 's':
+      return { strike: true }
+    case 'code':
+      return { fontFamily: codeFont, highlight: 'lightGray' }
+    case 'highlight':
+      return { highlight: nearestHighlight(String(attrs.color || 'yellow')) }
+    case 'textStyle':
+      return whatIsSet({
+        color: normalizeColor(attrs.color),
+        fontSize: fontSizeOf(attrs.fontSize),
+        fontFamily: attrs.fontFamily ? String(attrs.fontFamily) : undefined,
+      })
+    default:
+      return undefined
+  }
+}
+
+/** "#1a2b3c", "#abc" and "rgb(1, 2, 3)" as six digits in capitals. */
+function normalizeColor(color: unknown): string | undefined {
+  const text = String(color ?? '').trim()
+  const channels = /^rgba?\(\s*(\d+)\s*,\s*(\d+)\s*,\s*(\d+)/i.exec(text)?.slice(1)
+  if (channels) {
+    const digits = channels.map((value) => Math.min(Number(value), 255).toString(16).padStart(2, '0'))
+    return digits.join('').toUpperCase()
+  }
+  const [, digits = ''] = /^#?([0-9a-f]{3}|[0-9a-f]{6})$/i.exec(text) ?? []
+  const full = digits.length === 3 ? digits.replace(/./g, '$&$&') : digits
+  return full.toUpperCase() || undefined
+}
+
+function nearestHighlight(color: string): string {
+  const name = findHighlight(color)
+  if (name) return name.toLowerCase()
+  const value = Number.parseInt(normalizeColor(color) ?? 'FFFF00', 16)
+  const [red, green, blue] = [value >> 16, (value >> 8) & 255, value & 255] as const
+  const isHigh = (channel: number) => channel > 200
+  const isLow = (channel: number) => channel < 100
+  if (isHigh(red) && isHigh(green)) return isHigh(blue) ? 'white' : 'yellow'
+  if (isHigh(red) && isLow(green) && isLow(blue)) return 'red'
+  if (isLow(red) && isHigh(green) && isLow(blue)) return 'green'
+  if (isLow(red) && isLow(green) && isHigh(blue)) return 'blue'
+  return Math.max(red, green, blue) < 50 ? 'black' : 'yellow'
+}
+
+/** In points. */
+function fontSizeOf(size: unknown): number | undefined {
+  if (typeof size === 'number') return size > 0 ? size : undefined
+  const [, digits, unit] = /^\s*(\d+(?:\.\d+)?)\s*(pt|px)?\s*$/i.exec(String(size ?? '')) ?? []
+  const value = Number(digits) || 0
+  return (unit?.toLowerCase() === 'pt' ? value : toPoints(value)) || undefined
+}
+
+const toPoints = (pixels: number) => Math.round((pixels * 72) / 96)
+
+function pixelsOf(value: unknown): number {
+  const [, digits] = /^\s*(\d+(?:\.\d+)?)\s*(?:px)?\s*$/i.exec(String(value ?? '')) ?? []
+  return Number(digits) || 0
+}
+
+async function convertPicture(context: Context, { attrs = {} }: RichTextNode): Promise<WordInline> {
+  const src = String(attrs.src ?? '')
+  if (!src) return { type: 'run', text: t('fixed.word.pictureMissing') }
+  const { rotation, flipX } = attrs
+  const key = JSON.stringify([src, rotation, flipX])
+  const loaded = context.pictures.get(key) ?? loadImage(context, src, { rotation, flipX })
+  context.pictures.set(key, loaded)
+  const image = await loaded
+  // A picture that is data would fill pages with its letters.
+  const address = src.startsWith('data:') ? `${src.slice(0, 40)}…` : src
+  if (!image) return { type: 'run', text: t('fixed.word.pictureLost', { address }) }
+  const sides = [pixelsOf(attrs.width), pixelsOf(attrs.height)]
+  const isSideways = Math.abs(Number(rotation) || 0) % 180 === 90
+  const [width = 0, height = 0] = isSideways ? sides.reverse() : sides
+  return {
+    ...image,
+    ...fitPage(width, height, image),
+    ...(attrs.alt ? { alt: String(attrs.alt) } : {}),
+  }
+}
+
+async function loadImage({ loadPicture }: Context, src: string, turns: PictureTurns): Promise<WordImage | null> {
+  const picture = await loadPicture(src, turns)
+  if (!picture) return null
+  const { blob, width, height } = picture
+  return { type: 'image', src: await dataAddress(blob), widthPt: width, heightPt: height }
+}
+
+const textWidth = usualPage.w - usualMargins.left - usualMargins.right
+const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
+
+/** The size that the writer gave it, what is missing of it from the picture itself, and never more than a page holds. */
+function fitPage(width: number, height: number, { widthPt: ownWidth = 1, heightPt: ownHeight = 1 }: WordImage) {
+  const shape = ownWidth / ownHeight
+  const wide = width || (height ? height * shape : ownWidth)
+  const high = height || wide / shape
+  const points = [wide * 0.75, high * 0.75] as const
+  const scale = Math.min(1, textWidth / points[0], textHeight / points[1])
+  return { widthPt: Math.max(1, Math.round(points[0] * scale)), heightPt: Math.max(1, Math.round(points[1] * scale)) }
+}
+
+function dataAddress(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(blob)
+  })
+}
+
+async function convertTable(context: Context, { content = [] }: RichTextNode): Promise<WordTable> {
+  const rows = content.filter(({ type }) => type === 'tableRow')
+  return {
+    type: 'table',
+    rows: await mapInOrder(rows, async (row) => {
+      const cells = row.content?.filter(({ type }) => type === 'tableCell' || type === 'tableHeader')
+      return [
+        { type: 'row' as const, cells: await mapInOrder(cells, async (cell) => [await convertCell(context, cell)]) },
+      ]
+    }),
+  }
+}
+
+async function convertCell(
+  context: Context,
+  { type, attrs = {}, content }: RichTextNode,
+): Promise<WordTable['rows'][number]['cells'][number]> {
+  const outer = context.depth
+  context.depth = 0
+  const body = paragraphsOf(await convertBlocks(context, content))
+  context.depth = outer
+  return {
+    type: 'cell',
+    gridSpan: clamp(attrs.colspan, 1, widestSpan),
+    rowSpan: clamp(attrs.rowspan, 1, widestSpan),
+    ...(type === 'tableHeader' && { shading: headerShade }),
+    body: body.length > 0 ? body : [paragraph([])],
+  }
+}
+
+/** A table within a cell leaves its text there. */
+function paragraphsOf(blocks: readonly WordBlock[]): WordParagraph[] {
+  return blocks.flatMap((block) =>
+    block.type === 'paragraph' ? block : block.rows.flatMap(({ cells }) => cells.flatMap(({ body }) => body)),
+  )
+}
+
+function clamp(value: unknown, least: number, most: number): number {
+  const number = Math.trunc(Number(value ?? least))
+  return Number.isFinite(number) ? Math.min(Math.max(number, least), most) : least
+}

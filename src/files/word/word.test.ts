@@ -1,0 +1,127 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
+import { expect, it } from 'vitest'
+import type { RichTextNode } from '@/content/formats'
+import { readDocxToIr } from './readDocx'
+import { richTextToWordIr } from './richTextToWordIr'
+import type { WordBlock } from './wordIr'
+import { irToDocx } from './writeDocx'
+
+const text = (value: string, ...marks: NonNullable<RichTextNode['marks']>) => ({ type: 'text', text: value, marks })
+const p = (...content: RichTextNode[]) => ({ type: 'paragraph', content })
+const items = (type: string, ...content: RichTextNode[]) => ({ type: 'listItem', content: [{ type, content }] })
+
+const bytesOf = (blob: Blob) =>
+  new Promise<Uint8Array>((resolve) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(new Uint8Array(reader.result as ArrayBuffer))
+    reader.readAsArrayBuffer(blob)
+  })
+
+/** A note as Word would open it, and its parts. */
+async function write(...content: RichTextNode[]) {
+  const png = new Blob([new Uint8Array([0x89, 0x50, 0x4e, 0x47, 1, 2, 3, 4])], { type: 'image/png' })
+  const document = await richTextToWordIr(
+    { type: 'doc', content },
+    { loadPicture: async (address) => (address.includes('lost') ? null : { blob: png, width: 400, height: 200 }) },
+  )
+  const bytes = await bytesOf(await irToDocx(document))
+  const parts = unzipSync(bytes)
+  const partOf = (path: string) => strFromU8(parts[path] as Uint8Array)
+  return { bytes, parts, xml: partOf('word/document.xml'), partOf }
+}
+
+const said = (block: WordBlock): string | string[][] =>
+  block.type === 'paragraph'
+    ? (block.list ? `${block.list.marker} ` : '') +
+      block.runs.map((item) => (item.type === 'run' ? item.text : item.type === 'image' ? '🖼' : item.href)).join('')
+    : block.rows.map(({ cells }) =>
+        cells.map(({ body, rowSpan }) => body.map(said).join('/') + (rowSpan > 1 ? `×${rowSpan}` : '')),
+      )
+
+it('a note survives the way into a Word file and back', async () => {
+  URL.createObjectURL = () => 'blob:picture'
+  const list = (...lines: string[]) => ({
+    type: 'orderedList',
+    content: lines.map((line) => items('paragraph', text(line))),
+  })
+  const cell = (value: string, attrs = {}) => ({ type: 'tableCell', attrs, content: [p(text(value))] })
+  const table = {
+    type: 'table',
+    content: [
+      { type: 'tableRow', content: [cell('tall', { rowspan: 2 }), cell('b')] },
+      { type: 'tableRow', content: [cell('c')] },
+    ],
+  }
+  const { bytes } = await write(
+    { type: 'heading', attrs: { level: 2 }, content: [text('中文 & <标题> 🙂')] },
+    list('one', 'two'),
+    p(text('between')),
+    list('anew'),
+    { type: 'taskList', content: [{ type: 'taskItem', attrs: { checked: true }, content: [p(text('done'))] }] },
+    p(text('bell\u0007 and half \ud83d a sign\nnext'), { type: 'mathInline', attrs: { latex: 'x^2' } }),
+    p(text('page', { type: 'link', attrs: { href: 'https://example.org/a b' } })),
+    p({ type: 'image', attrs: { src: '/api/attachments/1', width: 200 } }, { type: 'image', attrs: { src: '/lost' } }),
+    table,
+    table,
+  )
+  const [section] = (await readDocxToIr(bytes)).sections
+  expect(section?.body.map(said)).toEqual([
+    '中文 & <标题> 🙂',
+    '1. one',
+    '2. two',
+    'between',
+    '1. anew',
+    '• ☑ done',
+    'bell and half  a sign\nnextx^2',
+    'https://example.org/a%20b',
+    '🖼[picture: /lost]',
+    [['tall×2', 'b'], ['c']],
+    '',
+    [['tall×2', 'b'], ['c']],
+  ])
+  expect(section?.body[0]).toMatchObject({ headingLevel: 2 })
+  expect(section?.body[8]).toMatchObject({ runs: [{ widthPt: 150, heightPt: 75 }, {}] })
+})
+
+it('equal pictures are stored once, and never wider than the page', async () => {
+  const picture = (src: string, attrs = {}) => p({ type: 'image', attrs: { src, ...attrs } })
+  const { parts, xml } = await write(picture('/a'), picture('/b', { width: 4000 }))
+  expect(Object.keys(parts).filter((path) => path.includes('media'))).toEqual(['word/media/image1.png'])
+  expect(xml.match(/<wp:extent [^>]*>/g)).toEqual([
+    '<wp:extent cx="3810000" cy="1905000"/>',
+    '<wp:extent cx="5727700" cy="2870200"/>',
+  ])
+})
+
+it('numbers, headings and merged cells of a foreign file are read as Word shows them', async () => {
+  const w = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
+  const item = (level: number) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="7"/></w:numPr></w:pPr><w:r><w:t>x</w:t></w:r></w:p>`
+  const level = (at: number, format: string, label: string) =>
+    `<w:lvl w:ilvl="${at}"><w:numFmt w:val="${format}"/><w:lvlText w:val="${label}"/></w:lvl>`
+  const file = (body: string) =>
+    zipSync({
+      'word/document.xml': strToU8(`<w:document ${w}><w:body>${body}</w:body></w:document>`),
+      'word/styles.xml': strToU8(
+        `<w:styles ${w}><w:style w:styleId="a"><w:name w:val="标题 1"/></w:style><w:style w:styleId="b"><w:name w:val="Mine"/><w:basedOn w:val="a"/></w:style></w:styles>`,
+      ),
+      'word/numbering.xml': strToU8(
+        `<w:numbering ${w}><w:abstractNum w:abstractNumId="0">${level(0, 'upperRoman', '%1.')}${level(1, 'lowerLetter', '%1.%2)')}</w:abstractNum><w:num w:numId="7"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+      ),
+    })
+  const heading = '<w:p><w:pPr><w:pStyle w:val="b"/></w:pPr></w:p>'
+  const { sections } = await readDocxToIr(file(heading + [0, 1, 1, 0, 1].map(item).join('')))
+  expect(
+    sections[0]?.body.map((block) => block.type === 'paragraph' && (block.list?.marker ?? block.headingLevel)),
+  ).toEqual([1, 'I.', 'I.a)', 'I.b)', 'II.', 'II.a)'])
+  await expect(readDocxToIr(file('<w:p>'))).rejects.toThrow('OPC: XML parse error in word/document.xml')
+})
+
+it('a file that would unpack to far more than it is worth is refused, whatever it claims', async () => {
+  const bomb = zipSync({ 'word/document.xml': new Uint8Array(90e6) })
+  await expect(readDocxToIr(bomb)).rejects.toMatchObject({ broken: { code: 'XML_TOO_LARGE' } })
+  const view = new DataView(bomb.buffer)
+  const entry = bomb.findIndex((_, at) => at + 4 < bomb.length && view.getUint32(at, true) === 0x02014b50)
+  view.setUint32(entry + 24, 1000, true)
+  await expect(readDocxToIr(bomb)).rejects.toThrow('damaged')
+})

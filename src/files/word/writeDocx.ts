@@ -1,0 +1,377 @@
+import './texts'
+import { type Zippable, zipSync } from 'fflate'
+import { t } from '@/i18n'
+import { crc32 } from '@/lib/crc32'
+import { docxType } from './docxFile'
+import {
+  appProperties,
+  contentTypes,
+  coreProperties,
+  type DocxMediaEntry,
+  documentPart,
+  escapeAttribute,
+  escapeText,
+  type ListInstance,
+  namespaces,
+  numberingPart,
+  relationshipsPart,
+  rootRelationships,
+  sectionSettings,
+  stylesPart,
+  twips,
+} from './docxParts'
+import {
+  deepestLevel,
+  findHighlight,
+  usualMargins,
+  usualPage,
+  type WordBlock,
+  type WordHyperlink,
+  type WordImage,
+  type WordInline,
+  type WordIr,
+  type WordListInfo,
+  type WordParagraph,
+  type WordRun,
+  type WordRunProps,
+  type WordTable,
+  type WordTableCell,
+} from './wordIr'
+
+export interface DocxOptions {
+  title?: string
+  author?: string
+}
+
+export const usualAuthor = 'Sorna Note'
+
+/** Makes a `.docx` file of a document. */
+export async function irToDocx(document: WordIr, options: DocxOptions = {}): Promise<Blob> {
+  const state = new DocxPackageWriterState()
+  const { sections, meta } = document
+  const { pageSize = usualPage, margins = usualMargins } = sections.at(-1) ?? {}
+  const body = writeBlocks(
+    state,
+    sections.flatMap((section) => section.body),
+  )
+  const { media, hyperlinks, numbered } = state
+  const title = options.title || meta.title || t('fixed.word.untitled')
+  return zipDocx(
+    {
+      '[Content_Types].xml': contentTypes(media),
+      '_rels/.rels': rootRelationships(),
+      'word/document.xml': documentPart((body || emptyParagraph) + sectionSettings(pageSize, margins)),
+      'word/_rels/document.xml.rels': relationshipsPart([
+        { id: 'rIdStyles', type: 'styles', target: 'styles.xml' },
+        { id: 'rIdNumbering', type: 'numbering', target: 'numbering.xml' },
+        ...media.map(({ rId, relTarget }) => ({ id: rId, type: 'image', target: relTarget })),
+        ...hyperlinks.map(({ rId, href }) => ({ id: rId, type: 'hyperlink', target: href, external: true })),
+      ]),
+      'word/styles.xml': stylesPart(),
+      'word/numbering.xml': numberingPart(numbered),
+      'docProps/core.xml': coreProperties(title, options.author || meta.author || usualAuthor),
+      'docProps/app.xml': appProperties(),
+    },
+    media,
+  )
+}
+
+/** An empty document, or one with a paragraph for each line. */
+export async function createBlankDocx(options: DocxOptions & { initialText?: string } = {}): Promise<Blob> {
+  const { title = t('fixed.word.newDocument'), author = usualAuthor, initialText = '' } = options
+  const lines = initialText.split(/\r?\n/)
+  const body = lines.map((line) => (line ? `<w:p>${writeRun({ type: 'run', text: line })}</w:p>` : emptyParagraph))
+  const a4 = { w: 595.3, h: 841.9 }
+  return zipDocx({
+    '[Content_Types].xml': contentTypes([], false),
+    '_rels/.rels': rootRelationships(),
+    'word/document.xml': documentPart(body.join('') + sectionSettings(a4, usualMargins)),
+    'word/_rels/document.xml.rels': relationshipsPart([]),
+    'docProps/core.xml': coreProperties(title, author),
+    'docProps/app.xml': appProperties(),
+  })
+}
+
+function zipDocx(parts: Record<string, string>, media: readonly DocxMediaEntry[] = []): Blob {
+  const encoder = new TextEncoder()
+  const files: Zippable = {}
+  for (const [path, text] of Object.entries(parts)) files[path] = encoder.encode(text)
+  // Pictures are packed as tightly as they can be.
+  for (const { partPath, bytes } of media) files[partPath] = [bytes, { level: 0 }]
+  const bytes = zipSync(files, { level: 6 })
+  return new Blob([bytes as Uint8Array<ArrayBuffer>], { type: docxType })
+}
+
+/** What the text of a file refers to, in the order in which it does. */
+export class DocxPackageWriterState {
+  private nextRid = 100
+  private nextPicId = 1
+  private readonly known = new Map<number, DocxMediaEntry[]>()
+  private readonly lists = new Map<number, ListInstance>()
+  readonly media: DocxMediaEntry[] = []
+  readonly hyperlinks: { rId: string; href: string }[] = []
+  /** The first is there also without a list. */
+  readonly numbered: ListInstance[] = [{ numId: 2, starts: null }]
+
+  allocHyperlinkRid(href: string): string {
+    const rId = this.takeRid()
+    this.hyperlinks.push({ rId, href })
+    return rId
+  }
+
+  nextDocPrId(): number {
+    return this.nextPicId++
+  }
+
+  /** The same bytes are stored once. */
+  allocImageRid(bytes: Uint8Array): { rId: string; extension: string } {
+    const sum = crc32(bytes)
+    const alike = this.known.get(sum) ?? []
+    const stored = alike.find((entry) => isSame(entry.bytes, bytes))
+    if (stored) return stored
+    const { extension, contentType } = pictureFormat(bytes)
+    const relTarget = `media/image${this.media.length + 1}.${extension}`
+    const entry = { partPath: `word/${relTarget}`, relTarget, rId: this.takeRid(), bytes, extension, contentType }
+    this.media.push(entry)
+    this.known.set(sum, [...alike, entry])
+    return entry
+  }
+
+  /** Bullets share one instance; each list of numbers has its own and begins with its own number. */
+  listInstance({ numId, numFmt, ilvl, start = 1 }: WordListInfo): number {
+    if (numFmt === 'bullet') return 1
+    let instance = this.lists.get(numId)
+    if (!instance) {
+      const isFirst = this.lists.size === 0
+      const starts = Array.from({ length: deepestLevel + 1 }, (_, level) => (level === ilvl ? start : 1))
+      instance = { numId: this.lists.size + 2, starts: isFirst && start === 1 ? null : starts }
+      this.lists.set(numId, instance)
+      this.numbered[instance.numId - 2] = instance
+    }
+    return instance.numId
+  }
+
+  private takeRid(): string {
+    return `rId${this.nextRid++}`
+  }
+}
+
+const isSame = (one: Uint8Array, other: Uint8Array) =>
+  one.length === other.length && one.every((byte, at) => byte === other[at])
+
+/** By the first bytes: names and declared types are often wrong. */
+function pictureFormat(bytes: Uint8Array): { extension: string; contentType: string } {
+  const begins = (...signature: number[]) => signature.every((byte, at) => bytes[at] === byte)
+  if (begins(0xff, 0xd8, 0xff)) return { extension: 'jpg', contentType: 'image/jpeg' }
+  if (begins(0x47, 0x49, 0x46)) return { extension: 'gif', contentType: 'image/gif' }
+  return { extension: 'png', contentType: 'image/png' }
+}
+
+/** The content of a data address; null for any other. */
+export function resolveImageBytes(src: string): Uint8Array | null {
+  const [head = '', isBase64] = /^data:[^,]*?(;base64)?,/i.exec(src) ?? []
+  if (!head) return null
+  const data = src.slice(head.length)
+  try {
+    if (!isBase64) return new TextEncoder().encode(decodeURIComponent(data))
+    return Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
+  } catch {
+    return null // not what it says it is
+  }
+}
+
+const emptyParagraph = '<w:p/>'
+
+function writeBlocks(state: DocxPackageWriterState, blocks: readonly WordBlock[]): string {
+  const isTable = (block: WordBlock | undefined) => block?.type === 'table' && block.rows.length > 0
+  return blocks
+    .map((block, at) => {
+      if (block.type === 'paragraph') return writeParagraph(state, block)
+      // Two tables in a row would become one.
+      return (isTable(blocks[at - 1]) ? emptyParagraph : '') + writeTable(state, block)
+    })
+    .join('')
+}
+
+/** An element without content, and without attributes that have no value. Empty when no attribute has one. */
+function element(name: string, attributes: Record<string, string | number | undefined>): string {
+  const written = Object.entries(attributes).flatMap(([attribute, value]) =>
+    value === undefined ? [] : ` w:${attribute}="${typeof value === 'number' ? value : escapeAttribute(value)}"`,
+  )
+  return written.length > 0 ? `<w:${name}${written.join('')}/>` : ''
+}
+
+const wrap = (name: string, content: string) => (content ? `<w:${name}>${content}</w:${name}>` : '')
+const inTwips = (points: number | undefined) => (points === undefined ? undefined : twips(points))
+
+/** Six digits in capitals; nothing for what Word has no colour for. */
+function colorOf(color: string | undefined): string | undefined {
+  return /^#?([0-9a-f]{6})$/i.exec(color?.trim() ?? '')?.[1]?.toUpperCase()
+}
+
+function shade(color: string | undefined): string {
+  const fill = colorOf(color)
+  return fill ? element('shd', { val: 'clear', color: 'auto', fill }) : ''
+}
+
+function writeParagraph(state: DocxPackageWriterState, paragraph: WordParagraph): string {
+  const { list, shading, spacing = {}, indent = {}, alignment, defaultRun } = paragraph
+  const { before, after, line, lineRule = 'auto' } = spacing
+  const settings = [
+    element('pStyle', { val: styleOf(paragraph) }),
+    list &&
+      `<w:numPr>${element('ilvl', { val: clampLevel(list.ilvl) })}${element('numId', { val: state.listInstance(list) })}</w:numPr>`,
+    shade(shading),
+    element('spacing', {
+      before: inTwips(before),
+      after: inTwips(after),
+      ...(line !== undefined && { line: lineRule === 'auto' ? Math.round(line * 240) : twips(line), lineRule }),
+    }),
+    element('ind', {
+      left: inTwips(indent.left),
+      right: inTwips(indent.right),
+      firstLine: inTwips(indent.firstLine),
+      hanging: inTwips(indent.hanging),
+    }),
+    element('jc', { val: alignment === 'justify' ? 'both' : alignment }),
+    writeRunProps(defaultRun),
+  ]
+  const content = wrap('pPr', settings.filter(Boolean).join('')) + writeInlines(state, paragraph.runs)
+  return wrap('p', content) || emptyParagraph
+}
+
+const clampLevel = (level: number) => Math.min(Math.max(Math.trunc(level) || 0, 0), deepestLevel)
+
+function styleOf({ headingLevel = 0, styleId }: WordParagraph): string | undefined {
+  if (headingLevel >= 1 && headingLevel <= 6) return `Heading${headingLevel}`
+  return /^Heading[1-6]$/.test(styleId ?? '') ? styleId : undefined
+}
+
+function writeInlines(state: DocxPackageWriterState, items: readonly WordInline[]): string {
+  return items
+    .map((item) => {
+      if (item.type === 'run') return writeRun(item)
+      return item.type === 'image' ? writePicture(state, item) : writeHyperlink(state, item)
+    })
+    .join('')
+}
+
+function writeRunProps(props: WordRunProps = {}): string {
+  const { fontFamily: font, bold, italic, strike, color, fontSize = 0, highlight, underline } = props
+  const halfPoints = fontSize > 0 ? Math.round(fontSize * 2) : undefined
+  const settings = [
+    font && element('rFonts', { ascii: font, hAnsi: font, eastAsia: font, cs: font }),
+    bold && '<w:b/>',
+    italic && '<w:i/>',
+    strike && '<w:strike/>',
+    element('color', { val: colorOf(color) }),
+    element('sz', { val: halfPoints }),
+    element('szCs', { val: halfPoints }),
+    element('highlight', { val: findHighlight(highlight) }),
+    underline && '<w:u w:val="single"/>',
+  ]
+  return wrap('rPr', settings.filter(Boolean).join(''))
+}
+
+function writeRun({ text, props }: WordRun): string {
+  const pieces = text.split(/(\n|\t)/).map((piece) => {
+    if (piece === '\n') return '<w:br/>'
+    if (piece === '\t') return '<w:tab/>'
+    return piece && `<w:t xml:space="preserve">${escapeText(piece)}</w:t>`
+  })
+  return `<w:r>${writeRunProps(props)}${pieces.join('') || '<w:t/>'}</w:r>`
+}
+
+/** Word refuses files with addresses that are none: such a link stays as text. */
+function writeHyperlink(state: DocxPackageWriterState, { href, runs }: WordHyperlink): string {
+  const text = runs.map(writeRun).join('')
+  if (!URL.canParse(href)) return text
+  const address = new URL(href).href.replaceAll(' ', '%20')
+  return `<w:hyperlink r:id="${state.allocHyperlinkRid(address)}" w:history="1">${text}</w:hyperlink>`
+}
+
+const emu = (points: number) => Math.round(points * 12_700)
+
+function writePicture(state: DocxPackageWriterState, image: WordImage): string {
+  const { src, alt = '', widthPt = 200, heightPt = 150 } = image
+  const bytes = resolveImageBytes(src)
+  if (!bytes) return writeRun({ type: 'run', text: '[image]' })
+  const { rId } = state.allocImageRid(bytes)
+  const id = state.nextDocPrId()
+  const size = `cx="${emu(widthPt)}" cy="${emu(heightPt)}"`
+  const names = `id="${id}" name="Picture ${id}" descr="${escapeAttribute(alt)}"`
+  const { wp, a, pic, r } = namespaces
+  return [
+    '<w:r><w:drawing><wp:inline distT="0" distB="0" distL="0" distR="0"',
+    ` xmlns:wp="${wp}" xmlns:a="${a}" xmlns:pic="${pic}" xmlns:r="${r}">`,
+    `<wp:extent ${size}/><wp:effectExtent l="0" t="0" r="0" b="0"/><wp:docPr ${names}/>`,
+    '<wp:cNvGraphicFramePr><a:graphicFrameLocks noChangeAspect="1"/></wp:cNvGraphicFramePr>',
+    `<a:graphic><a:graphicData uri="${pic}"><pic:pic>`,
+    `<pic:nvPicPr><pic:cNvPr ${names}/><pic:cNvPicPr/></pic:nvPicPr>`,
+    `<pic:blipFill><a:blip r:embed="${rId}"/><a:stretch><a:fillRect/></a:stretch></pic:blipFill>`,
+    `<pic:spPr><a:xfrm><a:off x="0" y="0"/><a:ext ${size}/></a:xfrm>`,
+    '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr>',
+    '</pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r>',
+  ].join('')
+}
+
+const line = (name: string, color: string) => element(name, { val: 'single', sz: 4, space: 0, color })
+
+function writeTable(state: DocxPackageWriterState, { rows, colWidths = [] }: WordTable): string {
+  if (rows.length === 0) return ''
+  const borders = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => line(side, '999999'))
+  /** By the grid's column: how many more rows a cell from above covers, and how wide it is. */
+  const covered = new Map<number, { rows: number; span: number }>()
+  const written = rows.map(({ cells }) => {
+    const parts: string[] = []
+    let column = 0
+    const skipCovered = () => {
+      for (let above = covered.get(column); above; above = covered.get(column)) {
+        const span = above.span > 1 ? element('gridSpan', { val: above.span }) : ''
+        parts.push(`<w:tc><w:tcPr>${span}<w:vMerge/></w:tcPr>${emptyParagraph}</w:tc>`)
+        above.rows -= 1
+        if (above.rows === 0) covered.delete(column)
+        column += above.span
+      }
+    }
+    const begun: [column: number, cell: WordTableCell][] = []
+    for (const cell of cells) {
+      skipCovered()
+      parts.push(writeCell(state, cell))
+      begun.push([column, cell])
+      column += cell.gridSpan
+    }
+    skipCovered()
+    for (const further of [...covered.keys()].filter((at) => at > column).sort((a, b) => a - b)) {
+      column = further
+      skipCovered()
+    }
+    for (const [at, { rowSpan, gridSpan }] of begun) {
+      if (rowSpan > 1) covered.set(at, { rows: rowSpan - 1, span: gridSpan })
+    }
+    // A row without any cell is no row for Word.
+    return `<w:tr>${parts.join('') || `<w:tc>${emptyParagraph}</w:tc>`}</w:tr>`
+  })
+  return [
+    `<w:tbl><w:tblPr>${element('tblW', { w: 5000, type: 'pct' })}${wrap('tblBorders', borders.join(''))}</w:tblPr>`,
+    `<w:tblGrid>${colWidths.map((width) => element('gridCol', { w: twips(width) })).join('')}</w:tblGrid>`,
+    ...written,
+    '</w:tbl>',
+  ].join('')
+}
+
+function writeCell(state: DocxPackageWriterState, cell: WordTableCell): string {
+  const { gridSpan, rowSpan, borders = {}, shading, body } = cell
+  const sides = (['top', 'left', 'bottom', 'right'] as const).map((side) => {
+    const color = colorOf(borders[side])
+    return color ? line(side, color) : ''
+  })
+  const settings = [
+    gridSpan > 1 && element('gridSpan', { val: gridSpan }),
+    rowSpan > 1 && element('vMerge', { val: 'restart' }),
+    wrap('tcBorders', sides.join('')),
+    shade(shading),
+  ]
+  const content = body.map((paragraph) => writeParagraph(state, paragraph)).join('')
+  return `<w:tc>${wrap('tcPr', settings.filter(Boolean).join(''))}${content || emptyParagraph}</w:tc>`
+}
