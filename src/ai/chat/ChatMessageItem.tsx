@@ -52,7 +52,7 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
   const [isEditing, setEditing] = useState(false)
   if (message.role === 'assistant') return <Answer {...props} />
   return (
-    <article className="mt-6 flex justify-end gap-2.5 first:mt-0">
+    <article className="group/message mt-6 flex justify-end gap-2.5 first:mt-0">
       <div className="flex min-w-0 max-w-[520px] flex-1 flex-col items-end">
         {isEditing ? (
           <EditBox
@@ -85,7 +85,7 @@ function Answer(props: ChatMessageItemProps) {
   const { message, onOpenNote, onOpenReference } = props
   const { content, isStreaming, references = [] } = message
   return (
-    <article className="mt-4 flex gap-3" aria-busy={isStreaming}>
+    <article className="group/message mt-4 flex gap-3" aria-busy={isStreaming}>
       <Face className="mt-px bg-active text-accent-strong max-md:hidden">
         <Sparkles />
       </Face>
@@ -180,6 +180,8 @@ function Actions({
     <footer
       className={clsx(
         'mt-1 flex items-center gap-px text-quaternary text-xs tabular-nums [&_button_svg]:size-[13px]',
+        // With a mouse, they wait for it: the text comes first.
+        'pointer-fine:not-focus-within:[&_button]:opacity-0 pointer-fine:group-hover/message:[&_button]:opacity-100!',
         isAtEnd && 'flex-row-reverse',
       )}
     >

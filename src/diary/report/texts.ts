@@ -49,6 +49,7 @@ const en = {
     aiReportCustom: 'Custom',
     aiReportPrompt: 'Anything else? For example: progress of the project, risks and plans for next week',
     aiReportSources: 'Read {{count}} moments',
+    aiReportSources_one: 'Read {{count}} moment',
     aiReportGenerating: 'Reading the records',
     aiReportUse: 'Put into composer',
     aiReportGenerate: 'Write report',

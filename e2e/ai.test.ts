@@ -1,0 +1,156 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { AiReliableStatus, Note } from '@/api/records'
+import type { AiConversation, StoredChatMessage } from '@/api/routes/ai'
+import { startTestProvider } from '../server/ai/testProvider'
+import { createWorld, editor, openNewNote, type World } from './world'
+
+let world: World
+let provider: Awaited<ReturnType<typeof startTestProvider>>
+beforeAll(async () => {
+  world = await createWorld()
+  provider = await startTestProvider()
+})
+afterAll(async () => {
+  await world.close()
+  await provider.close()
+})
+
+const patient = { timeout: 15_000 }
+const button = (page: Page, name: string | RegExp) =>
+  page.getByRole('button', { name, exact: typeof name === 'string' })
+const openChat = (page: Page) => button(page, 'AI Chat').click()
+const answers = (page: Page) => page.locator('.ai-answer')
+
+async function ask(page: Page, question: string) {
+  await page.getByRole('textbox', { name: 'Ask a question...' }).fill(question)
+  await page.keyboard.press('Enter')
+}
+
+/** Long enough ago to be read for the index at once. */
+const write = (title: string, content: string) => {
+  const note = { title, content, contentText: content, contentFormat: 'markdown', updatedAt: '2024-05-06 10:00:00' }
+  return world.request('/export/import', { method: 'POST', body: { notes: [note] } })
+}
+
+it('notes answer by their words, and by their meaning once there is a model', async () => {
+  await write('Lisbon', 'The flight for our vacation leaves on 4 July.')
+  await write('Cellar', 'The spare keys hang behind the boiler.')
+  const page = await world.open()
+  await openChat(page)
+  await ask(page, 'Where are the spare keys?')
+  await answers(page).getByText('behind the boiler').first().waitFor(patient)
+
+  await button(page, 'Settings').click()
+  await page.getByRole('tab', { name: 'AI Assistant' }).click()
+  await page.getByLabel('Profile name').fill('At home')
+  await page.getByRole('combobox', { name: 'Provider' }).click()
+  await page.getByRole('option', { name: 'Custom API' }).click()
+  await page.getByLabel('API URL', { exact: true }).fill(provider.url)
+  await page.getByLabel('API key', { exact: true }).fill(provider.key)
+  await button(page, 'Choose a model').click(patient)
+  await page.getByRole('menuitemradio', { name: 'chat-small' }).click()
+  await button(page, 'Save & test').click()
+  await page.getByText('Connection succeeded').waitFor(patient)
+  await page.getByLabel('Embedding model').fill('text-embedding-test')
+  await button(page, 'Save embedding settings').click()
+  await button(page, 'Rebuild vector index').click(patient)
+  await page
+    .getByRole('alertdialog')
+    .or(page.getByRole('dialog'))
+    .last()
+    .getByRole('button', { name: 'Rebuild' })
+    .click()
+  const index = async () => (await world.request<AiReliableStatus>('/user-preferences/ai-reliable/status')).index
+  await expect.poll(async () => (await index()).vectorAvailable && (await index()).pending, patient).toBe(0)
+  await page.keyboard.press('Escape')
+
+  provider.answer({ pieces: ['<think>Hm.</think>On ', '**4 July** [1].\n\n![x](https://stranger.example/?july)'] })
+  const loaded: string[] = []
+  page.on('request', (request) => loaded.push(request.url()))
+  await ask(page, 'When does our holiday begin?')
+  await answers(page).getByText('4 July').waitFor(patient)
+  await button(page, /^\[1\]/)
+    .last()
+    .click()
+  await expect.poll(() => editor(page).innerText(), patient).toContain('leaves on 4 July')
+  expect(loaded.filter((address) => !address.startsWith(world.url))).toEqual([])
+  expect(await page.content()).not.toContain(provider.key)
+  await page.close()
+})
+
+it('of a long talk, nothing is lost when the server or the model fails', async () => {
+  const { conversation } = await world.request<{ conversation: AiConversation }>('/ai/conversations', {
+    method: 'POST',
+    body: { title: 'Long talk' },
+  })
+  for (let number = 1; number <= 120; number += 1) {
+    const role = number % 2 ? 'user' : 'assistant'
+    const body = { id: `${role[0]}-${number}`, conversationId: conversation.id, role, content: `Message ${number}` }
+    await world.request('/ai/chat-history', { method: 'POST', body })
+  }
+  const stored = async () => {
+    const path = `/ai/chat-history?limit=500&conversationId=${conversation.id}`
+    return (await world.request<{ messages: StoredChatMessage[] }>(path)).messages.map(({ content }) => content)
+  }
+  const all = (await stored()).length
+  const page = await world.open()
+  await openChat(page)
+  const last = page.getByRole('article').filter({ hasText: 'Message 120' })
+  await last.waitFor(patient)
+
+  provider.answer({ status: 500, error: 'Out of order' })
+  await last.hover()
+  await last.getByRole('button', { name: 'Regenerate' }).click()
+  await page.locator('[data-toasts]').getByText('Out of order').waitFor(patient)
+  await last.waitFor(patient)
+
+  await page.route('**/ai/chat-history/*', (route) => route.abort())
+  const first = page.getByRole('article').filter({ hasText: 'Message 119' })
+  await first.hover()
+  await first.getByRole('button', { name: 'Delete' }).click()
+  await page.locator('[data-toasts]').getByText('AI request failed').waitFor(patient)
+  await first.waitFor(patient)
+  expect(await stored()).toHaveLength(all)
+
+  provider.answer({ pieces: ['Better.'] })
+  await last.hover()
+  await last.getByRole('button', { name: 'Regenerate' }).click()
+  await expect.poll(async () => (await stored()).at(-1), patient).toBe('Better.')
+  expect(await stored()).toHaveLength(all)
+
+  provider.answer({ pieces: ['Well, '], hangs: true })
+  await ask(page, 'Go on')
+  await answers(page).getByText('Well,').waitFor(patient)
+  await button(page, 'Stop').click()
+  await page.getByText('Stopped', { exact: true }).waitFor(patient)
+  await expect.poll(() => provider.requests.at(-1)?.wasLeft, patient).toBe(true)
+  await page.close()
+})
+
+it('selected code comes back in its place, and titles arrive while somebody types', async () => {
+  const { page, note } = await openNewNote(world, 'Plain', 'markdown')
+  const text = page.locator('.cm-content')
+  await text.fill('Intro\n\nif (a) {\n    b( )\n}')
+  await expect.poll(async () => (await world.request<Note>(`/notes/${note.id}`)).content, patient).toContain('b( )')
+  for (const key of ['Control+End', 'Shift+ArrowUp', 'Shift+ArrowUp', 'Shift+Home']) await page.keyboard.press(key)
+  await button(page, 'AI Assistant').first().click()
+  const panel = page.getByRole('dialog', { name: /^AI Writing/ })
+  provider.answer({ pieces: ['if (a) {\n', '    b()\n}'], pause: 50 })
+  await panel.getByRole('button', { name: 'Polish' }).click()
+  await panel.getByRole('button', { name: 'Replace' }).click(patient)
+  await expect.poll(() => text.innerText(), patient).toMatch(/Intro\s+if \(a\) \{\n {4}b\(\)\n\}$/)
+  await page.keyboard.press('Control+z')
+  await expect.poll(() => text.innerText(), patient).toContain('b( )')
+
+  provider.answer({ pieces: ['“A ', 'better ', 'name”'], pause: 400 })
+  await button(page, 'AI Generate Title').click()
+  await text.click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' and this was typed meanwhile', { delay: 40 })
+  await page.getByText('AI title applied').waitFor(patient)
+  const saved = () => world.request<Note>(`/notes/${note.id}`)
+  await expect.poll(async () => (await saved()).content, patient).toContain('and this was typed meanwhile')
+  expect((await saved()).title).toBe('A better name')
+  await page.close()
+})
