@@ -25,7 +25,7 @@ export function SearchButton() {
   )
 }
 
-/** Under the toolbars, over the text's upper right corner. */
+/** Under the toolbars, over the text's upper right corner; on a phone above the text, which it would hide. */
 export function SearchPlace() {
   const { editor, session, editable } = useRichTextEditor()
   const { isSearching } = session
@@ -54,7 +54,7 @@ export function SearchPlace() {
   }, [editor, isSearching])
 
   return (
-    <div className="relative z-20 h-0">
+    <div className="relative z-20 flex-none md:h-0">
       <SearchReplacePanel open={isOpen} asked={asked} editable={editable} onClose={() => isSearching.set(false)} />
     </div>
   )

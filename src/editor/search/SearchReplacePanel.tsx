@@ -113,7 +113,7 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
       {...escaping}
       aria-label={t('searchReplace.findPlaceholder')}
       onMouseDown={(event) => event.stopPropagation()}
-      className="ui-panel absolute top-2 right-3 flex w-[340px] max-w-[calc(100vw-1.5rem)] animate-drop-in flex-col gap-1.5 p-1.5"
+      className="ui-panel absolute top-2 right-3 flex w-[340px] max-w-[calc(100vw-1.5rem)] animate-drop-in flex-col gap-1.5 p-1.5 max-md:static max-md:mx-3 max-md:my-1.5 max-md:w-auto"
     >
       <div className="flex items-center gap-0.5">
         <Input
