@@ -38,11 +38,14 @@ import { createAccess } from './access'
 import { createVectorIndex } from './ai/index/vectorIndex'
 import { removeGoneFiles } from './attachments'
 import { createAuth } from './auth'
+import { keyMark, markOfKey } from './backups/keyMark'
 import { installClientPages } from './clientPages'
 import { compressAnswers } from './compressAnswers'
+import { finishChange } from './dataFolder'
 import { openDatabase, transactionOf } from './db'
 import { keepDiskReserve } from './diskReserve'
 import { createFileStore } from './fileStore'
+import { createGate, guardWith } from './gate'
 import { createLongWork } from './longWork'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
@@ -51,8 +54,10 @@ import { aiRoutes } from './routes/ai'
 import { aiChatRoutes } from './routes/aiChats'
 import { aiSettingsRoutes } from './routes/aiSettings'
 import { aiToolRoutes } from './routes/aiTools'
+import { backupRoutes } from './routes/backups'
 import { blockRoutes } from './routes/blocks'
 import { commentRoutes } from './routes/comments'
+import { dataFileRoutes } from './routes/dataFile'
 import { diaryRoutes } from './routes/diary'
 import { exportDownloadRoutes } from './routes/exportDownloads'
 import { fileRoutes } from './routes/files'
@@ -67,6 +72,7 @@ import { mindMapRoutes } from './routes/mindmaps'
 import { notebookMemberRoutes } from './routes/notebookMembers'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
+import { packageRoutes } from './routes/packages'
 import { permissionRoutes } from './routes/permissions'
 import { preferenceRoutes } from './routes/preferences'
 import { publicationRoutes } from './routes/publication'
@@ -89,9 +95,12 @@ import { versionRoutes } from './routes/versions'
 import { workspaceRoutes } from './routes/workspaces'
 import { createSecrets } from './secrets'
 import { defaultAdminPassword, type RouteFamily, type Services, type Settings } from './services'
+import { writeSetting } from './siteSettings'
 
 const families: readonly RouteFamily[] = [
   siteRoutes,
+  backupRoutes,
+  dataFileRoutes,
   jobRoutes,
   accountRoutes,
   secondFactorRoutes,
@@ -103,6 +112,7 @@ const families: readonly RouteFamily[] = [
   libraryRoutes,
   exportDownloadRoutes,
   markdownExportRoutes,
+  packageRoutes,
   notebookRoutes,
   noteRoutes,
   importRoutes,
@@ -142,7 +152,9 @@ const bodyLimit = 32 * 2 ** 20
 
 export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
+  finishChange(settings.dataFolder)
   const services = openServices(settings)
+  writeSetting(services.db, keyMark, markOfKey(services.secrets))
   await ensureAdministrator(services)
   await removeGoneFiles(services)
   // Proxies on this machine tell the visitor's true address.
@@ -195,6 +207,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     async (scope) => {
       scope.setNotFoundHandler(unknownRoute)
       compressAnswers(scope)
+      guardWith(services.gate, scope)
       scope.addHook('onRoute', ({ config }) => {
         if (config?.scope) services.auth.accessTokens.offer(config.scope)
       })
@@ -226,6 +239,7 @@ function openServices(settings: Settings): Services {
     realtime: createRealtime(auth, access),
     files: createFileStore(settings.dataFolder),
     longWork: createLongWork(),
+    gate: createGate(),
     vectors: createVectorIndex({ db, access, secrets, folder: settings.dataFolder }),
   }
 }

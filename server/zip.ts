@@ -5,16 +5,21 @@ import { crc32 } from 'node:zlib'
 import { type Entry, openPromise, type ZipFile as ZipSource } from 'yauzl'
 import { ZipFile } from 'yazl'
 
-/** One file of an archive: bytes at hand, a file on the disk, or a stream that is opened when its turn comes. */
-export type ZipPart = { name: string; time?: Date } & (
+/**
+ * One file of an archive: bytes at hand, a file on the disk, or a stream that is opened when its turn comes. `isPacked`:
+ * its content is squeezed already, which otherwise its name tells.
+ */
+export type ZipPart = { name: string; time?: Date; isPacked?: boolean } & (
   | { bytes: Buffer | string }
   | { path: string }
   | { open: () => Readable | Promise<Readable> }
 )
 
-/** What is packed already; squeezing it again costs time and saves nothing. */
 const packed =
   /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|woff2?|gz|7z|rar)$/i
+
+/** Squeezing such a file again costs time and saves nothing. */
+export const isPacked = (filename: string) => packed.test(filename)
 
 /**
  * An archive of any size as a stream. Its parts are asked for one after the other, so that neither memory nor disk has
@@ -32,7 +37,11 @@ export function zipStream(parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Re
 async function addAll(archive: ZipFile, parts: Iterable<ZipPart> | AsyncIterable<ZipPart>, output: Readable) {
   for await (const part of parts) {
     if (output.destroyed) return
-    const options = { mtime: part.time ?? new Date(), compress: !packed.test(part.name), mode: 0o100644 }
+    const options = {
+      mtime: part.time ?? new Date(),
+      compress: !(part.isPacked ?? isPacked(part.name)),
+      mode: 0o100644,
+    }
     if ('bytes' in part) {
       archive.addBuffer(Buffer.from(part.bytes), part.name, options)
       continue

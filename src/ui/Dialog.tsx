@@ -25,6 +25,10 @@ export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
   footer?: ReactNode
   /** False while closing would lose something: only `onOpenChange` of the caller's own buttons ends the dialog then. */
   dismissible?: boolean
+  /** What the cross says it does, where closing is an answer. */
+  closeLabel?: string
+  /** Stands before the cross. */
+  headerEnd?: ReactNode
   initialFocus?: RefObject<HTMLElement | null>
 }
 
@@ -38,6 +42,8 @@ export function Dialog({
   size = 'md',
   footer,
   dismissible = true,
+  closeLabel,
+  headerEnd,
   initialFocus,
   className,
   children,
@@ -86,9 +92,10 @@ export function Dialog({
                   <Radix.Title className="text-lg font-semibold tracking-tight">{title}</Radix.Title>
                   {description && <Radix.Description className="mt-1 text-tertiary">{description}</Radix.Description>}
                 </div>
+                {headerEnd}
                 {dismissible && (
                   <Radix.Close asChild>
-                    <IconButton label={t('common.close')} title="" size="md" className="-mt-1">
+                    <IconButton label={closeLabel ?? t('common.close')} title="" size="md" className="-mt-1">
                       <X />
                     </IconButton>
                   </Radix.Close>

@@ -10,7 +10,7 @@ import {
   splitImportBatches,
 } from '../importBatches'
 import type { ContentFormat, Done } from '../records'
-import { apiErrorFrom } from '../request'
+import type { ApiError } from '../request'
 import {
   directRequest,
   failedAnswer,
@@ -79,6 +79,8 @@ export interface MarkdownExportJob {
 }
 
 export interface PackageExportOptions {
+  /** Absent: the current one. */
+  workspaceId?: string
   notebookId?: string
   includeSubNotebooks?: boolean
   includeTrashed?: boolean
@@ -160,15 +162,36 @@ export interface FolderSyncImportResult {
 const httpFailure = (status: number) => `HTTP ${status}`
 
 /** The name that a download carries. One that can't be decoded is taken as it stands: "100%.zip" is a name too. */
-export function packageFilename(disposition: string | null): string {
-  const match = /filename\*?=(?:UTF-8'')?([^;\r\n]+)/i.exec(disposition ?? '')
+export function packageFilename(disposition: string | null, otherwise = 'sorna-package.sorna.zip'): string {
+  const header = disposition ?? ''
+  const match = /filename\*=(?:UTF-8'')?([^;\r\n]+)/i.exec(header) ?? /filename=([^;\r\n]+)/i.exec(header)
   const name = match?.[1]?.replaceAll('"', '').trim()
-  if (!name) return 'sorna-package.sorna.zip'
+  if (!name) return otherwise
   try {
     return decodeURIComponent(name)
   } catch {
     return name
   }
+}
+
+export interface DownloadedPackage {
+  blob: Blob
+  filename: string
+}
+
+/** As long as it takes: packing a large space is no reason to give up. */
+function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
+  const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
+  return callServer(getBaseUrl() + path, call, async (response) => {
+    if (!response.ok) {
+      const error = await failedAnswer(response, httpFailure)
+      // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
+      if ((error as ApiError).code === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
+      throw error
+    }
+    const filename = packageFilename(response.headers.get('content-disposition'), name)
+    return { blob: await response.blob(), filename }
+  })
 }
 
 /** A long list arrives one record a line, so that reading it never holds the page up for long. */
@@ -241,26 +264,24 @@ export const transferRoutes = {
       failure: httpFailure,
     }),
 
-  downloadSornaPackage: async (options: PackageExportOptions = {}): Promise<{ blob: Blob; filename: string }> => {
-    const path = withQuery('/export/sorna-package', {
-      ...workspaceQuery(),
-      notebookId: options.notebookId,
-      includeSubNotebooks: whenGiven(options.includeSubNotebooks),
-      includeTrashed: options.includeTrashed === true ? 'true' : undefined,
-    })
-    const call = { headers: folderUnlockHeaders(), credentials: 'include' as const }
-    return callServer(getBaseUrl() + path, call, async (response) => {
-      if (!response.ok) {
-        const body: unknown = await response.json().catch(() => ({ error: 'Export failed' }))
-        const error = apiErrorFrom(response.status, body, httpFailure(response.status))
-        // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
-        if (error.code === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
-        throw error
-      }
-      const filename = packageFilename(response.headers.get('content-disposition'))
-      return { blob: await response.blob(), filename }
-    })
-  },
+  /** The whole of a space: "personal" or a team's. Servers of before know only the next one. */
+  fetchSpacePackage: ({ workspaceId, includePermissions }: { workspaceId: string; includePermissions?: boolean }) =>
+    fetchPackage(
+      withQuery('/settings/import-batches/package', {
+        ...workspaceQuery(workspaceId),
+        includePermissions: includePermissions ? 'true' : undefined,
+      }),
+      `sorna-note-${new Date().toISOString().slice(0, 10)}.sorna.zip`,
+    ),
+  downloadSornaPackage: (options: PackageExportOptions = {}) =>
+    fetchPackage(
+      withQuery('/export/sorna-package', {
+        ...workspaceQuery(options.workspaceId),
+        notebookId: options.notebookId,
+        includeSubNotebooks: whenGiven(options.includeSubNotebooks),
+        includeTrashed: options.includeTrashed === true ? 'true' : undefined,
+      }),
+    ),
   /** What an import would do. */
   dryRunSornaPackage: (file: File) =>
     sendForm<PackageImportPreview>('/export/import/sorna-package?dryRun=1', [['file', file]], {

@@ -1,6 +1,7 @@
 import type { ComponentType, ReactNode } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { NoteImageExportDialog, NoteImageExportHost } from '@/export/image/NoteImageExportHost'
+import { PackageExportOptionsHost } from '@/export/package/PackageExportOptionsHost'
 import { LivePreviewOnFirstUse } from '@/markdown/live/LivePreviewOnFirstUse'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { NoteIconPlace } from '@/notes/icons/iconDialog'
@@ -82,6 +83,7 @@ export const companions: readonly ComponentType[] = [
   NoteShareHost,
   NotebookShareHost,
   NoteImageExportHost,
+  PackageExportOptionsHost,
 ]
 
 function NewNotes() {

@@ -1,0 +1,102 @@
+import { readdir, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Attachment, Note, Notebook, Tag } from '@/api/records'
+import { fileName, lists, type PackageFile, type PackageManifest, type PackageNote } from '../packageFormat'
+import { startTestServer, type Visitor } from '../testServer'
+import { type Archive, openZip } from '../zip'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let ann: Visitor
+const archives: Archive[] = []
+
+beforeAll(async () => {
+  server = await startTestServer()
+  ann = await server.register('ann')
+})
+afterAll(async () => {
+  for (const archive of archives) archive.close()
+  await server.close()
+})
+
+const make = async <T>(path: string, body: object, who = ann) => (await who.ask<T>(path, { method: 'POST', body })).body
+
+async function upload(noteId: string, content: string, name: string): Promise<Attachment> {
+  const form = new FormData()
+  form.append('noteId', noteId)
+  form.append('file', new File([content], name))
+  return (await (await ann.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+}
+
+async function open(answer: Response) {
+  const path = join(server.dataFolder, `read-${archives.length}.zip`)
+  await writeFile(path, Buffer.from(await answer.arrayBuffer()))
+  const archive = await openZip(path)
+  archives.push(archive)
+  const read = async (name: string) => (await archive.entries.get(name)?.bytes())?.toString()
+  const lines = async <T>(name: string) =>
+    ((await read(name)) ?? '')
+      .split('\n')
+      .filter(Boolean)
+      .map((line) => JSON.parse(line) as T)
+  return { archive, read, lines }
+}
+
+it('holds the whole of a space, as one moment shows it', async () => {
+  const trip = await make<Notebook>('/notebooks', { name: 'Trip' })
+  const inner = await make<Notebook>('/notebooks', { name: 'Days', parentId: trip.id })
+  const tag = await make<Tag>('/tags', { name: 'sea' })
+  const note = await make<Note>('/notes', { notebookId: inner.id, title: 'First day', contentFormat: 'markdown' })
+  const photo = await upload(note.id, 'waves', 'photo.txt')
+  const lost = await upload(note.id, 'gone', 'lost.txt')
+  await ann.ask(`/notes/${note.id}`, {
+    method: 'PUT',
+    body: { content: `![](${photo.url}) [x](${lost.url})`, contentText: 'x', version: note.version },
+  })
+  await ann.ask(`/tags/note/${note.id}/tag/${tag.id}`, { method: 'POST', body: {} })
+  const trashed = await make<Note>('/notes', { notebookId: inner.id, title: 'Trashed' })
+  await ann.ask(`/notes/${trashed.id}`, { method: 'PUT', body: { isTrashed: 1 } })
+  await rm(join(server.dataFolder, 'files', lost.id.slice(0, 2), lost.id))
+
+  const answer = await ann.fetch('/api/settings/import-batches/package?')
+  expect(answer.headers.get('content-disposition')).toMatch(/sorna-note-\d{4}-\d\d-\d\d\.sorna\.zip/)
+  const { read, lines } = await open(answer)
+  const manifest = JSON.parse((await read('manifest.json')) ?? '') as PackageManifest
+  // The folder that every account begins with is there, too.
+  expect(manifest).toMatchObject({ formatVersion: 2, counts: { notebooks: 3, notes: 1, tags: 1, attachments: 2 } })
+  expect(await lines<PackageNote>(lists.notes)).toMatchObject([
+    { id: note.id, title: 'First day', parent: `notebook:${inner.id}`, tagIds: [tag.id] },
+  ])
+  expect(await read(fileName(photo.id))).toBe('waves')
+  const files = await lines<PackageFile>(lists.files)
+  expect(files.find(({ id }) => id === lost.id)).toMatchObject({ isMissing: true })
+  expect(await readdir(join(server.dataFolder, 'work', 'packages'))).toEqual([])
+})
+
+it('is refused while a folder in it is locked, and names the folder', async () => {
+  const secret = await make<Notebook>('/notebooks', { name: 'Diary' })
+  await ann.ask(`/knowledge-tree/nodes/notebook:${secret.id}/password`, {
+    method: 'PUT',
+    body: { password: 'a-good-one', newPassword: 'a-good-one' },
+  })
+  const refused = await ann.ask('/settings/import-batches/package')
+  expect(refused).toMatchObject({ status: 403, body: { code: 'FOLDER_UNLOCK_REQUIRED' } })
+  expect(refused.body.error).toContain('Diary')
+})
+
+it('holds members only when a manager asks for them, and never a viewer’s hidden folder', async () => {
+  const team = await make<{ id: string }>('/workspaces', { name: 'Team' })
+  const ben = await server.register('ben')
+  const { code } = await make<{ code: string }>(`/workspaces/${team.id}/invites`, { role: 'viewer' })
+  await make('/workspaces/join', { code }, ben)
+  const path = `/api/settings/import-batches/package?workspaceId=${team.id}`
+  expect(await (await open(await ben.fetch(path))).read('permissions.json')).toBeUndefined()
+  expect((await ben.fetch(`${path}&includePermissions=true`)).status).toBe(403)
+  const { read } = await open(await ann.fetch(`${path}&includePermissions=true`))
+  expect(JSON.parse((await read('permissions.json')) ?? '')).toMatchObject({
+    principals: [
+      { username: 'ann', workspaceRole: 'owner' },
+      { username: 'ben', workspaceRole: 'viewer' },
+    ],
+  })
+})

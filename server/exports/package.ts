@@ -1,0 +1,260 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { createReadStream, createWriteStream } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { finished, pipeline } from 'node:stream/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import SqliteDatabase from 'better-sqlite3'
+import type { Thing } from '../access'
+import type { SignedInUser } from '../auth'
+import type { Database } from '../db'
+import { type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue, subtree } from '../notes/tree'
+import {
+  fileName,
+  lists,
+  newestForm,
+  type PackageFile,
+  type PackageManifest,
+  type PackageNote,
+  type PackageNotebook,
+  type PackagePermissions,
+  type PackageTag,
+  permissionsFile,
+} from '../packageFormat'
+import { Refusal } from '../refusal'
+import type { Services } from '../services'
+import { readSetting, writeSetting } from '../siteSettings'
+import { isPacked, type ZipPart, zipStream } from '../zip'
+import { openWorkFolder } from './workFolder'
+
+export interface PackageRequest {
+  user: SignedInUser
+  space: Thing
+  /** Folders that are closed to the user for now. */
+  locked: ReadonlySet<string>
+  withPermissions?: boolean
+  /** Only this folder, with or without those in it. */
+  notebook?: { id: string; withFoldersBelow: boolean }
+}
+
+/** Other people's requests get their turn after so many notes. */
+const portion = 100
+
+/** The whole of a space as one stream. Everything is read at one moment, while others go on writing. */
+export function createPackages({ settings, db, access, files }: Services) {
+  const workFolder = openWorkFolder(settings.dataFolder, 'packages')
+
+  async function pack(request: PackageRequest): Promise<Readable> {
+    refuseLocked(request)
+    const folder = join(workFolder, randomUUID())
+    await mkdir(folder, { mode: 0o700 })
+    const drop = () => rm(folder, { recursive: true, force: true })
+    // A connection of its own: its view stands still, and nobody waits for it.
+    const view = new SqliteDatabase(db.name, { readonly: true })
+    try {
+      view.exec('BEGIN')
+      const { manifest, held } = await writeRecords(view, request, folder)
+      const stream = zipStream(partsOf(folder, manifest, held, request))
+      stream.once('close', () => {
+        drop().catch((error) => console.error('A packed list is still on the disk:', error))
+      })
+      return stream
+    } catch (error) {
+      await drop()
+      throw error
+    } finally {
+      view.close()
+    }
+  }
+
+  /** A package that lacks folders would pass for a whole one. */
+  function refuseLocked({ user, space, locked, notebook }: PackageRequest) {
+    const { where, values } = access.listed({ id: user.id }, space, 'read', { table: 'notebooks' })
+    const folders = db
+      .prepare(
+        `SELECT id, name FROM notebooks WHERE ${where} AND isDeleted = 0 ORDER BY passwordHash IS NULL, sortOrder`,
+      )
+      .all(...values) as { id: string; name: string }[]
+    const within = notebook && new Set(subtree(db, notebookKey(notebook.id)))
+    const closed = folders.find(({ id }) => locked.has(id) && (within?.has(notebookKey(id)) ?? true))
+    if (!closed) return
+    throw new Refusal(403, 'FOLDER_UNLOCK_REQUIRED', {
+      en: `The folder "${closed.name}" is locked. Open it with its password first, then export again.`,
+      zh: `文件夹「${closed.name}」已锁定，请先输入密码解锁后再导出`,
+    })
+  }
+
+  async function writeRecords(view: Database, request: PackageRequest, folder: string) {
+    const { user, space, notebook } = request
+    const heldOn = access.heldInTree({ id: user.id }, space)
+    const within = notebook && nodesOf(view, notebook)
+    const isOut = (key: NodeKey) => heldOn(key)?.mayDownload === true && (within?.has(key) ?? true)
+    const idsOf = (table: 'notebooks' | 'notes', gone: string, toKey: (id: string) => NodeKey) => {
+      const { where, values } = access.listed(user, space, 'read', { table })
+      const all = view.prepare(`SELECT id FROM ${table} WHERE ${where} AND ${gone} = 0 ORDER BY sortOrder, id`)
+      return (all.pluck().all(...values) as string[]).filter((id) => isOut(toKey(id)))
+    }
+    const notebookIds = idsOf('notebooks', 'isDeleted', notebookKey)
+    const noteIds = idsOf('notes', 'isTrashed', noteKey)
+    const nodes = new Set<string>([...notebookIds.map(notebookKey), ...noteIds.map(noteKey)])
+    const known = <T extends { parent: NodeKey | null }>(row: T): T =>
+      row.parent && !nodes.has(row.parent) ? { ...row, parent: null } : row
+
+    const findNotebook = view.prepare(
+      'SELECT id, name, icon, treeParent AS parent, sortOrder, createdAt, updatedAt FROM notebooks WHERE id = ?',
+    )
+    await writeLines(join(folder, lists.notebooks), notebookIds, (id) => known(findNotebook.get(id) as PackageNotebook))
+
+    const tags = readTags(view, request)
+    await writeLines(join(folder, lists.tags), tags, (tag) => tag)
+
+    const formatStats = { markdown: 0, richText: 0, html: 0 }
+    const tagIds = new Set(tags.map(({ id }) => id))
+    const findNote = view.prepare(
+      `SELECT id, title, treeParent AS parent, sortOrder, isPinned, isFavorite, isLocked, isArchived, createdAt, updatedAt,
+         (SELECT icon FROM note_icons WHERE noteId = notes.id AND userId = ?) AS icon, contentFormat, contentText, content
+       FROM notes WHERE id = ?`,
+    )
+    const findNoteTags = view.prepare('SELECT tagId FROM note_tags WHERE noteId = ?').pluck()
+    await writeLines(join(folder, lists.notes), noteIds, (id) => {
+      const { contentFormat, contentText, content, ...note } = findNote.get(user.id, id) as PackageNote
+      formatStats[contentFormat === 'tiptap-json' ? 'richText' : contentFormat] += 1
+      const ownTags = (findNoteTags.all(id) as string[]).filter((tag) => tagIds.has(tag))
+      return { ...known(note), tagIds: ownTags, contentFormat, contentText, content }
+    })
+
+    const held = await listFiles(view, request, noteIds)
+    await writeLines(join(folder, lists.files), held, (file) => file)
+
+    const manifest: PackageManifest = {
+      format: 'sorna-package',
+      app: 'sorna-note',
+      formatVersion: newestForm,
+      packageKind: 'sorna',
+      schemaVersion: 1,
+      exportedAt: new Date().toISOString(),
+      sourceInstanceId: instanceId(db),
+      exportBatchId: randomUUID(),
+      counts: {
+        notebooks: notebookIds.length,
+        notes: noteIds.length,
+        tags: tags.length,
+        attachments: held.length,
+      },
+      formatStats,
+    }
+    return { manifest, held }
+  }
+
+  function readTags(view: Database, { user, space }: PackageRequest): PackageTag[] {
+    const { where, values } = access.listed(user, space, 'read', { table: 'tags' })
+    return view
+      .prepare(`SELECT id, name, color FROM tags WHERE ${where} ORDER BY name, id`)
+      .all(...values) as PackageTag[]
+  }
+
+  /** All that the notes show or were given, and what was uploaded to the space by itself. */
+  async function listFiles(view: Database, { user, space, notebook }: PackageRequest, noteIds: readonly string[]) {
+    const rows = view
+      .prepare(
+        `SELECT id, filename, mimeType, size, hash AS sha256, isDirect, createdAt,
+           CASE WHEN noteId IN (SELECT value FROM json_each(@notes)) THEN noteId END AS noteId
+         FROM attachments
+         WHERE id IN (SELECT attachmentId FROM file_uses WHERE noteId IN (SELECT value FROM json_each(@notes)))
+           OR noteId IN (SELECT value FROM json_each(@notes))
+           OR (@isWhole AND isDirect = 1 AND ${spaceFilter(space).replace('?', '@space')})
+         ORDER BY createdAt, id`,
+      )
+      .all({ notes: JSON.stringify(noteIds), isWhole: notebook ? 0 : 1, space: spaceValue(space) }) as PackageFile[]
+    const listed: PackageFile[] = []
+    for (const file of rows) {
+      if (access.heldOnFile(user, file.id) !== 'download') continue
+      const size = await files.sizeOf(file.id)
+      if (size !== file.size) listed.push({ ...file, sha256: file.sha256 ?? '', isMissing: true })
+      else listed.push({ ...file, sha256: file.sha256 ?? (await hashOf(join(files.folder, files.place(file.id)))) })
+    }
+    return listed
+  }
+
+  function* partsOf(
+    folder: string,
+    manifest: PackageManifest,
+    held: readonly PackageFile[],
+    request: PackageRequest,
+  ): Generator<ZipPart> {
+    yield { name: 'manifest.json', bytes: JSON.stringify(manifest, null, 2) }
+    for (const name of Object.values(lists)) yield { name, path: join(folder, name) }
+    if (request.withPermissions) {
+      yield { name: permissionsFile, bytes: JSON.stringify(readPermissions(request.space), null, 2) }
+    }
+    for (const { id, filename, isMissing } of held) {
+      if (isMissing) continue
+      yield { name: fileName(id), path: join(files.folder, files.place(id)), isPacked: isPacked(filename) }
+    }
+  }
+
+  /** Only what lets people be recognised elsewhere, and what they were given. */
+  function readPermissions({ workspaceId }: Thing): PackagePermissions {
+    const notebookGrants = db
+      .prepare(
+        `SELECT node_grants.userId AS sourceUserId, notebooks.id AS notebookId, right, mayDownload, mayReshare
+         FROM node_grants JOIN notebooks ON node = 'notebook:' || notebooks.id
+         WHERE workspaceId = ? AND isDeleted = 0 AND right <> 'none' AND source <> 'publication'
+           AND (kind = 'override' OR NOT EXISTS (
+             SELECT 1 FROM node_grants AS nearer
+             WHERE nearer.userId = node_grants.userId AND nearer.node = node_grants.node AND nearer.kind = 'override'))
+         ORDER BY notebooks.id, node_grants.userId`,
+      )
+      .all(workspaceId) as PackagePermissions['notebookGrants']
+    const principals = db
+      .prepare(
+        `SELECT users.id AS sourceUserId, username, displayName, email, workspace_members.role AS workspaceRole
+         FROM users LEFT JOIN workspace_members ON userId = users.id AND workspaceId = ?
+         WHERE workspace_members.role IS NOT NULL OR users.id IN (SELECT value FROM json_each(?))
+         ORDER BY joinedAt IS NULL, joinedAt, username`,
+      )
+      .all(workspaceId, JSON.stringify(notebookGrants.map((grant) => grant.sourceUserId)))
+    return { principals: principals as PackagePermissions['principals'], notebookGrants }
+  }
+
+  return { pack }
+}
+
+/** How packages name this server, for ever. */
+export function instanceId(db: Database): string {
+  const known = readSetting(db, 'instanceId')
+  if (known) return known
+  const id = randomUUID()
+  writeSetting(db, 'instanceId', id)
+  return id
+}
+
+function nodesOf(view: Database, { id, withFoldersBelow }: NonNullable<PackageRequest['notebook']>): Set<string> {
+  const root = notebookKey(id)
+  const all = subtree(view, root)
+  if (withFoldersBelow) return new Set(all)
+  const direct = view.prepare("SELECT 'note:' || id FROM notes WHERE notebookId = ?").pluck().all(id) as string[]
+  return new Set([root, ...direct])
+}
+
+async function writeLines<T>(path: string, items: readonly T[], recordOf: (item: T) => object) {
+  const file = createWriteStream(path, { mode: 0o600 })
+  const written = finished(file)
+  // Told where it is awaited.
+  written.catch(() => {})
+  for (const [index, item] of items.entries()) {
+    const hasRoom = file.write(`${JSON.stringify(recordOf(item))}\n`)
+    if (file.errored) break
+    if (!hasRoom) await Promise.race([new Promise<void>((resolve) => file.once('drain', resolve)), written])
+    else if (index % portion === portion - 1) await nextTurn()
+  }
+  file.end()
+  await written
+}
+
+async function hashOf(path: string): Promise<string> {
+  const hash = createHash('sha256')
+  await pipeline(createReadStream(path), hash)
+  return hash.digest('hex')
+}

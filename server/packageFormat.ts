@@ -1,0 +1,100 @@
+import type { ContentFormat, Flag } from '@/api/records'
+import type { WorkspaceRole } from '@/api/routes/accounts'
+import type { Right } from './access'
+import type { NodeKey } from './notes/tree'
+
+/*
+ * The package from which a whole space comes back: a zip with `manifest.json`, one list for each kind of thing, a record
+ * in each line, and the files under `files/<id>`. All ids are those of the server that wrote it.
+ */
+
+export const newestForm = 2
+export const lists = {
+  notebooks: 'notebooks.jsonl',
+  tags: 'tags.jsonl',
+  notes: 'notes.jsonl',
+  files: 'files.jsonl',
+} as const
+export const permissionsFile = 'permissions.json'
+export const fileName = (id: string) => `files/${id}`
+
+export interface PackageManifest {
+  format: 'sorna-package'
+  app: 'sorna-note'
+  formatVersion: number
+  packageKind: 'sorna'
+  schemaVersion: number
+  exportedAt: string
+  sourceInstanceId: string
+  exportBatchId: string
+  counts: { notebooks: number; notes: number; tags: number; attachments: number }
+  formatStats: { markdown: number; richText: number; html: number }
+}
+
+/** A password never goes along. */
+export interface PackageNotebook {
+  id: string
+  name: string
+  icon: string
+  /** The node above, when it is in the package, too. */
+  parent: NodeKey | null
+  sortOrder: number
+  createdAt: string
+  updatedAt: string
+}
+
+export interface PackageTag {
+  id: string
+  name: string
+  color: string
+}
+
+export interface PackageNote {
+  id: string
+  title: string
+  parent: NodeKey | null
+  sortOrder: number
+  isPinned: Flag
+  isFavorite: Flag
+  isLocked: Flag
+  isArchived: Flag
+  createdAt: string
+  updatedAt: string
+  /** The exporter's own sign for it. */
+  icon: string | null
+  tagIds: string[]
+  contentFormat: ContentFormat
+  contentText: string
+  content: string
+}
+
+export interface PackageFile {
+  id: string
+  filename: string
+  mimeType: string
+  size: number
+  sha256: string
+  noteId: string | null
+  isDirect: Flag
+  createdAt: string
+  /** The server had lost its content. */
+  isMissing?: true
+}
+
+export interface PackagePermissions {
+  principals: {
+    sourceUserId: string
+    username: string
+    displayName: string | null
+    email: string | null
+    workspaceRole: WorkspaceRole | null
+  }[]
+  /** What single people were given on folders. */
+  notebookGrants: {
+    sourceUserId: string
+    notebookId: string
+    right: Right
+    mayDownload: Flag
+    mayReshare: Flag
+  }[]
+}

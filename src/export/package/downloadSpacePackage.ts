@@ -1,0 +1,32 @@
+import { api } from '@/api'
+import { PERSONAL_WORKSPACE } from '@/api/session'
+import { saveBlob, saveBlobLocally } from '@/files/download'
+import { createRequestQueue } from '@/lib/requestQueue'
+import { isNativeApp } from '@/platform/nativeApp'
+
+/** Do a team's members and permissions go into its package? */
+export const packageExportQuestions = createRequestQueue<{ workspaceId: string }, boolean>()
+
+/**
+ * Asks what belongs in the package of a space ("personal" or a team's id), fetches it and saves it. Fails with the words
+ * of the server, such as the name of a folder that is locked.
+ */
+export async function downloadSpacePackage(workspaceId: string): Promise<void> {
+  const { blob, filename } = await fetchPackage(workspaceId || PERSONAL_WORKSPACE)
+  // It came from the server, and only the phone's shell needs an address there to save it.
+  if (isNativeApp()) await saveBlob(blob, filename)
+  else saveBlobLocally(blob, filename)
+}
+
+async function fetchPackage(workspaceId: string) {
+  if (workspaceId !== PERSONAL_WORKSPACE) {
+    const includePermissions = await packageExportQuestions.ask({ workspaceId })
+    return api.fetchSpacePackage({ workspaceId, includePermissions })
+  }
+  try {
+    return await api.fetchSpacePackage({ workspaceId })
+  } catch {
+    // Older servers know only this way. Whatever else was wrong, it says so as well.
+    return api.downloadSornaPackage({ workspaceId })
+  }
+}

@@ -1,0 +1,44 @@
+export interface QueuedRequest<Question, Answer> {
+  /** Counted from 1. */
+  id: number
+  question: Question
+  answer(answer: Answer): void
+}
+
+export type RequestQueue<Question, Answer> = ReturnType<typeof createRequestQueue<Question, Answer>>
+
+/**
+ * Questions of code without a screen of its own. They are answered one after the other by whatever screen subscribes,
+ * and wait as long as nobody does.
+ */
+export function createRequestQueue<Question, Answer>() {
+  let count = 0
+  let open: readonly QueuedRequest<Question, Answer>[] = []
+  const listeners = new Set<() => void>()
+
+  function change(next: typeof open) {
+    open = next
+    for (const listener of listeners) listener()
+  }
+
+  return {
+    ask(question: Question): Promise<Answer> {
+      return new Promise((resolve) => {
+        count += 1
+        const id = count
+        const answer = (given: Answer) => {
+          change(open.filter((request) => request.id !== id))
+          resolve(given)
+        }
+        change([...open, { id, question, answer }])
+      })
+    },
+    /** For `useSyncExternalStore`, together with the next one. */
+    subscribe(listener: () => void): () => void {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+    /** The question whose turn it is. */
+    first: () => open[0],
+  }
+}
