@@ -1,3 +1,5 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { AiProfile, AiReference, Note, Notebook } from '@/api/records'
 import { startTestServer, type Visitor } from '../testServer'
@@ -116,6 +118,12 @@ it('changes a conversation one message at a time', async () => {
 
 it('sends a key to no other address, and shows it to nobody', async () => {
   const other = await startTestProvider()
+  const detour = createServer((_, response) => response.writeHead(307, { Location: `${other.url}/models` }).end())
+  await new Promise<void>((resolve) => detour.listen(0, '127.0.0.1', resolve))
+  const away = `http://127.0.0.1:${(detour.address() as AddressInfo).port}`
+  await admin.ask('/user-preferences/ai-profiles/discover-models', post(form(away, 'sk-mine')))
+  expect(other.requests.filter(({ key }) => key === 'sk-mine')).toEqual([])
+  detour.close()
   const { profile } = (await enterProvider(admin)).body
   expect(profile).toMatchObject({ apiKey: '', apiKeySet: true })
   const path = `/user-preferences/ai-profiles/${profile.id}`

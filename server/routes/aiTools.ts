@@ -9,7 +9,7 @@ import { createConfiguration } from '../ai/configuration'
 import { createEvidence } from '../ai/evidence/evidence'
 import { nameBlocks, plainMarkdown, saysAll, unwrapFence } from '../ai/formatting'
 import { aboutText, diagramInstructions, writingMessages } from '../ai/prompts'
-import { createProvider, wholeAnswer } from '../ai/provider'
+import { createProvider, isTooLong, wholeAnswer } from '../ai/provider'
 import { createAttachments } from '../attachments'
 import type { SignedInUser } from '../auth'
 import { localDay, timeZoneOf } from '../clientTime'
@@ -205,8 +205,8 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
         onProgress({ phase: 'format', current: done, total: ids.length, message: '' })
         const isFormatted = await format(user, id, locked, summary).catch((error: unknown) => {
           // Without its provider, none of the others would fare better.
-          if (error instanceof Refusal && (error.status === 409 || error.status === 502) && counts.success === 0)
-            throw error
+          const isAway = error instanceof Refusal && (error.status === 409 || error.status === 502) && !isTooLong(error)
+          if (isAway && counts.success === 0) throw error
           if (!(error instanceof Refusal)) console.error('Formatting a note:', error)
           return false
         })

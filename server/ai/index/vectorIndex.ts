@@ -9,9 +9,8 @@ import type { Said } from '../../refusal'
 import type { Secrets } from '../../secrets'
 import { createConfiguration } from '../configuration'
 import type { IndexAnswer, IndexRequests, IndexStatus, NearNote } from './messages'
+import { indexFile } from './store'
 
-/** Kept here, since the other thread isn't there yet when it is looked for. */
-const indexFile = 'search-vectors.db'
 /** A question isn't held up for longer by a slow provider: words find something, too. */
 const longestSearch = 8_000
 
