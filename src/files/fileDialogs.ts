@@ -2,7 +2,9 @@ import type { LibraryFile } from '@/api/routes/files'
 
 /** Questions about files that any screen may ask; the layout draws them. */
 export type FileRequest =
-  { kind: 'choose'; answer(file: LibraryFile | null): void } | { kind: 'details'; attachmentId: string }
+  | { kind: 'choose'; answer(file: LibraryFile | null): void }
+  | { kind: 'details'; attachmentId: string }
+  | { kind: 'word-import' }
 
 type Host = (request: FileRequest) => void
 
@@ -25,4 +27,9 @@ export function chooseLibraryFile(): Promise<LibraryFile | null> {
 export function showFileDetails(attachmentId: string): boolean {
   host?.({ kind: 'details', attachmentId })
   return host !== null
+}
+
+/** A Word document is being imported: its dialog follows that by itself. */
+export function showWordImport(): void {
+  host?.({ kind: 'word-import' })
 }

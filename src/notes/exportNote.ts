@@ -8,7 +8,7 @@ import { toast } from '@/shell/feedback'
 import { freshNote } from './commands/freshNote'
 import { messageOf } from './commands/writeNotes'
 
-export type ExportFormat = 'md' | 'pdf' | 'png' | 'jpg'
+export type ExportFormat = 'md' | 'pdf' | 'png' | 'jpg' | 'docx'
 
 /** What the menus say while something leaves the system, and afterwards. */
 interface Said {
@@ -66,11 +66,19 @@ export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, form
     const note = await freshNote(id)
     // What fails there is told in its own dialog.
     if (isPicture) return (await exportService.exportNoteAsImage(note, { format })) || 'canceled'
+    if (format === 'docx') return exportAsWord(note)
     if (format === 'md') return exportService.exportSingleNote(note, { onProgress })
     const { ok, mode, error } = await exportService.exportSingleNoteAsPDF(note)
     if (!ok && mode !== 'canceled') throw new Error(error)
     return ok || 'canceled'
   })
+}
+
+async function exportAsWord({ title, content }: Note): Promise<true> {
+  const { exportNoteAsDocx, downloadDocxBlob } = await import('@/files/wordNoteService')
+  const name = title || t('common.untitledNote')
+  await downloadDocxBlob(await exportNoteAsDocx(content ?? '', name), name)
+  return true
 }
 
 export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {

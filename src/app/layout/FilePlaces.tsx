@@ -12,31 +12,44 @@ const AttachmentDetailDrawer = onFirstUse(
   async () => (await import('@/files/AttachmentDetailDrawer')).AttachmentDetailDrawer,
   nothing,
 )
+const WordImportProgressDialog = onFirstUse(
+  async () => (await import('@/files/wordImport/WordImportProgressDialog')).WordImportProgressDialog,
+  nothing,
+)
 
 /** Where an editor's questions about files open. */
 export function FilePlaces() {
   const openNote = useOpenNote()
   const [request, setRequest] = useState<FileRequest | null>(null)
-  useEffect(() => answerFileRequests(setRequest), [])
+  const [hasImport, setHasImport] = useState(false)
+  useEffect(
+    () => answerFileRequests((next) => (next.kind === 'word-import' ? setHasImport(true) : setRequest(next))),
+    [],
+  )
   const close = () => {
     if (request?.kind === 'choose') request.answer(null)
     setRequest(null)
   }
-  if (request?.kind === 'choose') {
-    return (
-      <AttachmentLibraryPicker
-        open
-        onClose={close}
-        onSelect={(file) => {
-          request.answer(file)
-          setRequest(null)
-        }}
-      />
-    )
-  }
   return (
-    request && (
-      <AttachmentDetailDrawer attachmentId={request.attachmentId} onClose={close} onJumpToNote={(id) => openNote(id)} />
-    )
+    <>
+      {request?.kind === 'choose' && (
+        <AttachmentLibraryPicker
+          open
+          onClose={close}
+          onSelect={(file) => {
+            request.answer(file)
+            setRequest(null)
+          }}
+        />
+      )}
+      {request?.kind === 'details' && (
+        <AttachmentDetailDrawer
+          attachmentId={request.attachmentId}
+          onClose={close}
+          onJumpToNote={(id) => openNote(id)}
+        />
+      )}
+      {hasImport && <WordImportProgressDialog />}
+    </>
   )
 }

@@ -1,4 +1,4 @@
-import { FileImage, FileText, FileType, type LucideIcon, Printer } from 'lucide-react'
+import { FileImage, FileText, FileType, FileType2, type LucideIcon, Printer } from 'lucide-react'
 import { type TextKey, t } from '@/i18n'
 import type { ExportFormat } from '../exportNote'
 import type { CommandNote, NoteCommand } from './command'
@@ -8,6 +8,7 @@ const formats: readonly [format: ExportFormat, label: TextKey, name: string, ico
   ['pdf', 'noteList.exportAsPDF', 'PDF', FileType],
   ['png', 'note.exportAsPng', 'PNG', FileImage],
   ['jpg', 'note.exportAsJpg', 'JPG', FileImage],
+  ['docx', 'noteList.exportAsWord', 'Word', FileType2],
 ]
 
 /** Whoever may only read takes nothing away. */
@@ -47,6 +48,6 @@ export const exportCommands: readonly NoteCommand[] = [...ofList, ...ofTree]
 
 export const exportIdsOfList = ofList.map(({ id }) => id)
 /** For the menus of the open note. */
-export const pictureCommands = ofList.slice(-2)
+export const pictureCommands = ofList.filter(({ id }) => /png|jpg/.test(id))
 
 export const exportIdsOfTree = ofTree.map(({ id }) => id)

@@ -1,0 +1,152 @@
+import './texts'
+import clsx from 'clsx'
+import { CircleCheck, Info, RotateCcw, TriangleAlert } from 'lucide-react'
+import { useEffect, useSyncExternalStore } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Spinner } from '@/ui/Spinner'
+import { formatWordImportSize } from '../word/docxArchive'
+import type { ImportRemains } from './importError'
+import {
+  cancelWordImportJob,
+  closeWordImportJob,
+  getWordImportJob,
+  retryWordImportJob,
+  subscribeWordImportJob,
+  type WordImportJobState,
+} from './wordImportJob'
+
+const smallestBar = 2
+
+/** Shows itself whenever a Word document is being imported, and can't be closed while it is. */
+export function WordImportProgressDialog() {
+  const job = useSyncExternalStore(subscribeWordImportJob, getWordImportJob)
+  const isRunning = job?.status === 'running'
+
+  /** Half a note would stay. */
+  useEffect(() => {
+    if (!isRunning) return
+    const ask = (event: BeforeUnloadEvent) => event.preventDefault()
+    window.addEventListener('beforeunload', ask)
+    return () => window.removeEventListener('beforeunload', ask)
+  }, [isRunning])
+
+  return job && <JobDialog job={job} />
+}
+
+const icons = {
+  running: <Spinner />,
+  error: <TriangleAlert className="text-warning" />,
+  success: <CircleCheck className="text-success" />,
+}
+
+function JobDialog({ job }: { job: WordImportJobState }) {
+  const { t } = useTranslation()
+  const { status, fileName, fileSize, stage, percent, message, error, remains, canRetry } = job
+  return (
+    <Dialog
+      open
+      dismissible={status !== 'running'}
+      onOpenChange={closeWordImportJob}
+      icon={icons[status]}
+      title={t(`fixed.wordImport.title.${status}`)}
+      description={
+        <span className="block truncate" title={fileName}>
+          {fileName} · {formatWordImportSize(fileSize)}
+        </span>
+      }
+      footer={<Buttons status={status} canRetry={canRetry} />}
+    >
+      <p className="flex justify-between text-secondary">
+        {t(`fixed.wordImport.stages.${stage}`)}
+        <span className="tabular-nums">{Math.round(percent)}%</span>
+      </p>
+      <div
+        role="progressbar"
+        aria-label={t('fixed.wordImport.name')}
+        aria-valuenow={Math.round(percent)}
+        className="my-2 h-1.5 overflow-hidden rounded-full bg-line"
+      >
+        <div
+          className={clsx(
+            'h-full rounded-full transition-[width]',
+            { running: 'bg-accent', error: 'bg-warning', success: 'bg-success' }[status],
+          )}
+          style={{ width: `${Math.max(percent, smallestBar)}%` }}
+        />
+      </div>
+      <p className="text-sm text-tertiary" aria-live="polite">
+        {message}
+      </p>
+      {status === 'error' && error && (
+        <div role="alert" className="mt-3 break-words rounded-card bg-warning-muted px-3 py-2">
+          <p>{error}</p>
+          {remains && <Remains remains={remains} />}
+        </div>
+      )}
+      <Figures job={job} />
+      <p className="flex gap-2 text-sm text-tertiary">
+        <Info className="mt-0.5 size-3.5 shrink-0" />
+        {t('fixed.wordImport.hint')}
+      </p>
+    </Dialog>
+  )
+}
+
+function Buttons({ status, canRetry }: Pick<WordImportJobState, 'status' | 'canRetry'>) {
+  const { t } = useTranslation()
+  if (status === 'running') {
+    return (
+      <Button variant="outline" onClick={cancelWordImportJob}>
+        {t('fixed.wordImport.cancel')}
+      </Button>
+    )
+  }
+  if (status === 'success') return <Button onClick={closeWordImportJob}>{t('fixed.wordImport.finish')}</Button>
+  return (
+    <>
+      <Button variant="outline" onClick={closeWordImportJob}>
+        {t('fixed.wordImport.close')}
+      </Button>
+      <Button icon={<RotateCcw />} disabled={!canRetry} onClick={retryWordImportJob}>
+        {t('fixed.wordImport.retry')}
+      </Button>
+    </>
+  )
+}
+
+/** What could not be cleared away, so that people can do it themselves. */
+function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportRemains }) {
+  const { t } = useTranslation()
+  return (
+    <ul className="mt-1.5 list-disc pl-4 text-secondary">
+      {note !== 'gone' && (
+        <li>{t(`fixed.wordImport.remains.${note === 'trashed' ? 'trashed' : 'note'}`, { title })}</li>
+      )}
+      {attachmentIds.length > 0 && <li>{t('fixed.wordImport.remains.pictures', { count: attachmentIds.length })}</li>}
+      <li>{t('fixed.wordImport.remains.retry')}</li>
+    </ul>
+  )
+}
+
+function Figures({ job: { metrics } }: { job: WordImportJobState }) {
+  const { t } = useTranslation()
+  const { archiveStats, uploadedImages = 0, imageCount, contentChars } = metrics
+  const figures = {
+    entries: archiveStats?.entryCount,
+    unpacked: archiveStats && formatWordImportSize(archiveStats.uncompressedBytes),
+    pictures: `${uploadedImages}/${imageCount ?? archiveStats?.imageCount ?? 0}`,
+    characters: contentChars?.toLocaleString(),
+  }
+  return (
+    <dl className="my-3 grid grid-cols-2 gap-px overflow-hidden rounded-card border border-line bg-line sm:grid-cols-4">
+      {(['entries', 'unpacked', 'pictures', 'characters'] as const).map((name) => (
+        <div key={name} className="bg-elevated-solid px-3 py-2">
+          <dt className="text-tertiary text-xs">{t(`fixed.wordImport.figures.${name}`)}</dt>
+          <dd className="font-medium tabular-nums">{figures[name] ?? '—'}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}

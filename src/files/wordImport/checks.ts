@@ -1,0 +1,49 @@
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import { formatWordImportSize, WORD_IMPORT_LIMITS } from '../word/docxArchive'
+import { isDocxName } from '../word/docxFile'
+import { type DocxImportError, importError } from './importError'
+
+/** What a file can be refused for before it is read. */
+export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImportError | null {
+  if (!isDocxName(file.name)) return importError('DOCX_INVALID', 'unsupported')
+  const limit = WORD_IMPORT_LIMITS.maxFileBytes
+  if (file.size <= limit) return null
+  return importError('DOCX_INVALID', 'tooLarge', {
+    size: formatWordImportSize(file.size),
+    limit: formatWordImportSize(limit),
+  })
+}
+
+const withoutBlanks = (text: string | undefined) => (text ?? '').replace(/\s+/g, '')
+const shortestContent = 10
+
+type Saved = Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat' | 'version'>
+
+/** What the server's answer to a save lacks; null when it has all that was sent. */
+export function verifySavedWordImport(
+  sent: Omit<Saved, 'content'>,
+  saved: Saved,
+  urls: readonly string[],
+): string | null {
+  if (saved.id !== sent.id) return t('fixed.wordImport.checks.id')
+  if (saved.contentFormat !== sent.contentFormat) return t('fixed.wordImport.checks.format')
+  if (!isAtLeast(saved.version, sent.version)) return t('fixed.wordImport.checks.version')
+  if ((saved.content ?? '').length < shortestContent) return t('fixed.wordImport.checks.short')
+  if (withoutBlanks(saved.contentText) !== withoutBlanks(sent.contentText)) return t('fixed.wordImport.checks.text')
+  // One pass for all: a long text with hundreds of pictures would be read hundreds of times.
+  const named = new Set(saved.content.match(/\/api\/attachments\/[0-9a-f-]{36}/gi))
+  const missing = urls.find((url) => !named.has(url) && !saved.content.includes(url))
+  return missing === undefined ? null : t('fixed.wordImport.checks.picture', { url: missing })
+}
+
+/** Whether the note, read again, is what was saved. */
+export function verifyReloadedWordImport(saved: Saved, reloaded: Saved): string | null {
+  if (reloaded.id !== saved.id) return t('fixed.wordImport.checks.id')
+  if (reloaded.contentFormat !== saved.contentFormat) return t('fixed.wordImport.checks.format')
+  if (reloaded.content !== saved.content) return t('fixed.wordImport.checks.reloadedContent')
+  if (reloaded.contentText !== saved.contentText) return t('fixed.wordImport.checks.reloadedText')
+  return isAtLeast(reloaded.version, saved.version) ? null : t('fixed.wordImport.checks.reloadedVersion')
+}
+
+const isAtLeast = (version: unknown, least: number) => Number.isFinite(version) && (version as number) >= least

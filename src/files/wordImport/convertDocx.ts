@@ -1,0 +1,52 @@
+import { type Zippable, zipSync } from 'fflate'
+import mammoth from 'mammoth'
+import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
+import { placeholderScheme } from './placeholder'
+
+export interface DocxExtractedImage {
+  id: string
+  contentType: string
+  buffer: ArrayBuffer
+}
+
+export interface ConvertedDocx {
+  /** Its pictures have `placeholderScheme` and their id for an address. */
+  html: string
+  images: DocxExtractedImage[]
+  archiveStats: DocxArchiveStats
+  converterWarnings: string[]
+}
+
+const mostWarnings = 20
+
+/** The text of a Word file as HTML, and its pictures beside it. `onOpened`: the file keeps all limits. */
+export async function convertDocx(
+  bytes: Uint8Array,
+  onOpened: (archiveStats: DocxArchiveStats) => void = () => {},
+): Promise<ConvertedDocx> {
+  const { entries, stats } = openDocxArchive(bytes)
+  onOpened(stats)
+  const images: DocxExtractedImage[] = []
+  const convertImage = mammoth.images.imgElement(async (image) => {
+    const path = new TextDecoder().decode(await image.readAsArrayBuffer())
+    const id = `docx-image-${images.length + 1}`
+    const picture = entries.get(path)?.read() ?? new Uint8Array()
+    // A copy: the same picture may stand in the text again, and each is handed over whole.
+    const buffer = picture.slice().buffer as ArrayBuffer
+    images.push({ id, contentType: image.contentType || 'application/octet-stream', buffer })
+    return { src: placeholderScheme + id, 'data-docx-image-id': id }
+  })
+
+  // The converter's own reader trusts the archive. It gets one that holds what was checked, and in place of each picture
+  // only its path.
+  const parts: Zippable = {}
+  for (const { path, read } of entries.values()) {
+    parts[path] = /\.(?:xml|rels)$/i.test(path) ? read() : new TextEncoder().encode(path)
+  }
+  const archive = zipSync(parts, { level: 0 })
+  // In a browser it reads the first, elsewhere the second.
+  const input = { arrayBuffer: archive as unknown as ArrayBuffer, buffer: archive }
+  const { value, messages } = await mammoth.convertToHtml(input, { convertImage })
+  const warnings = messages.filter(({ type }) => type === 'warning').map(({ message }) => message)
+  return { html: value, images, archiveStats: stats, converterWarnings: warnings.slice(0, mostWarnings) }
+}

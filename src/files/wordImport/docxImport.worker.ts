@@ -1,0 +1,35 @@
+import { ZipError } from '@/lib/unzipWithin'
+import { type BrokenLimit, type DocxArchiveStats, UnsafeDocxError } from '../word/docxArchive'
+import { type ConvertedDocx, convertDocx } from './convertDocx'
+
+/** One file for each worker; it ends with its import. */
+export type DocxWorkerMessage =
+  | { type: 'preflight' }
+  | { type: 'parse'; archiveStats: DocxArchiveStats }
+  | { type: 'result'; result: ConvertedDocx; parseDurationMs: number }
+  | { type: 'unsafe'; broken: BrokenLimit; archiveStats: DocxArchiveStats }
+  /** Nothing in it, or nothing that can be read. */
+  | { type: 'empty' }
+  /** Without a message the file is damaged. */
+  | { type: 'failed'; message?: string }
+
+const scope = self as unknown as DedicatedWorkerGlobalScope
+const tell = (message: DocxWorkerMessage, handedOver: ArrayBuffer[] = []) => scope.postMessage(message, handedOver)
+
+scope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) => {
+  const start = performance.now()
+  tell({ type: 'preflight' })
+  try {
+    const result = await convertDocx(new Uint8Array(data), (archiveStats) => tell({ type: 'parse', archiveStats }))
+    if (!result.html.trim()) return tell({ type: 'empty' })
+    const parseDurationMs = Math.round(performance.now() - start)
+    tell(
+      { type: 'result', result, parseDurationMs },
+      result.images.map(({ buffer }) => buffer),
+    )
+  } catch (error) {
+    if (error instanceof UnsafeDocxError) {
+      tell({ type: 'unsafe', broken: error.broken, archiveStats: error.archiveStats })
+    } else tell({ type: 'failed', message: error instanceof ZipError ? undefined : (error as Error)?.message })
+  }
+})

@@ -1,0 +1,57 @@
+import './texts'
+import type { TextIn } from '@/i18n'
+import { t } from '@/i18n'
+
+export type WordImportCode =
+  | 'DOCX_INVALID'
+  | 'DOCX_UNSAFE'
+  | 'DOCX_EMPTY'
+  | 'DOCX_PARSE_FAILED'
+  | 'DOCX_HTML_TOO_LARGE'
+  | 'DOCX_TEXT_TOO_LARGE'
+  | 'DOCX_CONTENT_TOO_LARGE'
+  | 'DOCX_CONVERT_FAILED'
+  | 'ATTACHMENT_UPLOAD_FAILED'
+  | 'SAVE_CONFLICT'
+  | 'SAVE_PAYLOAD_TOO_LARGE'
+  | 'SAVE_FAILED'
+  | 'SAVE_TIMEOUT'
+  | 'SAVE_INTEGRITY_FAILED'
+  | 'VERIFY_FAILED'
+  | 'IMPORT_CANCELLED'
+
+/** What a failed attempt could not clear away. */
+export interface ImportRemains {
+  noteId: string
+  title: string
+  /** "gone": only pictures are left. */
+  note: 'there' | 'trashed' | 'gone'
+  attachmentIds: string[]
+}
+
+/** Its message is for the user. */
+export class DocxImportError extends Error {
+  override readonly name = 'DocxImportError'
+  remains?: ImportRemains
+
+  constructor(
+    readonly code: WordImportCode,
+    message: string,
+    options?: ErrorOptions,
+  ) {
+    super(message, options)
+  }
+}
+
+export const importError = (
+  code: WordImportCode,
+  key: TextIn<'fixed.wordImport.errors'>,
+  values: Record<string, string | number> = {},
+) => new DocxImportError(code, t(`fixed.wordImport.errors.${key}`, values))
+
+/** Any failure of an import, as it leaves it. */
+export function asImportError(error: unknown): DocxImportError {
+  if (error instanceof DocxImportError) return error
+  const message = error instanceof Error ? error.message : String(error ?? '')
+  return new DocxImportError('SAVE_FAILED', message || t('fixed.wordImport.says.failed'), { cause: error })
+}

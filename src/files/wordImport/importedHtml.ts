@@ -1,0 +1,61 @@
+import './texts'
+import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
+import { getInlineImageSchema } from '@/content/headlessExtensions'
+import { htmlToRichText, parseInertHtml, raiseDigits } from '@/content/richTextHtml'
+import { t } from '@/i18n'
+import { DocxImportError, importError } from './importError'
+import { placeholderScheme } from './placeholder'
+
+/** Puts the stored pictures in the places of the document's own. Fails rather than losing one. */
+export function replaceDocxImageSources(html: string, urls: ReadonlyMap<string, string>): string {
+  const body = parseInertHtml(html)
+  for (const image of body.querySelectorAll('img')) {
+    const src = image.getAttribute('src') ?? ''
+    const fromSrc = src.startsWith(placeholderScheme) ? src.slice(placeholderScheme.length).replace(/^\/+/, '') : ''
+    const id = image.getAttribute('data-docx-image-id') || fromSrc
+    if (!id) continue
+    const url = urls.get(id)
+    if (!url) throw importError('ATTACHMENT_UPLOAD_FAILED', 'noAddress', { id })
+    image.setAttribute('src', url)
+    image.removeAttribute('data-docx-image-id')
+  }
+  const replaced = body.innerHTML
+  if (replaced.toLowerCase().includes(placeholderScheme)) throw importError('ATTACHMENT_UPLOAD_FAILED', 'notUploaded')
+  return replaced
+}
+
+/** The stored text of a rich-text note. */
+export function htmlToRichTextJson(html: string): string {
+  const failed = (reason: string) => importError('DOCX_CONVERT_FAILED', 'convertFailed', { reason })
+  let content: string
+  try {
+    // A note's pictures stand in its lines, as they do in the visible editor.
+    content = JSON.stringify(htmlToRichText(html, getInlineImageSchema()))
+  } catch (error) {
+    throw error instanceof DocxImportError ? error : failed(error instanceof Error ? error.message : String(error))
+  }
+  if (content === JSON.stringify(EMPTY_RICH_TEXT_DOC) && htmlPlainText(html)) {
+    throw failed(t('fixed.wordImport.errors.convertedEmpty'))
+  }
+  return content
+}
+
+const oneLine = (text: string | null | undefined) => (text ?? '').replace(/\s+/g, ' ').trim()
+
+/** Blocks are parted, or the search would know neither the last word of one nor the first of the next. */
+export function htmlPlainText(html: string): string {
+  const body = raiseDigits(parseInertHtml(html))
+  for (const block of body.querySelectorAll('p, h1, h2, h3, h4, h5, h6, li, td, th, dt, dd, pre, div, br')) {
+    block.before(' ')
+    block.after(' ')
+  }
+  return oneLine(body.textContent)
+}
+
+/** The first heading, or the first paragraph, or the file's name. */
+export function deriveDocxTitle(html: string, fallback: string): string {
+  const body = parseInertHtml(html)
+  const heading = body.querySelector('h1, h2')
+  const title = [heading?.textContent, body.querySelector('p')?.textContent, fallback].map(oneLine).find(Boolean)
+  return (title || t('fixed.wordImport.untitled')).slice(0, heading ? 120 : 60)
+}

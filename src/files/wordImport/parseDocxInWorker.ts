@@ -1,0 +1,68 @@
+import { t } from '@/i18n'
+import { describeLimit } from '../word/failureOfDocx'
+import type { ConvertedDocx } from './convertDocx'
+import type { DocxWorkerMessage } from './docxImport.worker'
+import { DocxImportError, importError } from './importError'
+import type { WordImportProgress } from './wordImportJob'
+
+export interface ParsedDocx extends ConvertedDocx {
+  parseDurationMs: number
+}
+
+/** Reads a file that nobody has looked into yet, beside the page: a bad one can't hold up anything else. */
+export async function parseDocxInWorker(
+  file: File,
+  signal: AbortSignal,
+  onProgress: (progress: WordImportProgress) => void,
+): Promise<ParsedDocx> {
+  const cancelled = () => importError('IMPORT_CANCELLED', 'cancelled')
+  if (signal.aborted) throw cancelled()
+  onProgress({ stage: 'read', percent: 5, message: t('fixed.wordImport.says.read') })
+  const bytes = await file.arrayBuffer()
+  if (signal.aborted) throw cancelled()
+  const worker = new Worker(new URL('./docxImport.worker.ts', import.meta.url), {
+    type: 'module',
+    name: 'sorna-docx-import',
+  })
+  const leaving = new AbortController()
+  try {
+    return await new Promise((resolve, reject) => {
+      signal.addEventListener('abort', () => reject(cancelled()), { signal: leaving.signal })
+      worker.onerror = ({ message }) =>
+        reject(
+          message
+            ? new DocxImportError('DOCX_PARSE_FAILED', message)
+            : importError('DOCX_PARSE_FAILED', 'workerFailed'),
+        )
+      worker.onmessage = ({ data }: MessageEvent<DocxWorkerMessage>) => {
+        switch (data.type) {
+          case 'preflight':
+            return onProgress({ stage: 'preflight', percent: 12, message: t('fixed.wordImport.says.preflight') })
+          case 'parse': {
+            const { archiveStats } = data
+            const message = t('fixed.wordImport.says.parse')
+            return onProgress({ stage: 'parse', percent: 25, message, metrics: { archiveStats } })
+          }
+          case 'result': {
+            const imageCount = data.result.images.length
+            const message = t('fixed.wordImport.says.images', { count: imageCount })
+            onProgress({ stage: 'images', percent: 42, message, metrics: { imageCount } })
+            return resolve({ ...data.result, parseDurationMs: data.parseDurationMs })
+          }
+          case 'unsafe':
+            return reject(new DocxImportError('DOCX_UNSAFE', describeLimit(data.broken)))
+          case 'empty':
+            return reject(importError('DOCX_EMPTY', 'empty'))
+          case 'failed': {
+            const message = data.message || t('fixed.word.damaged')
+            return reject(new DocxImportError('DOCX_PARSE_FAILED', message))
+          }
+        }
+      }
+      worker.postMessage(bytes, [bytes])
+    })
+  } finally {
+    leaving.abort()
+    worker.terminate()
+  }
+}

@@ -1,0 +1,247 @@
+import { api } from '@/api'
+import { isAbort } from '@/api/callServer'
+import type { Attachment, Note } from '@/api/records'
+import type { ApiError } from '@/api/request'
+import { directJson, route, workspaceQuery } from '@/api/routeHelpers'
+import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
+import { t } from '@/i18n'
+import { randomUuid } from '@/lib/randomUuid'
+import { WORD_IMPORT_LIMITS } from '../word/docxArchive'
+import { withoutDocxEnding } from '../word/docxFile'
+import { checkWordImportFile, verifyReloadedWordImport, verifySavedWordImport } from './checks'
+import type { DocxExtractedImage } from './convertDocx'
+import { asImportError, DocxImportError, type ImportRemains, importError } from './importError'
+import { deriveDocxTitle, htmlPlainText, htmlToRichTextJson, replaceDocxImageSources } from './importedHtml'
+import { parseDocxInWorker } from './parseDocxInWorker'
+import type { WordImportMetrics, WordImportProgress, WordImportStage } from './wordImportJob'
+
+export interface DocxImportOptions {
+  file: File
+  notebookId: string
+  signal: AbortSignal
+  onProgress(progress: WordImportProgress): void
+}
+
+export interface WordImportResult {
+  /** As the server has it. */
+  note: Note
+  previewText: string
+  metrics: WordImportMetrics
+  warnings: string[]
+}
+
+const previewLength = 200
+const seconds = 1000
+
+/** One attempt: the whole document becomes a note, or nothing is left of it, as far as the server can be reached. */
+export async function runDocxImport(options: DocxImportOptions): Promise<WordImportResult> {
+  const { file, notebookId, signal, onProgress } = options
+  const start = performance.now()
+  const refusal = checkWordImportFile(file) ?? (notebookId ? null : importError('DOCX_INVALID', 'noNotebook'))
+  if (refusal) throw refusal
+
+  const metrics: WordImportMetrics = { originalBytes: file.size }
+  const report = (stage: WordImportStage, percent: number, message = t(`fixed.wordImport.says.${stage}`)) => {
+    onProgress({ stage, percent, message, metrics })
+    if (signal.aborted && stage !== 'complete') throw importError('IMPORT_CANCELLED', 'cancelled')
+  }
+  const parsed = await parseDocxInWorker(file, signal, onProgress)
+  const { images, converterWarnings: warnings, archiveStats, parseDurationMs } = parsed
+  const imageCount = images.length
+  Object.assign(metrics, { archiveStats, imageCount, parseDurationMs, converterWarnings: warnings })
+  metrics.htmlChars = keepLimit(parsed.html, 'maxHtmlChars', 'DOCX_HTML_TOO_LARGE', 'htmlTooLarge')
+  const title = deriveDocxTitle(parsed.html, withoutDocxEnding(file.name))
+  const contentText = htmlPlainText(parsed.html)
+  if (!contentText && imageCount === 0) throw importError('DOCX_EMPTY', 'empty')
+  metrics.contentTextChars = keepLimit(contentText, 'maxPlainTextChars', 'DOCX_TEXT_TOO_LARGE', 'textTooLarge')
+  report('create', 47)
+
+  // Known before the server answers: what a lost answer leaves behind can still be found.
+  const id = randomUuid()
+  const stored: Attachment[] = []
+  try {
+    const text = { title, contentFormat: 'tiptap-json' } as const
+    const created = await docxImportRequest<Note>('POST', '/notes', {
+      signal,
+      body: {
+        ...text,
+        ...workspaceQuery(),
+        id,
+        notebookId,
+        content: JSON.stringify(EMPTY_RICH_TEXT_DOC),
+        contentText: '',
+      },
+    })
+    let { html } = parsed
+    if (imageCount > 0) {
+      metrics.uploadedImages = 0
+      report('upload', 50, t('fixed.wordImport.says.upload', { count: imageCount }))
+      const urls = await uploadDocxImages(id, images, signal, stored, onProgress)
+      metrics.uploadedImages = stored.length
+      html = replaceDocxImageSources(html, urls)
+    }
+    report('convert', 80)
+    await nextFrame()
+    const content = htmlToRichTextJson(html)
+    metrics.contentChars = keepLimit(content, 'maxContentChars', 'DOCX_CONTENT_TOO_LARGE', 'contentTooLarge')
+
+    report('save', 88)
+    const request = { signal, timeLimit: 180 * seconds }
+    const saved = await docxImportRequest<Note>('PUT', route`/notes/${id}`, {
+      ...request,
+      body: { ...text, content, contentText, version: created.version },
+    })
+    const expected = { id, contentText, contentFormat: text.contentFormat, version: created.version + 1 }
+    const lack = verifySavedWordImport(
+      expected,
+      saved,
+      stored.map(({ url }) => url),
+    )
+    if (lack) throw new DocxImportError('SAVE_INTEGRITY_FAILED', lack)
+
+    report('verify', 96)
+    const note = await docxImportRequest<Note>('GET', route`/notes/${id}`, request)
+    const difference = verifyReloadedWordImport(saved, note)
+    if (difference) throw new DocxImportError('VERIFY_FAILED', difference)
+
+    metrics.totalDurationMs = Math.round(performance.now() - start)
+    report('complete', 100)
+    return { note, previewText: contentText.slice(0, previewLength), metrics, warnings }
+  } catch (failure) {
+    const error = asImportError(failure)
+    const begun = { noteId: id, title, note: 'there', attachmentIds: stored.map((file) => file.id) } as const
+    error.remains = (await rollbackDocxImport({ ...begun, attachmentIds: [...begun.attachmentIds] })) ?? undefined
+    throw error
+  }
+}
+
+type Limit = 'maxHtmlChars' | 'maxPlainTextChars' | 'maxContentChars'
+
+function keepLimit(
+  text: string,
+  limit: Limit,
+  code: DocxImportError['code'],
+  key: 'htmlTooLarge' | 'textTooLarge' | 'contentTooLarge',
+): number {
+  if (text.length <= WORD_IMPORT_LIMITS[limit]) return text.length
+  throw importError(code, key, { length: text.length.toLocaleString() })
+}
+
+const longestFrame = 200
+
+/** The page shows what comes before it is busy. Hidden pages draw no frames. */
+function nextFrame(): Promise<void> {
+  return new Promise((resolve) => {
+    requestAnimationFrame(() => setTimeout(resolve))
+    setTimeout(resolve, longestFrame)
+  })
+}
+
+interface ImportRequest {
+  signal?: AbortSignal
+  timeLimit?: number
+  body?: object
+}
+
+/** Straight to the server: an import that can't reach it fails, and never waits in the queue. */
+async function docxImportRequest<T>(
+  method: 'GET' | 'POST' | 'PUT' | 'DELETE',
+  path: string,
+  { signal, timeLimit = 120 * seconds, body }: ImportRequest,
+): Promise<T> {
+  try {
+    const failure = (status: number) => `HTTP ${status}`
+    return await directJson<T>(path, { method, signal, timeLimit, body, credentials: 'include', failure })
+  } catch (error) {
+    if (signal?.aborted) throw importError('IMPORT_CANCELLED', 'cancelled')
+    if (isAbort(error)) throw importError('SAVE_TIMEOUT', 'timeout', { seconds: timeLimit / seconds })
+    const { status, message } = error as Partial<ApiError>
+    if (status === 409) throw importError('SAVE_CONFLICT', 'conflict', { reason: message ?? '' })
+    if (status === 413) throw importError('SAVE_PAYLOAD_TOO_LARGE', 'payload')
+    throw error
+  }
+}
+
+const extensions: Record<string, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/jpg': 'jpg',
+  'image/gif': 'gif',
+  'image/webp': 'webp',
+  'image/svg+xml': 'svg',
+  'image/bmp': 'bmp',
+  'image/tiff': 'tiff',
+  'image/x-emf': 'emf',
+  'image/x-wmf': 'wmf',
+}
+
+/** Two at a time. Ends only when both have ended, so that no late picture outlives its import. */
+async function uploadDocxImages(
+  noteId: string,
+  images: readonly DocxExtractedImage[],
+  signal: AbortSignal,
+  stored: Attachment[],
+  onProgress: DocxImportOptions['onProgress'],
+): Promise<Map<string, string>> {
+  const urls = new Map<string, string>()
+  const count = images.length
+  let next = 0
+  let failure: unknown
+  const lane = async () => {
+    while (next < count && !failure) {
+      const at = next
+      next += 1
+      const { id, contentType, buffer } = images[at] as DocxExtractedImage
+      const type = contentType.split(';')[0]?.trim().toLowerCase() ?? ''
+      try {
+        if (signal.aborted) throw importError('IMPORT_CANCELLED', 'cancelled')
+        const file = new File([buffer], `${id}.${extensions[type] ?? 'bin'}`, { type: contentType })
+        const attachment = await api.attachments.upload(noteId, file)
+        stored.push(attachment)
+        urls.set(id, attachment.url)
+      } catch (error) {
+        const reason = error instanceof Error ? error.message : String(error)
+        const isCancelled = error instanceof DocxImportError
+        failure ??= isCancelled
+          ? error
+          : importError('ATTACHMENT_UPLOAD_FAILED', 'uploadFailed', { position: at + 1, count, reason })
+        return
+      }
+      const done = stored.length
+      onProgress({
+        stage: 'upload',
+        percent: Math.round(50 + (25 * done) / count),
+        message: t('fixed.wordImport.says.uploading', { done, count }),
+        metrics: { uploadedImages: done, imageCount: count },
+      })
+    }
+  }
+  await Promise.all(images.slice(0, 2).map(lane))
+  if (failure) throw failure
+  return urls
+}
+
+/** Clears away what an attempt has begun, also after it was cancelled. Gives what could not be cleared away. */
+export async function rollbackDocxImport({
+  noteId,
+  title,
+  attachmentIds,
+}: ImportRemains): Promise<ImportRemains | null> {
+  const request = { timeLimit: 30 * seconds }
+  const isDone = async (work: Promise<unknown>) => {
+    try {
+      await work
+      return true
+    } catch (error) {
+      const { status } = error as Partial<ApiError>
+      return status === 404
+    }
+  }
+  const path = route`/notes/${noteId}`
+  let note: ImportRemains['note'] = 'there'
+  if (await isDone(docxImportRequest('DELETE', path, request))) note = 'gone'
+  else if (await isDone(docxImportRequest('PUT', path, { ...request, body: { isTrashed: 1 } }))) note = 'trashed'
+  const isGone = await Promise.all(attachmentIds.map((id) => isDone(api.attachments.remove(id))))
+  const left = attachmentIds.filter((_, at) => !isGone[at])
+  return note === 'gone' && left.length === 0 ? null : { noteId, title, note, attachmentIds: left }
+}

@@ -1,0 +1,164 @@
+import './texts'
+import { t } from '@/i18n'
+import { showWordImport } from '../fileDialogs'
+import type { DocxArchiveStats } from '../word/docxArchive'
+import { asImportError, type DocxImportError, type ImportRemains, importError } from './importError'
+
+export type WordImportStage =
+  'read' | 'preflight' | 'parse' | 'images' | 'create' | 'upload' | 'convert' | 'save' | 'verify' | 'complete'
+
+export interface WordImportMetrics {
+  originalBytes: number
+  archiveStats?: DocxArchiveStats
+  imageCount?: number
+  uploadedImages?: number
+  parseDurationMs?: number
+  converterWarnings?: string[]
+  htmlChars?: number
+  contentChars?: number
+  contentTextChars?: number
+  totalDurationMs?: number
+}
+
+export interface WordImportProgress {
+  stage: WordImportStage
+  percent: number
+  message: string
+  /** Only what has changed. */
+  metrics?: Partial<WordImportMetrics>
+}
+
+export interface WordImportJobState {
+  status: 'running' | 'success' | 'error'
+  fileName: string
+  fileSize: number
+  stage: WordImportStage
+  percent: number
+  message: string
+  metrics: WordImportMetrics
+  error?: string
+  remains?: ImportRemains
+  canRetry: boolean
+}
+
+type Executor<T> = (signal: AbortSignal) => Promise<T>
+
+interface WordImportJob {
+  file: File
+  executor: Executor<unknown>
+  resolve(result: unknown): void
+  reject(error: DocxImportError): void
+  controller?: AbortController
+  lastError?: DocxImportError
+  attempt: number
+}
+
+const successShown = 900
+
+let state: WordImportJobState | null = null
+let job: WordImportJob | null = null
+const listeners = new Set<() => void>()
+
+export const getWordImportJob = () => state
+
+export function subscribeWordImportJob(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => void listeners.delete(listener)
+}
+
+function setWordImportJobState(next: WordImportJobState | null): void {
+  state = next
+  for (const listener of listeners) listener()
+}
+
+/**
+ * One import at a time. A failed one waits for the user: it succeeds late, by another try, or fails when its dialog is
+ * closed.
+ */
+export function startWordImportJob<T>(file: File, executor: Executor<T>): Promise<T> {
+  if (job) return Promise.reject(new Error(t('fixed.wordImport.errors.busy')))
+  showWordImport()
+  return new Promise((resolve, reject) => {
+    job = { file, executor, resolve: resolve as WordImportJob['resolve'], reject, attempt: 0 }
+    void runWordImportJob(job)
+  })
+}
+
+async function runWordImportJob(current: WordImportJob): Promise<void> {
+  const { file, executor } = current
+  const controller = new AbortController()
+  current.attempt += 1
+  current.controller = controller
+  current.lastError = undefined
+  const { attempt } = current
+  const started: WordImportJobState = {
+    status: 'running',
+    fileName: file.name,
+    fileSize: file.size,
+    stage: 'read',
+    percent: 2,
+    message: attempt > 1 ? t('fixed.wordImport.says.again', { attempt }) : t('fixed.wordImport.says.start'),
+    metrics: { originalBytes: file.size },
+    canRetry: false,
+  }
+  setWordImportJobState(started)
+  try {
+    const result = await executor(controller.signal)
+    if (job !== current) return
+    const success: WordImportJobState = {
+      ...(state ?? started),
+      status: 'success',
+      stage: 'complete',
+      percent: 100,
+      message: t('fixed.wordImport.says.success'),
+    }
+    job = null
+    setWordImportJobState(success)
+    current.resolve(result)
+    setTimeout(() => {
+      if (state === success) setWordImportJobState(null)
+    }, successShown)
+  } catch (failure) {
+    if (job !== current) return
+    const error = asImportError(failure)
+    const { remains } = error
+    const isCancelled = error.code === 'IMPORT_CANCELLED' || controller.signal.aborted
+    const cancelled = remains ? 'fixed.wordImport.says.cancelledWithRest' : 'fixed.wordImport.says.cancelled'
+    current.lastError = error
+    current.controller = undefined
+    setWordImportJobState({
+      ...(state ?? started),
+      status: 'error',
+      message: t(isCancelled ? cancelled : 'fixed.wordImport.says.failed'),
+      error: isCancelled ? t('fixed.wordImport.says.cancelledHint') : error.message,
+      remains,
+      canRetry: true,
+    })
+  }
+}
+
+export function reportWordImportProgress({ metrics, ...progress }: WordImportProgress): void {
+  if (state?.status !== 'running') return
+  setWordImportJobState({
+    ...state,
+    ...progress,
+    percent: Math.min(Math.max(progress.percent, 0), 100),
+    metrics: { ...state.metrics, ...metrics },
+  })
+}
+
+export function cancelWordImportJob(): void {
+  job?.controller?.abort()
+}
+
+export function retryWordImportJob(): void {
+  if (job && state?.status === 'error') void runWordImportJob(job)
+}
+
+export function closeWordImportJob(): void {
+  const closed = job
+  job = null
+  setWordImportJobState(null)
+  closed?.controller?.abort()
+  closed?.reject(closed.lastError ?? importError('IMPORT_CANCELLED', 'cancelled'))
+}

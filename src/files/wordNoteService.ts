@@ -1,0 +1,29 @@
+import { t } from '@/i18n'
+import { DocxImportError, type ImportRemains } from './wordImport/importError'
+import { rollbackDocxImport, runDocxImport, type WordImportResult } from './wordImport/runDocxImport'
+import { reportWordImportProgress, startWordImportJob } from './wordImport/wordImportJob'
+
+/** Everything that notes and Word documents have to do with one another. Loaded on first use. */
+export { pickDocxFile } from './word/docxFile'
+export { downloadDocxBlob, exportNoteAsDocx } from './word/exportNoteAsDocx'
+
+/** Makes a note of a Word document, under a dialog of its own. Fails when the user closes that without a note. */
+export function importDocxAsNote({ notebookId, file }: { notebookId: string; file: File }): Promise<WordImportResult> {
+  let remains: ImportRemains | null = null
+  return startWordImportJob(file, async (signal) => {
+    if (remains) {
+      reportWordImportProgress({ stage: 'read', percent: 2, message: t('fixed.wordImport.says.clearing') })
+      remains = await rollbackDocxImport(remains)
+      if (remains?.note === 'there') {
+        const error = new DocxImportError('SAVE_FAILED', t('fixed.wordImport.remains.stillThere'))
+        throw Object.assign(error, { remains })
+      }
+    }
+    try {
+      return await runDocxImport({ file, notebookId, signal, onProgress: reportWordImportProgress })
+    } catch (error) {
+      remains = (error as DocxImportError).remains ?? null
+      throw error
+    }
+  })
+}
