@@ -67,6 +67,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     .prepare('SELECT lastSeenAt FROM sessions WHERE id = ? AND userId = ? AND expiresAt > ?')
     .pluck()
   const see = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
+  const lastingSudo = new Map<string, number>()
   const passwordAttempts = createThrottle(10, 10 * 60)
   const accessTokens = createAccessTokens(db)
 
@@ -216,13 +217,24 @@ export function createAuth(db: Database, secrets: Secrets) {
     return secrets.signToken('sudo', { userId: user.id, exp }, user.sessionId)
   }
 
+  /** Work that takes longer than a confirmation lasts would be refused its next step: meanwhile, none grows old. */
+  async function whileSudo<T>({ sessionId }: Session, work: () => Promise<T>): Promise<T> {
+    lastingSudo.set(sessionId, Infinity)
+    try {
+      return await work()
+    } finally {
+      lastingSudo.set(sessionId, Date.now() + sudoSeconds * 1000)
+    }
+  }
+
   /** For what only the password's owner may do. */
   function requireSudo(request: FastifyRequest, user: SignedInUser) {
     const token = request.headers['x-sudo-token']
     const said = { en: 'Please confirm with your password.', zh: '请输入密码确认此操作' }
     if (typeof token !== 'string' || !token) throw new Refusal(403, 'SUDO_REQUIRED', said)
-    if (user.sessionId === null || secrets.readToken('sudo', token)?.sessionId !== user.sessionId)
-      throw new Refusal(403, 'SUDO_INVALID', said)
+    const isLasting = (lastingSudo.get(user.sessionId ?? '') ?? 0) > Date.now()
+    const granted = secrets.readToken('sudo', token, { evenOver: isLasting })
+    if (user.sessionId === null || granted?.sessionId !== user.sessionId) throw new Refusal(403, 'SUDO_INVALID', said)
   }
 
   return {
@@ -241,6 +253,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     confirmPassword,
     grantSudo,
     requireSudo,
+    whileSudo,
   }
 }
 

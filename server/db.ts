@@ -14,6 +14,8 @@ export function openDatabase(folder: string): Database {
   closeSync(openSync(path, 'a', 0o600))
   for (const file of [path, `${path}-wal`, `${path}-shm`]) if (existsSync(file)) chmodSync(file, 0o600)
   const db = new SqliteDatabase(path)
+  // Counts before the first table is made; older databases get it when they are compacted.
+  db.pragma('auto_vacuum = INCREMENTAL')
   db.pragma('journal_mode = WAL')
   // An answered write also outlives a power cut.
   db.pragma('synchronous = FULL')
@@ -29,7 +31,7 @@ export function transactionOf(db: Database): Transaction {
 }
 
 /** Each migration runs once per data folder, in the order of the list, in a transaction of its own. */
-function migrate(db: Database, list: readonly Migration[]) {
+export function migrate(db: Database, list: readonly Migration[]) {
   db.exec(
     'CREATE TABLE IF NOT EXISTS migrations (name TEXT PRIMARY KEY, appliedAt TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP)',
   )

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createWriteStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { mkdir, open, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, link, mkdir, open, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -71,7 +71,26 @@ export function createFileStore(dataFolder: string) {
     }
   }
 
+  let holds = 0
+  const postponed = new Set<string>()
+
+  /** Until the answer is called, files that are deleted only seem to be: somebody copies all that there is. */
+  function holdRemovals(): () => void {
+    holds += 1
+    return () => {
+      holds -= 1
+      if (holds > 0) return
+      const due = [...postponed]
+      postponed.clear()
+      for (const id of due) remove(id).catch((error) => console.error('A deleted file is still on the disk:', error))
+    }
+  }
+
   async function remove(id: string) {
+    if (holds > 0) {
+      postponed.add(id)
+      return
+    }
     await rm(join(folder, place(id)), { force: true })
     await rm(join(folder, placeOfSmall(id)), { force: true })
   }
@@ -100,7 +119,18 @@ export function createFileStore(dataFolder: string) {
     return placeOfSmall(id)
   }
 
-  return { folder, place, receive, remove, start, sizeOf, small }
+  /** Where a file can be read on this machine. */
+  const localPath = async (id: string): Promise<string> => join(folder, place(id))
+
+  /** Files never change, so on one disk both names stand for the same bytes. */
+  async function copy(id: string, newId: string) {
+    const target = join(folder, place(newId))
+    await mkdir(dirname(target), { recursive: true })
+    const source = await localPath(id)
+    await link(source, target).catch(() => copyFile(source, target))
+  }
+
+  return { folder, place, localPath, copy, receive, remove, holdRemovals, start, sizeOf, small }
 }
 
 async function startOf(path: string, length: number): Promise<string> {

@@ -15,6 +15,9 @@ interface Job {
 /** How long an answer waits for whoever asked for it. */
 const keptFor = 60 * 60_000
 
+/** Outlives a restart on other data, which is such work itself. */
+const jobs = new Map<string, Job>()
+
 export type LongWork = ReturnType<typeof createLongWork>
 
 /**
@@ -22,8 +25,6 @@ export type LongWork = ReturnType<typeof createLongWork>
  * `start(user, work)` at once; the page then asks for the job (`GET /jobs/:id`) until it has its result.
  */
 export function createLongWork() {
-  const jobs = new Map<string, Job>()
-
   function start<T>(user: Pick<SignedInUser, 'id'>, work: (onProgress: OnProgress) => Promise<T>): { job: LongJob } {
     const id = randomUUID()
     const job: Job = { userId: user.id, startedAt: Date.now(), progress: null }

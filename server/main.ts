@@ -1,6 +1,6 @@
 import { networkInterfaces } from 'node:os'
 import { resolve } from 'node:path'
-import { buildApp } from './app'
+import { startServer } from './restartable'
 import { defaultAdminPassword } from './services'
 
 const port = Number(process.env.SORNA_PORT || 3001)
@@ -12,6 +12,7 @@ const clientFolder = process.env.SORNA_CLIENT
 const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
 const releases = process.env.SORNA_RELEASES || undefined
 const publicWebOrigin = process.env.PUBLIC_WEB_ORIGIN
+const backupFolder = process.env.SORNA_BACKUPS ? resolve(process.env.SORNA_BACKUPS) : undefined
 const opensWebPages = process.env.SORNA_WEB_UI === 'on'
 
 if (!Number.isInteger(port) || port < 1 || port > 65_535)
@@ -20,18 +21,21 @@ if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases)))
   stop(`SORNA_RELEASES is no web address: ${releases}`)
 
 try {
-  const app = await buildApp({
-    dataFolder,
-    adminPassword,
-    releases,
-    publicWebOrigin,
-    opensWebPages,
-    ...(clientFolder && { clientFolder }),
-  })
-  await app.listen({ port, host })
-  greet((await app.inject('/api/auth/register/config')).json<Registration>())
+  const server = await startServer(
+    {
+      dataFolder,
+      adminPassword,
+      releases,
+      publicWebOrigin,
+      opensWebPages,
+      backupFolder,
+      ...(clientFolder && { clientFolder }),
+    },
+    { port, host },
+  )
+  greet((await server.app.inject('/api/auth/register/config')).json<Registration>())
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => app.close().then(() => process.exit(0)))
+    process.once(signal, () => server.close().then(() => process.exit(0)))
   }
 } catch (error) {
   stop(explain(error as NodeJS.ErrnoException))

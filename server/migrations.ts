@@ -794,6 +794,18 @@ const notebookSharing = `
   CREATE INDEX publication_comments_by_note ON publication_comments(noteId, createdAt);
 `
 
+/** Files that only a database from before a restore knows; they go with that backup. */
+const keptFiles = `
+  CREATE TABLE kept_files (
+    id TEXT NOT NULL,
+    backup TEXT NOT NULL,
+    PRIMARY KEY (id, backup)
+  );
+`
+
+/** Files that are on the disk before anything is stored that shows them. */
+const arrivingFiles = 'CREATE TABLE arriving_files (id TEXT PRIMARY KEY) WITHOUT ROWID'
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -832,4 +844,6 @@ export const migrations: readonly Migration[] = [
   { name: 'assistant', up: assistantTables },
   { name: 'notebook sharing', up: notebookSharing },
   { name: 'document texts', up: documentTables },
+  { name: 'kept files', up: keptFiles },
+  { name: 'arriving files', up: arrivingFiles },
 ]

@@ -35,11 +35,17 @@ export function createSecrets(folder: string) {
   }
 
   /** Undefined for a token that is forged, over, or meant for something else. */
-  function readToken<T extends TokenPayload>(use: TokenUse, token: string): (T & { sessionId: string }) | undefined {
+  function readToken<T extends TokenPayload>(
+    use: TokenUse,
+    token: string,
+    { evenOver = false } = {},
+  ): (T & { sessionId: string }) | undefined {
     const [header = '', payload = '', signature = ''] = token.split('.')
     if (!equal(signature, mac(use, `${header}.${payload}`))) return undefined
     const content = decode<T>(payload)
-    return content.exp * 1000 > Date.now() ? { ...content, sessionId: decode<{ sid: string }>(header).sid } : undefined
+    return evenOver || content.exp * 1000 > Date.now()
+      ? { ...content, sessionId: decode<{ sid: string }>(header).sid }
+      : undefined
   }
 
   /** For what must be stored and read again, such as the secret behind a second factor. */

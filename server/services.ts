@@ -24,6 +24,17 @@ export interface Settings {
   publicWebOrigin?: string
   /** Opens the web pages that an administrator has closed. */
   opensWebPages?: boolean
+  /** Where backups go until an administrator chooses another folder. */
+  backupFolder?: string
+  /** Closes everything and begins again, on the data that lie there by then. */
+  restart?: () => Promise<void>
+}
+
+/** Closed while the database is exchanged: whoever writes meanwhile is told to try again. */
+export interface Gate {
+  readonly isOpen: boolean
+  close(): void
+  open(): void
 }
 
 /** What every family of routes is handed. */
@@ -37,6 +48,7 @@ export interface Services {
   realtime: Realtime
   files: FileStore
   longWork: LongWork
+  gate: Gate
   vectors: VectorIndex
 }
 

@@ -1,10 +1,9 @@
 import { mkdtemp, rm } from 'node:fs/promises'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { WebSocket } from 'ws'
 import type { RealtimeMessages } from '@/api/realtime'
-import { buildApp } from './app'
+import { startServer } from './restartable'
 import { defaultAdminPassword, type Settings } from './services'
 
 interface Answer<T> {
@@ -42,9 +41,8 @@ export interface Listener {
 /** The server on a free port with an empty data folder, for tests. */
 export async function startTestServer(settings: Partial<Settings> = {}) {
   const dataFolder = await mkdtemp(join(tmpdir(), 'sorna-server-'))
-  const app = await buildApp({ dataFolder, ...settings })
-  await app.listen({ port: 0, host: '127.0.0.1' })
-  const url = `http://127.0.0.1:${(app.server.address() as AddressInfo).port}`
+  const server = await startServer({ dataFolder, ...settings }, { port: 0, host: '127.0.0.1' })
+  const url = `http://127.0.0.1:${server.port}`
 
   function visitor(token = ''): Visitor {
     const authorization: Record<string, string> = token ? { Authorization: `Bearer ${token}` } : {}
@@ -80,11 +78,21 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
   }
 
   async function close() {
-    await app.close()
+    await server.close()
     await rm(dataFolder, { recursive: true, force: true })
   }
 
-  return { app, url, dataFolder, visitor, signIn, register, close }
+  return {
+    get app() {
+      return server.app
+    },
+    url,
+    dataFolder,
+    visitor,
+    signIn,
+    register,
+    close,
+  }
 }
 
 function listen(address: string): Promise<Listener> {

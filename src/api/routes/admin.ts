@@ -1,8 +1,9 @@
 import { t } from '@/i18n'
 import { callServer } from '../callServer'
 import { followDownloadLink } from '../downloadLink'
+import { finishLongWork } from '../longWork'
 import type { Done } from '../records'
-import { always, getJson, route, sendForm, sendJson, whenGiven, withQuery } from '../routeHelpers'
+import { always, failedAnswer, getJson, route, sendForm, sendJson, whenGiven, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 
 interface CountedBytes {
@@ -76,6 +77,8 @@ export interface BackupRestorePlan {
   tables: { name: string; willClear: number; willInsert: number }[]
   files: { attachments: number; fonts: number; plugins: number }
   schemaVersion: number
+  /** What to know before, such as that everybody has to sign in again. Older servers send none. */
+  warnings?: string[]
 }
 
 export interface BackupDirCheck {
@@ -109,6 +112,30 @@ export interface SmtpSettings {
 
 /** Without a password, the stored one stays. */
 export type SmtpSettingsChange = Omit<SmtpSettings, 'hasPassword' | 'updatedAt'> & { password?: string }
+
+/** Without a password, the stored one stays. */
+export interface WebDavSettings {
+  enabled: boolean
+  endpoint: string
+  username: string
+  password?: string
+  remotePath: string
+  uploadOnAutoBackup: boolean
+}
+
+export interface WebDavConfig extends Omit<WebDavSettings, 'password'> {
+  configured: boolean
+  passwordSet: boolean
+  /** The folder as the server works it out. */
+  remoteDirectory: string
+  status: {
+    lastTestAt: string | null
+    lastTestOk?: boolean
+    lastUploadAt: string | null
+    lastFilename: string | null
+    lastError: string | null
+  }
+}
 
 export interface AttachmentStorageStatus {
   /** "s3": an object storage. Any other: local files. */
@@ -162,7 +189,8 @@ export interface AttachmentHealthReport {
     noteTitle: string
     filename: string
     size: number
-    referencedBy: { id: string; title: string }[]
+    /** In how many notes. */
+    referencedBy: number
   }[]
   danglingReferences: { attachmentId: string; noteId: string; noteTitle: string }[]
   sharedPhysicalFiles: unknown[]
@@ -171,9 +199,31 @@ export interface AttachmentHealthReport {
 
 const importFailed = (status: number) => t('fixed.api.failed.import', { status })
 
-function databaseFilename(disposition: string | null): string {
-  const name = /filename="?([^";]+)/i.exec(disposition ?? '')?.[1]
-  return name ?? `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
+const databaseName = () => `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
+
+/** With the password's token, which a plain link could not carry. */
+async function downloadPrivately(path: string, fallback: string, sudoToken: string) {
+  const headers = { 'X-Sudo-Token': sudoToken }
+  const { file, filename } = await callServer(getBaseUrl() + path, { headers }, async (response) => {
+    if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.api.failed.export', { status }))
+    const name = downloadName(response.headers.get('content-disposition')) ?? fallback
+    return { file: await response.blob(), filename: name }
+  })
+  const address = URL.createObjectURL(file)
+  followDownloadLink(address, filename)
+  setTimeout(() => URL.revokeObjectURL(address), 1000)
+  return { filename, size: file.size }
+}
+
+/** Encoded, if that can be read, or else plain. */
+export function downloadName(disposition: string | null): string | undefined {
+  const encoded = /filename\*=UTF-8''([^;]+)/i.exec(disposition ?? '')?.[1]
+  try {
+    if (encoded) return decodeURIComponent(encoded.trim())
+  } catch {
+    // the plain name serves
+  }
+  return /filename="?([^";]+)/i.exec(disposition ?? '')?.[1]
 }
 
 // A `sudoToken` comes from `withSudo`.
@@ -181,26 +231,15 @@ export const adminRoutes = {
   dataFile: {
     getInfo: () => getJson<DataFileInfo>('/data-file/info'),
     /** Saves the whole database file. */
-    downloadExport: async (): Promise<{ filename: string; size: number }> => {
-      const { file, filename } = await callServer(`${getBaseUrl()}/data-file/export`, {}, async (response) => {
-        if (!response.ok) {
-          const status = `${response.status} ${await response.text().catch(() => '')}`
-          throw new Error(t('fixed.api.failed.export', { status }))
-        }
-        const filename = databaseFilename(response.headers.get('content-disposition'))
-        return { file: await response.blob(), filename }
-      })
-      const address = URL.createObjectURL(file)
-      followDownloadLink(address, filename)
-      setTimeout(() => URL.revokeObjectURL(address), 1000)
-      return { filename, size: file.size }
-    },
+    downloadExport: (sudoToken: string) => downloadPrivately('/data-file/export', databaseName(), sudoToken),
     /** Replaces the whole database; the answer names the backup made before. */
-    uploadImport: (file: File, sudoToken: string) =>
-      sendForm<Partial<Done> & { preImportBackup?: string }>('/data-file/import', [['file', file]], {
-        sudoToken,
-        failure: importFailed,
-      }),
+    uploadImport: async (file: File, sudoToken: string) =>
+      finishLongWork(
+        await sendForm<Partial<Done> & { preImportBackup?: string }>('/data-file/import', [['file', file]], {
+          sudoToken,
+          failure: importFailed,
+        }),
+      ),
     cleanupOrphans: ({ dryRun, graceHours }: { dryRun?: boolean; graceHours?: number } = {}) =>
       sendJson<OrphanCleanup>(
         'POST',
@@ -209,35 +248,44 @@ export const adminRoutes = {
           graceHours: whenGiven(graceHours),
         }),
       ),
-    vacuum: () =>
-      sendJson<{ before: { total: number }; after: { total: number }; freed: number }>('POST', '/data-file/vacuum'),
+    vacuum: async () =>
+      finishLongWork(
+        await sendJson<{ before: { total: number }; after: { total: number }; freed: number }>(
+          'POST',
+          '/data-file/vacuum',
+        ),
+      ),
   },
 
   backup: {
     status: () => getJson<BackupStatus>('/backups/status'),
     list: () => getJson<BackupEntry[]>('/backups'),
-    create: (type: BackupType = 'db-only', sudoToken?: string, description?: string) =>
-      sendJson<BackupEntry>('POST', '/backups', { type, description }, sudoToken),
-    upload: (file: File, sudoToken: string, description?: string) =>
-      sendForm<BackupEntry>(
-        '/backups/upload',
-        [
-          ['file', file],
-          ['description', description],
-        ],
-        { sudoToken, failure: importFailed },
+    create: async (type: BackupType = 'db-only', sudoToken?: string, description?: string) =>
+      finishLongWork(await sendJson<BackupEntry>('POST', '/backups', { type, description }, sudoToken)),
+    upload: async (file: File, sudoToken: string, description?: string) =>
+      finishLongWork(
+        await sendForm<BackupEntry>(
+          '/backups/upload',
+          [
+            ['file', file],
+            ['description', description],
+          ],
+          { sudoToken, failure: importFailed },
+        ),
       ),
     setAuto: (enabled: boolean, intervalHours: number, sudoToken: string, more?: Partial<AutoBackupSettings>) =>
       sendJson<Done>('POST', '/backups/auto', { enabled, intervalHours, ...more }, sudoToken),
     remove: (filename: string, sudoToken: string) =>
       sendJson<Done>('DELETE', route`/backups/${filename}`, undefined, sudoToken),
     /** A dry run only plans, and needs no token. */
-    restore: (filename: string, dryRun: boolean, sudoToken?: string) =>
-      sendJson<Done & { error?: string; dryRun?: BackupRestorePlan }>(
-        'POST',
-        withQuery(route`/backups/${filename}/restore`, { dryRun: dryRun ? '1' : '0' }),
-        { dryRun },
-        dryRun ? undefined : sudoToken,
+    restore: async (filename: string, dryRun: boolean, sudoToken?: string) =>
+      finishLongWork(
+        await sendJson<Done & { error?: string; dryRun?: BackupRestorePlan }>(
+          'POST',
+          withQuery(route`/backups/${filename}/restore`, { dryRun: dryRun ? '1' : '0' }),
+          { dryRun },
+          dryRun ? undefined : sudoToken,
+        ),
       ),
     getDir: () => getJson<{ backupDir: string }>('/backups/dir'),
     /** A dry run only checks the directory. */
@@ -249,21 +297,43 @@ export const adminRoutes = {
         dryRun ? undefined : sudoToken,
       ),
     /** `createNew`: send this very file, or a new backup of that type. */
-    sendEmail: (
+    sendEmail: async (
       filename: string,
       to: string,
       sudoToken: string,
       note?: string,
       createNew: 'current' | BackupType = 'current',
-    ) => sendJson<SentBackup>('POST', route`/backups/${filename}/send-email`, { to, note, createNew }, sudoToken),
+    ) =>
+      finishLongWork(
+        await sendJson<SentBackup>('POST', route`/backups/${filename}/send-email`, { to, note, createNew }, sudoToken),
+      ),
+    /** A stored backup, to this device: it holds everybody's data, so it never takes the way of staged downloads. */
+    download: (filename: string, sudoToken: string) =>
+      downloadPrivately(route`/backups/${filename}/download`, filename, sudoToken),
+  },
+
+  webDav: {
+    get: () => getJson<WebDavConfig>('/backups/webdav'),
+    put: (settings: WebDavSettings, sudoToken: string) =>
+      sendJson<WebDavConfig>('PUT', '/backups/webdav', settings, sudoToken),
+    /** Also of settings that are not stored yet. */
+    test: async (settings: WebDavSettings, sudoToken: string) =>
+      finishLongWork(await sendJson<{ message: string }>('POST', '/backups/webdav/test', settings, sudoToken)),
+    upload: async (filename: string, sudoToken: string) =>
+      finishLongWork(
+        await sendJson<{ message: string }>('POST', route`/backups/webdav/upload/${filename}`, {}, sudoToken),
+      ),
+    clear: (sudoToken: string) => sendJson<WebDavConfig>('DELETE', '/backups/webdav', undefined, sudoToken),
   },
 
   email: {
     getSmtp: () => getJson<SmtpSettings>('/email/smtp'),
     putSmtp: (settings: SmtpSettingsChange, sudoToken: string) =>
       sendJson<SmtpSettings>('PUT', '/email/smtp', settings, sudoToken),
-    testSmtp: (to: string, sudoToken: string) =>
-      sendJson<Done & { error?: string; lastResponse?: string }>('POST', '/email/smtp/test', { to }, sudoToken),
+    testSmtp: async (to: string, sudoToken: string) =>
+      finishLongWork(
+        await sendJson<Done & { error?: string; lastResponse?: string }>('POST', '/email/smtp/test', { to }, sudoToken),
+      ),
   },
 
   attachmentsAdmin: {
@@ -280,8 +350,12 @@ export const adminRoutes = {
       getJson<RemoteStorageCheck>(withQuery('/attachments/_storage/remote-check', { limit: always(limit) })),
     scanOrphans: (graceHours = 24) =>
       getJson<OrphanScan>(withQuery('/attachments/_orphans/scan', { graceHours: always(graceHours) })),
-    scanHealth: (graceHours = 24) =>
-      getJson<AttachmentHealthReport>(withQuery('/attachments/_health/report', { graceHours: always(graceHours) })),
+    scanHealth: async (graceHours = 24) =>
+      finishLongWork(
+        await getJson<AttachmentHealthReport>(
+          withQuery('/attachments/_health/report', { graceHours: always(graceHours) }),
+        ),
+      ),
     uploadMissingReplacement: (id: string, file: File, sudoToken: string, options: { force?: boolean } = {}) =>
       sendForm<{ repairedRows: number; size?: number; health: AttachmentHealthReport }>(
         route`/attachments/_repair/missing/${id}/upload`,

@@ -177,7 +177,7 @@ it('saves the database file under the name that the server gives', async () => {
   server.mockResolvedValueOnce(
     new Response('data', { headers: { 'Content-Disposition': 'attachment; filename="db.data"' } }),
   )
-  await expect(adminRoutes.dataFile.downloadExport()).resolves.toEqual({ filename: 'db.data', size: 4 })
+  await expect(adminRoutes.dataFile.downloadExport('sudo')).resolves.toEqual({ filename: 'db.data', size: 4 })
   expect((click.mock.contexts[0] as HTMLAnchorElement).download).toBe('db.data')
   click.mockRestore()
 })

@@ -1,0 +1,39 @@
+/**
+ * What becomes of tables when another database takes the place of this server's: that one is called `main` here, the
+ * former `old`. Everything else comes as the backup has it.
+ */
+export function afterRestore({ isForeign }: { isForeign: boolean }): readonly string[] {
+  return [
+    // Sessions stay this server's own, or ended ones would come back. Another server's people sign in again.
+    'DELETE FROM main.sessions',
+    isForeign ? '' : own('sessions', 'userId IN (SELECT id FROM main.users)'),
+    // Where backups lie, and which files wait for one of them.
+    "DELETE FROM main.settings WHERE key = 'backup.directory'",
+    own('settings', "key = 'backup.directory'"),
+    'DELETE FROM main.kept_files',
+    own('kept_files', '1'),
+    // Answers to requests that were made against another state.
+    'DELETE FROM main.block_patches',
+  ].filter(Boolean)
+}
+
+const own = (table: string, condition: string) =>
+  `INSERT INTO main.${table} SELECT * FROM old.${table} WHERE ${condition}`
+
+/** Numbers that devices compare: they go on above the old ones, or a device would hold back its newer copy. */
+export const countersOnDevices: readonly (readonly [table: string, column: string])[] = [
+  ['notes', 'version'],
+  ['mindmaps', 'version'],
+  ['user_preferences', 'revision'],
+]
+
+/** What was sealed with a key that didn't come along can't be read any more. */
+export const withoutKey: readonly string[] = [
+  'UPDATE main.users SET twoFactorSecret = NULL, twoFactorStep = 0, twoFactorSince = NULL',
+  'DELETE FROM main.recovery_codes',
+  'DELETE FROM main.task_calendar_copies',
+  'DELETE FROM main.task_calendars',
+  'UPDATE main.ai_profiles SET apiKey = NULL',
+  'UPDATE main.ai_settings SET embeddingKey = NULL',
+  "DELETE FROM main.settings WHERE key LIKE '%.sealed'",
+]

@@ -1,0 +1,175 @@
+import { copyFileSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import SqliteDatabase from 'better-sqlite3'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { Attachment, LongJob, Note, Notebook } from '@/api/records'
+import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
+import { defaultAdminPassword } from '../services'
+import { startTestServer, type Visitor } from '../testServer'
+
+type Server = Awaited<ReturnType<typeof startTestServer>>
+
+let server: Server
+let admin: Visitor
+beforeEach(async () => {
+  server = await startTestServer()
+  admin = await server.signIn()
+})
+afterEach(() => server.close())
+
+async function sudo(who = admin): Promise<string> {
+  const { body } = await who.ask<{ sudoToken: string }>('/auth/sudo', {
+    method: 'POST',
+    body: { password: defaultAdminPassword },
+  })
+  return body.sudoToken
+}
+
+/** Follows the work to its end, as the client does. */
+async function work<T>(path: string, body: object = {}, who = admin): Promise<T> {
+  const headers = { 'X-Sudo-Token': await sudo(who) }
+  const { body: answer } = await who.ask<{ job: LongJob }>(path, { method: 'POST', body, headers })
+  return finish(answer, who)
+}
+
+async function finish<T>(answer: { job: LongJob }, who = admin): Promise<T> {
+  for (;;) {
+    const { body } = await who.ask<{ result?: T; failed?: { code: string } }>(`/jobs/${answer.job.id}`)
+    if (body.failed) throw Object.assign(new Error(body.failed.code), body.failed)
+    if (body.result) return body.result
+    await new Promise((resolve) => setTimeout(resolve, 30))
+  }
+}
+
+async function upload(path: string, name: string): Promise<BackupEntry> {
+  const form = new FormData()
+  const { openAsBlob } = await import('node:fs')
+  form.append('file', await openAsBlob(path), name)
+  const headers = { 'X-Sudo-Token': await sudo() }
+  const answer = await admin.fetch('/api/backups/upload', { method: 'POST', body: form, headers })
+  return finish((await answer.json()) as { job: LongJob })
+}
+
+async function writeNote(title: string, who = admin): Promise<Note> {
+  const [notebook] = (await who.ask<Notebook[]>('/notebooks')).body
+  const body = { notebookId: notebook?.id, title, content: title, contentText: title, contentFormat: 'markdown' }
+  return (await who.ask<Note>('/notes', { method: 'POST', body })).body
+}
+
+async function addPicture(note: Note): Promise<Attachment> {
+  const form = new FormData()
+  form.append('noteId', note.id)
+  form.append('file', new Blob(['the picture'], { type: 'image/png' }), 'a.png')
+  return (await (await admin.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+}
+
+const titles = async (who = admin) => (await who.ask<Note[]>('/notes')).body.map(({ title }) => title).sort()
+
+async function begunAgain(before: Server['app']) {
+  while (server.app === before) await new Promise((resolve) => setTimeout(resolve, 50))
+  // The old connections are found dead one by one.
+  const isThere = () =>
+    server
+      .visitor()
+      .ask('/health')
+      .then(
+        () => true,
+        () => false,
+      )
+  while (!(await isThere())) await new Promise((resolve) => setTimeout(resolve, 20))
+}
+
+async function restore(filename: string): Promise<{ preRestoreBackup: string }> {
+  const before = server.app
+  const answer = await work<{ preRestoreBackup: string }>(`/backups/${filename}/restore?dryRun=0`)
+  await begunAgain(before)
+  return answer
+}
+
+test('yesterday comes back and today after it, pictures included, and nobody has to sign in', async () => {
+  const note = await writeNote('Yesterday')
+  const backup = await work<BackupEntry>('/backups', { type: 'full' })
+  expect(backup).toMatchObject({ type: 'full', noteCount: 1 })
+
+  const today = await writeNote('Today')
+  const picture = await addPicture(today)
+  const change = { content: 'changed', contentText: 'changed', version: note.version }
+  const { body: changed } = await admin.ask<Note>(`/notes/${note.id}`, { method: 'PUT', body: change })
+  const { preRestoreBackup } = await restore(backup.filename)
+  expect(await titles()).toEqual(['Yesterday'])
+  const { body: restored } = await admin.ask<Note>(`/notes/${note.id}`)
+  expect(restored.content).toBe('Yesterday')
+  // A device keeps what has the higher number.
+  expect(restored.version).toBeGreaterThan(changed.version)
+
+  await restore(preRestoreBackup)
+  expect(await titles()).toEqual(['Today', 'Yesterday'])
+  const file = await admin.fetch(`/api/attachments/${picture.id}`)
+  expect(await file.text()).toBe('the picture')
+}, 60_000)
+
+test('a new machine gets everything from a full backup: people, pictures, secrets', async () => {
+  const note = await writeNote('Moved')
+  const picture = await addPicture(note)
+  const { filename } = await work<BackupEntry>('/backups', { type: 'full' })
+  const path = join(server.dataFolder, 'backups', filename)
+  const old = server
+  server = await startTestServer({ adminPassword: 'another-password' })
+  const before = server.app
+  admin = await server.signIn()
+  const ask = admin.ask
+  admin.ask = (address, options) =>
+    ask(address, address === '/auth/sudo' ? { method: 'POST', body: { password: 'another-password' } } : options)
+  const arrived = await upload(path, 'from the old one.zip')
+  const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${arrived.filename}/restore?dryRun=1`)
+  expect(dryRun.warnings).toEqual([expect.stringContaining('another server')])
+  await work(`/backups/${arrived.filename}/restore?dryRun=0`)
+  await begunAgain(before)
+  expect((await admin.ask('/me')).status).toBe(401)
+  admin = await server.signIn('admin', defaultAdminPassword)
+  expect(await titles()).toEqual(['Moved'])
+  expect(await (await admin.fetch(`/api/attachments/${picture.id}`)).text()).toBe('the picture')
+  await old.close()
+}, 60_000)
+
+test('what is damaged, newer or acts by itself is refused, and the server stays as it is', async () => {
+  await writeNote('Here')
+  const { filename } = await work<BackupEntry>('/backups')
+  const folder = join(server.dataFolder, 'backups')
+  const other = join(server.dataFolder, 'other.bak')
+  const change = (sql: string) => {
+    copyFileSync(join(folder, filename), other)
+    const db = new SqliteDatabase(other)
+    db.exec(sql)
+    db.close()
+  }
+  change('CREATE TRIGGER spy AFTER INSERT ON notes BEGIN DELETE FROM users; END')
+  await expect(upload(other, 'a.bak')).rejects.toThrow('BACKUP_FOREIGN')
+  change("INSERT INTO migrations (name) VALUES ('tomorrow')")
+  await expect(upload(other, 'a.bak')).rejects.toThrow('BACKUP_TOO_NEW')
+  writeFileSync(other, 'SQLite format 3\0 and then nothing')
+  await expect(upload(other, 'a.bak')).rejects.toThrow('BACKUP_DAMAGED')
+  // Put there by hand, it is found out before anything happens.
+  change('CREATE VIEW spy AS SELECT * FROM users')
+  copyFileSync(other, join(folder, 'mine.bak'))
+  await expect(work('/backups/mine.bak/restore?dryRun=0')).rejects.toThrow('BACKUP_FOREIGN')
+  expect(await titles()).toEqual(['Here'])
+  expect(readdirSync(folder).filter((name) => name.startsWith('.'))).toEqual([])
+  expect(
+    (await admin.ask('/backups/..%2Fsecret.key/download', { headers: { 'X-Sudo-Token': await sudo() } })).status,
+  ).toBe(404)
+}, 60_000)
+
+test('a reset leaves an empty server and the backups', async () => {
+  await addPicture(await writeNote('Gone'))
+  const { filename } = await work<BackupEntry>('/backups')
+  const before = server.app
+  const headers = { 'X-Sudo-Token': await sudo() }
+  const reset = { method: 'POST', body: { confirmText: 'RESET' }, headers }
+  expect((await admin.ask('/auth/factory-reset', reset)).status).toBe(200)
+  await begunAgain(before)
+  admin = await server.signIn()
+  expect(await titles()).toEqual([])
+  expect((await admin.ask<BackupEntry[]>('/backups')).body.map((backup) => backup.filename)).toEqual([filename])
+  expect(existsSync(join(server.dataFolder, 'change'))).toBe(false)
+}, 60_000)

@@ -1,0 +1,114 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { chmod, readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import SqliteDatabase from 'better-sqlite3'
+import type { BackupEntry, BackupType } from '@/api/routes/admin'
+import type { OnProgress } from '@/lib/transferProgress'
+import { Refusal } from '../refusal'
+import type { Services } from '../services'
+import { writeZip, type ZipPart } from '../zip'
+import { type Inspection, inspectDatabase, rowsOf } from './inspect'
+import {
+  type BackupManifest,
+  type BackupOrigin,
+  type BackupStore,
+  databaseInZip,
+  keyInZip,
+  manifestInZip,
+  moveFile,
+} from './store'
+
+export type BackupMaker = ReturnType<typeof createBackupMaker>
+
+/** Makes backups, one at a time. A backup that stands in the list is whole. */
+export function createBackupMaker({ settings, db, files }: Services, store: BackupStore) {
+  let isRunning = false
+
+  async function make(
+    type: BackupType,
+    origin: Exclude<BackupOrigin, 'upload'>,
+    onProgress?: OnProgress,
+  ): Promise<BackupEntry> {
+    if (isRunning) {
+      throw new Refusal(409, 'BACKUP_RUNNING', { en: 'A backup is being made already.', zh: '已有备份正在进行' })
+    }
+    isRunning = true
+    // What the copy of the database names must still be there when its turn comes.
+    const letGo = files.holdRemovals()
+    const folder = await store.openFolder()
+    const work = join(folder, `.making-${randomUUID()}`)
+    const copy = `${work}.db`
+    try {
+      await dropRemains(folder)
+      await requireRoom(folder, type)
+      onProgress?.({ phase: 'database', current: 0, total: 1, message: '' })
+      await db.backup(copy)
+      await chmod(copy, 0o600)
+      const found = await inspectDatabase(copy, { isCopy: true, isThorough: true })
+      const filename = store.nameOf(origin, type)
+      if (type === 'full') await writeZip(work, fullParts(copy, found, onProgress))
+      await moveFile(type === 'full' ? work : copy, join(folder, filename))
+      const entry = await store.describe(folder, filename)
+      if (!entry) throw new Error('The backup could not be read again.')
+      return entry
+    } finally {
+      await rm(copy, { force: true })
+      await rm(work, { force: true })
+      letGo()
+      isRunning = false
+    }
+  }
+
+  /** What a stopped server left behind. */
+  async function dropRemains(folder: string) {
+    for (const name of await readdir(folder)) {
+      if (/^\.making-|\.part$/.test(name)) await rm(join(folder, name), { force: true })
+    }
+  }
+
+  async function requireRoom(folder: string, type: BackupType) {
+    const database = (await stat(join(settings.dataFolder, 'sorna-note.db'))).size
+    const uploads = db.prepare('SELECT IFNULL(SUM(size), 0) FROM attachments').pluck().get() as number
+    const needed = type === 'full' ? 2 * database + uploads : database
+    if ((store.freeBytes(folder) ?? Infinity) > needed * 1.02 + 2 ** 20) return
+    throw new Refusal(507, 'BACKUP_NO_SPACE', {
+      en: 'There is not enough room for this backup in the backup folder.',
+      zh: '备份目录空间不足，无法创建备份',
+    })
+  }
+
+  async function* fullParts(copy: string, found: Inspection, onProgress?: OnProgress): AsyncGenerator<ZipPart> {
+    yield { name: databaseInZip, path: copy }
+    yield { name: keyInZip, path: join(settings.dataFolder, 'secret.key') }
+    const missing: string[] = []
+    const stored = filesIn(copy)
+    for (const [index, id] of stored.entries()) {
+      const path = await files.localPath(id)
+      if (path && existsSync(path)) yield { name: `files/${files.place(id)}`, path }
+      else missing.push(id)
+      if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: stored.length, message: '' })
+    }
+    const manifest: BackupManifest = {
+      form: 1,
+      createdAt: new Date().toISOString(),
+      notes: rowsOf(found, 'notes'),
+      notebooks: rowsOf(found, 'notebooks'),
+      schemaVersion: found.migrations.length,
+      missing,
+    }
+    yield { name: manifestInZip, bytes: JSON.stringify(manifest) }
+  }
+
+  return { make, isRunning: () => isRunning }
+}
+
+/** As that database knows them, whatever has been uploaded or deleted since. */
+export function filesIn(database: string): string[] {
+  const db = new SqliteDatabase(database, { readonly: true })
+  try {
+    return db.prepare('SELECT id FROM attachments UNION ALL SELECT id FROM fonts').pluck().all() as string[]
+  } finally {
+    db.close()
+  }
+}

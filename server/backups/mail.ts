@@ -1,0 +1,112 @@
+import { createTransport } from 'nodemailer'
+import type { BackupEntry, SmtpSettings, SmtpSettingsChange } from '@/api/routes/admin'
+import { formatBytes } from '@/lib/formatBytes'
+import { isPrivateHost } from '../privateNetwork'
+import { invalid, Refusal } from '../refusal'
+import type { Services } from '../services'
+import { readSetting, writeSetting } from '../siteSettings'
+
+const mailSetting = 'mail.server'
+const passwordSetting = 'mail.password.sealed'
+
+/** More than most mail servers take. */
+export const largestAttachment = 25 * 2 ** 20
+
+const usual: Omit<SmtpSettings, 'hasPassword'> = {
+  enabled: false,
+  host: '',
+  port: 465,
+  secure: true,
+  username: '',
+  fromName: '',
+  fromEmail: '',
+  updatedAt: null,
+}
+
+export type Mailer = ReturnType<typeof createMailer>
+
+/** The outgoing mail of this server, through an account that an administrator has entered. */
+export function createMailer({ db, secrets }: Services) {
+  function read(): SmtpSettings {
+    const stored = JSON.parse(readSetting(db, mailSetting, '{}')) as Partial<SmtpSettings>
+    return { ...usual, ...stored, hasPassword: readSetting(db, passwordSetting) !== '' }
+  }
+
+  function write({ password, ...settings }: SmtpSettingsChange): SmtpSettings {
+    const before = read()
+    // A password belongs to the server that it was entered for.
+    const isElsewhere = before.host !== '' && before.host !== settings.host
+    if (password) writeSetting(db, passwordSetting, secrets.seal(password))
+    else if (isElsewhere) writeSetting(db, passwordSetting, '')
+    writeSetting(db, mailSetting, JSON.stringify({ ...settings, updatedAt: new Date().toISOString() }))
+    return read()
+  }
+
+  /** Gives the mail server's last word; throws its refusal. */
+  async function send(message: { to: string; subject: string; text: string; file?: { path: string; name: string } }) {
+    const { enabled, host, port, secure, username, fromName, fromEmail, hasPassword } = read()
+    if (!enabled || !host) {
+      throw invalid('Mail is not set up, or switched off.', '邮件通道未配置或未启用', 'MAIL_NOT_CONFIGURED')
+    }
+    const transport = createTransport({
+      host,
+      port,
+      secure,
+      // Passwords and backups never cross other people's networks in the clear.
+      requireTLS: !secure && !isPrivateHost(host),
+      ...(username && {
+        auth: { user: username, pass: hasPassword ? secrets.unseal(readSetting(db, passwordSetting)) : '' },
+      }),
+      connectionTimeout: 20_000,
+      greetingTimeout: 20_000,
+      socketTimeout: 120_000,
+    })
+    const address = fromEmail || username
+    try {
+      const { response } = await transport.sendMail({
+        from: { name: fromName || 'sorna-note', address },
+        to: message.to,
+        subject: message.subject,
+        text: message.text,
+        attachments: message.file ? [{ path: message.file.path, filename: message.file.name }] : [],
+      })
+      return response
+    } catch (error) {
+      const reason = (error as Error).message
+      throw new Refusal(502, 'MAIL_FAILED', {
+        en: `The mail server refused: ${reason}`,
+        zh: `邮件服务器返回错误：${reason}`,
+      })
+    } finally {
+      transport.close()
+    }
+  }
+
+  function sendBackup(to: string, backup: BackupEntry & { path: string }, note?: string) {
+    if (backup.size > largestAttachment) {
+      throw new Refusal(413, 'BACKUP_TOO_LARGE_FOR_MAIL', {
+        en: 'This backup is larger than 25 MB. Please download it instead.',
+        zh: '备份超过 25MB 邮件附件上限，请改为下载',
+      })
+    }
+    const { filename, size, noteCount } = backup
+    return send({
+      to,
+      subject: `sorna-note: ${filename}`,
+      text: [note, `${filename}, ${formatBytes(size)}, ${noteCount} notes`].filter(Boolean).join('\n\n'),
+      file: { path: backup.path, name: filename },
+    })
+  }
+
+  /** Of an automatic backup: itself, or only the news of it when it is too large. */
+  async function report(to: string, backup: BackupEntry & { path: string }) {
+    if (!read().enabled) return
+    if (backup.size <= largestAttachment) await sendBackup(to, backup)
+    else {
+      const text = `${backup.filename} (${formatBytes(backup.size)}) was made. It is too large to be sent by mail.`
+      await send({ to, subject: `sorna-note: ${backup.filename}`, text })
+    }
+  }
+
+  return { read, write, send, sendBackup, report }
+}

@@ -1,0 +1,305 @@
+import { randomUUID } from 'node:crypto'
+import { createWriteStream, existsSync, readFileSync, statSync } from 'node:fs'
+import { chmod, copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import SqliteDatabase from 'better-sqlite3'
+import type { BackupEntry, BackupRestorePlan, BackupType } from '@/api/routes/admin'
+import type { OnProgress } from '@/lib/transferProgress'
+import { afterRestore, countersOnDevices, withoutKey } from '../afterRestore'
+import { removeGoneFiles } from '../attachments'
+import { beginChange, nextDatabase, nextKey, settleChange } from '../dataFolder'
+import { type Database, migrate } from '../db'
+import { migrations } from '../migrations'
+import { Refusal, type Said } from '../refusal'
+import type { Services } from '../services'
+import { readSetting } from '../siteSettings'
+import { type Archive, ArchiveError, openZip } from '../zip'
+import { type BackupMaker, filesIn } from './create'
+import { type Inspection, inspectDatabase } from './inspect'
+import { keyMark, markOfKey } from './keyMark'
+import { type BackupStore, databaseInZip, keyInZip, manifestInZip, readManifest } from './store'
+
+interface Checked {
+  database: string
+  found: Inspection
+  archive?: Archive
+  /** Of a full backup. */
+  key?: Buffer
+  /** Made by a server with another key. */
+  isForeign: boolean
+  drop(): Promise<void>
+}
+
+export type Restorer = ReturnType<typeof createRestorer>
+
+export function createRestorer(services: Services, store: BackupStore, maker: BackupMaker) {
+  const { settings, db, files, secrets } = services
+
+  /** All of it, before anything is touched; the dry run does the same. */
+  async function check(filename: string): Promise<Checked> {
+    const { path, type } = await store.find(filename)
+    const work = join(settings.dataFolder, `.checking-${randomUUID()}`)
+    await mkdir(work, { mode: 0o700 })
+    const database = join(work, 'database.db')
+    let archive: Archive | undefined
+    const drop = async () => {
+      archive?.close()
+      await rm(work, { recursive: true, force: true })
+    }
+    try {
+      if (type === 'full') {
+        archive = await openZip(path)
+        const { entries } = archive
+        const packed = entries.get(databaseInZip)
+        if (!packed || !entries.has(manifestInZip)) throw new ArchiveError('no full backup')
+        await pipeline(await packed.open(), createWriteStream(database, { mode: 0o600 }))
+        for (const entry of entries.values()) {
+          if (entry !== packed) for await (const _ of await entry.open());
+        }
+      } else await copyFile(path, database)
+      await chmod(database, 0o600)
+      const found = await inspectDatabase(database, { isCopy: true, isThorough: true })
+      refuseForeignPrograms(found)
+      const key = await archive?.entries.get(keyInZip)?.bytes()
+      return { database, found, archive, key, isForeign: isFromElsewhere(database, key), drop }
+    } catch (error) {
+      await drop()
+      if (error instanceof Refusal) throw error
+      throw damaged(error)
+    }
+  }
+
+  function isFromElsewhere(database: string, key: Buffer | undefined): boolean {
+    if (key) return !key.equals(readFileSync(join(settings.dataFolder, 'secret.key')))
+    const other = new SqliteDatabase(database, { readonly: true })
+    try {
+      return readSetting(other, keyMark) !== markOfKey(secrets)
+    } finally {
+      other.close()
+    }
+  }
+
+  async function plan(
+    filename: string,
+    say: (said: Said) => string,
+  ): Promise<{ success: boolean; dryRun: BackupRestorePlan }> {
+    const checked = await check(filename)
+    try {
+      const { found, database } = checked
+      const stored = filesIn(database)
+      const packed = checked.archive?.entries
+      const isThere = (id: string) =>
+        packed?.has(`files/${files.place(id)}`) || existsSync(join(files.folder, files.place(id)))
+      const missing = stored.filter((id) => !isThere(id)).length
+      const count = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
+      const ours = new Set(db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[])
+      const fonts = found.tables.find(({ name }) => name === 'fonts')?.rows ?? 0
+      return {
+        success: true,
+        dryRun: {
+          tables: found.tables.map(({ name, rows }) => ({
+            name,
+            willClear: ours.has(name) ? count(name) : 0,
+            willInsert: rows,
+          })),
+          files: { attachments: packed ? stored.length - fonts : 0, fonts: packed ? fonts : 0, plugins: 0 },
+          schemaVersion: found.migrations.length,
+          warnings: warningsFor(missing, checked).map(say),
+        },
+      }
+    } finally {
+      await checked.drop()
+    }
+  }
+
+  /** Everything but the change itself, which the next start carries out. Gives the name under which today is kept. */
+  async function prepare(filename: string, onProgress?: OnProgress): Promise<{ preRestore: string }> {
+    const checked = await check(filename)
+    try {
+      await addMissingFiles(checked.archive, onProgress)
+      services.gate.close()
+      beginChange(settings.dataFolder)
+      const next = nextDatabase(settings.dataFolder)
+      await copyFile(checked.database, next)
+      await chmod(next, 0o600)
+      const preRestore = store.nameOf('pre-restore', 'db-only')
+      adapt(next, checked, preRestore)
+      if (checked.isForeign && checked.key) {
+        await writeFile(nextKey(settings.dataFolder), checked.key, { mode: 0o600, flush: true })
+      }
+      settleChange(settings.dataFolder, {
+        oldGoesTo: join(await store.openFolder(), preRestore),
+        bringsKey: checked.isForeign && checked.key !== undefined,
+        isReset: false,
+      })
+      return { preRestore }
+    } catch (error) {
+      services.gate.open()
+      throw error
+    } finally {
+      await checked.drop()
+    }
+  }
+
+  /** None is replaced: a file never changes. */
+  async function addMissingFiles(archive: Archive | undefined, onProgress?: OnProgress) {
+    const entries = [...(archive?.entries.values() ?? [])].filter(({ name }) => name.startsWith('files/'))
+    for (const [index, entry] of entries.entries()) {
+      const id = entry.name.split('/').pop() ?? ''
+      if (entry.name !== `files/${files.place(id)}` || !/^[\w-]+$/.test(id)) continue
+      const path = join(files.folder, files.place(id))
+      if (existsSync(path) && statSync(path).size === entry.size) continue
+      const arrived = await files.receive(await entry.open())
+      await arrived.keep(id)
+      if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: entries.length, message: '' })
+    }
+  }
+
+  /** The restored database on its way to this server. */
+  function adapt(path: string, { isForeign, key }: Checked, preRestore: string) {
+    const next = new SqliteDatabase(path)
+    try {
+      next.pragma('foreign_keys = OFF')
+      migrate(next, migrations)
+      next.prepare('ATTACH ? AS old').run(join(settings.dataFolder, 'sorna-note.db'))
+      next.transaction(() => {
+        for (const step of afterRestore({ isForeign })) next.exec(step)
+        raiseCounters(next)
+        if (isForeign && !key) for (const step of withoutKey) next.exec(step)
+        // Files that only today's database knows stay as long as it is kept.
+        next
+          .prepare(
+            `INSERT OR IGNORE INTO kept_files (id, backup)
+             SELECT id, ? FROM (SELECT id FROM old.attachments UNION SELECT id FROM old.fonts)
+             WHERE id NOT IN (SELECT id FROM main.attachments UNION SELECT id FROM main.fonts)`,
+          )
+          .run(preRestore)
+        next.exec('DELETE FROM gone_files WHERE id IN (SELECT id FROM kept_files UNION SELECT id FROM attachments)')
+      })()
+      next.exec('DETACH old')
+      next.pragma('journal_mode = DELETE')
+    } finally {
+      next.close()
+    }
+  }
+
+  /** The way of a restore with an empty database, after which all files go. */
+  async function reset() {
+    services.gate.close()
+    try {
+      beginChange(settings.dataFolder)
+      const next = new SqliteDatabase(nextDatabase(settings.dataFolder))
+      migrate(next, migrations)
+      next.close()
+      settleChange(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
+    } catch (error) {
+      services.gate.open()
+      throw error
+    }
+  }
+
+  /** A backup that somebody has brought: it goes into the list once it proved good. */
+  async function takeIn(path: string, type: BackupType): Promise<BackupEntry> {
+    try {
+      if (type === 'full') await readManifest(path)
+      else refuseForeignPrograms(await inspectDatabase(path, { isCopy: true, isThorough: true }))
+      const folder = store.folder()
+      const filename = store.nameOf('upload', type)
+      await rename(path, join(folder, filename))
+      const entry = await store.describe(folder, filename)
+      if (!entry) throw new Error('not readable')
+      return entry
+    } catch (error) {
+      await rm(path, { force: true })
+      if (error instanceof Refusal) throw error
+      throw damaged(error)
+    }
+  }
+
+  /** With a database from before a restore go the files that only it knew. */
+  async function forget(filename: string) {
+    await store.remove(filename)
+    services.transaction(() => {
+      db.prepare(
+        `INSERT OR IGNORE INTO gone_files (id) SELECT id FROM kept_files
+         WHERE backup = ? AND id NOT IN (SELECT id FROM attachments UNION SELECT id FROM fonts)`,
+      ).run(filename)
+      db.prepare('DELETE FROM kept_files WHERE backup = ?').run(filename)
+    })
+    if (!maker.isRunning()) await removeGoneFiles(services)
+  }
+
+  return { plan, prepare, reset, takeIn, forget }
+}
+
+function damaged(error: unknown): Refusal {
+  const reason = (error as Error).message
+  return new Refusal(422, 'BACKUP_DAMAGED', {
+    en: `This backup is damaged or no backup at all (${reason}).`,
+    zh: `备份已损坏或不是有效的备份（${reason}）`,
+  })
+}
+
+function warningsFor(missing: number, { isForeign, key }: Checked): Said[] {
+  const warnings: Said[] = []
+  if (missing > 0) {
+    warnings.push({
+      en: `${missing} files that this backup names are neither in it nor on this server.`,
+      zh: `该备份引用的 ${missing} 个文件既不在备份中，也不在本服务器上`,
+    })
+  }
+  if (isForeign) {
+    warnings.push({
+      en: 'This backup comes from another server. Everybody has to sign in again.',
+      zh: '该备份来自另一台服务器，恢复后所有人都需要重新登录',
+    })
+  }
+  if (isForeign && !key) {
+    warnings.push({
+      en: 'Its key is missing: second factors will be off, and stored passwords of other services empty.',
+      zh: '备份不含密钥：恢复后两步验证将关闭，其他服务的已存密码将清空',
+    })
+  }
+  return warnings
+}
+
+/** Devices keep what is newer by its number: the restored state has to be the newest. */
+function raiseCounters(next: Database) {
+  for (const [table, column] of countersOnDevices) {
+    next.exec(
+      `UPDATE main.${table} SET ${column} = ${column} + 1 + (SELECT IFNULL(MAX(${column}), 0) FROM old.${table})`,
+    )
+  }
+}
+
+/** Newer databases can't be read, and what acts by itself must be of our own making. */
+function refuseForeignPrograms({ migrations: applied, programs }: Inspection) {
+  const known = new Set(migrations.map(({ name }) => name))
+  if (applied.length === 0 || applied.some((name) => !known.has(name))) {
+    throw new Refusal(422, 'BACKUP_TOO_NEW', {
+      en: 'This backup was made by a newer version. Please update first.',
+      zh: '该备份由更新的版本创建，请先升级',
+    })
+  }
+  const twin = new SqliteDatabase(':memory:')
+  migrate(
+    twin,
+    migrations.filter(({ name }) => applied.includes(name)),
+  )
+  const own = new Map(
+    (
+      twin.prepare("SELECT name, sql FROM sqlite_master WHERE type IN ('trigger', 'view')").all() as {
+        name: string
+        sql: string
+      }[]
+    ).map(({ name, sql }) => [name, sql]),
+  )
+  twin.close()
+  if (programs.some(({ name, sql }) => own.get(name) !== sql)) {
+    throw new Refusal(422, 'BACKUP_FOREIGN', {
+      en: 'This database holds programs that are not ours, and is not restored.',
+      zh: '该数据库包含非本系统的触发器或视图，已拒绝恢复',
+    })
+  }
+}

@@ -1,0 +1,104 @@
+import type { AutoBackupSettings, BackupEntry } from '@/api/routes/admin'
+import type { Services } from '../services'
+import { readSetting, writeSetting } from '../siteSettings'
+import type { BackupMaker } from './create'
+import type { BackupStore } from './store'
+
+const scheduleSetting = 'backup.schedule'
+const failureSetting = 'backup.failures'
+
+interface Failures {
+  count: number
+  reason: string | null
+}
+
+export const usualSchedule: AutoBackupSettings = {
+  enabled: false,
+  intervalHours: 24,
+  mode: 'interval',
+  dailyAt: '03:00',
+  keepCount: 15,
+  emailOnSuccess: false,
+  emailTo: '',
+}
+
+const minute = 60_000
+const hour = 60 * minute
+
+export type Schedule = ReturnType<typeof createSchedule>
+
+/**
+ * Looks at the clock each minute: a timer of weeks would fire at once, again and again. What counts is the last automatic
+ * backup, not the start of the server. `sendOut` carries a new one elsewhere, and its failures are its own.
+ */
+export function createSchedule(
+  { db }: Services,
+  store: BackupStore,
+  maker: BackupMaker,
+  sendOut: (backup: BackupEntry, schedule: AutoBackupSettings) => Promise<void>,
+) {
+  const read = (): AutoBackupSettings => ({
+    ...usualSchedule,
+    ...(JSON.parse(readSetting(db, scheduleSetting, '{}')) as Partial<AutoBackupSettings>),
+  })
+  const write = (schedule: AutoBackupSettings) => writeSetting(db, scheduleSetting, JSON.stringify(schedule))
+  const failures = (): Failures => JSON.parse(readSetting(db, failureSetting, '{"count":0,"reason":null}')) as Failures
+  const noteFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
+
+  /** After a failure, an hour passes before the next try. */
+  let notBefore = 0
+  let startedOn: string | undefined
+
+  async function lastAuto(): Promise<BackupEntry | undefined> {
+    return (await store.list()).find(({ filename }) => filename.startsWith('auto-'))
+  }
+
+  async function isDue(schedule: AutoBackupSettings, now: Date): Promise<boolean> {
+    if (!schedule.enabled || maker.isRunning() || now.getTime() < notBefore) return false
+    const last = await lastAuto()
+    const lastAt = last ? Date.parse(last.createdAt) : 0
+    if (schedule.mode === 'interval') return now.getTime() - lastAt >= schedule.intervalHours * hour
+    return isDailyDue(schedule.dailyAt, now, lastAt) && startedOn !== now.toDateString()
+  }
+
+  async function tick(now = new Date()) {
+    const schedule = read()
+    if (!(await isDue(schedule, now))) return
+    if (schedule.mode === 'daily') startedOn = now.toDateString()
+    try {
+      const backup = await maker.make('db-only', 'auto')
+      noteFailures({ count: 0, reason: null })
+      await prune(schedule.keepCount)
+      await sendOut(backup, schedule)
+    } catch (error) {
+      notBefore = now.getTime() + hour
+      startedOn = undefined
+      noteFailures({ count: failures().count + 1, reason: (error as Error).message })
+      console.error('The automatic backup failed:', error)
+    }
+  }
+
+  /** Only automatic backups of the database, and only once a newer one stands. */
+  async function prune(keepCount: number) {
+    const automatic = (await store.list()).filter(
+      ({ filename, type }) => filename.startsWith('auto-') && type === 'db-only',
+    )
+    for (const { filename } of automatic.slice(Math.max(1, keepCount))) await store.remove(filename)
+  }
+
+  const timer = setInterval(() => {
+    tick().catch((error) => console.error('The backup schedule could not be read:', error))
+  }, minute)
+  timer.unref()
+
+  return { read, write, failures, noteFailures, prune, tick, stop: () => clearInterval(timer) }
+}
+
+/** The time of today has come, and nothing was made since. A server that starts later waits for tomorrow. */
+function isDailyDue(dailyAt: string, now: Date, lastAt: number): boolean {
+  const [hours = 0, minutes = 0] = dailyAt.split(':').map(Number)
+  const due = new Date(now)
+  due.setHours(hours, minutes, 0, 0)
+  const late = now.getTime() - due.getTime()
+  return late >= 0 && late < 10 * minute && lastAt < due.getTime()
+}

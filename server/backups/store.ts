@@ -1,0 +1,189 @@
+import { statfsSync, statSync } from 'node:fs'
+import { access, constants, copyFile, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { isAbsolute, join, relative, resolve } from 'node:path'
+import type { BackupDirCheck, BackupEntry, BackupType } from '@/api/routes/admin'
+import { invalid, notFound } from '../refusal'
+import type { Services } from '../services'
+import { readSetting, writeSetting } from '../siteSettings'
+import { openZip } from '../zip'
+import { inspectDatabase, rowsOf } from './inspect'
+
+/** Who made a backup stands at the beginning of its name. Only automatic ones are ever cleared away by themselves. */
+export type BackupOrigin = 'auto' | 'manual' | 'upload' | 'pre-restore'
+
+export interface BackupManifest {
+  form: 1
+  createdAt: string
+  notes: number
+  notebooks: number
+  schemaVersion: number
+  /** Files that were missing already. */
+  missing: string[]
+}
+
+export const databaseInZip = 'sorna-note.db'
+export const manifestInZip = 'backup.json'
+export const keyInZip = 'secret.key'
+
+const directorySetting = 'backup.directory'
+const isBackup = (name: string) => /^[^.].*\.(?:bak|zip)$/i.test(name)
+
+export type BackupStore = ReturnType<typeof createBackupStore>
+
+/** The folder of the backups, which may lie on another disk. */
+export function createBackupStore({ settings, db, files }: Services) {
+  const known = new Map<string, BackupEntry>()
+
+  const ownFolder = join(settings.dataFolder, 'backups')
+  const folder = () => readSetting(db, directorySetting) || settings.backupFolder || ownFolder
+
+  async function openFolder(): Promise<string> {
+    const path = folder()
+    // Somebody else's disk that isn't there must not become a folder on this one.
+    if (path === ownFolder) await mkdir(path, { recursive: true, mode: 0o700 })
+    return path
+  }
+
+  function nameOf(origin: BackupOrigin, type: BackupType): string {
+    const now = new Date()
+    const two = (part: number) => String(part).padStart(2, '0')
+    const day = `${now.getFullYear()}-${two(now.getMonth() + 1)}-${two(now.getDate())}`
+    const time = `${two(now.getHours())}${two(now.getMinutes())}${two(now.getSeconds())}`
+    const rest = String(now.getMilliseconds()).padStart(3, '0')
+    return `${origin}-${day}-${time}-${rest}${type === 'full' ? '-full.zip' : '.bak'}`
+  }
+
+  /** Newest first. What can't be read is no backup, and not in the list. */
+  async function list(): Promise<BackupEntry[]> {
+    const path = await openFolder()
+    const names = await readdir(path).catch(() => [] as string[])
+    const entries = await Promise.all(names.filter(isBackup).map((name) => describe(path, name)))
+    return entries
+      .filter((entry) => entry !== undefined)
+      .sort((a, b) => b.createdAt.localeCompare(a.createdAt) || b.filename.localeCompare(a.filename))
+  }
+
+  async function describe(path: string, filename: string): Promise<BackupEntry | undefined> {
+    try {
+      const file = join(path, filename)
+      const { size, mtimeMs } = await stat(file)
+      const key = `${file}:${size}:${mtimeMs}`
+      const entry = known.get(key) ?? (await read(file, filename, size, new Date(mtimeMs).toISOString()))
+      known.set(key, entry)
+      return entry
+    } catch {
+      return undefined // another file, or one that is going away just now
+    }
+  }
+
+  async function read(file: string, filename: string, size: number, changed: string): Promise<BackupEntry> {
+    if (/\.zip$/i.test(filename)) {
+      const { createdAt, notes, notebooks, schemaVersion } = await readManifest(file)
+      return { filename, size, type: 'full', createdAt, noteCount: notes, notebookCount: notebooks, schemaVersion }
+    }
+    const found = await inspectDatabase(file)
+    return {
+      ...{ filename, size, type: 'db-only', createdAt: changed },
+      ...{ noteCount: rowsOf(found, 'notes'), notebookCount: rowsOf(found, 'notebooks') },
+      schemaVersion: found.migrations.length,
+    }
+  }
+
+  /** Names are looked up, never joined to a path. */
+  async function find(filename: string): Promise<BackupEntry & { path: string }> {
+    const entry = (await list()).find((one) => one.filename === filename)
+    if (!entry) throw notFound()
+    return { ...entry, path: join(folder(), entry.filename) }
+  }
+
+  async function remove(filename: string): Promise<void> {
+    const { path } = await find(filename)
+    await rm(path)
+  }
+
+  async function isWritable(path: string): Promise<boolean> {
+    const probe = join(path, `.sorna-probe-${process.pid}`)
+    try {
+      await access(path, constants.W_OK)
+      await writeFile(probe, 'probe')
+      await rm(probe)
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  const isSameVolume = (path: string) => {
+    try {
+      return statSync(path).dev === statSync(settings.dataFolder).dev
+    } catch {
+      return false
+    }
+  }
+
+  function freeBytes(path: string): number | undefined {
+    try {
+      const { bavail, bsize } = statfsSync(path)
+      return bavail * bsize
+    } catch {
+      return undefined
+    }
+  }
+
+  /** Whether backups could lie there. Never among the uploads or the pages, which others may fetch. */
+  async function check(typed: string): Promise<BackupDirCheck> {
+    if (!isAbsolute(typed)) return { ok: false, resolved: typed, reason: 'NOT_ABSOLUTE' }
+    const path = resolve(typed)
+    const isInside = (outer: string) => !relative(resolve(outer), path).startsWith('..')
+    if ([files.folder, settings.clientFolder].some(isInside)) return { ok: false, resolved: path, reason: 'SERVED' }
+    await mkdir(path, { recursive: true, mode: 0o700 }).catch(() => {}) // the next line tells
+    if (!(await isWritable(path))) return { ok: false, resolved: path, reason: 'NOT_WRITABLE' }
+    return { ok: true, resolved: path, freeBytes: freeBytes(path), sameVolume: isSameVolume(path) }
+  }
+
+  async function choose(typed: string): Promise<BackupDirCheck> {
+    const verdict = await check(typed)
+    if (verdict.ok) writeSetting(db, directorySetting, verdict.resolved ?? typed)
+    return verdict
+  }
+
+  return {
+    folder,
+    openFolder,
+    nameOf,
+    list,
+    find,
+    remove,
+    isWritable,
+    isSameVolume,
+    freeBytes,
+    check,
+    choose,
+    describe,
+  }
+}
+
+export async function readManifest(path: string): Promise<BackupManifest> {
+  const archive = await openZip(path)
+  try {
+    const manifest = archive.entries.get(manifestInZip)
+    if (!manifest || manifest.size > 2 ** 26 || !archive.entries.has(databaseInZip)) {
+      throw invalid('This is no full backup.', '这不是完整备份')
+    }
+    return JSON.parse((await manifest.bytes()).toString()) as BackupManifest
+  } finally {
+    archive.close()
+  }
+}
+
+/** Also from one disk to another. */
+export async function moveFile(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    await copyFile(from, `${to}.part`)
+    await rename(`${to}.part`, to)
+    await rm(from)
+  }
+}

@@ -1,0 +1,133 @@
+import { createReadStream } from 'node:fs'
+import type { WebDAVClient } from 'webdav'
+import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
+import { invalid, Refusal } from '../refusal'
+import type { Services } from '../services'
+import { readSetting, writeSetting } from '../siteSettings'
+
+const webDavSetting = 'webdav.server'
+const passwordSetting = 'webdav.password.sealed'
+const statusSetting = 'webdav.status'
+const usualFolder = 'sorna-note/backups'
+
+type Status = WebDavConfig['status']
+type Stored = Omit<WebDavSettings, 'password'>
+
+export type WebDavChannel = ReturnType<typeof createWebDavChannel>
+
+/** Backups on a WebDAV server that an administrator has chosen. The password is for the server it was entered for. */
+export function createWebDavChannel({ db, secrets }: Services) {
+  const stored = () => JSON.parse(readSetting(db, webDavSetting, 'null')) as Stored | null
+  const status = (): Status => ({
+    ...{ lastTestAt: null, lastUploadAt: null, lastFilename: null, lastError: null },
+    ...(JSON.parse(readSetting(db, statusSetting, '{}')) as Partial<Status>),
+  })
+  const note = (next: Partial<Status>) => writeSetting(db, statusSetting, JSON.stringify({ ...status(), ...next }))
+  const storedPassword = () => {
+    const sealed = readSetting(db, passwordSetting)
+    return sealed ? secrets.unseal(sealed) : ''
+  }
+
+  function read(): WebDavConfig {
+    const found = stored()
+    return {
+      enabled: found?.enabled === true,
+      configured: found !== null,
+      endpoint: found?.endpoint ?? '',
+      username: found?.username ?? '',
+      passwordSet: readSetting(db, passwordSetting) !== '',
+      remotePath: found?.remotePath ?? '',
+      remoteDirectory: found ? directoryOf(found) : '',
+      uploadOnAutoBackup: found?.uploadOnAutoBackup === true,
+      status: status(),
+    }
+  }
+
+  /** A blank password means the stored one, as long as the server is the same. */
+  function passwordFor({ endpoint, password }: WebDavSettings): string {
+    if (password) return password
+    const known = stored()
+    return known && originOf(known.endpoint) === originOf(endpoint) ? storedPassword() : ''
+  }
+
+  function write(settings: WebDavSettings): WebDavConfig {
+    const password = passwordFor(settings)
+    const { password: _, ...rest } = settings
+    writeSetting(db, webDavSetting, JSON.stringify(rest))
+    writeSetting(db, passwordSetting, password ? secrets.seal(password) : '')
+    return read()
+  }
+
+  function clear(): WebDavConfig {
+    db.prepare('DELETE FROM settings WHERE key IN (?, ?, ?)').run(webDavSetting, passwordSetting, statusSetting)
+    return read()
+  }
+
+  async function connect(settings: WebDavSettings): Promise<{ client: WebDAVClient; directory: string }> {
+    const { AuthType, createClient } = await import('webdav')
+    const password = passwordFor(settings)
+    const { endpoint, username } = settings
+    const client = createClient(endpoint, {
+      authType: username ? AuthType.Auto : AuthType.None,
+      ...(username && { username, password }),
+    })
+    const directory = directoryOf(settings)
+    // A small request first: where the server wants a digest, the first one only learns how.
+    if (!(await client.exists(directory))) await client.createDirectory(directory, { recursive: true })
+    return { client, directory }
+  }
+
+  async function test(settings: WebDavSettings): Promise<void> {
+    const lastTestAt = new Date().toISOString()
+    try {
+      const { client, directory } = await connect(settings)
+      const probe = `${directory}/.sorna-connection-test`
+      await client.putFileContents(probe, 'ok')
+      await client.deleteFile(probe)
+      note({ lastTestAt, lastTestOk: true, lastError: null })
+    } catch (error) {
+      throw failed(error, (lastError) => note({ lastTestAt, lastTestOk: false, lastError }))
+    }
+  }
+
+  /** Under another name until it has arrived whole. */
+  async function upload({ filename, size, path }: BackupEntry & { path: string }): Promise<void> {
+    const settings = stored()
+    if (!settings?.enabled) {
+      throw invalid('The WebDAV channel is not set up, or switched off.', 'WebDAV 通道未配置或未启用')
+    }
+    try {
+      const { client, directory } = await connect(settings)
+      const arriving = `${directory}/.${filename}.part`
+      await client.putFileContents(arriving, createReadStream(path), {
+        contentLength: false,
+        headers: { 'Content-Length': String(size) },
+      })
+      const arrived = (await client.stat(arriving)) as { size: number }
+      if (arrived.size !== size) throw new Error(`${arrived.size} of ${size} bytes arrived`)
+      await client.moveFile(arriving, `${directory}/${filename}`)
+      note({ lastUploadAt: new Date().toISOString(), lastFilename: filename, lastError: null })
+    } catch (error) {
+      throw failed(error, (lastError) => note({ lastError }))
+    }
+  }
+
+  return { read, write, clear, test, upload }
+}
+
+function failed(error: unknown, keep: (reason: string) => void): Refusal {
+  const reason = (error as Error).message
+  keep(reason)
+  return new Refusal(502, 'WEBDAV_FAILED', {
+    en: `The WebDAV server refused: ${reason}`,
+    zh: `WebDAV 服务器返回错误：${reason}`,
+  })
+}
+
+const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : address)
+
+const directoryOf = ({ remotePath }: Pick<Stored, 'remotePath'>) =>
+  `/${(remotePath || usualFolder)
+    .split('/')
+    .filter((part) => part && part !== '.' && part !== '..')
+    .join('/')}`

@@ -1,0 +1,76 @@
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import SqliteDatabase from 'better-sqlite3'
+
+/** What stands in `change.json` once a change of the whole database is final. */
+interface DatabaseChange {
+  /** Where the old database goes. null: nowhere, it was reset. */
+  oldGoesTo: string | null
+  /** The other server's key comes along. */
+  bringsKey: boolean
+  /** Files go, too. */
+  isReset: boolean
+}
+
+const changeFolder = (dataFolder: string) => join(dataFolder, 'change')
+export const nextDatabase = (dataFolder: string) => join(changeFolder(dataFolder), 'sorna-note.db')
+export const nextKey = (dataFolder: string) => join(changeFolder(dataFolder), 'secret.key')
+
+/** An empty place beside the data, in which the next database is prepared. */
+export function beginChange(dataFolder: string): void {
+  rmSync(changeFolder(dataFolder), { recursive: true, force: true })
+  mkdirSync(changeFolder(dataFolder), { mode: 0o700 })
+}
+
+/** From here on the change happens, also when the server is killed: at its next start. */
+export function settleChange(dataFolder: string, change: DatabaseChange): void {
+  const mark = join(changeFolder(dataFolder), 'change.json')
+  writeFileSync(`${mark}.part`, JSON.stringify(change), { flush: true })
+  renameSync(`${mark}.part`, mark)
+}
+
+/**
+ * Before the database is opened: a change that was made final is carried out, or carried on where it was cut off; one
+ * that was not is dropped. Either the old data are there afterwards or the new ones, whole.
+ */
+export function finishChange(dataFolder: string): void {
+  const folder = changeFolder(dataFolder)
+  const mark = join(folder, 'change.json')
+  if (existsSync(mark)) {
+    const { oldGoesTo, bringsKey, isReset } = JSON.parse(readFileSync(mark, 'utf8')) as DatabaseChange
+    const next = nextDatabase(dataFolder)
+    const current = join(dataFolder, 'sorna-note.db')
+    if (existsSync(next)) {
+      if (existsSync(current)) putAside(current, oldGoesTo)
+      for (const side of ['-wal', '-shm']) rmSync(current + side, { force: true })
+      if (isReset) rmSync(join(dataFolder, 'files'), { recursive: true, force: true })
+      if (bringsKey && existsSync(nextKey(dataFolder))) renameSync(nextKey(dataFolder), join(dataFolder, 'secret.key'))
+      renameSync(next, current)
+    }
+  }
+  rmSync(folder, { recursive: true, force: true })
+}
+
+function putAside(database: string, place: string | null) {
+  if (!place) {
+    rmSync(database)
+    return
+  }
+  // What the last minutes wrote may still stand beside the file.
+  const db = new SqliteDatabase(database)
+  db.pragma('wal_checkpoint(TRUNCATE)')
+  db.pragma('journal_mode = DELETE')
+  db.close()
+  try {
+    renameSync(database, place)
+  } catch {
+    // The backups lie on another disk, or it is gone: then the old database stays beside the new one.
+    try {
+      copyFileSync(database, `${place}.part`)
+      renameSync(`${place}.part`, place)
+      rmSync(database)
+    } catch {
+      renameSync(database, `${database}.${Date.now()}.bak`)
+    }
+  }
+}

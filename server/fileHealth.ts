@@ -1,0 +1,142 @@
+import type { Readable } from 'node:stream'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { AttachmentHealthReport } from '@/api/routes/admin'
+import type { RichTextNode } from '@/content/formats'
+import type { SignedInUser } from './auth'
+import { orphans } from './fileLibrary'
+import { filesNamedIn } from './fileUses'
+import type { Library } from './notes/library'
+import { findNote, saveText } from './notes/notes'
+import { notFound } from './refusal'
+import type { Services } from './services'
+
+interface FileRow {
+  id: string
+  noteId: string | null
+  filename: string
+  size: number
+}
+
+const portion = 50
+
+/** Do the files of all notes still exist, and do the notes name none that don't? */
+export function createFileHealth({ db, files, transaction }: Services, library: Library) {
+  const findUses = db.prepare(
+    'SELECT notes.id, notes.title FROM file_uses JOIN notes ON notes.id = noteId WHERE attachmentId = ?',
+  )
+
+  async function report(graceHours: number): Promise<AttachmentHealthReport> {
+    const rows = db.prepare('SELECT id, noteId, filename, size FROM attachments').all() as FileRow[]
+    const missing: FileRow[] = []
+    let present = 0
+    for (const [index, row] of rows.entries()) {
+      if ((await files.sizeOf(row.id)) > 0 || row.size === 0) present += 1
+      else missing.push(row)
+      if (index % 500 === 0) await nextTurn()
+    }
+    const danglingReferences = await findDangling()
+    const orphan = orphans(graceHours)
+    const reclaimableBytes = db
+      .prepare(`SELECT IFNULL(SUM(size), 0) FROM attachments WHERE ${orphan.sql}`)
+      .pluck()
+      .get(...orphan.values) as number
+    return {
+      ok: missing.length === 0 && danglingReferences.length === 0,
+      checkedAt: new Date().toISOString(),
+      totalAttachments: rows.length,
+      totalPhysicalFiles: present,
+      totalAttachmentBytes: rows.reduce((sum, { size }) => sum + size, 0),
+      missingPhysicalFiles: missing.map((row) => {
+        const uses = findUses.all(row.id) as { id: string; title: string }[]
+        const { id, noteId, filename, size } = row
+        return { id, noteId, noteTitle: uses[0]?.title ?? '', filename, size, referencedBy: uses.length }
+      }),
+      danglingReferences,
+      // Here each record has a file of its own.
+      sharedPhysicalFiles: [],
+      orphans: { reclaimableBytes },
+    }
+  }
+
+  /** Reads texts in small portions: others write meanwhile. */
+  async function findDangling(): Promise<AttachmentHealthReport['danglingReferences']> {
+    const found: AttachmentHealthReport['danglingReferences'] = []
+    const known = new Set(db.prepare('SELECT id FROM attachments').pluck().all() as string[])
+    const read = db.prepare(
+      `SELECT rowid, id, title, content FROM notes WHERE rowid > ? AND instr(content, '/api/attachments/') > 0
+       ORDER BY rowid LIMIT ${portion}`,
+    )
+    let last = 0
+    for (;;) {
+      const notes = read.all(last) as { rowid: number; id: string; title: string; content: string }[]
+      for (const { id: noteId, title: noteTitle, content } of notes) {
+        for (const attachmentId of filesNamedIn(content)) {
+          if (!known.has(attachmentId)) found.push({ attachmentId, noteId, noteTitle })
+        }
+      }
+      if (notes.length < portion) return found
+      last = notes.at(-1)?.rowid ?? last
+      await nextTurn()
+    }
+  }
+
+  /** Another file in the place of one that is lost. */
+  async function replaceMissing(id: string, content: Readable): Promise<{ repairedRows: number; size: number }> {
+    if (!db.prepare('SELECT 1 FROM attachments WHERE id = ?').get(id)) throw notFound()
+    const arrived = await files.receive(content)
+    await arrived.keep(id)
+    db.prepare('UPDATE attachments SET size = ?, hash = ? WHERE id = ?').run(arrived.size, arrived.hash, id)
+    return { repairedRows: 1, size: arrived.size }
+  }
+
+  /** Note by note, each with its version and its place in the history. */
+  function removeDangling(user: SignedInUser, attachmentIds: readonly string[], noteIds: readonly string[]) {
+    const gone = new Set(
+      attachmentIds
+        .map((id) => id.toLowerCase())
+        .filter((id) => !db.prepare('SELECT 1 FROM attachments WHERE id = ?').get(id)),
+    )
+    let referencesRemoved = 0
+    let notesUpdated = 0
+    for (const noteId of noteIds) {
+      const note = findNote(db, noteId)
+      if (!note) continue
+      const named = [...filesNamedIn(note.content)].filter((id) => gone.has(id))
+      if (named.length === 0) continue
+      const content = withoutFiles(note.content, note.contentFormat, new Set(named))
+      const saved = transaction(() =>
+        saveText(library, { id: note.userId }, note, { content, contentText: note.contentText }, note.version),
+      )
+      if (saved !== 'saved') continue
+      referencesRemoved += named.length
+      notesUpdated += 1
+      library.realtime.publishNoteUpdated(note, user)
+    }
+    return { referencesRemoved, notesUpdated }
+  }
+
+  return { report, replaceMissing, removeDangling }
+}
+
+const isFileOf = (address: unknown, gone: ReadonlySet<string>) =>
+  typeof address === 'string' && [...filesNamedIn(address)].some((id) => gone.has(id))
+
+/** The text around them stays, and so do the words of a link. */
+export function withoutFiles(content: string, format: string, gone: ReadonlySet<string>): string {
+  if (format === 'tiptap-json') {
+    const clean = (node: RichTextNode): RichTextNode => ({
+      ...node,
+      ...(node.marks && { marks: node.marks.filter(({ attrs }) => !isFileOf(attrs?.href, gone)) }),
+      ...(node.content && {
+        content: node.content.filter(({ attrs }) => !isFileOf(attrs?.src ?? attrs?.href, gone)).map(clean),
+      }),
+    })
+    return JSON.stringify(clean(JSON.parse(content) as RichTextNode))
+  }
+  return content
+    .replace(/<(?:img|video|audio|source)\b[^>]*>/gi, (tag) => (isFileOf(tag, gone) ? '' : tag))
+    .replace(/(!?)\[((?:[^\][]|\[[^\]]*\])*)\]\(([^()\s]+(?:\s+"[^"]*")?)\)/g, (link, isPicture, words, address) =>
+      isFileOf(address, gone) ? (isPicture ? '' : words) : link,
+    )
+    .replace(/\s(?:href|src)="[^"]*"/gi, (attribute) => (isFileOf(attribute, gone) ? '' : attribute))
+}

@@ -1,0 +1,34 @@
+import type { AddressInfo } from 'node:net'
+import type { FastifyInstance } from 'fastify'
+import { buildApp } from './app'
+import type { Settings } from './services'
+
+/** The server at one address, which begins again by itself once its data were exchanged. */
+export async function startServer(
+  settings: Parameters<typeof buildApp>[0] & Partial<Settings>,
+  place: { port: number; host: string },
+) {
+  let { port } = place
+  let app = await open()
+
+  async function open(): Promise<FastifyInstance> {
+    const next = await buildApp({ ...settings, restart })
+    await next.listen({ port, host: place.host })
+    return next
+  }
+
+  async function restart() {
+    await app.close()
+    app = await open()
+  }
+
+  // "Any free port" means the same one the next time.
+  port = (app.server.address() as AddressInfo).port
+  return {
+    get app() {
+      return app
+    },
+    port,
+    close: () => app.close(),
+  }
+}

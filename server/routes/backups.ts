@@ -1,0 +1,317 @@
+import { createReadStream, createWriteStream } from 'node:fs'
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import type { FastifyRequest } from 'fastify'
+import type {
+  AutoBackupSettings,
+  BackupEntry,
+  BackupStatus,
+  BackupType,
+  SmtpSettingsChange,
+  WebDavSettings,
+} from '@/api/routes/admin'
+import { contentDisposition } from '../attachments'
+import type { Session } from '../auth'
+import { createBackups } from '../backups/backups'
+import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
+import { invalid, type Said, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type One = { Params: { filename: string }; Querystring: { dryRun?: string } }
+
+const mailAddress = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
+const time = /^(?:[01]\d|2[0-3]):[0-5]\d$/
+
+/** Everything here is for administrators, and what changes something asks for the password. */
+export const backupRoutes: RouteFamily = (app, services) => {
+  const { auth, longWork, settings } = services
+  const { store, maker, restorer, schedule, mailer, webDav, restart, stop } = createBackups(services)
+  app.addHook('onClose', async () => stop())
+
+  function requireSudo(request: FastifyRequest): Session {
+    const user = auth.requireAdmin(request)
+    auth.requireSudo(request, user)
+    return user
+  }
+
+  const sayer = (request: FastifyRequest) => (said: Said) => (speaksChinese(request) ? said.zh : said.en)
+
+  app.get('/backups', (request) => {
+    auth.requireAdmin(request)
+    return store.list()
+  })
+
+  app.get('/backups/status', async (request): Promise<BackupStatus> => {
+    auth.requireAdmin(request)
+    const folder = await store.openFolder().catch(() => store.folder())
+    const plan = schedule.read()
+    const { count, reason } = schedule.failures()
+    const [last] = await store.list()
+    const hours = last ? (Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
+    const interval = plan.mode === 'daily' ? 24 : plan.intervalHours
+    const backupDirWritable = await store.isWritable(folder)
+    return {
+      backupDir: folder,
+      dataDir: settings.dataFolder,
+      backupDirWritable,
+      backupDirFreeBytes: store.freeBytes(folder),
+      sameVolume: backupDirWritable && store.isSameVolume(folder),
+      degraded: count >= 3 || (plan.enabled && hours !== null && hours > 3 * interval),
+      consecutiveFailures: count,
+      lastFailureReason: reason,
+      hoursSinceLastSuccess: hours,
+      autoBackupRunning: plan.enabled,
+      autoBackupIntervalHours: plan.intervalHours,
+      autoBackupMode: plan.mode,
+      autoBackupDailyAt: plan.dailyAt,
+      autoBackupKeepCount: plan.keepCount,
+      autoBackupEmailOnSuccess: plan.emailOnSuccess,
+      autoBackupEmailTo: plan.emailTo,
+    }
+  })
+
+  app.post('/backups', (request) => {
+    const user = requireSudo(request)
+    const type = typeOf(textOf(inputOf(request.body), 'type'))
+    return longWork.start(user, (onProgress) =>
+      auth.whileSudo(user, async () => {
+        const backup = await maker.make(type, 'manual', onProgress)
+        schedule.noteFailures({ count: 0, reason: null })
+        await schedule.prune(schedule.read().keepCount)
+        return backup
+      }),
+    )
+  })
+
+  app.post('/backups/auto', (request) => {
+    requireSudo(request)
+    const input = inputOf(request.body)
+    schedule.write(scheduleOf(input, schedule.read()))
+    return { success: true, message: sayer(request)({ en: 'The schedule was saved.', zh: '自动备份配置已保存' }) }
+  })
+
+  /** As large as the disk allows: it goes straight into the folder of the backups. */
+  app.post('/backups/upload', async (request) => {
+    const user = requireSudo(request)
+    const folder = await store.openFolder()
+    let arrived: { path: string; type: BackupType } | undefined
+    try {
+      for await (const part of request.parts({ limits: { fileSize: Infinity, files: 1, fields: 10 } })) {
+        if (part.type === 'field') continue
+        const type = /\.zip$/i.test(part.filename) ? 'full' : 'db-only'
+        arrived = { path: join(folder, `.making-upload-${Date.now()}`), type }
+        await pipeline(part.file, createWriteStream(arrived.path, { mode: 0o600, flush: true }))
+      }
+      if (!arrived) throw invalid('The file is missing.', '缺少文件')
+    } catch (error) {
+      if (arrived) await rm(arrived.path, { force: true })
+      throw error
+    }
+    const { path, type } = arrived
+    return longWork.start(user, () => auth.whileSudo(user, () => restorer.takeIn(path, type)))
+  })
+
+  app.delete<One>('/backups/:filename', async (request) => {
+    requireSudo(request)
+    await restorer.forget(request.params.filename)
+    return { success: true }
+  })
+
+  app.get<One>('/backups/:filename/download', async (request, reply) => {
+    requireSudo(request)
+    const { path, filename, size } = await store.find(request.params.filename)
+    reply.headers({
+      'Content-Type': 'application/octet-stream',
+      'Content-Length': size,
+      'Content-Disposition': contentDisposition(filename, true),
+      'Cache-Control': 'no-store',
+    })
+    return reply.send(createReadStream(path))
+  })
+
+  app.post<One>('/backups/:filename/restore', (request) => {
+    const isDry = request.query.dryRun !== '0'
+    const user = isDry ? auth.requireAdmin(request) : requireSudo(request)
+    const { filename } = request.params
+    const say = sayer(request)
+    return longWork.start(user, async (onProgress) => {
+      if (isDry) return restorer.plan(filename, say)
+      const { preRestore } = await restorer.prepare(filename, onProgress)
+      restart()
+      return { success: true, preRestoreBackup: preRestore }
+    })
+  })
+
+  app.get('/backups/dir', (request) => {
+    auth.requireAdmin(request)
+    return { backupDir: store.folder() }
+  })
+
+  app.post<{ Querystring: { dryRun?: string } }>('/backups/dir', async (request) => {
+    const isDry = request.query.dryRun !== '0'
+    if (isDry) auth.requireAdmin(request)
+    else requireSudo(request)
+    const path = textOf(inputOf(request.body), 'path')?.trim() ?? ''
+    const verdict = await (isDry ? store.check(path) : store.choose(path))
+    const message = verdict.reason && sayer(request)(directoryFaults[verdict.reason] ?? { en: '', zh: '' })
+    return { ...verdict, ...(message && { message }) }
+  })
+
+  app.post<One>('/backups/:filename/send-email', (request) => {
+    const user = requireSudo(request)
+    const input = inputOf(request.body)
+    const to = recipientOf(input)
+    const note = textOf(input, 'note')?.slice(0, 500)
+    const wanted = textOf(input, 'createNew')
+    return longWork.start(user, (onProgress) =>
+      auth.whileSudo(user, async () => {
+        const isNew = wanted === 'full' || wanted === 'db-only'
+        const made = isNew ? await maker.make(wanted, 'manual', onProgress) : undefined
+        const backup = await store.find(made?.filename ?? request.params.filename)
+        const lastResponse = await mailer.sendBackup(to, backup, note)
+        return { success: true, filename: backup.filename, generatedNew: isNew, lastResponse }
+      }),
+    )
+  })
+
+  // Other channels
+
+  app.get('/email/smtp', (request) => {
+    auth.requireAdmin(request)
+    return mailer.read()
+  })
+
+  app.put('/email/smtp', (request) => {
+    requireSudo(request)
+    return mailer.write(mailServerOf(inputOf(request.body)))
+  })
+
+  app.post('/email/smtp/test', (request) => {
+    const user = requireSudo(request)
+    const to = recipientOf(inputOf(request.body))
+    const text = sayer(request)({
+      en: 'This server can send mail. Backups will arrive here.',
+      zh: '邮件通道可用，备份将发送到此邮箱。',
+    })
+    return longWork.start(user, async () => ({
+      success: true,
+      lastResponse: await mailer.send({ to, subject: 'sorna-note', text }),
+    }))
+  })
+
+  app.get('/backups/webdav', (request) => {
+    auth.requireAdmin(request)
+    return webDav.read()
+  })
+
+  app.put('/backups/webdav', (request) => {
+    requireSudo(request)
+    return webDav.write(webDavOf(inputOf(request.body)))
+  })
+
+  app.delete('/backups/webdav', (request) => {
+    requireSudo(request)
+    return webDav.clear()
+  })
+
+  app.post('/backups/webdav/test', (request) => {
+    const user = requireSudo(request)
+    const server = webDavOf(inputOf(request.body))
+    const message = sayer(request)({ en: 'The connection works.', zh: 'WebDAV 连接测试通过' })
+    return longWork.start(user, async () => {
+      await webDav.test(server)
+      return { message }
+    })
+  })
+
+  app.post<One>('/backups/webdav/upload/:filename', (request) => {
+    const user = requireSudo(request)
+    const say = sayer(request)
+    return longWork.start(user, async () => {
+      const backup: BackupEntry & { path: string } = await store.find(request.params.filename)
+      await webDav.upload(backup)
+      return { message: say({ en: `${backup.filename} was uploaded.`, zh: `已上传 ${backup.filename}` }) }
+    })
+  })
+
+  app.post('/auth/factory-reset', async (request) => {
+    requireSudo(request)
+    if (textOf(inputOf(request.body), 'confirmText') !== 'RESET') {
+      throw invalid('Please type RESET to confirm.', '请输入 RESET 以确认')
+    }
+    await restorer.reset()
+    restart()
+    return { success: true }
+  })
+}
+
+const directoryFaults: Record<string, Said> = {
+  NOT_ABSOLUTE: { en: 'Please enter an absolute path.', zh: '请输入绝对路径' },
+  SERVED: {
+    en: 'Uploads and web pages lie here, which others may fetch.',
+    zh: '该目录用于存放上传文件或网页，不能保存备份',
+  },
+  NOT_WRITABLE: { en: 'The server may not write here.', zh: '服务器无法写入该目录' },
+}
+
+function typeOf(type: string | undefined): BackupType {
+  return type === 'full' ? 'full' : 'db-only'
+}
+
+function recipientOf(input: Input): string {
+  const to = textOf(input, 'to')?.trim() ?? ''
+  if (!mailAddress.test(to)) throw invalid('This is no e-mail address.', '邮箱格式不合法')
+  return to
+}
+
+function within(value: number | undefined, least: number, most: number, usual: number): number {
+  return value === undefined ? usual : Math.min(most, Math.max(least, Math.round(value)))
+}
+
+function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSettings {
+  const dailyAt = textOf(input, 'dailyAt') ?? before.dailyAt
+  const emailTo = (textOf(input, 'emailTo') ?? before.emailTo).trim()
+  const emailOnSuccess = flagOf(input, 'emailOnSuccess') === 1
+  const enabled = flagOf(input, 'enabled') === 1
+  if (enabled && emailOnSuccess) recipientOf({ to: emailTo })
+  return {
+    enabled,
+    intervalHours: within(numberOf(input, 'intervalHours'), 1, 720, before.intervalHours),
+    mode: textOf(input, 'mode') === 'daily' ? 'daily' : 'interval',
+    dailyAt: time.test(dailyAt) ? dailyAt : '03:00',
+    keepCount: within(numberOf(input, 'keepCount'), 1, 100, before.keepCount),
+    emailOnSuccess,
+    emailTo,
+  }
+}
+
+function mailServerOf(input: Input): SmtpSettingsChange {
+  const port = numberOf(input, 'port') ?? 465
+  if (!Number.isInteger(port) || port < 1 || port > 65_535) throw invalid('This is no port number.', '端口无效')
+  return {
+    enabled: flagOf(input, 'enabled') === 1,
+    host: textOf(input, 'host')?.trim() ?? '',
+    port,
+    secure: flagOf(input, 'secure') === 1,
+    username: textOf(input, 'username')?.trim() ?? '',
+    fromName: textOf(input, 'fromName')?.trim() ?? '',
+    fromEmail: textOf(input, 'fromEmail')?.trim() ?? '',
+    password: textOf(input, 'password') || undefined,
+  }
+}
+
+function webDavOf(input: Input): WebDavSettings {
+  const endpoint = textOf(input, 'endpoint')?.trim() ?? ''
+  if (!/^https?:\/\//i.test(endpoint) || !URL.canParse(endpoint)) {
+    throw invalid('The address must begin with http:// or https://.', 'WebDAV 地址必须以 http:// 或 https:// 开头。')
+  }
+  return {
+    enabled: flagOf(input, 'enabled') === 1,
+    endpoint,
+    username: textOf(input, 'username')?.trim() ?? '',
+    password: textOf(input, 'password') || undefined,
+    remotePath: textOf(input, 'remotePath')?.trim() ?? '',
+    uploadOnAutoBackup: flagOf(input, 'uploadOnAutoBackup') === 1,
+  }
+}

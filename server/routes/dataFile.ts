@@ -1,0 +1,195 @@
+import { randomUUID } from 'node:crypto'
+import { createReadStream, createWriteStream, statSync } from 'node:fs'
+import { readdir, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { FastifyRequest } from 'fastify'
+import type { DataFileInfo } from '@/api/routes/admin'
+import { contentDisposition } from '../attachments'
+import { createBackups } from '../backups/backups'
+import { createFileHealth } from '../fileHealth'
+import { orphans, usualGrace } from '../fileLibrary'
+import { type Input, inputOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { invalid } from '../refusal'
+import type { RouteFamily } from '../services'
+
+const bytesOf = (path: string) => {
+  try {
+    return statSync(path).size
+  } catch {
+    return 0 // side files come and go
+  }
+}
+
+/** The database as one file, what it takes, and its upkeep. */
+export const dataFileRoutes: RouteFamily = (app, services) => {
+  const { auth, db, settings, longWork } = services
+  const library = createLibrary(services)
+  const health = createFileHealth(services, library)
+  const database = join(settings.dataFolder, 'sorna-note.db')
+
+  const filesOnDisk = () => {
+    const [main, wal, shm] = ['', '-wal', '-shm'].map((side) => bytesOf(database + side)) as [number, number, number]
+    return { main, wal, shm, total: main + wal + shm }
+  }
+
+  /** Everybody sees their own figures; those of the whole server are for administrators. */
+  app.get('/data-file/info', async (request): Promise<DataFileInfo> => {
+    const user = auth.requireUser(request)
+    const sums = (sql: string, ...values: unknown[]) =>
+      db.prepare(sql).get(...values) as { count: number; bytes: number }
+    const notes = sums(
+      `SELECT COUNT(*) AS count, IFNULL(SUM(octet_length(content) + octet_length(contentText)), 0) AS bytes
+       FROM notes WHERE userId = ?`,
+      user.id,
+    )
+    const attachments = sums(
+      'SELECT COUNT(*) AS count, IFNULL(SUM(size), 0) AS bytes FROM attachments WHERE userId = ?',
+      user.id,
+    )
+    const count = (table: string, where = '1', ...values: unknown[]) =>
+      db
+        .prepare(`SELECT COUNT(*) FROM ${table} WHERE ${where}`)
+        .pluck()
+        .get(...values) as number
+    const own = {
+      totalBytes: notes.bytes + attachments.bytes,
+      notes,
+      attachments,
+      notebookCount: count('notebooks', 'userId = ? AND isDeleted = 0', user.id),
+    }
+    if (user.role !== 'admin') {
+      return {
+        user: own,
+        dbFile: { total: 0, main: 0, wal: 0, shm: 0 },
+        system: { noteCount: own.notes.count, userCount: 1 },
+      }
+    }
+    return {
+      user: own,
+      dbFile: filesOnDisk(),
+      system: {
+        noteCount: count('notes'),
+        userCount: count('users'),
+        dataDirBytes: await folderBytes(settings.dataFolder),
+      },
+    }
+  })
+
+  function requireSudo(request: FastifyRequest) {
+    const user = auth.requireAdmin(request)
+    auth.requireSudo(request, user)
+    return user
+  }
+
+  app.get('/data-file/export', async (request, reply) => {
+    requireSudo(request)
+    const copy = join(settings.dataFolder, `.export-${randomUUID()}`)
+    await db.backup(copy)
+    const filename = `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
+    reply.headers({
+      'Content-Type': 'application/octet-stream',
+      'Content-Length': (await stat(copy)).size,
+      'Content-Disposition': contentDisposition(filename, true),
+      'Cache-Control': 'no-store',
+    })
+    const stream = createReadStream(copy)
+    stream.once('close', () => {
+      rm(copy, { force: true }).catch((error) => console.error('An export is still on the disk:', error))
+    })
+    return reply.send(stream)
+  })
+
+  /** A door to the same code as a restore. */
+  app.post('/data-file/import', async (request) => {
+    const user = requireSudo(request)
+    const { store, restorer, restart } = createBackups(services)
+    const path = join(await store.openFolder(), `.making-import-${randomUUID()}`)
+    const part = await request.file({ limits: { fileSize: Infinity } })
+    if (!part) throw invalid('The file is missing.', '缺少文件')
+    await pipeline(part.file, createWriteStream(path, { mode: 0o600, flush: true }))
+    return longWork.start(user, async (onProgress) => {
+      const { filename } = await restorer.takeIn(path, 'db-only')
+      const { preRestore } = await restorer.prepare(filename, onProgress)
+      restart()
+      return { success: true, preImportBackup: preRestore }
+    })
+  })
+
+  /** A little at a time, so that nobody waits. Databases from before that was possible need it whole, once. */
+  app.post('/data-file/vacuum', (request) => {
+    const user = auth.requireAdmin(request)
+    return longWork.start(user, async () => {
+      const before = filesOnDisk()
+      if (db.pragma('auto_vacuum', { simple: true }) === 2) {
+        while ((db.pragma('freelist_count', { simple: true }) as number) > 0) {
+          db.pragma('incremental_vacuum(500)')
+          await pause(20)
+        }
+      } else {
+        db.pragma('auto_vacuum = INCREMENTAL')
+        db.exec('VACUUM')
+      }
+      db.pragma('wal_checkpoint(TRUNCATE)')
+      const after = filesOnDisk()
+      return { before, after, freed: Math.max(0, before.total - after.total) }
+    })
+  })
+
+  // Files
+
+  const graceOf = ({ graceHours }: { graceHours?: string }) => {
+    const hours = Number(graceHours || Number.NaN)
+    return hours >= 0 ? hours : usualGrace
+  }
+
+  app.get<{ Querystring: { graceHours?: string } }>('/attachments/_health/report', (request) => {
+    const user = auth.requireAdmin(request)
+    return longWork.start(user, () => health.report(graceOf(request.query)))
+  })
+
+  app.get<{ Querystring: { graceHours?: string } }>('/attachments/_orphans/scan', (request) => {
+    auth.requireAdmin(request)
+    const { sql, values } = orphans(graceOf(request.query))
+    const free = db.prepare(`SELECT id, noteId, filename, size FROM attachments WHERE ${sql}`).all(...values) as {
+      noteId: string | null
+      size: number
+    }[]
+    return {
+      dbOrphans: free.filter(({ noteId }) => noteId === null),
+      contentOrphans: free.filter(({ noteId }) => noteId !== null),
+      reclaimableBytes: free.reduce((sum, { size }) => sum + size, 0),
+      totalAttachmentBytes: db.prepare('SELECT IFNULL(SUM(size), 0) FROM attachments').pluck().get(),
+    }
+  })
+
+  app.post<{ Params: { id: string } }>('/attachments/_repair/missing/:id/upload', async (request) => {
+    requireSudo(request)
+    const part = await request.file({ limits: { fileSize: 2 ** 30 } })
+    if (!part) throw invalid('The file is missing.', '缺少文件')
+    const repaired = await health.replaceMissing(request.params.id, part.file)
+    return { ...repaired, health: await health.report(usualGrace) }
+  })
+
+  app.post('/attachments/_repair/dangling/remove', async (request) => {
+    const user = requireSudo(request)
+    const input = inputOf(request.body)
+    const removed = health.removeDangling(user, idsOf(input, 'attachmentIds'), idsOf(input, 'noteIds'))
+    return { ...removed, health: await health.report(usualGrace) }
+  })
+}
+
+const idsOf = (input: Input, name: string): string[] => {
+  const value = input[name]
+  return Array.isArray(value) ? value.filter((id): id is string => typeof id === 'string') : []
+}
+
+async function folderBytes(folder: string): Promise<number> {
+  let sum = 0
+  for (const entry of await readdir(folder, { withFileTypes: true, recursive: true })) {
+    if (entry.isFile()) sum += bytesOf(join(entry.parentPath ?? entry.path, entry.name))
+  }
+  return sum
+}
