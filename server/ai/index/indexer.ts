@@ -37,7 +37,7 @@ const mostNear = 24
 interface DueNote extends IndexedText {
   id: string
   title: string
-  version: number
+  version: string
 }
 
 interface Worked {
@@ -94,7 +94,10 @@ function notesFor({ userId, workspaceId }: Space) {
   return { where: `${where} AND notes.isTrashed = 0`, values }
 }
 
-const isDue = `known.version IS NOT notes.version AND COALESCE(known.refusals, 0) < ${mostRefusals}
+/** With its time: after the return of a backup, another text may come to the same number. */
+const version = "notes.version || ' ' || notes.updatedAt"
+
+const isDue = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) < ${mostRefusals}
   AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
 
 function times() {
@@ -106,7 +109,7 @@ function dueNotes(follower: Follower, limit: number): DueNote[] {
   const { where, values } = notesFor(follower)
   return db
     .prepare(
-      `SELECT notes.id, notes.title, notes.version, notes.content, notes.contentText, notes.contentFormat
+      `SELECT notes.id, notes.title, ${version} AS version, notes.content, notes.contentText, notes.contentFormat
        FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id
        WHERE ${where} AND ${isDue} ORDER BY notes.updatedAt DESC LIMIT ${limit}`,
     )
@@ -209,7 +212,7 @@ async function embedNotes(current: Current, notes: readonly DueNote[]) {
 }
 
 function isRebuilt(modelId: number, noteId: string): boolean {
-  return db.prepare('SELECT version FROM known WHERE modelId = ? AND noteId = ?').pluck().get(modelId, noteId) === 0
+  return db.prepare('SELECT version FROM known WHERE modelId = ? AND noteId = ?').pluck().get(modelId, noteId) === ''
 }
 
 type Plan = { note: DueNote; pieces: Piece[]; missing: Piece[] }
@@ -245,7 +248,7 @@ function isAboutTexts(error: unknown): boolean {
 
 function refuse(modelId: number, noteId: string) {
   db.prepare(
-    `INSERT INTO known (modelId, noteId, version, refusals) VALUES (?, ?, -1, 1)
+    `INSERT INTO known (modelId, noteId, version, refusals) VALUES (?, ?, 'refused', 1)
      ON CONFLICT (modelId, noteId) DO UPDATE SET refusals = refusals + 1`,
   ).run(modelId, noteId)
 }
@@ -266,7 +269,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
     const { where, values } = notesFor({ userId, workspaceId })
     // Whoever joins others uses their vectors; they are replaced one by one, so that search goes on meanwhile.
     db.prepare(
-      `UPDATE known SET refusals = 0${isAgain ? ', version = 0' : ''}
+      `UPDATE known SET refusals = 0${isAgain ? ", version = ''" : ''}
        WHERE modelId = @modelId AND noteId IN (SELECT id FROM notes WHERE ${where})`,
     ).run({ modelId: model.id }, ...values)
     forgetModels()
@@ -299,7 +302,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
     )
     const counts = db
       .prepare(
-        `SELECT COUNT(*) AS total, COALESCE(SUM(known.version IS notes.version), 0) AS indexed,
+        `SELECT COUNT(*) AS total, COALESCE(SUM(known.version IS ${version}), 0) AS indexed,
            COALESCE(SUM(COALESCE(known.refusals, 0) >= ${mostRefusals}), 0) AS failed,
            COALESCE(SUM(${isDue}), 0) AS due
          FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id WHERE ${where}`,

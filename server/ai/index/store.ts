@@ -10,7 +10,7 @@ export const indexFile = 'search-vectors.db'
 
 /**
  * `models`: an endpoint with its model. `followed`: whose notes are kept up to date, and with which model. `known`: the
- * version of a note that its pieces come from; 0 while a rebuild is to replace them. `signs` are all that most pieces
+ * version of a note that its pieces come from; empty while a rebuild is to replace them. `signs` are all that most pieces
  * are compared by, and lie close together.
  */
 const tables = `
@@ -29,7 +29,7 @@ const tables = `
   CREATE TABLE IF NOT EXISTS known (
     modelId INTEGER NOT NULL,
     noteId TEXT NOT NULL,
-    version INTEGER NOT NULL,
+    version TEXT NOT NULL,
     refusals INTEGER NOT NULL DEFAULT 0,
     PRIMARY KEY (modelId, noteId)
   ) WITHOUT ROWID;
@@ -108,7 +108,7 @@ export function openVectorStore(folder: string) {
     (
       model: Model,
       noteId: string,
-      version: number,
+      version: string,
       pieces: readonly Piece[],
       vectors: ReadonlyMap<string, number[]>,
     ) => {
