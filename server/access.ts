@@ -1,5 +1,5 @@
 import type { FastifyRequest } from 'fastify'
-import type { NotePermission } from '@/api/records'
+import type { Note, NotePermission } from '@/api/records'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import type { TokenLimits } from './accessTokens'
 import type { Database } from './db'
@@ -497,6 +497,16 @@ function anyOf(conditions: readonly { where: string; values: string[] }[]): { wh
     where: `IIF(${conditions.map(({ where }) => `(${where})`).join(' OR ')}, 1, 0)`,
     values: conditions.flatMap(({ values }) => values),
   }
+}
+
+/** What a note says of its reader's rights. Only those who are alone in their space don't need to be told. */
+export function toldRights(
+  user: Asker,
+  { workspaceId, userId }: Space,
+  { right, mayReshare: canReshare, mayDownload }: Held,
+): Pick<Note, 'permission' | 'canReshare' | 'mayDownload'> {
+  if (workspaceId === null && userId === user.id) return {}
+  return { permission: permissionOf(right), canReshare, ...(!mayDownload && { mayDownload }) }
 }
 
 /** How notes and folders name a right: their screens know no `maintain`. */

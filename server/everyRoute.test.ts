@@ -469,6 +469,12 @@ it('tells everybody but those who are alone in their space what they may do with
   expect(permission).toBe('write')
   db.prepare("UPDATE workspace_members SET role = 'viewer' WHERE userId = ?").run(idOf(writer))
   expect((await writer.ask<Note>(`/notes/${id}`)).body.permission).toBe('read')
+  for (const list of ['notes', 'notebooks']) {
+    const { body: rows } = await writer.ask<{ permission?: string }[]>(`/${list}?workspaceId=${workspaceId}`)
+    expect(new Set(rows.map((row) => row.permission)), list).toEqual(new Set(['read']))
+    const { body: ownRows } = await writer.ask<{ permission?: string }[]>(`/${list}`)
+    expect(new Set(ownRows.map((row) => row.permission)), list).toEqual(new Set([undefined]))
+  }
 })
 
 it('takes no odd input for a fault of its own', async () => {

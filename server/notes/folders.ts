@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import type { Notebook } from '@/api/records'
-import type { Access, Asker, Space, Thing } from '../access'
+import { type Access, type Asker, type Space, type Thing, toldRights } from '../access'
 import { serverTimestamp } from './time'
 import {
   looseFolder,
@@ -39,7 +39,8 @@ export function findNotebook(db: Database, id: string): StoredNotebook | undefin
 export function listNotebooks({ db, access }: { db: Database; access: Access }, user: Asker, space: Space): Notebook[] {
   const notebooks = access.listed(user, space, 'read', { table: 'notebooks' })
   const notes = access.listed(user, space, 'read')
-  return db
+  const held = access.heldInTree(user, space)
+  const rows = db
     .prepare(
       `WITH counted AS (
          SELECT COALESCE(notebookId, ?) AS notebookId, COUNT(*) AS noteCount FROM notes
@@ -51,6 +52,11 @@ export function listNotebooks({ db, access }: { db: Database; access: Access }, 
        WHERE ${notebooks.where} AND isDeleted = 0 ORDER BY sortOrder, createdAt, id`,
     )
     .all(looseFolder(db, space), ...notes.values, ...notebooks.values) as Notebook[]
+  return rows.map((row) => {
+    const onFolder = held(`notebook:${row.id}`)
+    const permission = onFolder && toldRights(user, space, onFolder).permission
+    return permission ? { ...row, permission } : row
+  })
 }
 
 export interface NewNotebook {

@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { permissionOf, type Right, type Space, type Thing } from '../access'
+import { type Right, type Space, type Thing, toldRights } from '../access'
 import type { SignedInUser } from '../auth'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
@@ -69,12 +69,8 @@ export function createLibrary({ db, access: everywhere, realtime, transaction }:
 
   /** The note with the reader's right on it, which only those who are alone in their space don't need to be told. */
   function answer(user: SignedInUser, stored: StoredNote): Note {
-    const complete = completeNote(db, stored)
-    const isOwn = stored.workspaceId === null && stored.userId === user.id
     const held = access.heldOn(user, stored)
-    if (!held || isOwn) return complete
-    const { right, mayReshare: canReshare, mayDownload } = held
-    return { ...complete, permission: permissionOf(right), canReshare, ...(!mayDownload && { mayDownload }) }
+    return { ...completeNote(db, stored), ...(held && toldRights(user, stored, held)) }
   }
 
   function tellListed(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote) {

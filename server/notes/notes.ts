@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3'
 import type { ContentFormat, Flag, Note, NoteListItem, NoteTag } from '@/api/records'
-import type { Access, Asker, Space, Thing } from '../access'
+import { type Access, type Asker, type Space, type Thing, toldRights } from '../access'
 import { recordFileUses } from '../fileUses'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
@@ -143,7 +143,11 @@ export function listNotes({ db, access }: Notes, user: Asker, space: Space, quer
        WHERE ${where.join(' AND ')} ORDER BY ${order(query)}`,
     )
     .all(...values) as NoteListItem[]
-  return rows.map((row) => (held(noteKey(row.id))?.mayDownload === false ? { ...row, mayDownload: false } : row))
+  for (const row of rows) {
+    const onNote = held(noteKey(row.id))
+    if (onNote) Object.assign(row, toldRights(user, space, onNote))
+  }
+  return rows
 }
 
 function order({ sortBy, sortOrder }: NoteQuery): string {

@@ -32,6 +32,8 @@ export interface Notebook {
   workspaceId: string | null
   noteCount: number
   isPasswordProtected?: Flag
+  /** As a note's. */
+  permission?: NotePermission
   createdAt?: string
   updatedAt?: string
 }
@@ -221,7 +223,7 @@ export function mayShareNote({ permission, canReshare }: Pick<Note, 'permission'
   return permission === undefined || canReshare === true
 }
 
-/** May the signed-in user change this note's text? */
+/** May the signed-in user change this note, or put something into this folder? */
 export function isWritableNote(note: Pick<Note, 'permission'>): boolean {
   return note.permission === undefined || note.permission === 'write' || note.permission === 'manage'
 }

@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { Plus } from 'lucide-react'
 import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { Notebook, NoteListItem } from '@/api/records'
+import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue, useContextMenu } from '@/shell/store'
@@ -16,7 +16,7 @@ import { useOpenNote } from './commands/openNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { MoveNotesDialog, NotebookPickerDialog } from './dialogs/NotebookDialog'
 import type { NoteListView } from './listQuery'
-import { listNotebooksForNew } from './lockedNotebooks'
+import { listNotebooksForNew, useMayCreateNotes, warnOfNoPlace } from './lockedNotebooks'
 import { NoteCalendar } from './NoteCalendar'
 import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
@@ -68,10 +68,11 @@ function NotesOfView() {
   const [move, setMove] = useState<MoveNotesRequest | null>(null)
   const [renamed, setRenamed] = useState<{ id: string | null; title: string }>({ id: null, title: '' })
   const { requestCreate, picker } = useNoteCreation()
+  const mayCreate = useMayCreateNotes()
 
   const scroller = useRef<HTMLDivElement>(null)
   const isPartial = viewMode === 'favorites' || viewMode === 'tag' || day !== null
-  const canReorder = canReorderManually(sort, viewMode)
+  const canReorder = canReorderManually(sort, viewMode) && rows.every(isWritableNote)
   const reorder = useNoteReorder({ rows, canReorder, isPartial, reload })
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
   const context = useNoteContext()
@@ -88,8 +89,9 @@ function NotesOfView() {
 
   /** The selected notes that may be changed; says so when there are none. */
   const eligible = (): NoteListItem[] => {
-    const notes = rows.filter((note) => selection.ids.has(note.id) && !note.isLocked)
-    if (notes.length === 0) toast.warning(t('editor.lockedBanner'))
+    const writable = rows.filter((note) => selection.ids.has(note.id) && isWritableNote(note))
+    const notes = writable.filter((note) => !note.isLocked)
+    if (notes.length === 0) toast.warning(t(writable.length === 0 ? 'common.onlyReader' : 'editor.lockedBanner'))
     return notes
   }
   const trashSelected = () => {
@@ -126,7 +128,7 @@ function NotesOfView() {
         isCalendarOpen={isCalendarOpen}
         hasDay={day !== null}
         onToggleCalendar={toggleCalendar}
-        onCreate={requestCreate}
+        onCreate={mayCreate ? requestCreate : undefined}
         onEmptyTrash={actions.emptyTrash}
       />
       {isCalendarShown && (
@@ -213,12 +215,12 @@ function NotesOfView() {
               isInTrash={isInTrash}
               isTagCombination={viewMode === 'tag' && state.selectedTagIds.length > 1}
               onRetry={reload}
-              onCreate={() => requestCreate('normal')}
+              onCreate={mayCreate ? () => requestCreate('normal') : undefined}
             />
           )}
         </VirtualNoteList>
       </PullToRefresh>
-      {!isInTrash && <RoundCreateButton onCreate={requestCreate} />}
+      {!isInTrash && mayCreate && <RoundCreateButton onCreate={requestCreate} />}
 
       <ContextMenu
         isOpen={target !== undefined}
@@ -288,7 +290,7 @@ function useNoteCreation() {
     const selected = notebooks.find(({ id }) => id === state.selectedNotebookId)
     const notebook = selected ?? (notebooks.length === 1 ? notebooks[0] : undefined)
     if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
-    else if (notebooks.length === 0) toast.warning(t('common.needNotebookFirst'))
+    else if (notebooks.length === 0) warnOfNoPlace()
     else if (notebook) void createNoteInNotebook(notebook.id, kind)
     else setPending({ kind, notebooks })
   }

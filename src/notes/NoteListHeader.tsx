@@ -17,7 +17,8 @@ interface NoteListHeaderProps {
   /** A day narrows the list. */
   hasDay: boolean
   onToggleCalendar(): void
-  onCreate(kind: NoteCreateKind): void
+  /** Missing: the user only reads here. */
+  onCreate?: (kind: NoteCreateKind) => void
   onEmptyTrash(): void
 }
 
@@ -59,14 +60,16 @@ export function NoteListHeader(props: NoteListHeaderProps) {
           <Trash2 />
         </IconButton>
       ) : (
-        <NewNoteMenu
-          onPick={props.onCreate}
-          trigger={
-            <IconButton label={t('common.newNote')}>
-              <Plus />
-            </IconButton>
-          }
-        />
+        props.onCreate && (
+          <NewNoteMenu
+            onPick={props.onCreate}
+            trigger={
+              <IconButton label={t('common.newNote')}>
+                <Plus />
+              </IconButton>
+            }
+          />
+        )
       )}
     </header>
   )

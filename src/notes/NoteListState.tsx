@@ -12,7 +12,8 @@ interface NoteListStateProps {
   /** Two tags or more narrow the list. */
   isTagCombination: boolean
   onRetry(): void
-  onCreate(): void
+  /** Missing: the user only reads here. */
+  onCreate?: () => void
 }
 
 /** What stands where there are no rows. */
@@ -30,11 +31,15 @@ export function NoteListState(props: NoteListStateProps) {
     <EmptyState
       icon={<FileText />}
       title={t(isTagCombination ? 'noteList.noNotesForTagCombo' : 'common.noNotes')}
-      description={t(isTagCombination ? 'noteList.noNotesForTagComboHint' : 'common.noNotesHint')}
+      description={
+        isTagCombination ? t('noteList.noNotesForTagComboHint') : onCreate ? t('common.noNotesHint') : undefined
+      }
       action={
-        <Button variant="outline" onClick={onCreate}>
-          {t('common.newNote')}
-        </Button>
+        onCreate && (
+          <Button variant="outline" onClick={onCreate}>
+            {t('common.newNote')}
+          </Button>
+        )
       }
     />
   )

@@ -1,8 +1,11 @@
 import { useMemo, useSyncExternalStore } from 'react'
 import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folderUnlock'
-import type { Notebook } from '@/api/records'
+import { isWritableNote, type Notebook } from '@/api/records'
+import { t } from '@/i18n'
 import { on } from '@/lib/events'
+import { toast } from '@/shell/feedback'
 import { type AppState, useAppValue } from '@/shell/store'
+import { mayWriteInSpace, useMayWriteInSpace } from '@/workspace/workspaces'
 
 /** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
@@ -26,11 +29,21 @@ export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {
   return notebooks.filter(({ id }) => !locked.has(id))
 }
 
-/** Where a new note can go: into the user's own notebooks, and into the shared one that the list shows. */
+/** Where a new note can go: into all notebooks that the user may write in, and into the shared one that the list shows. */
 export function listNotebooksForNew(state: Pick<AppState, 'notebooks' | 'sharedNotebooks' | 'selectedNotebookId'>) {
   const { notebooks, sharedNotebooks, selectedNotebookId } = state
   const atHand = sharedNotebooks.filter(({ id, canCreate }) => canCreate && id === selectedNotebookId)
-  return listOpenNotebooks([...notebooks, ...atHand])
+  return listOpenNotebooks([...notebooks.filter(isWritableNote), ...atHand])
+}
+
+/** Some notebook may take new notes from somebody who otherwise only reads. */
+export function useMayCreateNotes(): boolean {
+  const hasPlace = useAppValue((state) => listNotebooksForNew(state).length > 0)
+  return useMayWriteInSpace() || hasPlace
+}
+
+export function warnOfNoPlace(): void {
+  toast.warning(t(mayWriteInSpace() ? 'common.needNotebookFirst' : 'common.onlyReader'))
 }
 
 /** Notes of these notebooks stay out of lists and search results. The same set until something is locked or unlocked. */

@@ -1,5 +1,5 @@
 import { ArchiveRestore, Download, FolderInput, Pencil, Trash2 } from 'lucide-react'
-import type { NoteListItem } from '@/api/records'
+import { isWritableNote, type NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
 import { noteCommandItems } from './commands'
@@ -23,7 +23,7 @@ export function buildNoteContextMenuItems(
     ]
   }
   const isBulk = bulkCount > 1
-  const isFixed = note.isLocked === 1 && !isBulk
+  const isFixed = (note.isLocked === 1 || !isWritableNote(note)) && !isBulk
   const rename = { id: 'rename', label: t('fixed.notes.rename.action'), icon: <Pencil />, disabled: isFixed }
   const formats = isBulk ? [] : noteCommandItems(exportIdsOfList, [note])
   const exports = { id: 'export_submenu', label: t('noteList.export'), icon: <Download />, children: formats }

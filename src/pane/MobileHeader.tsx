@@ -68,7 +68,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             size="lg"
             label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
             title=""
-            disabled={note.isTrashed === 1}
+            disabled={note.isTrashed === 1 || !controller.isWritable}
             onClick={actions.toggleFavorite}
           >
             <Star className={clsx(note.isFavorite === 1 && 'fill-current text-star')} />

@@ -51,6 +51,7 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
+  const isFixed = note.isTrashed === 1 || !controller.isWritable
   return (
     <Menu
       align="end"
@@ -65,7 +66,7 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
         <span className="ui-caption">{t(isMarkdown ? 'note.format.markdown' : 'note.format.richText')}</span>
         {controller.isHtml && <Badge>HTML</Badge>}
       </div>
-      <MenuItem icon={<FolderInput />} disabled={note.isTrashed === 1} onSelect={() => afterMenu(onMove)}>
+      <MenuItem icon={<FolderInput />} disabled={isFixed} onSelect={() => afterMenu(onMove)}>
         {t('editor.moveToNotebook')}
       </MenuItem>
       <MenuItem icon={<ListTree />} onSelect={toggleOutline}>
@@ -102,7 +103,7 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
         )}
       </CommandGroup>
       <MenuSeparator />
-      <MenuItem danger icon={<Trash2 />} disabled={controller.isReadOnly} onSelect={actions.moveToTrash}>
+      <MenuItem danger icon={<Trash2 />} disabled={controller.isReadOnly || isFixed} onSelect={actions.moveToTrash}>
         {t('editor.trashTooltip')}
       </MenuItem>
     </Menu>
@@ -163,7 +164,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const { t } = useTranslation()
   const { controller, actions, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
-  const isTrashed = note.isTrashed === 1
+  const isFixed = note.isTrashed === 1 || !controller.isWritable
   const closing = (act: () => unknown) => () => {
     onOpenChange(false)
     act()
@@ -186,12 +187,12 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
           {t('editor.searchInNote')}
         </Item>
       )}
-      <Item icon={<Star />} disabled={isTrashed} onClick={closing(actions.toggleFavorite)}>
+      <Item icon={<Star />} disabled={isFixed} onClick={closing(actions.toggleFavorite)}>
         {t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
       </Item>
       <Item
         icon={controller.isReadOnly ? <LockOpen /> : <Lock />}
-        disabled={isTrashed}
+        disabled={isFixed}
         onClick={closing(actions.toggleLock)}
       >
         {t(controller.isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
@@ -199,7 +200,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <hr className="ui-separator" />
       <Item
         icon={note.isPinned ? <PinOff /> : <Pin />}
-        disabled={isTrashed || note.isLocked === 1}
+        disabled={isFixed || note.isLocked === 1}
         onClick={closing(actions.togglePinned)}
       >
         {t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
@@ -207,14 +208,14 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <hr className="ui-separator" />
       <Item
         icon={<FolderInput />}
-        disabled={isTrashed}
+        disabled={isFixed}
         aria-expanded={isMoveListOpen}
         onClick={() => onMoveListChange(!isMoveListOpen)}
         end={isMoveListOpen ? <ChevronDown /> : <ChevronRight />}
       >
         {t('editor.moveToNotebook')}
       </Item>
-      {isMoveListOpen && !isTrashed && (
+      {isMoveListOpen && !isFixed && (
         <div className="my-1 rounded-card bg-surface">
           <NotebookChoices note={note} onSelect={(notebookId) => closing(() => actions.moveTo(notebookId))()} />
         </div>
@@ -257,7 +258,12 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
         )}
       </CommandGroup>
       <hr className="ui-separator" />
-      <Item data-danger icon={<Trash2 />} disabled={controller.isReadOnly} onClick={closing(actions.moveToTrash)}>
+      <Item
+        data-danger
+        icon={<Trash2 />}
+        disabled={controller.isReadOnly || isFixed}
+        onClick={closing(actions.moveToTrash)}
+      >
         {t('editor.trashTooltip')}
       </Item>
     </Popover>

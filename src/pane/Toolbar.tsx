@@ -28,7 +28,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const isFullscreen = useAppValue((state) => state.editorFullscreen)
   const [isPickerOpen, setPickerOpen] = useState(false)
-  const { isReadOnly } = controller
+  const { isReadOnly, isWritable } = controller
 
   return (
     <header className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden">
@@ -41,6 +41,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <button
             type="button"
             title={t('editor.moveToNotebook')}
+            disabled={!isWritable}
             className="-ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
           >
             <NotebookPath notebookId={note.notebookId} />
@@ -79,14 +80,23 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           <Eye />
         </IconButton>
       )}
-      <IconButton label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')} onClick={actions.toggleLock}>
+      <IconButton
+        label={t(isReadOnly ? 'editor.unlockTooltip' : 'editor.lockTooltip')}
+        disabled={!isWritable}
+        onClick={actions.toggleLock}
+      >
         <Lock className={clsx(note.isLocked === 1 ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
       </IconButton>
-      <IconButton label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')} onClick={actions.togglePinned}>
+      <IconButton
+        label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
+        disabled={!isWritable}
+        onClick={actions.togglePinned}
+      >
         <Pin className={clsx(note.isPinned === 1 && 'fill-current text-accent')} />
       </IconButton>
       <IconButton
         label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
+        disabled={!isWritable}
         onClick={actions.toggleFavorite}
       >
         <Star className={clsx(note.isFavorite === 1 && 'fill-current text-star')} />

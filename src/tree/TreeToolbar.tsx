@@ -3,6 +3,7 @@ import { ChevronsDownUp, ChevronsUpDown, Plus, RefreshCw } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { AllNotesEntry } from './AllNotesEntry'
 import { TreeFilterBox, TreeMoreMenu, TreeSortMenu } from './TreeControls'
 import { setTreeSortMode, useTreeSortMode } from './treePrefs'
@@ -100,6 +101,7 @@ export function TreeToolbar(props: TreeToolbarProps) {
 
 function NewRootButton({ onCreate }: Pick<TreeToolbarProps, 'onCreate'>) {
   const { t } = useTranslation()
+  if (!useMayWriteInSpace()) return null
   return (
     <button
       type="button"

@@ -45,6 +45,21 @@ export function useWorkspaces(): readonly Workspace[] {
   )
 }
 
+/**
+ * May the user put something new at the top of the current space? A reader is told so before they try; while the list
+ * isn't there yet, the server decides.
+ */
+export function mayWriteInSpace(): boolean {
+  const role = list.find(({ id }) => id === getCurrentWorkspace())?.role
+  return role !== 'viewer' && role !== 'commenter'
+}
+
+export function useMayWriteInSpace(): boolean {
+  useWorkspaces()
+  useCurrentWorkspace()
+  return mayWriteInSpace()
+}
+
 /** Whoever was removed from the current workspace goes back to their own space. Only the newest answer says so. */
 export async function reloadWorkspaces(): Promise<void> {
   const isLatest = ask()

@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { on, type SornaEvents } from '@/lib/events'
 import { type NoteContext, useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
-import { listNotebooksForNew } from '@/notes/lockedNotebooks'
+import { listNotebooksForNew, warnOfNoPlace } from '@/notes/lockedNotebooks'
 import { toast } from '@/shell/feedback'
 import { useShortcutKeys } from '@/shell/shortcuts'
 
@@ -31,7 +31,7 @@ async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
   const notebooks = listNotebooksForNew(context.getState())
   const notebookId = (notebooks.find(({ id }) => id === selectedNotebookId) ?? notebooks[0])?.id
   if (!notebookId) {
-    toast.warning(t('common.needNotebookFirst'))
+    warnOfNoPlace()
     return
   }
   if (!file) {

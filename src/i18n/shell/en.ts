@@ -30,6 +30,7 @@ export const en = {
     noNotesHint: 'Click the button below to create your first note',
     newNote: 'New Note',
     needNotebookFirst: 'Please create a notebook first before creating a note',
+    onlyReader: 'You can only read here',
     needNotebookFirstTitle: 'No Notebooks',
     createNotebookNow: 'Create Notebook',
     selectNotebook: 'Select Notebook',

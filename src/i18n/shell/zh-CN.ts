@@ -27,6 +27,7 @@ export const zhCN = {
     noNotesHint: '点击下方按钮创建你的第一篇笔记',
     newNote: '新建笔记',
     needNotebookFirst: '请先创建一个笔记本再新建笔记',
+    onlyReader: '您在此处只有查看权限',
     needNotebookFirstTitle: '暂无笔记本',
     createNotebookNow: '创建笔记本',
     selectNotebook: '选择笔记本',

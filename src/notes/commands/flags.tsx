@@ -1,5 +1,5 @@
 import { Lock, LockOpen, type LucideIcon, Pin, PinOff, Star, StarOff } from 'lucide-react'
-import type { Flag } from '@/api/records'
+import { type Flag, isWritableNote } from '@/api/records'
 import { type TextKey, t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { CommandNote, NoteCommand } from './command'
@@ -19,7 +19,10 @@ function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCom
       const Icon = stateOf(notes)[1]
       return <Icon />
     },
-    isOffered: (notes) => notes.length > 0 && notes.every(({ isTrashed }) => isTrashed !== 1),
+    isOffered: (notes) =>
+      notes.length > 0 &&
+      notes.every(({ isTrashed }) => isTrashed !== 1) &&
+      (notes.every(isWritableNote) || 'disabled'),
     async run(context, notes) {
       const value: Flag = isOn(notes) ? 0 : 1
       const { errors } = await writeNotes(

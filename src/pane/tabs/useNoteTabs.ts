@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
 import { closeNote, openBeside } from '@/notes/commands/openNote'
-import { listNotebooksForNew } from '@/notes/lockedNotebooks'
+import { listNotebooksForNew, warnOfNoPlace } from '@/notes/lockedNotebooks'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { type EditorSplitState, type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
@@ -85,7 +85,7 @@ export function useNoteTabs() {
         )
         if (target) void create(contentFormat, target)
         else if (open.length > 0) return 'ask'
-        else toast.warning(t('common.needNotebookFirst'))
+        else warnOfNoPlace()
         return 'done'
       },
     }

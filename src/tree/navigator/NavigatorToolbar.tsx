@@ -4,6 +4,7 @@ import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatKeyCombo } from '@/shell/shortcuts'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import type { KnowledgeTreeNode, TreeSortMode } from '../model'
 import { nodeTitle } from '../nodeTitle'
 import { TreeFilterBox, TreeMoreMenu, TreeSortMenu } from '../TreeControls'
@@ -32,6 +33,7 @@ const modes: readonly TreeSortMode[] = ['updated-desc', 'title-asc', 'title-desc
 export function NavigatorToolbar(props: NavigatorToolbarProps) {
   const { isCompact, filter, sort, onSort, expansion, folder, isLoading, onRefresh } = props
   const { t } = useTranslation()
+  const mayWriteInSpace = useMayWriteInSpace()
   const toggleLabel = t(expansion?.isExpanded ? 'fixed.tree.collapseAll' : 'fixed.tree.expandAll')
   const createLabel = folder
     ? t('fixed.navigator.createIn', { title: nodeTitle(folder) })
@@ -42,7 +44,7 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
       title={createLabel}
       aria-label={createLabel}
       aria-haspopup="menu"
-      disabled={folder?.access.capabilities.canCreate === false}
+      disabled={!(folder ? folder.access.capabilities.canCreate : mayWriteInSpace)}
       onClick={(event) => props.onCreate(event.currentTarget.getBoundingClientRect())}
       className="ui-icon-button"
     >
