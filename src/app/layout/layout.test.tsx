@@ -1,4 +1,4 @@
-import { act, cleanup, fireEvent, renderHook } from '@testing-library/react'
+import { act, cleanup, fireEvent, render, renderHook } from '@testing-library/react'
 import type { ReactNode } from 'react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
@@ -59,15 +59,17 @@ it('starts with the columns that were chosen, and without a choice with the list
   expect([start('three-column'), start('standard'), start('')]).toEqual(['0', '1', '1'])
 })
 
-it('opens the drawer on a swipe from the edge, and on no other', () => {
+it('opens the drawer on a swipe from the edge, and on no other, nor in a dialog', () => {
   const onSwipeRight = vi.fn()
   renderHook(() => useEdgeSwipe({ onSwipeRight, onSwipeLeft: () => {}, mobileSidebarOpen: false }))
-  const swipe = (x: number, dx: number, dy: number) => {
+  const { getByRole } = render(<div role="dialog" />)
+  const swipe = (x: number, dx: number, dy: number, target: Element = document.body) => {
     onSwipeRight.mockClear()
-    fireEvent.touchStart(document.body, { touches: [{ clientX: x, clientY: 100 }] })
-    fireEvent.touchEnd(document.body, { changedTouches: [{ clientX: x + dx, clientY: 100 + dy }] })
+    fireEvent.touchStart(target, { touches: [{ clientX: x, clientY: 100 }] })
+    fireEvent.touchEnd(target, { changedTouches: [{ clientX: x + dx, clientY: 100 + dy }] })
     return onSwipeRight.mock.calls.length === 1
   }
+  expect(swipe(10, 70, 30, getByRole('dialog'))).toBe(false)
   expect([swipe(10, 70, 30), swipe(10, 70, 50), swipe(40, 70, 0), swipe(10, 60, 0)]).toEqual([
     true,
     false,

@@ -10,6 +10,8 @@ const edge = 30
 const distance = 60
 /** Steeper than this, the finger scrolls. */
 const steepest = 0.6
+/** Where fingers draw, crop or move things, and whatever lies above the page. */
+const elsewhere = '[data-swipe-blocker], [role="dialog"], [role="alertdialog"]'
 
 /** Tells of a swipe from the left edge while the drawer is closed, and of one to the left while it is open. */
 export function useEdgeSwipe(options: EdgeSwipe): void {
@@ -21,7 +23,7 @@ export function useEdgeSwipe(options: EdgeSwipe): void {
 
     const begin = (event: TouchEvent) => {
       const touch = event.touches[0]
-      const isBlocked = event.target instanceof Element && event.target.closest('[data-swipe-blocker]') !== null
+      const isBlocked = event.target instanceof Element && event.target.closest(elsewhere) !== null
       const isTracked = touch && !isBlocked && (touch.clientX <= edge || latest.current.mobileSidebarOpen)
       start = isTracked ? { x: touch.clientX, y: touch.clientY } : null
     }
