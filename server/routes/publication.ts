@@ -234,7 +234,10 @@ export const publicationRoutes: RouteFamily = (app, services) => {
         `SELECT id, notebookId, title, contentText, contentFormat FROM notes WHERE ${notes.where} ORDER BY sortOrder, title`,
       )
       .all(...notes.values) as PublicTreeNote[]
-    return { notebooks: inOrder(rows, notebook.id), notes: listed }
+    const notebooks = inOrder(rows, notebook.id)
+    const place = new Map(notebooks.map(({ id }, index) => [id, index]))
+    const placeOf = ({ notebookId }: PublicTreeNote) => place.get(notebookId) ?? 0
+    return { notebooks, notes: listed.sort((a, b) => placeOf(a) - placeOf(b)) }
   })
 
   function noteOf({ asker }: PublicationGuest, noteId: string): StoredNote {
