@@ -99,19 +99,31 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     [askHistory, show],
   )
 
-  const start = useCallback(async () => {
+  const loadFirst = useCallback(async () => {
+    const isLatest = askHistory()
     setLoading(true)
     setLoadError('')
     try {
       const { conversations: list } = await api.aiConversations.list()
       if (isClosed.current) return
+      // A talk begun meanwhile goes on.
+      if (!isLatest()) {
+        await reloadConversations()
+        return
+      }
       setConversations(list)
       await openConversation(list[0]?.id)
     } catch (failure) {
+      if (!isLatest()) return
       setLoadError(aiFailureText(failure))
       setLoading(false)
     }
-  }, [openConversation])
+  }, [askHistory, openConversation, reloadConversations])
+  const opening = useRef<Promise<void>>(Promise.resolve())
+  const start = useCallback(() => {
+    opening.current = loadFirst()
+    return opening.current
+  }, [loadFirst])
 
   useEffect(() => {
     isClosed.current = false
@@ -200,6 +212,8 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       const question = text.trim()
       const controller = question ? begin() : null
       if (!controller) return
+      // It joins what was said before, which may still be on its way.
+      await opening.current
       let id = current.current.activeId
       if (!id) {
         // Without the server's list, the talk goes on by itself.
@@ -323,7 +337,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
 
     open(id: string) {
       if (running.current || id === activeId) return
-      void openConversation(id)
+      opening.current = openConversation(id)
     },
 
     async rename(id: string, text: string) {

@@ -314,4 +314,5 @@ export const tableEntries: readonly ToolbarButtonEntry[] = [
 export const phoneGroups: readonly (readonly ToolbarButtonEntry[])[] = [
   [undo, redo],
   [...headings.slice(0, 2), bold, bulletList],
+  [aiEntry],
 ]
