@@ -2,6 +2,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import {
   attachmentIdFromUrl,
   exposeOfflineAttachments,
+  isDownloadAllowed,
   registerSignedAttachmentUrls,
   resolveAttachmentUrl,
   rewriteAttachmentUrl,
@@ -41,6 +42,11 @@ const show = async (html: string) => {
   await settle()
   return document.body.firstElementChild!
 }
+
+it('offers no download of what is signed for looking at only', () => {
+  registerSignedAttachmentUrls({ [id(7)]: signed(7), [id(8)]: signed(8).replace('note', 'view') })
+  expect([7, 8, 9].map((n) => isDownloadAllowed(path(n)))).toEqual([true, false, true])
+})
 
 it('knows the addresses of attachments', () => {
   expect(attachmentIdFromUrl(`https://any.example${path(1)}?a=1#b`)).toBe(id(1))

@@ -104,6 +104,12 @@ export function rewriteAttachmentUrl(value: string): string {
   return stray ? moveToOrigin(url, attachmentOrigin) : value
 }
 
+/** False: the reader may look at the file where it is shown, and not save it. */
+export function isDownloadAllowed(value: string | null | undefined): boolean {
+  const signed = signedAddresses.get(attachmentIdFromUrl(value ?? '') ?? '')
+  return !signed || parseAddress(signed)?.searchParams.get('scope') !== 'view'
+}
+
 function sign(url: URL, signed: string): string {
   const page = new URL(window.location.href)
   const base =

@@ -1,3 +1,4 @@
+import { isDownloadAllowed } from '@/api/attachmentAccess'
 import './texts'
 import { ArrowUpRight, Download, Globe, Maximize2, Minimize2, Trash2 } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
@@ -111,9 +112,11 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
       footer={
         file && (
           <>
-            <Button icon={<Download />} busy={isSaving} className="flex-1" onClick={download}>
-              {t('fixed.files.downloadFile')}
-            </Button>
+            {isDownloadAllowed(file.url) && (
+              <Button icon={<Download />} busy={isSaving} className="flex-1" onClick={download}>
+                {t('fixed.files.downloadFile')}
+              </Button>
+            )}
             {showDelete && (
               <Button variant="outline" icon={<Trash2 />} className="text-danger!" onClick={remove}>
                 {t('fixed.files.deleteFile')}

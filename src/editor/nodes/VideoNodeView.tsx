@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { resolveAttachmentUrl } from '@/api/attachmentAccess'
+import { isDownloadAllowed, resolveAttachmentUrl } from '@/api/attachmentAccess'
 import { useHeavyNodeRendering } from '@/content/runtime'
 import { isFrameableAddress } from '@/content/schema/resolveVideoEmbed'
 import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX, type VideoAttributes } from '@/content/schema/video'
@@ -96,16 +96,18 @@ function VideoFile({ view, style, onAspect }: VideoFileProps) {
         <button type="button" onClick={() => window.open(resolved, '_blank', 'noopener,noreferrer')}>
           {t('fixed.video.open')}
         </button>
-        <a
-          data-node-control=""
-          href={`${resolved}${resolved.includes('?') ? '&' : '?'}download=1`}
-          download={name}
-          // Files of other sites are shown in place of saved, and not in this page's place.
-          target="_blank"
-          rel="noopener noreferrer"
-        >
-          {t('fixed.video.download')}
-        </a>
+        {isDownloadAllowed(address) && (
+          <a
+            data-node-control=""
+            href={`${resolved}${resolved.includes('?') ? '&' : '?'}download=1`}
+            download={name}
+            // Files of other sites are shown in place of saved, and not in this page's place.
+            target="_blank"
+            rel="noopener noreferrer"
+          >
+            {t('fixed.video.download')}
+          </a>
+        )}
         {isEditorWritable(view.editor) && (
           <button
             type="button"

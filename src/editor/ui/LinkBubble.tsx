@@ -1,6 +1,7 @@
 import { Download, ExternalLink, Pencil, Unlink } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
+import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { isAllowedLinkHref } from '@/content/linkRule'
 import { downloadAttachment } from '@/files/download'
 import { toast } from '@/shell/feedback'
@@ -63,9 +64,11 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
       )}
       <ToolbarDivider />
       {isAttachment ? (
-        <ToolbarButton title={t('tiptap.linkDownload')} onClick={download}>
-          <Download />
-        </ToolbarButton>
+        isDownloadAllowed(href) && (
+          <ToolbarButton title={t('tiptap.linkDownload')} onClick={download}>
+            <Download />
+          </ToolbarButton>
+        )
       ) : (
         <ToolbarButton title={t('tiptap.linkOpen')} disabled={!isAllowedLinkHref(href)} onClick={open}>
           <ExternalLink />

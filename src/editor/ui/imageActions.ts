@@ -11,6 +11,7 @@ import {
   RotateCwSquare,
   Trash2,
 } from 'lucide-react'
+import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { parseBooleanAttr } from '@/content/schema/image'
 import type { TextKey } from '@/i18n'
 import {
@@ -46,7 +47,14 @@ export interface ImageAction {
 
 export const imageActions: readonly ImageAction[] = [
   { name: 'view', icon: Expand, label: 'tiptap.imageViewLarge', isPrimary: true, run: openImageViewer },
-  { name: 'download', icon: Download, label: 'tiptap.imageDownload', isPrimary: true, run: downloadSelectedImage },
+  {
+    name: 'download',
+    icon: Download,
+    label: 'tiptap.imageDownload',
+    isPrimary: true,
+    isOffered: ({ src }) => isDownloadAllowed(String(src ?? '')),
+    run: downloadSelectedImage,
+  },
   { name: 'replace', icon: ImageUp, label: 'tiptap.imageReplace', isPrimary: true, run: replaceSelectedImage },
   {
     name: 'localize',

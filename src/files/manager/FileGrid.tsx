@@ -3,6 +3,7 @@ import { Check, ChevronDown, Copy, Download } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
+import { isDownloadAllowed } from '@/api/attachmentAccess'
 import type { LibraryFile } from '@/api/routes/files'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
@@ -95,9 +96,15 @@ const FileCard = memo(function FileCard(props: FileCardProps) {
             !isImageHostMode && 'opacity-0 focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:hidden',
           )}
         >
-          <IconButton label={t('fixed.files.download')} disabled={isDownloading} onClick={() => onFile.download(item)}>
-            {isDownloading ? <Spinner /> : <Download />}
-          </IconButton>
+          {isDownloadAllowed(item.url) && (
+            <IconButton
+              label={t('fixed.files.download')}
+              disabled={isDownloading}
+              onClick={() => onFile.download(item)}
+            >
+              {isDownloading ? <Spinner /> : <Download />}
+            </IconButton>
+          )}
           <IconButton
             label={isImageHostMode ? t('fixed.files.copyFormat', { format: 'URL' }) : t('fixed.files.copyLink')}
             onClick={() => onFile.copy(item)}

@@ -3,6 +3,7 @@ import { ArrowUpRight, Check, Download, Link, Trash2 } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
+import { isDownloadAllowed } from '@/api/attachmentAccess'
 import type { LibraryFile } from '@/api/routes/files'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
@@ -137,9 +138,15 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
       <td className="whitespace-nowrap text-right tabular-nums max-md:hidden">{formatServerDateTime(createdAt)}</td>
       <td className="max-md:hidden">
         <Own>
-          <IconButton label={t('fixed.files.download')} disabled={isDownloading} onClick={() => onFile.download(item)}>
-            {isDownloading ? <Spinner /> : <Download />}
-          </IconButton>
+          {isDownloadAllowed(item.url) && (
+            <IconButton
+              label={t('fixed.files.download')}
+              disabled={isDownloading}
+              onClick={() => onFile.download(item)}
+            >
+              {isDownloading ? <Spinner /> : <Download />}
+            </IconButton>
+          )}
           <IconButton label={t('fixed.files.copyLink')} onClick={() => onFile.copy(item)}>
             {isCopied ? <Check className="text-success" /> : <Link />}
           </IconButton>

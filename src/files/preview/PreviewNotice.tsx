@@ -1,6 +1,7 @@
 import { Download } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { Spinner } from '@/ui/Spinner'
 
 export interface PreviewProps {
@@ -29,7 +30,7 @@ export function PreviewNotice({ icon, title, file, children }: PreviewNoticeProp
       <span className="mb-2 text-faint [&_svg]:size-8 [&_svg]:stroke-[1.3]">{icon}</span>
       <p className="max-w-full break-words font-medium text-secondary">{title}</p>
       {children && <p className="text-sm text-tertiary">{children}</p>}
-      {file && (
+      {file && isDownloadAllowed(file.url) && (
         <a
           href={file.url}
           download={file.filename}

@@ -2,6 +2,7 @@ import { Copy, Download, ExternalLink, Film } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
+import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { openImage } from '@/editor/media/openImage'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -68,9 +69,11 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
         <IconButton label={t('common.open')} onClick={() => open(url)}>
           <ExternalLink />
         </IconButton>
-        <IconButton label={t('tiptap.linkDownload')} onClick={download}>
-          <Download />
-        </IconButton>
+        {isDownloadAllowed(src) && (
+          <IconButton label={t('tiptap.linkDownload')} onClick={download}>
+            <Download />
+          </IconButton>
+        )}
       </figcaption>
       <video
         src={url}

@@ -1,8 +1,10 @@
 import { CloudOff, Lock } from 'lucide-react'
 import { type CSSProperties, type MouseEvent, type SubmitEvent, useCallback, useRef, useState } from 'react'
+import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import type { PublicNote } from '@/api/routes/publication'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { parseServerDate } from '@/lib/serverTime'
+import { toast } from '@/shell/feedback'
 import { buildAppPathUrl } from '@/shell/paths'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -119,13 +121,20 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
     document.getElementById(id)?.scrollIntoView({ behavior: 'smooth', block: 'start' })
   }
 
-  /** Notes that are public, too, open here. */
-  const followNoteLink = (event: MouseEvent) => {
-    const link = event.target instanceof Element ? event.target.closest('a[href^="note:"]') : null
-    if (!link) return
-    event.preventDefault()
-    const id = /^note:([\w-]+)/.exec(link.getAttribute('href') ?? '')?.[1]
-    if (notes.some((one) => one.id === id)) select(id ?? '')
+  /** Notes that are public, too, open here; files only where they may be saved. */
+  const followLink = (event: MouseEvent) => {
+    const link = event.target instanceof Element ? event.target.closest('a[href]') : null
+    const address = link?.getAttribute('href') ?? ''
+    const noteId = /^note:([\w-]+)/.exec(address)?.[1]
+    if (noteId) {
+      event.preventDefault()
+      if (notes.some(({ id }) => id === noteId)) select(noteId)
+      else toast.info(text('notPublic'))
+    } else if (!note?.allowDownload && attachmentIdFromUrl(address)) {
+      event.preventDefault()
+      event.stopPropagation()
+      toast.info(text('noDownload'))
+    }
   }
 
   return (
@@ -138,7 +147,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
             <h1 className="mt-1.5 mb-2 break-words font-bold text-3xl text-pm-heading leading-[1.25] tracking-tight max-md:text-[25px]">
               {note.title || text('untitled')}
             </h1>
-            <div className="public-notebook-content" onClickCapture={followNoteLink}>
+            <div className="public-notebook-content" onClickCapture={followLink}>
               <SharedText
                 key={note.id}
                 copy={{

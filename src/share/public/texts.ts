@@ -48,6 +48,8 @@ export const publicTexts = {
   isPublished: ['已发布', 'Published'],
   updated: ['更新于 {time}', 'Updated {time}'],
   noDownloads: ['· 未开放附件下载', '· Files cannot be downloaded'],
+  noDownload: ['未开放附件下载', 'Files cannot be downloaded here'],
+  notPublic: ['链接的笔记未公开', 'The linked note is not public'],
   noNotes: ['这个目录暂时没有可公开浏览的笔记', 'This folder has no public notes yet'],
   outline: ['本页大纲', 'On this page'],
   noHeadings: ['当前笔记没有标题层级', 'This note has no headings'],
