@@ -29,7 +29,7 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
 
   // By keyboard alone, once the dialog stands.
   await treeItem(owner, 'Travel').click({ button: 'right' })
-  await owner.getByRole('menuitem', { name: 'Members & permissions' }).click()
+  await owner.getByRole('menuitem', { name: 'Members & rights' }).click()
   await owner.locator('button:enabled', { hasText: 'Add member' }).press('Enter')
   await owner.keyboard.type('li')
   await owner.getByRole('option', { name: 'lin' }).waitFor()
@@ -63,7 +63,7 @@ it('shares a folder with one person, who writes in it, and loses it again', asyn
   await editor(owner).getByText('Tickets are booked.').waitFor()
 
   await treeItem(owner, 'Travel').click({ button: 'right' })
-  await owner.getByRole('menuitem', { name: 'Members & permissions' }).click()
+  await owner.getByRole('menuitem', { name: 'Members & rights' }).click()
   await owner.getByRole('button', { name: 'Inherit again lin' }).click()
   await owner.getByRole('button', { name: 'Inherit again', exact: true }).click()
   await treeItem(guest, 'Travel').waitFor({ state: 'detached' })

@@ -4,7 +4,7 @@ import type { NodeMember, NodeRole } from './knowledgeTreeApi'
 export const nodeRoles = ['readonly', 'editor', 'maintainer', 'admin'] as const satisfies readonly NodeRole[]
 
 export const memberTexts = {
-  title: ['成员与权限', 'Members & permissions'],
+  title: ['成员与权限', 'Members & rights'],
   scope: [' · 权限作用于当前节点及其下级内容', ' · Permissions hold here and for everything below'],
   inherits: ['继承上级权限', 'Inherits permissions from above'],
   inheritsText: [
