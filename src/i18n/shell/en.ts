@@ -759,7 +759,7 @@ export const en = {
         share_note: 'Share',
         share: 'Share & publish',
         move: 'Move',
-        permissions: 'Members permissions: 'Members & permissions' rights',
+        permissions: 'Members & rights',
         export_folder: 'Export as Markdown',
         export_note: 'Export',
         delete: 'Move to Trash',
