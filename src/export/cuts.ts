@@ -4,7 +4,7 @@ export interface PageSlice {
   height: number
 }
 
-/** What must not be cut through: a line of text, or a picture. */
+/** What must not be cut through: a line of text, a picture, a row of a table. */
 export interface Line {
   top: number
   bottom: number
@@ -24,19 +24,24 @@ export function cutPageSlices(
   for (let offset = 0; offset < height; ) {
     const end = Math.min(height, offset + sliceHeight)
     const earliest = offset + Math.floor(sliceHeight * earliestBreak)
-    const blockEnd = end === height ? height : blockBottoms.findLast((bottom) => bottom >= earliest && bottom <= end)
-    const next = blockEnd ?? aboveLines(end, earliest, lines)
+    // Beside a paragraph that ends, another cell of the table may go on.
+    const isBreak = (at: number) => at >= earliest && at <= end && !lineAt(at, earliest, lines)
+    const next = end === height ? height : (blockBottoms.findLast(isBreak) ?? aboveLines(end, earliest, lines))
     slices.push({ offset, height: next - offset })
     offset = next
   }
   return slices
 }
 
+/** The line that a cut would part. What begins too far above is taller than a page should be short. */
+function lineAt(cut: number, earliest: number, lines: readonly Line[]): Line | undefined {
+  return lines.find(({ top, bottom }) => top < cut && cut < bottom && top >= earliest)
+}
+
 /** The nearest place above that parts no line. Cells of a table have lines of their own, so moving may meet another. */
 function aboveLines(end: number, earliest: number, lines: readonly Line[]): number {
-  const crossed = (at: number) => lines.find(({ top, bottom }) => top < at && at < bottom && top >= earliest)
   let at = end
-  for (let line = crossed(at); line; line = crossed(at)) at = Math.floor(line.top)
+  for (let line = lineAt(at, earliest, lines); line; line = lineAt(at, earliest, lines)) at = Math.floor(line.top)
   return at
 }
 
@@ -54,15 +59,18 @@ export function collectLines(article: Element): Line[] {
   const { top: start } = article.getBoundingClientRect()
   const range = article.ownerDocument.createRange()
   const texts = article.ownerDocument.createTreeWalker(article, NodeFilter.SHOW_TEXT)
-  const boxes: DOMRect[] = []
+  const lines: Line[] = []
   while (texts.nextNode()) {
     range.selectNodeContents(texts.currentNode)
-    boxes.push(...range.getClientRects())
+    for (const { top, bottom, height } of range.getClientRects()) {
+      // Letters of other fonts reach above their line's box, and below them is room.
+      if (height > 0) lines.push({ top: top - start - height / 10, bottom: bottom - start - height / 6 })
+    }
   }
-  for (const picture of article.querySelectorAll('img, svg, input, .katex-html'))
-    boxes.push(picture.getBoundingClientRect())
-  // Letters of other fonts reach above their line's box, and below them is room.
-  return boxes
-    .filter(({ height }) => height > 0)
-    .map(({ top, bottom, height }) => ({ top: top - start - height / 10, bottom: bottom - start - height / 6 }))
+  for (const whole of article.querySelectorAll('img, svg, input, tr, .katex-html')) {
+    const { top, bottom } = whole.getBoundingClientRect()
+    // Rows touch, at fractions of a pixel.
+    lines.push({ top: top - start, bottom: bottom - start - 1 })
+  }
+  return lines
 }

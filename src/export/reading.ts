@@ -5,6 +5,7 @@ import { type ExportImageStats, noImagesYet } from './archiveForm'
 import { inlineRemoteImages } from './assets'
 import { embedFonts, isUsedBy, styleRules } from './fonts'
 import { type NoteText, noteContentToExportHtml } from './noteText'
+import { normalizeExportTables } from './tables'
 
 export interface ReadingNote extends NoteText {
   id: string
@@ -43,6 +44,7 @@ export async function readNote(note: ReadingNote): Promise<ReadingText> {
   showTasks(body)
   nameNotes(body)
   nameVideos(body)
+  normalizeExportTables(body)
   return { body, styles: await drawFormulas(body), images }
 }
 

@@ -287,7 +287,7 @@ function Cards<Value extends string>({ label, value, onChange, cards }: CardsPro
               name={name}
               checked={card.value === value}
               onChange={() => onChange(card.value)}
-              className="absolute inset-0 size-full cursor-pointer opacity-0"
+              className="pointer-events-none absolute opacity-0"
             />
             <span className="flex items-center gap-2 font-medium [&_svg]:size-4 [&_svg]:text-tertiary">
               {card.icon}

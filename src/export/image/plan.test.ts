@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
+import { columnPercentages, estimateColumnWidths } from '../tables'
 import { planImageExportLayout } from './render'
 import { cancelAllNoteImageExportRequests, requestNoteImageExport, settleNoteImageExportRequest } from './request'
-import { columnPercentages, estimateColumnWidths } from './tables'
 
 it.each([
   ['auto', 5000, 'long', 2, ''],

@@ -6,10 +6,10 @@ import { embedFonts } from '../fonts'
 import type { PaintedPage } from '../paint'
 import { type FailedResource, inlinePreviewPictures } from '../pictures'
 import { type ReadingNote, readNote } from '../reading'
+import { findOverflowingTables } from '../tables'
 import type { NoteImageExportOptions } from './request'
 import { say } from './say'
 import { backgroundOf, buildImageExportStyles, type ExportTheme, PAGE_WIDTH } from './styles'
-import { findOverflowingTables, normalizeExportTables } from './tables'
 
 /** The note as a page of fixed width, out of sight. */
 export interface PreparedReadingPreview extends PaintedPage {
@@ -55,7 +55,6 @@ export async function prepareReadingPreview(
   const body = document.createElement('div')
   body.className = 'sorna-note-image-export-body'
   body.append(...text.childNodes)
-  normalizeExportTables(body)
   await highlightExportCodeBlocks(body)
   article.append(title, ...metaLine(note), body)
 
