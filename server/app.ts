@@ -36,6 +36,7 @@ import websocket from '@fastify/websocket'
 import Fastify, { type FastifyInstance } from 'fastify'
 import { createAccess } from './access'
 import { createVectorIndex } from './ai/index/vectorIndex'
+import { dropUnfinishedArrivals } from './arrivingFiles'
 import { removeGoneFiles } from './attachments'
 import { createAuth } from './auth'
 import { keyMark, markOfKey } from './backups/keyMark'
@@ -72,6 +73,7 @@ import { mindMapRoutes } from './routes/mindmaps'
 import { notebookMemberRoutes } from './routes/notebookMembers'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
+import { noteTransferRoutes } from './routes/noteTransfers'
 import { packageRoutes } from './routes/packages'
 import { permissionRoutes } from './routes/permissions'
 import { preferenceRoutes } from './routes/preferences'
@@ -113,6 +115,7 @@ const families: readonly RouteFamily[] = [
   exportDownloadRoutes,
   markdownExportRoutes,
   packageRoutes,
+  noteTransferRoutes,
   notebookRoutes,
   noteRoutes,
   importRoutes,
@@ -156,6 +159,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   const services = openServices(settings)
   writeSetting(services.db, keyMark, markOfKey(services.secrets))
   await ensureAdministrator(services)
+  dropUnfinishedArrivals(services.db)
   await removeGoneFiles(services)
   // Proxies on this machine tell the visitor's true address.
   const app = Fastify({

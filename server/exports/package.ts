@@ -55,8 +55,10 @@ export function createPackages({ settings, db, access, files }: Services) {
     try {
       view.exec('BEGIN')
       const { manifest, held } = await writeRecords(view, request, folder)
+      const allowRemovals = files.holdRemovals()
       const stream = zipStream(partsOf(folder, manifest, held, request))
       stream.once('close', () => {
+        allowRemovals()
         drop().catch((error) => console.error('A packed list is still on the disk:', error))
       })
       return stream
@@ -172,17 +174,17 @@ export function createPackages({ settings, db, access, files }: Services) {
       if (access.heldOnFile(user, file.id) !== 'download') continue
       const size = await files.sizeOf(file.id)
       if (size !== file.size) listed.push({ ...file, sha256: file.sha256 ?? '', isMissing: true })
-      else listed.push({ ...file, sha256: file.sha256 ?? (await hashOf(join(files.folder, files.place(file.id)))) })
+      else listed.push({ ...file, sha256: file.sha256 ?? (await hashOf(await files.localPath(file.id))) })
     }
     return listed
   }
 
-  function* partsOf(
+  async function* partsOf(
     folder: string,
     manifest: PackageManifest,
     held: readonly PackageFile[],
     request: PackageRequest,
-  ): Generator<ZipPart> {
+  ): AsyncGenerator<ZipPart> {
     yield { name: 'manifest.json', bytes: JSON.stringify(manifest, null, 2) }
     for (const name of Object.values(lists)) yield { name, path: join(folder, name) }
     if (request.withPermissions) {
@@ -190,7 +192,7 @@ export function createPackages({ settings, db, access, files }: Services) {
     }
     for (const { id, filename, isMissing } of held) {
       if (isMissing) continue
-      yield { name: fileName(id), path: join(files.folder, files.place(id)), isPacked: isPacked(filename) }
+      yield { name: fileName(id), path: await files.localPath(id), isPacked: isPacked(filename) }
     }
   }
 

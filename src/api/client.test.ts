@@ -12,7 +12,7 @@ const members = `
   createWorkspaceInvite deleteAiChatMessage deleteDiary deleteFont deleteHabit deleteMindMap deleteMindMapFolder deleteNote
   deleteNoteComment deleteNotebook deleteNotebookShareLink deleteShare deleteTag deleteTask deleteTaskDependency
   deleteTaskProject deleteTaskReminder deleteTaskTemplate deleteWorkspace deleteWorkspaceInvite disableTwoFactor
-  downloadMarkdownExport downloadSornaPackage dryRunSornaPackage emptyTrash factoryReset getAIModels getAISettings
+  downloadMarkdownExport downloadSornaPackage dryRunSornaPackage emptyTrash factoryReset fetchSpacePackage getAIModels getAISettings
   getAiChatHistory getBacklinks getBlock getBlockBacklinks getDiaryStats getDiaryTimeline getExportNotes
   getFontFileUrl getFonts getFontsPublic getHabitCheckinLog getHabitCheckins getHabitStats getHabits
   getKnowledgeGraph getKnowledgeStats getLatestRelease getMarkdownExportJob getMe getMindMap getMindMapFolders
@@ -50,6 +50,7 @@ const groups = {
   attachmentFolders: 'list create rename remove',
   tokens: 'list create revoke usage',
   folderSync: 'importFile importAttachment checkDedup',
+  noteTransfers: 'preview execute',
   dataFile: 'getInfo downloadExport uploadImport cleanupOrphans vacuum',
   backup: 'status list create upload setAuto remove restore getDir setDir sendEmail',
   email: 'getSmtp putSmtp testSmtp',

@@ -18,6 +18,7 @@ import { journalRoutes } from './routes/journals'
 import { mindMapRoutes } from './routes/mindmaps'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
+import { noteTransferRoutes } from './routes/noteTransfers'
 import { sharingRoutes } from './routes/sharing'
 import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
@@ -52,6 +53,7 @@ const plain = {
   ...sharingRoutes,
   ...accountRoutes,
   ...transferRoutes,
+  ...noteTransferRoutes,
   ...adminRoutes,
 }
 

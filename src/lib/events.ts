@@ -52,7 +52,9 @@ export interface SornaEvents {
   'sorna:open-note-panel': { noteId: string; panel: string }
   'sorna:request-note-format-conversion': { noteId: string; targetFormat: 'markdown' | 'tiptap-json' }
   'sorna:notebooks-invalidated': { reason: string }
-  'sorna:note-transfer-complete': undefined
+  /** What was copied or moved between spaces. */
+  'sorna:note-transfer-complete': object | undefined
+  'sorna:open-note-transfer': undefined
   'sorna:storage-changed': { reason: string }
   /** The note as the server has it, and what this page had written: records of the room that announces them. */
   'sorna:note-conflict-auto-resolved': { noteId: string; note: object | null; resolvedLocal: object; copy?: object }

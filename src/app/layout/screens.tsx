@@ -18,10 +18,11 @@ import { NotebookShareHost } from '@/share/notebook/NotebookShareHost'
 import type { PageViewMode, ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
+import { NoteTransferHost } from '@/transfer/NoteTransferHost'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
-import { openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
+import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
 import { FilePlaces } from './FilePlaces'
 import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
 import { MobileViewHeader } from './MobileViewHeader'
@@ -84,6 +85,7 @@ export const companions: readonly ComponentType[] = [
   NotebookShareHost,
   NoteImageExportHost,
   PackageExportOptionsHost,
+  NoteTransferHost,
 ]
 
 function NewNotes() {
@@ -97,7 +99,7 @@ interface RailPlaces {
 }
 
 /** What the rail's menu "Spaces" offers, in this order. */
-const spaceActions: readonly SpaceAction[] = [openPublicSpace]
+const spaceActions: readonly SpaceAction[] = [openNoteTransfer, openPublicSpace]
 
 /** What the rail holds besides the views. */
 export const railPlaces: Partial<RailPlaces> = {

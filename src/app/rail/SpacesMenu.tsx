@@ -1,7 +1,8 @@
-import { ChevronRight, Globe, type LucideIcon, Orbit, X } from 'lucide-react'
+import { ArrowLeftRight, ChevronRight, Globe, type LucideIcon, Orbit, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
+import { announce } from '@/lib/events'
 import { navigateToAppPath } from '@/shell/paths'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
@@ -21,6 +22,16 @@ export interface SpaceAction {
   title: readonly [zh: string, en: string]
   description: readonly [zh: string, en: string]
   run(): void
+}
+
+export const openNoteTransfer: SpaceAction = {
+  icon: ArrowLeftRight,
+  title: ['跨空间转移', 'Transfer across spaces'],
+  description: [
+    '在个人空间和团队空间之间复制或安全移动笔记',
+    'Copy or safely move notes between personal and team spaces',
+  ],
+  run: () => announce('sorna:open-note-transfer'),
 }
 
 export const openPublicSpace: SpaceAction = {

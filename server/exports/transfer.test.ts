@@ -1,0 +1,121 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Attachment, Note, Notebook, NoteListItem, Tag } from '@/api/records'
+import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
+import { startTestServer, type Visitor } from '../testServer'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let ann: Visitor
+let ben: Visitor
+let teamId: string
+let folder: Notebook
+let own: Notebook
+
+const make = async <T>(path: string, body: object, who = ann) => (await who.ask<T>(path, { method: 'POST', body })).body
+
+beforeAll(async () => {
+  server = await startTestServer()
+  ann = await server.register('ann')
+  ben = await server.register('ben')
+  teamId = (await make<{ id: string }>('/workspaces', { name: 'Team' })).id
+  const { code } = await make<{ code: string }>(`/workspaces/${teamId}/invites`, { role: 'viewer' })
+  await make('/workspaces/join', { code }, ben)
+  folder = await make<Notebook>('/notebooks', { name: 'Plans', workspaceId: teamId })
+  own = await make<Notebook>('/notebooks', { name: 'Mine' })
+})
+afterAll(() => server.close())
+
+async function write(title: string, text = '') {
+  const note = await make<Note>('/notes', { notebookId: own.id, title, contentFormat: 'markdown' })
+  return text ? save(note, text) : note
+}
+
+async function save(note: Note, text: string) {
+  const body = { content: text, contentText: text, version: note.version }
+  return (await ann.ask<Note>(`/notes/${note.id}`, { method: 'PUT', body })).body
+}
+
+async function upload(noteId: string) {
+  const form = new FormData()
+  form.append('noteId', noteId)
+  form.append('file', new File(['waves'], 'photo.txt'))
+  return (await (await ann.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+}
+
+const requestFor = (notes: Note[], changes: Partial<NoteTransferRequest> = {}): NoteTransferRequest => ({
+  sourceNoteIds: notes.map(({ id }) => id),
+  targetWorkspaceId: teamId,
+  targetNotebookId: folder.id,
+  mode: 'copy',
+  includeAttachments: true,
+  includeTags: true,
+  ...changes,
+})
+
+async function transfer(request: NoteTransferRequest) {
+  const check = await make<NoteTransferPreview>('/note-transfers/preview', request)
+  const body = { ...request, expectedVersions: check.sourceVersions }
+  return { check, answer: await ann.ask<NoteTransferResult>('/note-transfers', { method: 'POST', body }) }
+}
+
+const inTeam = async (title: string) => {
+  const { body } = await ben.ask<NoteListItem[]>(`/notes?workspaceId=${teamId}`)
+  const found = body.find((note) => note.title === title)
+  return found && (await ben.ask<Note>(`/notes/${found.id}`)).body
+}
+
+it('moves notes with their files, tags and the links between them', async () => {
+  const second = await write('Second')
+  const draft = await write('First')
+  const photo = await upload(draft.id)
+  const first = await save(draft, `![](${photo.url}) [[note:${second.id}]] [[note:${folder.id}]]`)
+  const tag = await make<Tag>('/tags', { name: 'sea' })
+  await make(`/tags/note/${first.id}/tag/${tag.id}`, {})
+
+  const { check, answer } = await transfer(requestFor([first, second], { mode: 'move' }))
+  expect(check).toMatchObject({ canExecute: true, noteCount: 2, tagCount: 1, attachmentCount: 1, attachmentBytes: 5 })
+  expect(check.warnings).toHaveLength(1)
+  expect(answer.body).toEqual({ mode: 'move', copiedNoteCount: 2, copiedAttachmentCount: 1, movedSourceNoteCount: 2 })
+
+  const copy = await inTeam('First')
+  const other = await inTeam('Second')
+  expect(copy).toMatchObject({ notebookId: folder.id, createdAt: first.createdAt, tags: [{ name: 'sea' }] })
+  expect(copy?.content).toContain(`[[note:${other?.id}]] [[note:${folder.id}]]`)
+  const file = /\/api\/attachments\/[\w-]+/.exec(copy?.content ?? '')?.[0] ?? ''
+  expect(file).not.toBe(photo.url)
+  expect(await (await ben.fetch(file)).text()).toBe('waves')
+  expect((await ann.ask<Note>(`/notes/${first.id}`)).body.isTrashed).toBe(1)
+})
+
+it('gives nobody a right to files that stay behind', async () => {
+  const draft = await write('Lonely')
+  const photo = await upload(draft.id)
+  await transfer(requestFor([await save(draft, `![](${photo.url})`)], { includeAttachments: false }))
+  const copy = await inTeam('Lonely')
+  expect(copy?.content).not.toContain(photo.id)
+  expect((await ben.fetch(photo.url)).status).toBe(403)
+})
+
+it('does nothing when a note has changed since the check, or may not go', async () => {
+  const note = await write('Changing', 'old')
+  const request = requestFor([note], { mode: 'move' })
+  const { sourceVersions } = await make<NoteTransferPreview>('/note-transfers/preview', request)
+  const photo = await upload(note.id)
+  await save(note, `new ![](${photo.url})`)
+  const files = () => readdirSync(join(server.dataFolder, 'files'), { recursive: true }).length
+  const before = files()
+  const late = await ann.ask('/note-transfers', {
+    method: 'POST',
+    body: { ...request, expectedVersions: sourceVersions },
+  })
+  expect(late).toMatchObject({ status: 409, body: { code: 'SOURCE_VERSION_CONFLICT' } })
+  expect(files()).toBe(before)
+  expect(await inTeam('Changing')).toBeUndefined()
+
+  await ann.ask(`/notes/${note.id}`, { method: 'PUT', body: { isLocked: 1 } })
+  const { check } = await transfer(request)
+  expect(check).toMatchObject({ canExecute: false, blockers: [{ code: 'SOURCE_LOCKED' }] })
+  const byReader = await make<NoteTransferPreview>('/note-transfers/preview', requestFor([note]), ben)
+  expect(byReader.blockers.map(({ code }) => code)).toEqual(['TARGET_FORBIDDEN', 'SOURCE_NOT_FOUND'])
+})

@@ -1,0 +1,246 @@
+import { randomUUID } from 'node:crypto'
+import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
+import { listLinkTargets } from '@/content/outgoingLinks'
+import { replaceIds } from '@/lib/replaceIds'
+import type { Space } from '../access'
+import { createArrivals } from '../arrivingFiles'
+import type { SignedInUser } from '../auth'
+import { filesNamedIn } from '../fileUses'
+import { findNotebook, type StoredNotebook } from '../notes/folders'
+import { type Library, sameSpace } from '../notes/library'
+import { findNote, firstOrder, insertNote, noteTags, type StoredNote, trashNote } from '../notes/notes'
+import { joinTags } from '../notes/tags'
+import { serverTimestamp } from '../notes/time'
+import { noteKey, placeNode } from '../notes/tree'
+import { Refusal, type Said } from '../refusal'
+import type { Services } from '../services'
+
+/** Who asks, what is closed to them, and in which language they are told. */
+export interface TransferReader {
+  user: SignedInUser
+  locked: ReadonlySet<string>
+  isChinese: boolean
+}
+
+interface Judged {
+  notes: StoredNote[]
+  target: StoredNotebook | undefined
+  files: FileRow[]
+  blockers: { code: string; said: Said }[]
+}
+
+interface FileRow {
+  id: string
+  filename: string
+  mimeType: string
+  size: number
+  hash: string | null
+}
+
+/** Notes on their way from one space into another. */
+export function createTransfers(services: Services, library: Library) {
+  const { db, files, transaction, realtime } = services
+  const { access } = library
+  const arrivals = createArrivals(services)
+
+  function judge({ user, locked }: TransferReader, request: NoteTransferRequest): Judged {
+    const blockers: Judged['blockers'] = []
+    const block = (code: string, en: string, zh: string) => blockers.push({ code, said: { en, zh } })
+    const space: Space = { userId: user.id, workspaceId: request.targetWorkspaceId }
+    const found = findNotebook(db, request.targetNotebookId)
+    const target = found && !found.isDeleted && sameSpace(found, space) ? found : undefined
+    if (!target || !access.may(user, 'write', target)) {
+      block('TARGET_FORBIDDEN', 'You may not write in the chosen folder.', '你没有目标笔记本的写入权限')
+    } else if (locked.has(target.id)) {
+      block('TARGET_LOCKED', 'The chosen folder is locked. Open it first.', '目标笔记本已锁定，请先解锁')
+    }
+    const notes: StoredNote[] = []
+    for (const id of new Set(request.sourceNoteIds)) {
+      const note = findNote(db, id)
+      if (!note || note.isTrashed || !access.may(user, 'read', note)) {
+        block('SOURCE_NOT_FOUND', 'A chosen note no longer exists.', '所选笔记中有一篇已不存在')
+      } else if (note.notebookId && locked.has(note.notebookId)) {
+        block('SOURCE_FOLDER_LOCKED', 'A chosen note lies in a locked folder.', '所选笔记中有一篇位于已锁定的文件夹')
+      } else {
+        notes.push(note)
+        const title = note.title || '—'
+        if (sameSpace(note, space)) {
+          block('SAME_SPACE', `“${title}” is in the chosen space already.`, `「${title}」已在目标空间中`)
+        } else if (!access.mayDownload(user, note)) {
+          block('SOURCE_FORBIDDEN', `“${title}” may not be taken elsewhere.`, `你没有带走「${title}」的权限`)
+        } else if (request.mode === 'move' && !access.may(user, 'maintain', note)) {
+          block(
+            'SOURCE_FORBIDDEN',
+            `You may not move “${title}”, only copy it.`,
+            `你没有移动「${title}」的权限，只能复制`,
+          )
+        } else if (request.mode === 'move' && note.isLocked) {
+          block('SOURCE_LOCKED', `“${title}” is locked. Unlock it before moving.`, `「${title}」已锁定，请先解锁再移动`)
+        }
+      }
+    }
+    return { notes, target, files: filesOf(user, notes), blockers }
+  }
+
+  function filesOf(user: SignedInUser, notes: readonly StoredNote[]): FileRow[] {
+    const named = new Set(notes.flatMap(({ content }) => [...filesNamedIn(content)]))
+    const find = db.prepare('SELECT id, filename, mimeType, size, hash FROM attachments WHERE id = ?')
+    return [...named].flatMap((id) => {
+      const file = find.get(id) as FileRow | undefined
+      return file && access.heldOnFile(user, id) === 'download' ? file : []
+    })
+  }
+
+  function preview(reader: TransferReader, request: NoteTransferRequest): NoteTransferPreview {
+    const judged = judge(reader, request)
+    const { notes, files: shown, blockers } = judged
+    const copied = request.includeAttachments ? shown : []
+    const tags = new Set(notes.flatMap(({ id }) => noteTags(db, id)).map(({ name }) => name))
+    return {
+      canExecute: blockers.length === 0 && notes.length > 0,
+      noteCount: notes.length,
+      tagCount: request.includeTags ? tags.size : 0,
+      attachmentCount: copied.length,
+      attachmentBytes: copied.reduce((sum, { size }) => sum + size, 0),
+      blockers: blockers.map(({ code, said }) => ({ code, message: reader.isChinese ? said.zh : said.en })),
+      warnings: warningsOf(judged, request).map(({ en, zh }) => (reader.isChinese ? zh : en)),
+      sourceVersions: Object.fromEntries(notes.map(({ id, version }) => [id, version])),
+    }
+  }
+
+  function warningsOf({ notes, files: shown }: Judged, request: NoteTransferRequest): Said[] {
+    const warnings: Said[] = []
+    const ids = new Set(notes.map(({ id }) => id))
+    const outside = notes
+      .flatMap(({ content, contentFormat }) => listLinkTargets(content, contentFormat))
+      .filter(({ noteId }) => !ids.has(noteId)).length
+    if (outside > 0) {
+      warnings.push({
+        en: `Links to notes that stay behind: ${outside}. They are kept, but not everybody there may be able to open them.`,
+        zh: `有 ${outside} 个链接指向未一起转移的笔记；链接会保留，但目标空间的成员可能无法打开`,
+      })
+    }
+    const isThere = (rows: string) =>
+      db.prepare(`SELECT 1 FROM ${rows} AND noteId IN (SELECT value FROM json_each(?))`).get(JSON.stringify([...ids]))
+    const staying = [
+      { rows: 'note_versions WHERE textHash IS NOT NULL', en: 'earlier versions', zh: '历史版本' },
+      { rows: 'note_comments WHERE 1', en: 'comments', zh: '评论' },
+      { rows: 'note_shares WHERE 1', en: 'share links', zh: '分享链接' },
+    ].filter(({ rows }) => isThere(rows))
+    if (staying.length > 0) {
+      warnings.push({
+        en: `These stay with the source: ${staying.map(({ en }) => en).join(', ')}.`,
+        zh: `${staying.map(({ zh }) => zh).join('、')}会留在源笔记，不会一起转移`,
+      })
+    }
+    if (!request.includeAttachments && shown.length > 0) {
+      warnings.push({
+        en: `Files that stay behind: ${shown.length}. The new notes show them as missing.`,
+        zh: `有 ${shown.length} 个附件不会复制，新笔记中会显示为缺失`,
+      })
+    }
+    return warnings
+  }
+
+  /** Judges everything anew. All of it happens, or nothing. */
+  async function execute(reader: TransferReader, request: NoteTransferRequest): Promise<NoteTransferResult> {
+    const { files: shown } = requireSame(reader, request)
+    // Without its file, an address leads nowhere: the old one would open it for whoever reads the copy.
+    const newIds = new Map(shown.map(({ id }) => [id, randomUUID() as string]))
+    const copied: FileRow[] = []
+    arrivals.expect(newIds.values())
+    try {
+      for (const file of request.includeAttachments ? shown : []) {
+        // What the server has lost is missing there, too.
+        if ((await files.sizeOf(file.id)) !== file.size) continue
+        await files.copy(file.id, newIds.get(file.id) as string)
+        copied.push(file)
+      }
+      const { notes, target, created } = transaction(() => {
+        const { notes, target } = requireSame(reader, request)
+        arrivals.arrived(newIds.values())
+        return { notes, target, created: store(reader.user, request, notes, target, copied, newIds) }
+      })
+      if (request.mode === 'move') for (const note of notes) realtime.publishNoteDeleted(note, reader.user, true)
+      realtime.publishNotesImported(target, 'notes-imported')
+      return {
+        mode: request.mode,
+        copiedNoteCount: created,
+        copiedAttachmentCount: copied.length,
+        movedSourceNoteCount: request.mode === 'move' ? notes.length : 0,
+      }
+    } catch (error) {
+      await arrivals.giveUp(newIds.values())
+      throw error
+    }
+  }
+
+  function requireSame(reader: TransferReader, request: NoteTransferRequest) {
+    const { notes, target, files: shown, blockers } = judge(reader, request)
+    const [first] = blockers
+    if (first || !target || notes.length === 0) {
+      const said = first?.said ?? { en: 'No notes were chosen.', zh: '没有选择笔记' }
+      const details = blockers.map(({ code, said: { en, zh } }) => ({ code, message: reader.isChinese ? zh : en }))
+      throw new Refusal(409, first?.code ?? 'NO_NOTES', said, { details: { blockers: details } })
+    }
+    const changed = notes.find(({ id, version }) => request.expectedVersions?.[id] !== version)
+    if (changed) {
+      throw new Refusal(409, 'SOURCE_VERSION_CONFLICT', {
+        en: `“${changed.title || '—'}” has changed since the check. Please check again.`,
+        zh: `「${changed.title || '—'}」在预检后已被修改，请重新预检`,
+      })
+    }
+    return { notes, target, files: shown }
+  }
+
+  function store(
+    user: SignedInUser,
+    request: NoteTransferRequest,
+    notes: readonly StoredNote[],
+    target: StoredNotebook,
+    copied: readonly FileRow[],
+    newIds: Map<string, string>,
+  ): number {
+    const { parent, ...place } = library.placeFor(user, target)
+    const ids = new Map(newIds)
+    for (const { id } of notes) ids.set(id, randomUUID())
+    const now = serverTimestamp()
+    const insertFile = db.prepare(
+      `INSERT INTO attachments (id, userId, workspaceId, filename, mimeType, size, hash, createdAt)
+       VALUES (@newId, @userId, @workspaceId, @filename, @mimeType, @size, @hash, @now)`,
+    )
+    for (const file of copied) {
+      insertFile.run({ ...file, newId: ids.get(file.id), userId: user.id, workspaceId: place.workspaceId, now })
+    }
+    const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
+    const copyIcon = db.prepare(
+      'INSERT INTO note_icons (userId, noteId, icon) SELECT userId, ?, icon FROM note_icons WHERE noteId = ? AND userId = ?',
+    )
+    const first = firstOrder(db, place) - notes.length + 1
+    for (const [index, note] of notes.entries()) {
+      const { title, contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note
+      const id = ids.get(note.id) as string
+      const content = replaceIds(note.content, ids)
+      const contentText = replaceIds(note.contentText, ids)
+      const flags = { isPinned, isFavorite, isLocked, isArchived }
+      const times = { createdAt, updatedAt }
+      const sortOrder = first + index
+      insertNote(library, user, {
+        ...{ id, title, content, contentText, contentFormat, sortOrder, parent },
+        ...{ ...flags, ...times, ...place },
+      })
+      for (const file of filesNamedIn(content)) giveFile.run(id, file)
+      copyIcon.run(id, note.id, user.id)
+      if (request.includeTags) joinTags(db, place, id, noteTags(db, note.id))
+    }
+    // Pages below pages stay so, as far as both came along.
+    for (const note of notes) {
+      const above = note.treeParent?.startsWith('note:') && ids.get(note.treeParent.slice(5))
+      if (above) placeNode(db, noteKey(ids.get(note.id) as string), noteKey(above))
+    }
+    if (request.mode === 'move') for (const { id } of notes) trashNote(db, id)
+    return notes.length
+  }
+
+  return { preview, execute }
+}

@@ -1,0 +1,33 @@
+import { randomUUID } from 'node:crypto'
+import type { Database } from 'better-sqlite3'
+import type { Space } from '../access'
+import { serverTimestamp } from './time'
+import { spaceFilter, spaceValue } from './tree'
+
+export interface NamedTag {
+  name: string
+  color: string
+}
+
+/** Gives a note tags that come from elsewhere. Those of the same name are the space's own. Answers the ids of new ones. */
+export function joinTags(db: Database, space: Space, noteId: string, tags: readonly NamedTag[]): string[] {
+  return tags.flatMap((tag) => {
+    const { id, isNew } = findOrMakeTag(db, space, tag)
+    db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(noteId, id)
+    return isNew ? id : []
+  })
+}
+
+export function findOrMakeTag(db: Database, space: Space, { name, color }: NamedTag): { id: string; isNew: boolean } {
+  const known = db
+    .prepare(`SELECT id FROM tags WHERE ${spaceFilter(space)} AND name = ?`)
+    .pluck()
+    .get(spaceValue(space), name) as string | undefined
+  if (known) return { id: known, isNew: false }
+  const id = randomUUID()
+  db.prepare(
+    `INSERT INTO tags (id, userId, workspaceId, name, color, createdAt)
+     VALUES (@id, @userId, @workspaceId, @name, @color, @createdAt)`,
+  ).run({ userId: space.userId, workspaceId: space.workspaceId, id, name, color, createdAt: serverTimestamp() })
+  return { id, isNew: true }
+}

@@ -1,0 +1,42 @@
+import type { FastifyRequest } from 'fastify'
+import type { NoteTransferRequest } from '@/api/routes/noteTransfers'
+import { createTransfers, type TransferReader } from '../exports/transfer'
+import { flagOf, idOf, inputOf, textOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { invalid, isUuid, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+/** Notes copied or moved between spaces. */
+export const noteTransferRoutes: RouteFamily = (app, services) => {
+  const { auth, access } = services
+  const transfers = createTransfers(services, createLibrary(services))
+
+  function readerOf(request: FastifyRequest): TransferReader {
+    const user = auth.requireUser(request)
+    return { user, locked: access.lockedFor(request, user), isChinese: speaksChinese(request) }
+  }
+
+  app.post('/note-transfers/preview', (request) => transfers.preview(readerOf(request), requestOf(request.body)))
+
+  app.post('/note-transfers', (request) => transfers.execute(readerOf(request), requestOf(request.body)))
+}
+
+function requestOf(body: unknown): NoteTransferRequest {
+  const input = inputOf(body)
+  const { sourceNoteIds, expectedVersions } = input
+  if (!Array.isArray(sourceNoteIds) || !sourceNoteIds.every(isUuid)) {
+    throw invalid('Please choose the notes to transfer.', '请选择要转移的笔记')
+  }
+  const workspaceId = textOf(input, 'targetWorkspaceId')
+  const mode = textOf(input, 'mode')
+  if (mode !== 'copy' && mode !== 'move') throw invalid('There is no such way of transfer.', '操作方式无效')
+  return {
+    sourceNoteIds,
+    targetWorkspaceId: !workspaceId || workspaceId === 'personal' ? null : workspaceId,
+    targetNotebookId: idOf(input, 'targetNotebookId') ?? '',
+    mode,
+    includeAttachments: flagOf(input, 'includeAttachments') !== 0,
+    includeTags: flagOf(input, 'includeTags') !== 0,
+    expectedVersions: inputOf(expectedVersions) as Record<string, number>,
+  }
+}

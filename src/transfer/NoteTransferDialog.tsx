@@ -1,0 +1,320 @@
+import clsx from 'clsx'
+import { ArrowLeftRight } from 'lucide-react'
+import { type ReactNode, useRef, useState } from 'react'
+import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
+import { formatBytes } from '@/lib/formatBytes'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, Field } from '@/ui/Field'
+import { IconText } from '@/ui/IconText'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { VirtualRows } from '@/ui/VirtualRows'
+import { texts } from './texts'
+import { findNotes, type ListedNote } from './transferNotes'
+import { type NoteTransfer, type TransferMode, useNoteTransfer } from './useNoteTransfer'
+
+/** That of `h-11`. */
+const rowHeight = 44
+
+/** Takes notes from one space into another: chosen on the left, sent on the right, and checked before anything happens. */
+export function NoteTransferDialog({ onClose }: { onClose(): void }) {
+  const { text } = useInlineTexts(texts)
+  const transfer = useNoteTransfer()
+  const { others, chosen, notebookId, mode, preview, work } = transfer
+  return (
+    <Dialog
+      open
+      size="lg"
+      data-swipe-blocker="note-transfer"
+      dismissible={work !== 'run'}
+      onOpenChange={(open) => !open && onClose()}
+      icon={<ArrowLeftRight />}
+      title={text('title')}
+      description={text('subtitle')}
+      footer={
+        <>
+          <span className="mr-auto text-faint text-sm max-md:hidden">{text('footer')}</span>
+          <Button variant="outline" disabled={work === 'run'} onClick={onClose}>
+            {text('close')}
+          </Button>
+          <Button
+            variant={preview?.canExecute ? 'outline' : 'default'}
+            busy={work === 'check'}
+            disabled={work !== null || chosen.size === 0 || !notebookId}
+            onClick={transfer.check}
+          >
+            {text('check')}
+          </Button>
+          {preview?.canExecute && (
+            <Button busy={work === 'run'} disabled={work !== null} onClick={transfer.run}>
+              {text(mode === 'move' ? 'runMove' : 'runCopy')}
+            </Button>
+          )}
+        </>
+      }
+    >
+      {others.length === 0 ? (
+        <p className="py-6 text-center text-tertiary">{text('noSpaces')}</p>
+      ) : (
+        <div className="grid gap-5 md:grid-cols-2">
+          <Source transfer={transfer} />
+          <div className="flex min-w-0 flex-col gap-4">
+            <Target transfer={transfer} />
+            <ErrorLine text={transfer.error} />
+            <Outcome transfer={transfer} />
+          </div>
+        </div>
+      )}
+    </Dialog>
+  )
+}
+
+function Source({ transfer }: { transfer: NoteTransfer }) {
+  const { text } = useInlineTexts(texts)
+  const { notes, chosen, setChosen, mode, work } = transfer
+  const [query, setQuery] = useState('')
+  const scroller = useRef<HTMLDivElement>(null)
+  const found = findNotes(notes ?? [], query)
+  const mayChoose = (note: ListedNote) => !note.isWaiting && !(mode === 'move' && note.isLocked)
+
+  function toggle(id: string) {
+    const next = new Set(chosen)
+    if (!next.delete(id)) next.add(id)
+    setChosen(next)
+  }
+
+  function toggleAll() {
+    const all = found.filter((note) => !note.isLocked && mayChoose(note)).map(({ id }) => id)
+    const areChosen = all.length > 0 && all.every((id) => chosen.has(id))
+    setChosen(new Set(areChosen ? [] : all))
+  }
+
+  const row = (index: number) => {
+    const note = found[index]
+    if (!note) return null
+    return (
+      <Checkbox
+        key={note.id}
+        className={clsx('h-11 w-full px-2.5', mayChoose(note) ? 'hover:bg-hover' : 'opacity-60')}
+        checked={chosen.has(note.id)}
+        disabled={!mayChoose(note) || work !== null}
+        onCheckedChange={() => toggle(note.id)}
+        label={
+          <>
+            <span className="min-w-0 flex-1">
+              <span className="block truncate text-primary">
+                <IconText text={note.title || text('untitled')} />
+              </span>
+              <span className="block truncate text-faint text-xs">
+                <IconText text={note.path || text('unknownNotebook')} />
+              </span>
+            </span>
+            {note.isWaiting && <Badge tone="warning">{text('waiting')}</Badge>}
+            {note.isLocked === 1 && <Badge>{text('locked')}</Badge>}
+          </>
+        }
+      />
+    )
+  }
+
+  return (
+    <section className="flex min-w-0 flex-col gap-3">
+      <SpaceField
+        label={text('source')}
+        spaces={transfer.spaces}
+        value={transfer.source}
+        disabled={work !== null}
+        onChange={transfer.setSource}
+      />
+      <Input
+        type="search"
+        aria-label={text('search')}
+        placeholder={text('search')}
+        value={query}
+        onChange={(event) => setQuery(event.target.value)}
+      />
+      <div className="flex items-center justify-between gap-2 text-sm text-tertiary">
+        <span>
+          {text('chosen')} {chosen.size} / {notes?.length ?? 0}
+        </span>
+        <Button variant="ghost" size="sm" disabled={work !== null || found.length === 0} onClick={toggleAll}>
+          {text('chooseAll')}
+        </Button>
+      </div>
+      <div
+        ref={scroller}
+        className="h-72 overflow-y-auto overscroll-contain rounded-card border border-line max-md:h-56"
+      >
+        {notes === null ? (
+          <p className="flex h-full items-center justify-center gap-2 text-tertiary">
+            <Spinner /> {text('loading')}
+          </p>
+        ) : found.length === 0 ? (
+          <p className="flex h-full items-center justify-center text-tertiary">{text('none')}</p>
+        ) : (
+          <VirtualRows count={found.length} rowHeight={rowHeight} scroller={scroller} row={row} />
+        )}
+      </div>
+    </section>
+  )
+}
+
+function Target({ transfer }: { transfer: NoteTransfer }) {
+  const { text } = useInlineTexts(texts)
+  const { notebooks, notebookId, mode, work } = transfer
+  return (
+    <>
+      <SpaceField
+        label={text('target')}
+        spaces={transfer.others}
+        value={transfer.target}
+        disabled={work !== null}
+        onChange={transfer.setTarget}
+      />
+      <Field label={text('targetNotebook')}>
+        {(id) => (
+          <Select
+            id={id}
+            value={notebookId}
+            disabled={work !== null || !notebooks?.length}
+            placeholder={text(notebooks === null ? 'loading' : 'noTarget')}
+            onValueChange={transfer.setNotebookId}
+            options={(notebooks ?? []).map(({ id: value, path }) => ({ value, label: <IconText text={path} /> }))}
+          />
+        )}
+      </Field>
+      <fieldset disabled={work !== null}>
+        <legend className="mb-1 text-secondary">{text('mode')}</legend>
+        <div className="grid grid-cols-2 gap-2">
+          {(['copy', 'move'] satisfies TransferMode[]).map((value) => (
+            <label
+              key={value}
+              className={clsx(
+                'flex h-9 items-center gap-2 rounded-button border px-3 has-focus-visible:outline-2 has-focus-visible:outline-accent',
+                mode === value ? 'border-accent bg-accent-muted text-accent-strong' : 'border-line hover:bg-hover',
+              )}
+            >
+              <input
+                type="radio"
+                name="transfer-mode"
+                className="accent-accent"
+                checked={mode === value}
+                onChange={() => transfer.setMode(value)}
+              />
+              {text(value)}
+            </label>
+          ))}
+        </div>
+      </fieldset>
+      <div className="flex flex-wrap gap-x-5 gap-y-2">
+        <Checkbox
+          label={text('attachments')}
+          checked={transfer.includeAttachments}
+          disabled={work !== null}
+          onCheckedChange={transfer.setIncludeAttachments}
+        />
+        <Checkbox
+          label={text('tags')}
+          checked={transfer.includeTags}
+          disabled={work !== null}
+          onCheckedChange={transfer.setIncludeTags}
+        />
+      </div>
+      {mode === 'move' && <p className="text-sm text-tertiary">{text('moveNotice')}</p>}
+    </>
+  )
+}
+
+interface SpaceFieldProps {
+  label: string
+  spaces: readonly { id: string; name: string; icon?: string | null }[]
+  value: string
+  disabled: boolean
+  onChange(id: string): void
+}
+
+function SpaceField({ label, spaces, value, disabled, onChange }: SpaceFieldProps) {
+  return (
+    <Field label={label}>
+      {(id) => (
+        <Select
+          id={id}
+          value={value}
+          disabled={disabled}
+          onValueChange={onChange}
+          options={spaces.map((space) => ({
+            value: space.id,
+            label: <IconText text={`${space.icon || '🏢'} ${space.name}`} />,
+          }))}
+        />
+      )}
+    </Field>
+  )
+}
+
+/** What the check found, and in the end what was done. */
+function Outcome({ transfer }: { transfer: NoteTransfer }) {
+  const { text } = useInlineTexts(texts)
+  const { preview, result } = transfer
+  if (result) {
+    const { copiedNoteCount: notes, copiedAttachmentCount: files, movedSourceNoteCount: moved } = result
+    const isMove = result.mode === 'move'
+    return (
+      <Box tone="success" title={text('done')}>
+        {inlineText([
+          `已创建 ${notes} 篇目标笔记，复制 ${files} 个附件；${isMove ? ` ${moved} 篇源笔记已放入回收站。` : ' 源笔记保持不变。'}`,
+          `Notes created: ${notes}, attachments copied: ${files}. ${isMove ? `Originals in the trash: ${moved}.` : 'The originals are as they were.'}`,
+        ])}
+      </Box>
+    )
+  }
+  if (!preview) return null
+  const figures = [
+    [text('noteCount'), preview.noteCount],
+    [text('tagCount'), preview.tagCount],
+    [text('fileCount'), preview.attachmentCount],
+    [text('size'), formatTransferBytes(preview.attachmentBytes)],
+  ]
+  return (
+    <Box tone={preview.canExecute ? 'success' : 'danger'} title={text(preview.canExecute ? 'passed' : 'notPassed')}>
+      <p className="flex flex-wrap gap-x-4">
+        {figures.map(([label, value]) => (
+          <span key={label}>
+            {label}
+            {value}
+          </span>
+        ))}
+      </p>
+      {preview.blockers.map(({ code, message }) => (
+        <p key={`${code} ${message}`} className="text-danger">
+          • {message}
+        </p>
+      ))}
+      {preview.warnings.map((warning) => (
+        <p key={warning}>• {warning}</p>
+      ))}
+    </Box>
+  )
+}
+
+const tones = { success: 'bg-success-muted', danger: 'bg-danger-muted' }
+
+function Box({ tone, title, children }: { tone: keyof typeof tones; title: string; children: ReactNode }) {
+  return (
+    <div
+      role="status"
+      className={clsx('flex flex-col gap-1 rounded-card px-3 py-2 text-secondary text-sm', tones[tone])}
+    >
+      <strong className="font-semibold text-primary">{title}</strong>
+      {children}
+    </div>
+  )
+}
+
+/** Gigabytes with two decimals, as people compare them there. */
+const formatTransferBytes = (bytes: number) =>
+  formatBytes(bytes, { decimals: bytes >= 1024 ** 3 ? 2 : 1, largestUnit: 'GB' })

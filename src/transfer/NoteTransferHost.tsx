@@ -1,0 +1,14 @@
+import { useEffect, useState } from 'react'
+import { on } from '@/lib/events'
+import { onFirstUse } from '@/ui/onFirstUse'
+
+const NoteTransferDialog = onFirstUse(async () => (await import('./NoteTransferDialog')).NoteTransferDialog, {
+  Waiting: () => null,
+})
+
+/** Where notes are taken from one space into another, whoever asks for it. */
+export function NoteTransferHost() {
+  const [isOpen, setOpen] = useState(false)
+  useEffect(() => on('sorna:open-note-transfer', () => setOpen(true)), [])
+  return isOpen && <NoteTransferDialog onClose={() => setOpen(false)} />
+}

@@ -1,0 +1,67 @@
+import { api } from '@/api'
+import { getUnlockedFolderIds } from '@/api/folderUnlock'
+import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
+import { findLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { isTextQueued } from '@/offline'
+import { openNotes } from '@/shell/openNotes'
+
+export interface ListedNote extends Pick<NoteListItem, 'id' | 'title' | 'isLocked'> {
+  /** The notebooks above, from the top. */
+  path: string
+  /** Text of it has not reached the server: it would land in the trashed original. */
+  isWaiting: boolean
+}
+
+export interface ListedNotebook {
+  id: string
+  path: string
+}
+
+/** What can be taken out of a space, the latest first. Nothing of a locked folder shows. */
+export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]> {
+  await openNotes.settleAll()
+  const [notes, notebooks] = await Promise.all([api.getNotes({ workspaceId }), api.getNotebooks(workspaceId)])
+  const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
+  const pathOf = pathsOf(notebooks)
+  return notes
+    .filter((note) => !note.isTrashed && !locked.has(note.notebookId))
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
+    .map(({ id, title, isLocked, notebookId }) => ({
+      id,
+      title,
+      isLocked,
+      path: pathOf(notebookId),
+      isWaiting: isTextQueued(id),
+    }))
+}
+
+/** Where notes can go in a space. */
+export async function listTargetNotebooks(workspaceId: string): Promise<ListedNotebook[]> {
+  const notebooks = await api.getNotebooks(workspaceId)
+  const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
+  const pathOf = pathsOf(notebooks)
+  return notebooks
+    .filter((notebook) => !locked.has(notebook.id) && isWritableNote(notebook))
+    .map(({ id }) => ({ id, path: pathOf(id) }))
+    .sort((a, b) => a.path.localeCompare(b.path))
+}
+
+/** "Work / Plans". */
+export function pathsOf(notebooks: readonly Pick<Notebook, 'id' | 'name' | 'parentId'>[]): (id: string) => string {
+  const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
+  return (id) => {
+    const names: string[] = []
+    const seen = new Set<string>()
+    for (let at = byId.get(id); at && !seen.has(at.id); at = byId.get(at.parentId ?? '')) {
+      seen.add(at.id)
+      names.unshift(at.name)
+    }
+    return names.join(' / ')
+  }
+}
+
+/** The query may name a note, a notebook, or a note and then its notebook. */
+export function findNotes(notes: readonly ListedNote[], query: string): readonly ListedNote[] {
+  const sought = query.trim().toLowerCase()
+  return sought ? notes.filter(({ title, path }) => `${title} ${path}`.toLowerCase().includes(sought)) : notes
+}

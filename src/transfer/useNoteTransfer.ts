@@ -1,0 +1,193 @@
+import { useEffect, useRef, useState } from 'react'
+import { api } from '@/api'
+import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { inlineText } from '@/i18n/inlineTexts'
+import { announce, on } from '@/lib/events'
+import { latest } from '@/lib/latest'
+import { isTextQueued } from '@/offline'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { openNotes } from '@/shell/openNotes'
+import { useWorkspaces } from '@/workspace/workspaces'
+import { texts } from './texts'
+import { type ListedNote, type ListedNotebook, listSourceNotes, listTargetNotebooks } from './transferNotes'
+
+export type TransferMode = NoteTransferRequest['mode']
+type Work = 'check' | 'run'
+
+const say = (key: keyof typeof texts) => inlineText(texts[key])
+const messageOf = (error: unknown, otherwise: keyof typeof texts) =>
+  (error instanceof Error && error.message) || say(otherwise)
+
+/** Everything about one transfer: where from, where to, and the check that it needs before it runs. */
+export function useNoteTransfer() {
+  const teams = useWorkspaces()
+  const spaces = [{ id: PERSONAL_WORKSPACE, name: say('personal'), icon: '👤' }, ...teams]
+  const [source, setSource] = useState(getCurrentWorkspace)
+  const [wantedTarget, setWantedTarget] = useState('')
+  const others = spaces.filter(({ id }) => id !== source)
+  const target = others.find(({ id }) => id === wantedTarget)?.id ?? others[0]?.id ?? ''
+
+  const [notes, setNotes] = useState<readonly ListedNote[] | null>(null)
+  const [notebooks, setNotebooks] = useState<readonly ListedNotebook[] | null>(null)
+  const [notebookId, setNotebookId] = useState('')
+  const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
+  const [mode, setMode] = useState<TransferMode>('copy')
+  const [includeAttachments, setIncludeAttachments] = useState(true)
+  const [includeTags, setIncludeTags] = useState(true)
+
+  const [preview, setPreview] = useState<NoteTransferPreview | null>(null)
+  const [result, setResult] = useState<NoteTransferResult | null>(null)
+  const [error, setError] = useState('')
+  const [work, setWork] = useState<Work | null>(null)
+  const [askNotes] = useState(latest)
+  const [askNotebooks] = useState(latest)
+  const [askCheck] = useState(latest)
+
+  /** What was checked, or done, is not what is chosen now. */
+  function changing<T>(set: (value: T) => void) {
+    return (value: T) => {
+      set(value)
+      askCheck()
+      setPreview(null)
+      setResult(null)
+    }
+  }
+
+  async function loadNotes(workspaceId: string) {
+    const isLatest = askNotes()
+    setNotes(null)
+    setChosen(new Set())
+    try {
+      const listed = await listSourceNotes(workspaceId)
+      if (isLatest()) setNotes(listed)
+    } catch (caught) {
+      if (!isLatest()) return
+      setNotes([])
+      setError(messageOf(caught, 'sourceFailed'))
+    }
+  }
+
+  async function loadNotebooks(workspaceId: string) {
+    const isLatest = askNotebooks()
+    setNotebooks(null)
+    try {
+      const listed = workspaceId ? await listTargetNotebooks(workspaceId) : []
+      if (!isLatest()) return
+      setNotebooks(listed)
+      setNotebookId((last) => (listed.some(({ id }) => id === last) ? last : (listed[0]?.id ?? '')))
+    } catch (caught) {
+      if (!isLatest()) return
+      setNotebooks([])
+      setError(messageOf(caught, 'targetFailed'))
+    }
+  }
+
+  const load = useRef({ loadNotes, loadNotebooks })
+  load.current = { loadNotes, loadNotebooks }
+  useEffect(() => void load.current.loadNotes(source), [source])
+  useEffect(() => void load.current.loadNotebooks(target), [target])
+
+  const follow = changing(setSource)
+  const followCurrent = useRef(follow)
+  followCurrent.current = follow
+  useEffect(
+    () =>
+      on('sorna:workspace-changed', (detail) => {
+        if (detail?.reason !== 'note-transfer') followCurrent.current(getCurrentWorkspace())
+      }),
+    [],
+  )
+
+  const request = (): NoteTransferRequest => ({
+    sourceNoteIds: [...chosen],
+    targetWorkspaceId: target === PERSONAL_WORKSPACE ? null : target,
+    targetNotebookId: notebookId,
+    mode,
+    includeAttachments,
+    includeTags,
+  })
+
+  /** What was typed last goes along. Words that can't reach the server now would be left behind. */
+  async function sendFirst() {
+    await openNotes.settleAll()
+    if ([...chosen].some(isTextQueued)) throw new Error(say('stillWaiting'))
+  }
+
+  async function check() {
+    if (chosen.size === 0) return toast.warning(say('chooseNotes'))
+    if (!notebookId) return toast.warning(say('chooseNotebook'))
+    const isLatest = askCheck()
+    setWork('check')
+    setError('')
+    setResult(null)
+    try {
+      await sendFirst()
+      const answer = await api.noteTransfers.preview(request())
+      if (isLatest()) {
+        setPreview(answer)
+        if (answer.canExecute) toast.success(say('checkPassed'))
+        else toast.warning(say('checkBlocked'))
+      }
+    } catch (caught) {
+      if (isLatest()) {
+        setPreview(null)
+        setError(messageOf(caught, 'checkFailed'))
+      }
+    }
+    setWork(null)
+  }
+
+  async function run() {
+    if (!preview?.canExecute) return
+    const count = chosen.size
+    const isConfirmed =
+      mode === 'copy' ||
+      (await showConfirmDialog({
+        title: say('confirmMove'),
+        description: inlineText([
+          `移动会先在目标空间创建副本并校验，然后把源空间中的 ${count} 篇笔记放入回收站。是否继续？`,
+          `The notes are first copied and checked in the other space; then ${count === 1 ? 'the original goes' : `the ${count} originals go`} to the trash. Go on?`,
+        ]),
+        confirmText: say('runMove'),
+      }))
+    if (!isConfirmed) return
+    setWork('run')
+    setError('')
+    try {
+      await sendFirst()
+      const answer = await api.noteTransfers.execute({ ...request(), expectedVersions: preview.sourceVersions })
+      setResult(answer)
+      setPreview(null)
+      toast.success(
+        inlineText(
+          mode === 'move'
+            ? [`已安全移动 ${answer.copiedNoteCount} 篇笔记`, `Notes moved: ${answer.copiedNoteCount}`]
+            : [`已复制 ${answer.copiedNoteCount} 篇笔记`, `Notes copied: ${answer.copiedNoteCount}`],
+        ),
+      )
+      announce('sorna:note-transfer-complete', answer)
+      if (mode === 'move') await loadNotes(source)
+    } catch (caught) {
+      setError(messageOf(caught, 'runFailed'))
+      if ((caught as { code?: string }).code === 'SOURCE_VERSION_CONFLICT') setPreview(null)
+    }
+    setWork(null)
+  }
+
+  return {
+    spaces,
+    others,
+    ...{ source, target, notes, notebooks, notebookId, chosen, mode, includeAttachments, includeTags },
+    ...{ preview, result, error, work, check, run },
+    setSource: changing(setSource),
+    setTarget: changing(setWantedTarget),
+    setNotebookId: changing(setNotebookId),
+    setChosen: changing(setChosen),
+    setMode: changing(setMode),
+    setIncludeAttachments: changing(setIncludeAttachments),
+    setIncludeTags: changing(setIncludeTags),
+  }
+}
+
+export type NoteTransfer = ReturnType<typeof useNoteTransfer>
