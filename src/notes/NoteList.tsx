@@ -15,6 +15,7 @@ import type { NoteCreateKind } from './commands/createNote'
 import { useOpenNote } from './commands/openNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { MoveNotesDialog, NotebookPickerDialog } from './dialogs/NotebookDialog'
+import { FileDropZone } from './FileDropZone'
 import type { NoteListView } from './listQuery'
 import { listNotebooksForNew, useMayCreateNotes, warnOfNoPlace } from './lockedNotebooks'
 import { NoteCalendar } from './NoteCalendar'
@@ -148,78 +149,80 @@ function NotesOfView() {
           onClear={selection.clear}
         />
       )}
-      <PullToRefresh
-        scroller={scroller}
-        onRefresh={async () => {
-          await reload()
-          await app.refreshNotebooks()
-          await reloadTags(app)
-        }}
-      >
-        <VirtualNoteList
-          {...noteListKeys}
-          {...(rows.length > 0 && { role: 'listbox', 'aria-multiselectable': true })}
-          aria-label={t('common.noteCount', { count: rows.length })}
-          onClick={(event: MouseEvent) => {
-            const noteId = noteIdOf(event.target)
-            if (noteId && !selection.click(noteId, event)) openNote(noteId)
-          }}
-          onContextMenu={(event: MouseEvent) => {
-            const noteId = noteIdOf(event.target)
-            press.onTouchCancel()
-            if (!noteId) return
-            event.preventDefault()
-            openMenuAt(event.clientX, event.clientY, noteId, 'note')
-          }}
-          onDragStart={reorder.handlers.onDragStart}
-          onDragOver={reorder.handlers.onDragOver}
-          onDragEnd={reorder.handlers.onDragEnd}
-          onDrop={reorder.handlers.onDrop}
-          onTouchStart={(event) => {
-            if (reorder.handlers.startTouch(event)) press.onTouchCancel()
-            else press.onTouchStart(event)
-          }}
-          onTouchMove={(event) => {
-            reorder.handlers.moveTouch(event)
-            press.onTouchMove(event)
-          }}
-          onTouchEnd={() => {
-            reorder.handlers.endTouch()
-            press.onTouchEnd()
-          }}
-          onTouchCancel={() => {
-            reorder.handlers.cancelTouch()
-            press.onTouchCancel()
-          }}
-          notes={rows}
-          query={query}
+      <FileDropZone disabled={isInTrash || !mayCreate}>
+        <PullToRefresh
           scroller={scroller}
-          activeNoteId={activeNoteId}
-          contextNoteId={menu.isOpen ? menu.targetId : null}
-          draggedNoteId={reorder.draggedNoteId}
-          dragOverNoteId={reorder.dragOverNoteId}
-          selectedIds={selection.ids}
-          sharedIds={sharedIds}
-          notebookLabels={labels}
-          unknownNotebook={t('fixed.search.unknownNotebook')}
-          draggable={canReorder && !isCoarsePointer()}
-          canReorder={canReorder}
-          dragHint={t(canReorder ? 'fixed.notes.reorder.drag' : 'fixed.notes.reorder.switch')}
-          searchQuery={searchQuery}
-          showNoteTime={prefs.showNoteListUpdatedTime}
+          onRefresh={async () => {
+            await reload()
+            await app.refreshNotebooks()
+            await reloadTags(app)
+          }}
         >
-          {rows.length === 0 && (
-            <NoteListState
-              isLoading={state.isLoading}
-              hasFailed={hasFailed}
-              isInTrash={isInTrash}
-              isTagCombination={viewMode === 'tag' && state.selectedTagIds.length > 1}
-              onRetry={reload}
-              onCreate={mayCreate ? () => requestCreate('normal') : undefined}
-            />
-          )}
-        </VirtualNoteList>
-      </PullToRefresh>
+          <VirtualNoteList
+            {...noteListKeys}
+            {...(rows.length > 0 && { role: 'listbox', 'aria-multiselectable': true })}
+            aria-label={t('common.noteCount', { count: rows.length })}
+            onClick={(event: MouseEvent) => {
+              const noteId = noteIdOf(event.target)
+              if (noteId && !selection.click(noteId, event)) openNote(noteId)
+            }}
+            onContextMenu={(event: MouseEvent) => {
+              const noteId = noteIdOf(event.target)
+              press.onTouchCancel()
+              if (!noteId) return
+              event.preventDefault()
+              openMenuAt(event.clientX, event.clientY, noteId, 'note')
+            }}
+            onDragStart={reorder.handlers.onDragStart}
+            onDragOver={reorder.handlers.onDragOver}
+            onDragEnd={reorder.handlers.onDragEnd}
+            onDrop={reorder.handlers.onDrop}
+            onTouchStart={(event) => {
+              if (reorder.handlers.startTouch(event)) press.onTouchCancel()
+              else press.onTouchStart(event)
+            }}
+            onTouchMove={(event) => {
+              reorder.handlers.moveTouch(event)
+              press.onTouchMove(event)
+            }}
+            onTouchEnd={() => {
+              reorder.handlers.endTouch()
+              press.onTouchEnd()
+            }}
+            onTouchCancel={() => {
+              reorder.handlers.cancelTouch()
+              press.onTouchCancel()
+            }}
+            notes={rows}
+            query={query}
+            scroller={scroller}
+            activeNoteId={activeNoteId}
+            contextNoteId={menu.isOpen ? menu.targetId : null}
+            draggedNoteId={reorder.draggedNoteId}
+            dragOverNoteId={reorder.dragOverNoteId}
+            selectedIds={selection.ids}
+            sharedIds={sharedIds}
+            notebookLabels={labels}
+            unknownNotebook={t('fixed.search.unknownNotebook')}
+            draggable={canReorder && !isCoarsePointer()}
+            canReorder={canReorder}
+            dragHint={t(canReorder ? 'fixed.notes.reorder.drag' : 'fixed.notes.reorder.switch')}
+            searchQuery={searchQuery}
+            showNoteTime={prefs.showNoteListUpdatedTime}
+          >
+            {rows.length === 0 && (
+              <NoteListState
+                isLoading={state.isLoading}
+                hasFailed={hasFailed}
+                isInTrash={isInTrash}
+                isTagCombination={viewMode === 'tag' && state.selectedTagIds.length > 1}
+                onRetry={reload}
+                onCreate={mayCreate ? () => requestCreate('normal') : undefined}
+              />
+            )}
+          </VirtualNoteList>
+        </PullToRefresh>
+      </FileDropZone>
       {!isInTrash && mayCreate && <RoundCreateButton onCreate={requestCreate} />}
 
       <ContextMenu

@@ -31,18 +31,11 @@ const zhCN = {
       imported: '导入成功',
       importFailed: '导入失败',
       drop: {
-        noNotebook: '当前空间没有可用笔记本，无法导入文件',
-        ignored: '已忽略 {{count}} 个不支持的文件（仅支持 .md / .markdown / .txt / .docx）',
+        ignored: '已忽略 {{count}} 个不支持的文件（仅支持 {{kinds}}）',
         importingMany: '正在导入 {{count}} 个文件…',
         importingOne: '正在导入文件…',
         imported: '导入成功 {{count}} 个文件',
         partial: '导入完成：成功 {{count}} 个，失败 {{failed}} 个',
-      },
-      create: {
-        richTextDesc: '富文本编辑器',
-        markdownDesc: '原生 Markdown 编辑器',
-        word: '导入 Word 文档',
-        wordDesc: '选择 .docx 转为可编辑笔记',
       },
     },
     search: {
@@ -103,20 +96,13 @@ const en = {
       imported: 'Import complete',
       importFailed: 'Import failed',
       drop: {
-        noNotebook: 'This space has no notebook to import files into',
-        ignored: 'Ignored {{count}} unsupported files (only .md / .markdown / .txt / .docx)',
+        ignored: 'Ignored {{count}} unsupported files (only {{kinds}})',
         importingMany: 'Importing {{count}} files…',
         importingMany_one: 'Importing {{count}} file…',
         importingOne: 'Importing file…',
         imported: 'Imported {{count}} files',
         imported_one: 'Imported {{count}} file',
         partial: 'Import done: {{count}} imported, {{failed}} failed',
-      },
-      create: {
-        richTextDesc: 'Rich-text editor',
-        markdownDesc: 'Native Markdown editor',
-        word: 'Import Word Document',
-        wordDesc: 'Turn a .docx file into an editable note',
       },
     },
     search: {

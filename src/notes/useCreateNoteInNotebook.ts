@@ -12,7 +12,10 @@ export function useCreateNoteInNotebook(): CreateNoteInNotebook {
   return useCallback(
     async (notebookId, kind = 'normal') => {
       const { viewMode, selectedNotebookId, notebooks } = context.getState()
-      const note = await createNote(context, newNote(notebookId, kind))
+      const note =
+        kind === 'word'
+          ? await (await import('./importFiles')).importWordNote(context, notebookId)
+          : await createNote(context, newNote(notebookId, kind))
       const notebook = notebooks.find(({ id }) => id === notebookId)
       if (note && !selectedNotebookId && viewMode !== 'notebook' && notebook) {
         toast.info(t('noteList.noteCreatedInNotebook', { name: notebook.name }))

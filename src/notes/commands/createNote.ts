@@ -7,8 +7,8 @@ import { setWritingStart } from '../writingStart'
 import type { NoteContext } from './context'
 import { openNote } from './openNote'
 
-/** A rich-text note, or a Markdown one. */
-export type NoteCreateKind = 'normal' | 'markdown'
+/** A rich-text note, a Markdown one, or one made of a Word document. */
+export type NoteCreateKind = 'normal' | 'markdown' | 'word'
 
 interface CreateNoteOptions {
   /** The list goes to its folder. */
@@ -24,15 +24,10 @@ export async function createNote(
   fields: NewNote,
   { showsFolder = false, isWritten = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions = {},
 ): Promise<Note | null> {
-  const { app, getState } = context
   try {
     const created = await api.createNote(fields)
-    const note = getState().viewMode === 'favorites' ? await asFavorite(created) : created
-    app.addNoteToList(rowOf(note))
-    if (!isWritten) setWritingStart(note.id, 'title')
-    openNote(context, note.id, { note, showsFolder })
-    void app.refreshNotebooks()
-    return note
+    if (!isWritten) setWritingStart(created.id, 'title')
+    return await showNewNote(context, created, showsFolder)
   } catch (error) {
     console.error('创建笔记失败:', error)
     toast.error((error instanceof Error && error.message) || t(failureKey))
@@ -40,7 +35,17 @@ export async function createNote(
   }
 }
 
-export function newNote(notebookId: string, kind: NoteCreateKind): NewNote {
+/** Puts a note that the server has just got into the list, and opens it. */
+export async function showNewNote(context: NoteContext, created: Note, showsFolder = false): Promise<Note> {
+  const { app, getState } = context
+  const note = getState().viewMode === 'favorites' ? await asFavorite(created) : created
+  app.addNoteToList(rowOf(note))
+  openNote(context, note.id, { note, showsFolder })
+  void app.refreshNotebooks()
+  return note
+}
+
+export function newNote(notebookId: string, kind: Exclude<NoteCreateKind, 'word'>): NewNote {
   if (kind === 'normal') return { notebookId, title: t('common.untitledNote') }
   const title = t('fixed.notes.newMarkdownTitle')
   return { notebookId, title, contentFormat: 'markdown', content: `# ${title}\n\n`, contentText: title }
@@ -56,7 +61,7 @@ async function asFavorite(note: Note): Promise<Note> {
 }
 
 /** The rest of the record is there in answers of the server, and missing while it can't be reached. */
-function rowOf({ content: _, ...note }: Note): NoteListItem {
+export function rowOf({ content: _, ...note }: Note): NoteListItem {
   return {
     ...note,
     contentText: note.contentText || '',

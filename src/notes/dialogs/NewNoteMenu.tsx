@@ -1,4 +1,4 @@
-import { FileCode, FileText } from 'lucide-react'
+import { FileCode, FileInput, FileText } from 'lucide-react'
 import type { ReactElement } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Menu, MenuItem } from '@/ui/Menu'
@@ -7,6 +7,7 @@ import type { NoteCreateKind } from '../commands/createNote'
 const kinds = [
   { kind: 'normal', Icon: FileText, key: 'fixed.notes.create.richText' },
   { kind: 'markdown', Icon: FileCode, key: 'fixed.notes.create.markdown' },
+  { kind: 'word', Icon: FileInput, key: 'fixed.notes.create.word' },
 ] as const
 
 export interface NewNoteMenuProps {

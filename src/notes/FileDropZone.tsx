@@ -1,0 +1,60 @@
+import { Upload } from 'lucide-react'
+import { type DragEvent, type ReactNode, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useAppValue } from '@/shell/store'
+import { useNoteContext } from './commands'
+import { importedKinds } from './importedKinds'
+
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
+
+interface FileDropZoneProps {
+  /** Nothing new can be made here. */
+  disabled: boolean
+  children: ReactNode
+}
+
+/** Files dropped on what it holds become notes. */
+export function FileDropZone({ disabled, children }: FileDropZoneProps) {
+  const { t } = useTranslation()
+  const context = useNoteContext()
+  const name = useAppValue(
+    ({ notebooks, sharedNotebooks, selectedNotebookId }) =>
+      [...notebooks, ...sharedNotebooks].find(({ id }) => id === selectedNotebookId)?.name,
+  )
+  /** Every element that is entered on the way sends an event of its own. */
+  const depth = useRef(0)
+  const [isOver, setOver] = useState(false)
+  const move = (event: DragEvent, change: (depth: number) => number) => {
+    if (disabled || !hasFiles(event)) return
+    event.preventDefault()
+    event.dataTransfer.dropEffect = 'copy'
+    depth.current = change(depth.current)
+    setOver(depth.current > 0)
+  }
+  /** The files have to be taken out before the event ends. */
+  const importFiles = async (files: File[]) => (await import('./importFiles')).importDroppedFiles(context, files)
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: without a mouse, the menu of new notes imports files
+    <div
+      className="relative flex min-h-0 flex-1 flex-col"
+      onDragEnter={(event) => move(event, (last) => last + 1)}
+      onDragOver={(event) => move(event, (last) => Math.max(1, last))}
+      onDragLeave={(event) => move(event, (last) => Math.max(0, last - 1))}
+      onDrop={(event) => {
+        move(event, () => 0)
+        if (!disabled && hasFiles(event)) void importFiles([...event.dataTransfer.files])
+      }}
+    >
+      {children}
+      {isOver && (
+        <div className="pointer-events-none absolute inset-2 z-10 flex flex-col items-center justify-center gap-1 rounded-card border-2 border-accent border-dashed bg-elevated-solid/90 p-4 text-center">
+          <Upload className="mb-1 size-6 text-accent-strong" />
+          <p className="font-medium">{t('noteList.dropToImportTitle')}</p>
+          <p className="text-sm text-tertiary">
+            {t('noteList.dropToImportHint', { name: name ?? t('noteList.notebook'), kinds: importedKinds.join(' / ') })}
+          </p>
+        </div>
+      )}
+    </div>
+  )
+}

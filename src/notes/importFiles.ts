@@ -1,0 +1,69 @@
+import './texts'
+import type { Note } from '@/api/records'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import type { NoteContext } from './commands'
+import { rowOf, showNewNote } from './commands/createNote'
+import { codeOf, messageOf } from './commands/writeNotes'
+import { importedKinds } from './importedKinds'
+import { listNotebooksForNew, warnOfNoPlace } from './lockedNotebooks'
+
+const wordService = () => import('@/files/wordNoteService')
+
+/** How a file becomes a note, by its ending. */
+const imports: Record<(typeof importedKinds)[number], (notebookId: string, file: File) => Promise<Note>> = {
+  '.docx': async (notebookId, file) => (await (await wordService()).importDocxAsNote({ notebookId, file })).note,
+}
+
+const importOf = ({ name }: File) => {
+  const kind = importedKinds.find((ending) => name.toLowerCase().endsWith(ending))
+  return kind && imports[kind]
+}
+
+/** Asks for a Word document and opens the note that it becomes. null: there is none, and the user knows why. */
+export async function importWordNote(context: NoteContext, notebookId: string): Promise<Note | null> {
+  try {
+    const { pickDocxFile, importDocxAsNote } = await wordService()
+    const file = await pickDocxFile()
+    if (!file) return null
+    const { note } = await importDocxAsNote({ notebookId, file })
+    toast.success(t('fixed.notes.imported'))
+    return await showNewNote(context, note)
+  } catch (error) {
+    console.error('创建笔记失败:', error)
+    if (codeOf(error) !== 'IMPORT_CANCELLED') toast.error(messageOf(error) || t('noteList.createFailed'))
+    return null
+  }
+}
+
+/** One after the other into the open notebook, or the first. A single note opens. */
+export async function importDroppedFiles(context: NoteContext, files: readonly File[]): Promise<void> {
+  const { app, getState } = context
+  const notebooks = listNotebooksForNew(getState())
+  const notebookId = (notebooks.find(({ id }) => id === getState().selectedNotebookId) ?? notebooks[0])?.id
+  if (!notebookId) return warnOfNoPlace()
+  const known = files.filter(importOf)
+  const ignored = files.length - known.length
+  if (ignored > 0) toast.warning(t('fixed.notes.drop.ignored', { count: ignored, kinds: importedKinds.join(' / ') }))
+  if (known.length === 0) return
+
+  const imported: Note[] = []
+  for (const file of known) {
+    try {
+      const note = await importOf(file)?.(notebookId, file)
+      if (!note) continue
+      imported.push(note)
+      if (known.length > 1) app.addNoteToList(rowOf(note))
+    } catch (error) {
+      console.error('导入文件失败:', file.name, error)
+    }
+  }
+  const [first] = imported
+  if (known.length === 1 && first) await showNewNote(context, first)
+  else void app.refreshNotebooks()
+  const count = imported.length
+  const failed = known.length - count
+  if (count === 0) toast.error(t('fixed.notes.importFailed'))
+  else if (failed > 0) toast.warning(t('fixed.notes.drop.partial', { count, failed }))
+  else toast.success(t('fixed.notes.drop.imported', { count }))
+}
