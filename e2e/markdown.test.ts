@@ -128,3 +128,23 @@ it('an embedded page gets its password: a shared note in its field, a page from 
   expect(await other?.locator('input').inputValue()).toBe('x7k2')
   await page.context().close()
 })
+
+it('on a phone the live preview keeps to the screen, and its last box can be ticked', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const cells = Array.from({ length: 12 }, (_, index) => `a long heading ${index}`).join(' | ')
+  const content = `start\n\n| ${cells} |\n${'| --- '.repeat(12)}|\n\n- [ ] pack`
+  const body = { notebookId: notebook?.id, title: 'Wide', content, contentText: content, contentFormat: 'markdown' }
+  const { id } = await world.request<Note>('/notes', { method: 'POST', body })
+  const page = await world.open({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  await page.locator('[role=option][data-note-id]', { hasText: 'Wide' }).tap()
+  await page.locator('[data-markdown-mobile-toolbar=compact]').getByRole('button', { name: 'More' }).tap()
+  await page.locator('[data-markdown-mobile-toolbar=expanded]').getByRole('button', { name: 'Live preview' }).tap()
+  const block = page.locator('.cm-live-preview-block', { has: page.locator('table') })
+  await block.waitFor()
+  expect((await block.boundingBox())?.width).toBeLessThanOrEqual(390)
+  await page.locator('.cm-live-preview-block input[type=checkbox]').tap()
+  await expect
+    .poll(async () => (await world.request<Note>(`/notes/${id}`)).content, { timeout: 15_000 })
+    .toContain('[x] pack')
+  await page.context().close()
+})
