@@ -2,6 +2,7 @@ import { memo, type ReactNode, useMemo } from 'react'
 import Markdown, { type Components } from 'react-markdown'
 import remarkGfm from 'remark-gfm'
 import { isAllowedLinkHref } from '@/content/linkRule'
+import { splitAnswer } from './splitAnswer'
 
 const plugins = [remarkGfm]
 const asWritten = (url: string) => url
@@ -19,10 +20,19 @@ export const AnswerMarkdown = memo(function AnswerMarkdown({ content, onOpenNote
   const components = useMemo(() => drawnBy(onOpenNote), [onOpenNote])
   return (
     <div className="ai-answer">
-      <Markdown components={components} remarkPlugins={plugins} urlTransform={asWritten}>
-        {content}
-      </Markdown>
+      {splitAnswer(content).map((part, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: parts only follow one another
+        <Part key={place} text={part} components={components} />
+      ))}
     </div>
+  )
+})
+
+const Part = memo(function Part({ text, components }: { text: string; components: Components }) {
+  return (
+    <Markdown components={components} remarkPlugins={plugins} urlTransform={asWritten}>
+      {text}
+    </Markdown>
   )
 })
 
