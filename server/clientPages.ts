@@ -28,6 +28,8 @@ export function installClientPages(app: FastifyInstance, folder: string) {
           .headers({ 'Content-Type': type, 'Content-Encoding': coding, Vary: 'Origin, Accept-Encoding' })
           .send(await compressed(join(folder, file), coding))
       }
+      // The same for whoever asks: without the server, exports find the fonts that the page has loaded.
+      if (hashed) reply.header('Access-Control-Allow-Origin', '*').removeHeader('Vary')
       return reply.sendFile(file, folder, { cacheControl: false })
     }
     // An old page asks for assets that an update has removed: the host page would be no answer.
