@@ -3,6 +3,7 @@ import { showFileDetails } from '@/files/fileDialogs'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
+import { isEditorWritable } from './isEditorWritable'
 import { keepBlockNavigation } from './nodes/links/blockNavigation'
 
 const ATTACHMENT = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
@@ -43,7 +44,10 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
 /** Looks into a file, where that is possible, or opens it in a window of its own. */
 export function openAttachmentLink(session: EditorSession, href: string): void {
   const [, id] = ATTACHMENT.exec(href) ?? []
-  if (id && !session.isGuest() && showFileDetails(id)) return
+  const replaceWordFile = async (file: File) =>
+    (await import('./commands/replaceWordFile')).replaceWordFile(session, id as string, file)
+  const options = isEditorWritable(session.editor) ? { replaceWordFile } : undefined
+  if (id && !session.isGuest() && showFileDetails(id, options)) return
   window.open(resolveAttachmentUrl(href), '_blank', 'noopener,noreferrer')
 }
 

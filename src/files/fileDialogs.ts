@@ -1,9 +1,14 @@
 import type { LibraryFile } from '@/api/routes/files'
 
+export interface FileDetailsOptions {
+  /** Takes an edited version of a Word document, and says itself what went wrong. */
+  replaceWordFile?(file: File): Promise<void>
+}
+
 /** Questions about files that any screen may ask; the layout draws them. */
 export type FileRequest =
   | { kind: 'choose'; answer(file: LibraryFile | null): void }
-  | { kind: 'details'; attachmentId: string }
+  | ({ kind: 'details'; attachmentId: string } & FileDetailsOptions)
   | { kind: 'word-import' }
 
 type Host = (request: FileRequest) => void
@@ -24,8 +29,8 @@ export function chooseLibraryFile(): Promise<LibraryFile | null> {
 }
 
 /** False where nobody can show them, as on the pages of guests. */
-export function showFileDetails(attachmentId: string): boolean {
-  host?.({ kind: 'details', attachmentId })
+export function showFileDetails(attachmentId: string, options?: FileDetailsOptions): boolean {
+  host?.({ kind: 'details', attachmentId, ...options })
   return host !== null
 }
 

@@ -6,6 +6,7 @@ import { reportWordImportProgress, startWordImportJob } from './wordImport/wordI
 /** Everything that notes and Word documents have to do with one another. Loaded on first use. */
 export { pickDocxFile } from './word/docxFile'
 export { downloadDocxBlob, exportNoteAsDocx } from './word/exportNoteAsDocx'
+export { replaceWordAttachment, wordFileLabel } from './word/wordNote'
 
 /** Makes a note of a Word document, under a dialog of its own. Fails when the user closes that without a note. */
 export function importDocxAsNote({ notebookId, file }: { notebookId: string; file: File }): Promise<WordImportResult> {

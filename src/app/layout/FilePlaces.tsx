@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react'
+import { resolveAttachmentUrl } from '@/api'
 import { answerFileRequests, type FileRequest } from '@/files/fileDialogs'
+import { isDocxName } from '@/files/word/docxFile'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { onFirstUse } from '@/ui/onFirstUse'
 
@@ -11,6 +13,9 @@ const AttachmentLibraryPicker = onFirstUse(
 const AttachmentDetailDrawer = onFirstUse(
   async () => (await import('@/files/AttachmentDetailDrawer')).AttachmentDetailDrawer,
   nothing,
+)
+const DocxAttachmentPreview = onFirstUse(
+  async () => (await import('@/files/word/DocxAttachmentPreview')).DocxAttachmentPreview,
 )
 const WordImportProgressDialog = onFirstUse(
   async () => (await import('@/files/wordImport/WordImportProgressDialog')).WordImportProgressDialog,
@@ -47,6 +52,19 @@ export function FilePlaces() {
           attachmentId={request.attachmentId}
           onClose={close}
           onJumpToNote={(id) => openNote(id)}
+          renderPreview={({ url, filename }, isExpanded) =>
+            request.replaceWordFile && isDocxName(filename) ? (
+              <DocxAttachmentPreview
+                url={resolveAttachmentUrl(url)}
+                filename={filename}
+                heightClass={isExpanded ? 'min-h-[80dvh]' : 'min-h-[600px]'}
+                onReplace={async (file) => {
+                  await request.replaceWordFile?.(file)
+                  setRequest(null)
+                }}
+              />
+            ) : undefined
+          }
         />
       )}
       {hasImport && <WordImportProgressDialog />}

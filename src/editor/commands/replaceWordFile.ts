@@ -1,0 +1,84 @@
+import '@/files/word/texts'
+import type { Editor } from '@tiptap/core'
+import { closeHistory } from '@tiptap/pm/history'
+import type { Mark, Node } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
+import { replaceWordAttachment, wordFileLabel } from '@/files/wordNoteService'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+import type { EditorSession } from '../editorSession'
+import { isEditorWritable } from '../isEditorWritable'
+
+export type StoredWordFile = Awaited<ReturnType<typeof replaceWordAttachment>>
+
+/** Puts an edited Word document in the place of the one that the note links to. Fails after it has said why. */
+export async function replaceWordFile(session: EditorSession, fileId: string, file: File): Promise<void> {
+  const noteId = session.getNote().id
+  try {
+    if (!noteId) throw new Error(t('fixed.word.noNote'))
+    const stored = await replaceWordAttachment({ noteId, file })
+    const { editor } = session
+    const isHere = isEditorWritable(editor) && session.getNote().id === noteId
+    if (!isHere || !relinkWordFile(editor, fileId, stored)) throw new Error(t('fixed.word.linkGone'))
+    toast.success(t('fixed.word.replaced'))
+  } catch (error) {
+    toast.error((error instanceof Error && error.message) || t('fixed.word.replaceFailed'))
+    throw error
+  }
+}
+
+interface LinkRange {
+  from: number
+  to: number
+  mark: Mark
+  text: string
+}
+
+/** One step that undo takes back. False: the note links to the file no more. */
+export function relinkWordFile(editor: Editor, fileId: string, file: StoredWordFile): boolean {
+  const { doc, schema, tr } = editor.state
+  const links = findLinks(doc, `/api/attachments/${fileId}`)
+  if (links.length === 0) return false
+  if (isWordCard(doc, links)) tr.replaceWith(1, 1 + (doc.firstChild?.content.size ?? 0), schema.text(file.title))
+  for (const link of links) relink(tr, link, file)
+  editor.view.dispatch(closeHistory(tr))
+  return true
+}
+
+/** A link may be cut by other marks, such as a bold word. */
+function findLinks(document: Node, address: string): LinkRange[] {
+  const links: LinkRange[] = []
+  document.descendants((node, from) => {
+    const mark = node.marks.find(({ type, attrs }) => type.name === 'link' && String(attrs.href).includes(address))
+    if (!mark || !node.isText) return
+    const last = links.at(-1)
+    const text = node.text ?? ''
+    if (last?.to === from && last.mark.eq(mark)) Object.assign(last, { to: from + text.length, text: last.text + text })
+    else links.push({ from, to: from + text.length, mark, text })
+  })
+  return links
+}
+
+/** The note is a title and the link, and the title is the document's. */
+function isWordCard({ childCount, firstChild, lastChild }: Node, [link]: readonly LinkRange[]): boolean {
+  const rest = lastChild?.textContent.replace(link?.text ?? '', '').replace(/[📎\s]/gu, '')
+  return childCount === 2 && firstChild?.type.name === 'heading' && rest === ''
+}
+
+const label = /^(\s*📎\s*)?.*\.docx\s*(?:\([^()]*\))?\s*$/i
+
+/** Words of the writer's own stay; only a name of the file follows it. */
+function relink(tr: Transaction, { from, to, mark, text }: LinkRange, file: StoredWordFile): void {
+  const { schema } = tr.doc.type
+  const start = tr.mapping.map(from, 1)
+  const end = tr.mapping.map(to, -1)
+  const next = mark.type.create({ ...mark.attrs, href: file.url })
+  const name = label.exec(text)
+  if (!name) {
+    tr.addMark(start, end, next)
+    return
+  }
+  const marks = tr.doc.nodeAt(start)?.marks ?? []
+  const words = schema.text((name[1] ?? '') + wordFileLabel(file), next.addToSet(marks))
+  tr.replaceWith(start, end, words)
+}
