@@ -81,6 +81,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
       ref={canvas}
       {...handlers}
       {...press}
+      data-swipe-blocker="mindmap-canvas"
       data-mindmap-style={nodeStyleOf(document)}
       className={clsx(
         'mindmap-canvas relative min-w-0 flex-1 overflow-hidden',
