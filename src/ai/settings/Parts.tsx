@@ -67,9 +67,15 @@ const figureTones = {
   accent: 'text-accent-strong',
 }
 
-export function Figure({ label, tone = 'plain', children, ...rest }: FigureProps & React.ComponentProps<'div'>) {
+export function Figure({
+  label,
+  tone = 'plain',
+  className,
+  children,
+  ...rest
+}: FigureProps & React.ComponentProps<'div'>) {
   return (
-    <div {...rest} className="min-w-0 rounded-card bg-surface px-3 py-2.5">
+    <div {...rest} className={clsx('min-w-0 rounded-card bg-surface px-3 py-2.5', className)}>
       <div className="text-tertiary text-xs">{label}</div>
       <div className={clsx('mt-0.5 break-words font-medium', figureTones[tone])}>{children}</div>
     </div>
