@@ -4,6 +4,7 @@ import { strFromU8, unzipSync } from 'fflate'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import type { ExportedNote, MarkdownExportJob } from '@/api/routes/transfer'
+import { openDatabase } from '../db'
 import { startTestServer, type Visitor } from '../testServer'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
@@ -94,6 +95,18 @@ it('refuses what is no list of notes, and files that lead elsewhere', async () =
   }
   const cut = await owner.fetch('/api/export/markdown-package/jobs', { method: 'POST', body: '{"notes":[{"title"' })
   expect(cut.status).toBe(400)
+})
+
+it('lets nobody pack a note that they may only read', async () => {
+  const { body: note } = await post<Note>(owner, '/notes', { title: 'To read' })
+  const db = openDatabase(server.dataFolder)
+  const id = db.prepare("SELECT id FROM users WHERE username = 'reader'").pluck().get()
+  db.prepare(
+    `INSERT INTO node_grants (node, userId, kind, right, mayDownload, createdAt) VALUES (?, ?, 'member', 'read', 0, '')`,
+  ).run(`note:${note.id}`, id)
+  db.close()
+  expect((await reader.ask<Note>(`/notes/${note.id}`)).body.mayDownload).toBe(false)
+  expect(await packed(reader, { notes: [record(note, '')] })).toEqual({ status: 403 })
 })
 
 it('lists the notes of a folder with all below it for whoever may take them along', async () => {

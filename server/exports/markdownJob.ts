@@ -19,7 +19,7 @@ import { ArchiveFolder, ArchiveFolders, addressOfAsset, sanitizeFileName } from 
 import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
 import type { SignedInUser } from '../auth'
 import { findNote } from '../notes/notes'
-import { errorAnswer, forbidden, invalid, notFound, speaksChinese } from '../refusal'
+import { errorAnswer, forbidden, invalid, notFound, Refusal, speaksChinese } from '../refusal'
 import type { Services } from '../services'
 import { stageDownload } from '../stagedDownloads'
 import { writeZip, type ZipPart } from '../zip'
@@ -220,8 +220,8 @@ function unreadable() {
 function createParser(onNote: (record: ExportNoteRecord) => void, order?: Order): JSONParser {
   const paths = ['$.notes.*', '$.inlineImages', '$.layout', '$.filenameBase']
   const parser = new JSONParser({ paths, keepStack: false })
-  parser.onError = () => {
-    throw unreadable()
+  parser.onError = (error) => {
+    throw error instanceof Refusal ? error : unreadable()
   }
   parser.onValue = ({ value, key }) => {
     if (typeof key === 'number') onNote(value as unknown as ExportNoteRecord)
