@@ -82,6 +82,7 @@ import { searchRoutes } from './routes/search'
 import { secondFactorRoutes } from './routes/secondFactor'
 import { sharingRoutes } from './routes/sharing'
 import { siteRoutes } from './routes/site'
+import { siyuanImportRoutes } from './routes/siyuanImport'
 import { tagRoutes } from './routes/tags'
 import { taskCalendarRoutes } from './routes/taskCalendar'
 import { taskFileRoutes } from './routes/taskFiles'
@@ -119,6 +120,7 @@ const families: readonly RouteFamily[] = [
   notebookRoutes,
   noteRoutes,
   importRoutes,
+  siyuanImportRoutes,
   versionRoutes,
   commentRoutes,
   sharingRoutes,

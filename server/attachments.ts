@@ -171,10 +171,13 @@ export function createAttachments(services: Services) {
   }
 
   /** Bytes that the server itself has, on the disk and not yet in the database: `record` puts them there, or `drop`. */
-  async function arrive(content: Uint8Array | Readable, file: Pick<Arrived, 'filename' | 'mimeType'>) {
+  async function arrive(
+    content: Uint8Array | Readable,
+    file: Pick<Arrived, 'filename' | 'mimeType'> & Partial<Pick<Arrived, 'id'>>,
+  ) {
     const incoming = await files.receive(content instanceof Readable ? content : Readable.from([content]))
     const { size, hash } = incoming
-    const arrived: Arrived = { ...file, id: randomUUID(), size, hash }
+    const arrived: Arrived = { id: randomUUID(), ...file, size, hash }
     await incoming.keep(arrived.id)
     return {
       ...arrived,
@@ -273,7 +276,7 @@ export function contentDisposition(filename: string, isDownload: boolean): strin
   return `${isDownload ? 'attachment' : 'inline'}; filename="${plain}"; filename*=UTF-8''${encoded}`
 }
 
-function trueType(declared: string, filename: string): string {
+export function trueType(declared: string, filename: string): string {
   const known = /^[\w.+-]+\/[\w.+-]+$/.test(declared) && declared !== 'application/octet-stream'
   return known
     ? declared.toLowerCase()

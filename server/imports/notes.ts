@@ -1,19 +1,30 @@
 import { randomUUID } from 'node:crypto'
 import type { ImportBatchResult } from '@/api/importBatches'
 import type { Asker, Space, Thing } from '../access'
+import { createArrivals } from '../arrivingFiles'
 import type { createAttachments } from '../attachments'
 import type { SignedInUser } from '../auth'
+import { filesNamedIn } from '../fileUses'
 import { mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
 import { crossWorkspace, type Library, sameSpace } from '../notes/library'
 import { firstOrder, insertNote, type NoteFields, type StoredNote } from '../notes/notes'
-import { looseFolder, type NodeKey, notebookKey, spaceFilter, spaceValue } from '../notes/tree'
+import { joinTags } from '../notes/tags'
+import { looseFolder, type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
 import type { Services } from '../services'
 
 /** A note from elsewhere. Pictures may stand in its text as data. */
 export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
   /** Folder names from the top; none: it lies in the target itself. */
   folders?: readonly string[]
+  /** For the last of them, where it is new. */
+  folderIcon?: string
+  /** Where other notes of the list name it already. */
+  id?: string
+  /** The note before it in the list that it hangs on; its folders don't count then. */
+  below?: string
+  icon?: string
+  tags?: readonly string[]
 }
 
 export interface ImportTarget {
@@ -21,6 +32,8 @@ export interface ImportTarget {
   notebookId?: string
   /** Where notes go that come without a folder, when there is no target either. */
   folder: string
+  /** What the notes show, on the disk already and expected there. The caller drops them after a failure. */
+  files?: readonly Arrived[]
 }
 
 export interface FiledNotes extends ImportBatchResult {
@@ -51,25 +64,39 @@ export async function fileNotes(
       const root = target.notebookId ? library.notebook(user, target.notebookId, 'write') : undefined
       if (root && !sameSpace(space, root)) throw crossWorkspace()
       const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
-      for (const picture of pictures.values()) picture.record(user, { workspaceId: place.workspaceId })
+      const files = [...pictures.values(), ...(target.files ?? [])]
+      for (const file of files) file.record(user, { workspaceId: place.workspaceId })
+      if (target.files) createArrivals(services).arrived(target.files.map((file) => file.id))
+      const fileIds = new Set(files.map((file) => file.id))
       const first = firstOrder(db, place) - notes.length + 1
       const folders = folderFinder(services, place)
-      return notes.map(({ folders: path = [], ...note }, index) => {
+      const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
+      return notes.map(({ folders: path = [], folderIcon, below, icon, tags = [], ...note }, index) => {
         const names = namesBelow(path, root, target.folder)
-        const id = randomUUID()
+        const id = note.id ?? randomUUID()
         const filed = insertNote(library, user, {
           ...note,
           ...place,
           id,
           sortOrder: note.sortOrder ?? first + index,
           content: texts[index] ?? '',
-          parent: names.reduce<NodeKey | null>(folders, parent),
+          parent: below
+            ? noteKey(below)
+            : names.reduce(
+                (above, name, at) => folders(above, name, at === names.length - 1 ? folderIcon : ''),
+                parent,
+              ),
         })
-        for (const picture of pictures.values()) {
-          if (filed.content.includes(picture.id)) {
-            db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL').run(id, picture.id)
-          }
+        for (const fileId of fileIds.size > 0 ? filesNamedIn(filed.content) : []) {
+          if (fileIds.has(fileId)) giveFile.run(id, fileId)
         }
+        if (icon) db.prepare('INSERT INTO note_icons (userId, noteId, icon) VALUES (?, ?, ?)').run(user.id, id, icon)
+        joinTags(
+          db,
+          place,
+          id,
+          tags.map((name) => ({ name, color: '#58a6ff' })),
+        )
         return filed
       })
     })
@@ -107,13 +134,13 @@ function folderFinder({ db }: Pick<Services, 'db'>, place: Space) {
          AND treeParent IS ? AND name = ?`,
     )
     .pluck()
-  return (parent: NodeKey | null, name: string): NodeKey => {
+  return (parent: NodeKey | null, name: string, icon = ''): NodeKey => {
     const key = `${parent}/${name}`
     const folder =
       known.get(key) ??
       notebookKey(
         (find.get(spaceValue(place), parent, name) as string | undefined) ??
-          insertNotebook(db, place, { name, parent }),
+          insertNotebook(db, place, { name, icon, parent }),
       )
     known.set(key, folder)
     return folder

@@ -1,0 +1,192 @@
+import type { Archive } from '../../zip'
+import { isRecord, numberIn, type SiyuanNode, textIn } from './nodes'
+
+export interface SiyuanNotebook {
+  /** Its folder in the archive, with a slash at its end. */
+  folder: string
+  name: string
+  icon: string
+  sortMode: number
+  isEncrypted: boolean
+  order: SiyuanNode
+}
+
+export interface SiyuanFile {
+  id: string
+  /** In the archive. */
+  path: string
+  notebook: SiyuanNotebook | undefined
+  /** The document above it. */
+  parent: string | undefined
+}
+
+export interface SiyuanArchive {
+  notebooks: SiyuanNotebook[]
+  documents: SiyuanFile[]
+  /** Where a file lies that a document names, as one reads it from the document's folder upwards. */
+  find(path: string, document: string): string | undefined
+  /** A file of the program's own below `storage/`. */
+  findStored(path: string, notebook: SiyuanNotebook | undefined): string | undefined
+  /** The folder that holds everything, as people have named it. */
+  name: string
+}
+
+const settings = '.siyuan/conf.json'
+/** What lies there belongs to the program. */
+const own = new Set(['.siyuan', 'storage', 'templates', 'widgets', 'plugins', 'snippets', 'public', 'emojis', 'assets'])
+
+/** Where everything lies. Some archives hold one notebook, some a few documents, some all that the program had. */
+export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
+  const { entries } = archive
+  const names = [...entries.keys()]
+  const isDocument = (name: string) => /[^/]\.sy$/i.test(name)
+  // Beside the data there may be old copies of them.
+  const data = names.find((name) => isDocument(name) && dataFolder.test(name))
+  const top = (data && dataFolder.exec(data)?.[0]) ?? ''
+  const inside = names.filter((name) => name.startsWith(top))
+
+  const notebooks: SiyuanNotebook[] = []
+  for (const name of inside) {
+    if (name !== settings && !name.endsWith(`/${settings}`)) continue
+    const folder = name.slice(0, -settings.length)
+    const about = await readJson(archive, name)
+    notebooks.push({
+      folder,
+      name: textIn(about, 'name').trim(),
+      icon: textIn(about, 'icon'),
+      sortMode: numberIn(about, 'sortMode') ?? 15,
+      isEncrypted: about?.encrypted === true,
+      order: (await readJson(archive, `${folder}.siyuan/sort.json`)) ?? {},
+    })
+  }
+  notebooks.sort((a, b) => a.name.localeCompare(b.name, 'zh'))
+  const byFolder = new Map(notebooks.map((notebook) => [notebook.folder, notebook]))
+
+  const paths = inside.filter((name) => {
+    const folders = name
+      .slice(top.length)
+      .split('/')
+      .slice(top ? 0 : 1, -1)
+    return isDocument(name) && !folders.some((folder) => own.has(folder))
+  })
+  const known = new Set(paths)
+  const documents = paths.map((path): SiyuanFile => {
+    let notebook: SiyuanNotebook | undefined
+    let parent: string | undefined
+    for (const folder of foldersAbove(path)) {
+      notebook = byFolder.get(folder)
+      if (notebook) break
+      if (folder) parent ??= known.has(`${folder.slice(0, -1)}.sy`) ? idOf(folder.slice(0, -1)) : undefined
+    }
+    return { id: idOf(path.slice(0, -3)), path, notebook, parent }
+  })
+
+  const places = (path: string) => {
+    const plain = path.replace(/^\//, '').replace(/[?#].*$/, '')
+    return [...new Set([path.replace(/^\//, ''), plain, decoded(plain)])]
+  }
+  return {
+    notebooks,
+    documents,
+    name: /^([^/]+)\//.exec(names.find(isDocument) ?? '')?.[1] ?? '',
+    find(path, document) {
+      for (const folder of foldersAbove(document)) {
+        for (const place of places(path)) if (entries.has(folder + place)) return folder + place
+      }
+      return undefined
+    },
+    findStored(path, notebook) {
+      return [...new Set([notebook?.folder ?? top, top, ...foldersAbove(documents[0]?.path ?? '')])]
+        .map((folder) => `${folder}storage/${path}`)
+        .find((place) => entries.has(place))
+    },
+  }
+}
+
+/** At the top, or one or two folders down. */
+const dataFolder = /^(?:[^/]+\/){0,2}?data(?:-\d{14})?\/(?=[^/]+\/)/
+
+const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
+
+/** Each with a slash at its end, the archive itself as an empty name. */
+function foldersAbove(path: string): string[] {
+  const parts = path.split('/').slice(0, -1)
+  return Array.from({ length: parts.length + 1 }, (_, up) => {
+    const folder = parts.slice(0, parts.length - up).join('/')
+    return folder && `${folder}/`
+  })
+}
+
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
+
+export async function readJson(archive: Archive, name: string): Promise<SiyuanNode | undefined> {
+  const entry = archive.entries.get(name)
+  if (!entry) return undefined
+  try {
+    const value: unknown = JSON.parse((await entry.bytes()).toString())
+    return isRecord(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}
+
+export interface Titled extends SiyuanFile {
+  title: string
+  updated: string
+}
+
+/** Documents above those that hang on them, each level in the order that people saw. */
+export function inOrder<T extends Titled>(documents: readonly T[], notebooks: readonly SiyuanNotebook[]): T[] {
+  const known = new Set(documents.map(({ id }) => id))
+  const rootOf = (notebook: SiyuanNotebook | undefined) => `/${notebook?.folder ?? ''}`
+  const below = new Map<string, T[]>()
+  for (const document of documents) {
+    const { parent, notebook } = document
+    const key = parent && known.has(parent) ? parent : rootOf(notebook)
+    const siblings = below.get(key)
+    if (siblings) siblings.push(document)
+    else below.set(key, [document])
+  }
+  const ordered: T[] = []
+  const add = (key: string) => {
+    const siblings = below.get(key) ?? []
+    below.delete(key)
+    for (const document of siblings.sort(compare)) {
+      ordered.push(document)
+      add(document.id)
+    }
+  }
+  for (const notebook of [...notebooks, undefined]) add(rootOf(notebook))
+  return ordered
+}
+
+function compare(a: Titled, b: Titled): number {
+  const { notebook } = a
+  const [mode, isReversed] = modes[notebook?.sortMode ?? -1] ?? ['own', false]
+  const placeOf = ({ id }: Titled) => numberIn(notebook?.order, id) ?? 0
+  const created = a.id.localeCompare(b.id)
+  if (mode === 'own') return placeOf(a) - placeOf(b) || -created
+  const difference = {
+    name: a.title.localeCompare(b.title, 'zh', { numeric: true }),
+    updated: a.updated.localeCompare(b.updated),
+    created,
+  }[mode]
+  return isReversed ? -difference : difference
+}
+
+const modes: Readonly<Record<number, [mode: 'name' | 'updated' | 'created', isReversed: boolean]>> = {
+  0: ['name', false],
+  1: ['name', true],
+  2: ['updated', false],
+  3: ['updated', true],
+  4: ['name', false],
+  5: ['name', true],
+  9: ['created', false],
+  10: ['created', true],
+}

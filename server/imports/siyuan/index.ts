@@ -1,0 +1,388 @@
+import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+import type { ContentFormat } from '@/api/records'
+import type { SiyuanImportAnswer } from '@/api/routes/transfer'
+import { isDataImageIcon } from '@/lib/noteIcon'
+import type { OnProgress } from '@/lib/transferProgress'
+import type { Thing } from '../../access'
+import { createArrivals } from '../../arrivingFiles'
+import { type createAttachments, trueType } from '../../attachments'
+import type { SignedInUser } from '../../auth'
+import { instantOf } from '../../clientTime'
+import { convertText } from '../../contentWorker'
+import type { IncomingFile } from '../../fileStore'
+import type { Library } from '../../notes/library'
+import { serverTimestamp } from '../../notes/time'
+import { Refusal, type Said } from '../../refusal'
+import type { Services } from '../../services'
+import { type Archive, ArchiveError, openZip } from '../../zip'
+import { type ArrivingNote, fileNotes } from '../notes'
+import { inOrder, readJson, readLayout, type SiyuanArchive, type SiyuanFile } from './archive'
+import { findBlocks } from './blocks'
+import { writeDatabase } from './database'
+import { type PlacedFile, paragraphs, readableText, type Surroundings, writeDocument } from './document'
+import { childrenOf, numberIn, propertyOf, type SiyuanNode, textIn, typeOf } from './nodes'
+
+interface Filing {
+  services: Services
+  library: Library
+  attachments: ReturnType<typeof createAttachments>
+}
+
+export interface SiyuanOrder {
+  user: SignedInUser
+  space: Thing
+  targetNotebookId?: string
+  contentFormat: Extract<ContentFormat, 'markdown' | 'tiptap-json'>
+  /** Of the device that asks: archives write times without one. */
+  zone: string
+  say(said: Said): string
+}
+
+interface Document extends SiyuanFile {
+  noteId: string
+  title: string
+  icon: string
+  tags: string[]
+  updated: string
+}
+
+const newestForm = 2
+const largestIcon = 2 ** 18
+const mostNames = 5
+
+/** An archive that has arrived: its documents become notes, each where it was, and what they show becomes files. */
+export async function importSiyuanArchive(
+  filing: Filing,
+  incoming: IncomingFile,
+  order: SiyuanOrder,
+  onProgress: OnProgress,
+): Promise<SiyuanImportAnswer> {
+  const { files } = filing.services
+  try {
+    const archive = await openZip(join(files.folder, incoming.place)).catch((error: unknown) => {
+      throw error instanceof ArchiveError ? unreadable() : error
+    })
+    try {
+      return await importArchive(filing, archive, order, onProgress)
+    } finally {
+      archive.close()
+    }
+  } finally {
+    await rm(join(files.folder, incoming.place), { force: true })
+  }
+}
+
+async function importArchive(
+  filing: Filing,
+  archive: Archive,
+  order: SiyuanOrder,
+  onProgress: OnProgress,
+): Promise<SiyuanImportAnswer> {
+  const { say, zone } = order
+  const layout = await readLayout(archive)
+  const report = createReport(say)
+  for (const { name } of layout.notebooks.filter(({ isEncrypted }) => isEncrypted)) report.encrypted.add(name)
+
+  // What the documents are called, which blocks they refer to, and what they show.
+  const read: Document[] = []
+  const referredTo = new Set<string>()
+  const shown = new Set<string>()
+  for (const [index, file] of layout.documents.entries()) {
+    onProgress({ phase: 'look', current: index, total: layout.documents.length, message: '' })
+    if (file.notebook?.isEncrypted) continue
+    const root = await readJson(archive, file.path)
+    if (!root) {
+      report.unread.add(file.id)
+      continue
+    }
+    if ((numberIn(root, 'Spec') ?? 0) > newestForm) report.isNewer = true
+    const document = { ...file, ...headOf(root, file) }
+    read.push(document)
+    await tryWriting(root, archive, layout, document, zone, {
+      file(path) {
+        const found = layout.find(path, file.path)
+        if (found && !found.endsWith('.sya')) shown.add(found)
+        else report.missing.add(path)
+        return undefined
+      },
+      link(id) {
+        referredTo.add(id)
+        return undefined
+      },
+      anchor: () => undefined,
+      simplified: () => {},
+    })
+  }
+  if (read.length === 0) throw report.encrypted.size > 0 ? encrypted() : noDocuments()
+  const documents = inOrder(read, layout.notebooks)
+
+  const noteIds = new Map(documents.map(({ id, noteId }) => [id, noteId]))
+  const links = new Map([...noteIds].map(([id, noteId]) => [id, `note:${noteId}`]))
+  const anchors = new Map<string, string>()
+  const blocks = new Set([...referredTo].filter((id) => !links.has(id)))
+  for (const { path, noteId } of blocks.size > 0 ? documents : []) {
+    const root = await readJson(archive, path)
+    for (const [id, target] of root ? findBlocks(root, blocks) : []) {
+      if (target && !anchors.has(target)) anchors.set(target, `blk_${randomUUID()}`)
+      links.set(id, target ? `note:${noteId}#blk:${anchors.get(target)}` : `note:${noteId}`)
+    }
+  }
+  report.lostLinks = [...referredTo].filter((id) => !links.has(id)).length
+
+  const brought = await bringFiles(filing, archive, shown, report, onProgress)
+  try {
+    const notes: ArrivingNote[] = []
+    const icons = createIcons(archive, layout)
+    for (const [index, document] of documents.entries()) {
+      onProgress({ phase: 'read', current: index, total: documents.length, message: document.title })
+      const root = (await readJson(archive, document.path)) ?? {}
+      const html = await tryWriting(root, archive, layout, document, zone, {
+        file: (path) => brought.placed.get(layout.find(path, document.path) ?? ''),
+        link: (id) => links.get(id),
+        anchor: (id) => anchors.get(id),
+        simplified: report.simplified,
+      })
+      notes.push({
+        ...(await convert(html ?? '', root, order.contentFormat, () => report.plain.add(document.title))),
+        id: document.noteId,
+        below: noteIds.get(document.parent ?? ''),
+        title: document.title,
+        icon: await icons(document.icon, document.path),
+        tags: document.tags,
+        createdAt: timeOf(document.id, zone),
+        updatedAt: timeOf(document.updated, zone) ?? timeOf(document.id, zone),
+        folders: document.notebook ? [document.notebook.name || say({ en: 'Notebook', zh: '笔记本' })] : [],
+        folderIcon: await icons(document.notebook?.icon ?? '', document.path),
+      })
+    }
+    onProgress({ phase: 'store', current: 0, total: notes.length, message: '' })
+    const {
+      notes: _,
+      stored: __,
+      ...filed
+    } = await fileNotes(filing, order.user, order.space, notes, {
+      notebookId: order.targetNotebookId,
+      folder: layout.name.trim() || say({ en: 'SiYuan', zh: '思源笔记' }),
+      files: brought.files,
+    })
+    report.unused = [...archive.entries.keys()].filter(
+      (name) => /(?:^|\/)assets\/.*[^/]$/.test(name) && !name.endsWith('.sya') && !shown.has(name),
+    ).length
+    return {
+      ...filed,
+      warnings: report.warnings(),
+      stats: { documents: notes.length, files: brought.files.length, unsupportedNodes: report.counts() },
+    }
+  } catch (error) {
+    await brought.giveUp()
+    throw error
+  }
+}
+
+function headOf(root: SiyuanNode, { id }: SiyuanFile) {
+  return {
+    noteId: randomUUID(),
+    title: propertyOf(root, 'title').trim() || id,
+    icon: propertyOf(root, 'icon').trim(),
+    tags: propertyOf(root, 'tags')
+      .split(/[,，]/)
+      .map((name) => name.trim())
+      .filter(Boolean),
+    updated: propertyOf(root, 'updated'),
+  }
+}
+
+/** Undefined: something in it is so odd that only its plain text is left. */
+async function tryWriting(
+  root: SiyuanNode,
+  archive: Archive,
+  layout: SiyuanArchive,
+  { notebook }: SiyuanFile,
+  zone: string,
+  around: Omit<Surroundings, 'database'>,
+): Promise<string | undefined> {
+  try {
+    const databases = new Map<string, SiyuanNode>()
+    for (const id of databasesIn(root)) {
+      const path = layout.findStored(`av/${id}.json`, notebook)
+      const database = path && (await readJson(archive, path))
+      if (database) databases.set(id, database)
+    }
+    return writeDocument(root, {
+      ...around,
+      database(id) {
+        const database = databases.get(id)
+        return database ? writeDatabase(database, around, zone) : ''
+      },
+    })
+  } catch (error) {
+    console.warn('A SiYuan document could not be written in full:', error)
+    return undefined
+  }
+}
+
+function databasesIn(node: SiyuanNode): string[] {
+  const own = typeOf(node) === 'NodeAttributeView' ? [textIn(node, 'AttributeViewID')] : []
+  return [...own, ...childrenOf(node).flatMap(databasesIn)]
+}
+
+/** A text that can't be converted is kept as plain paragraphs rather than lost. */
+async function convert(html: string, root: SiyuanNode, to: SiyuanOrder['contentFormat'], isPlain: () => void) {
+  try {
+    if (html || !readableText(root).trim()) return await convertText({ text: html || '<p></p>', from: 'html', to })
+  } catch (error) {
+    console.warn('A SiYuan document could not be converted:', error)
+  }
+  isPlain()
+  return convertText({ text: paragraphs(readableText(root)), from: 'html', to })
+}
+
+async function bringFiles(
+  { services, attachments }: Filing,
+  archive: Archive,
+  paths: ReadonlySet<string>,
+  report: ReturnType<typeof createReport>,
+  onProgress: OnProgress,
+) {
+  const arrivals = createArrivals(services)
+  const ids = new Map([...paths].map((path) => [path, randomUUID() as string]))
+  arrivals.expect(ids.values())
+  const placed = new Map<string, PlacedFile>()
+  const files: Awaited<ReturnType<typeof attachments.arrive>>[] = []
+  const giveUp = () => arrivals.giveUp(ids.values())
+  try {
+    for (const [path, id] of ids) {
+      const filename = plainName(path)
+      onProgress({ phase: 'files', current: files.length, total: ids.size, message: filename })
+      const entry = archive.entries.get(path)
+      try {
+        if (!entry) throw new ArchiveError(`missing: ${path}`)
+        const file = await attachments.arrive(await entry.open(), { id, filename, mimeType: trueType('', filename) })
+        files.push(file)
+        placed.set(path, { ...file, name: filename, address: `/api/attachments/${id}` })
+      } catch (error) {
+        if (isFull(error)) throw error
+        await arrivals.giveUp([id])
+        report.missing.add(path)
+      }
+    }
+    return { placed, files, giveUp }
+  } catch (error) {
+    await giveUp()
+    throw error
+  }
+}
+
+const isFull = (error: unknown) => /^(?:ENOSPC|EDQUOT|EIO|SQLITE)/.test((error as { code?: string }).code ?? '')
+
+/** Without the id that the program adds to it. */
+function plainName(path: string): string {
+  const name = path.slice(path.lastIndexOf('/') + 1)
+  const ending = extname(name)
+  return name.slice(0, name.length - ending.length).replace(/-\d{14}-[a-z0-9]{7}$/, '') + ending
+}
+
+/** "20250102030405", with or without what follows it in an id, by the clocks of that zone. */
+function timeOf(text: string, zone: string): string | undefined {
+  const [, year, month, day, hour, minute, second = '00'] = /^(\d{4})(\d\d)(\d\d)(\d\d)(\d\d)(\d\d)?/.exec(text) ?? []
+  const local = `${year}-${month}-${day}T${hour}:${minute}`
+  if (!year || Number.isNaN(Date.parse(`${local}Z`)) || Number(second) > 59) return undefined
+  return serverTimestamp(new Date(instantOf(local, zone) + Number(second) * 1000))
+}
+
+/** An emoji by its code points, or a small picture of one's own. */
+function createIcons(archive: Archive, layout: SiyuanArchive) {
+  const known = new Map<string, string | undefined>()
+  return async (icon: string, document: string): Promise<string | undefined> => {
+    if (/^[\da-f]{1,6}(?:-[\da-f]{1,6})*$/i.test(icon)) {
+      const codes = icon.split('-').map((code) => Number.parseInt(code, 16))
+      return codes.every((code) => code > 0 && code <= 0x10ffff) ? String.fromCodePoint(...codes) : undefined
+    }
+    if (!icon || icon.startsWith('api/')) return undefined
+    if (!known.has(icon)) {
+      const entry = archive.entries.get(layout.find(`emojis/${icon}`, document) ?? '')
+      const bytes = entry && entry.size <= largestIcon ? await entry.bytes().catch(() => undefined) : undefined
+      const address = bytes && `data:${trueType('', icon)};base64,${bytes.toString('base64')}`
+      known.set(icon, address && isDataImageIcon(address) ? address : undefined)
+    }
+    return known.get(icon)
+  }
+}
+
+function createReport(say: (said: Said) => string) {
+  const counts = new Map<string, number>()
+  const list = (names: ReadonlySet<string>) => {
+    const first = [...names].slice(0, mostNames).join(say({ en: ', ', zh: '、' }))
+    return names.size > mostNames ? `${first} …` : first
+  }
+  return {
+    encrypted: new Set<string>(),
+    unread: new Set<string>(),
+    plain: new Set<string>(),
+    missing: new Set<string>(),
+    lostLinks: 0,
+    unused: 0,
+    isNewer: false,
+    simplified: (type: string) => {
+      counts.set(type, (counts.get(type) ?? 0) + 1)
+    },
+    counts: () => Object.fromEntries(counts),
+    warnings(): string[] {
+      const { encrypted, unread, plain, missing, lostLinks, unused, isNewer } = this
+      const said: (Said | false)[] = [
+        encrypted.size > 0 && {
+          en: `Encrypted notebooks could not be read: ${list(encrypted)}`,
+          zh: `已加密的笔记本无法读取：${list(encrypted)}`,
+        },
+        unread.size > 0 && {
+          en: `Damaged documents were left out (${unread.size}): ${list(unread)}`,
+          zh: `${unread.size} 篇文档已损坏，未导入：${list(unread)}`,
+        },
+        plain.size > 0 && {
+          en: `Of some documents only the plain text could be kept (${plain.size}): ${list(plain)}`,
+          zh: `${plain.size} 篇文档仅保留纯文本：${list(plain)}`,
+        },
+        missing.size > 0 && {
+          en: `Files missing from the archive (${missing.size}): ${list(missing)}`,
+          zh: `数据包中缺少 ${missing.size} 个文件：${list(missing)}`,
+        },
+        lostLinks > 0 && {
+          en: `Links to content outside the archive are plain text now (${lostLinks}).`,
+          zh: `${lostLinks} 个引用指向数据包之外的内容，已保留为文字。`,
+        },
+        isNewer && {
+          en: 'Some documents come from a newer version of SiYuan. What is known of them was imported.',
+          zh: '部分文档来自更新版本的思源笔记，已导入可识别的内容。',
+        },
+        unused > 0 && {
+          en: `Files that no document shows were left out (${unused}).`,
+          zh: `${unused} 个未被文档引用的资源文件未导入。`,
+        },
+      ]
+      return said.flatMap((one) => (one ? say(one) : []))
+    },
+  }
+}
+
+function unreadable(): Refusal {
+  return new Refusal(400, 'ARCHIVE_DAMAGED', {
+    en: 'This archive is damaged or incomplete. Please export it again.',
+    zh: '压缩包已损坏或不完整，请重新导出',
+  })
+}
+
+function noDocuments(): Refusal {
+  return new Refusal(400, 'NO_SIYUAN_DOCUMENTS', {
+    en: 'This archive holds no SiYuan documents.',
+    zh: '压缩包中没有思源笔记文档',
+  })
+}
+
+function encrypted(): Refusal {
+  return new Refusal(400, 'SIYUAN_ENCRYPTED', {
+    en: 'All notebooks of this archive are encrypted. Please decrypt them in SiYuan and export them again.',
+    zh: '压缩包中的笔记本均已加密，请在思源笔记中解密后重新导出',
+  })
+}

@@ -1,0 +1,44 @@
+/** One node of a SiYuan document. Archives come from anywhere, so no field is sure to be what it should. */
+export type SiyuanNode = Readonly<Record<string, unknown>>
+
+export const isRecord = (value: unknown): value is SiyuanNode =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const textIn = (node: SiyuanNode | undefined, name: string): string => {
+  const value = node?.[name]
+  return typeof value === 'string' ? value : ''
+}
+
+export const numberIn = (node: SiyuanNode | undefined, name: string): number | undefined => {
+  const value = Number(node?.[name] ?? Number.NaN)
+  return Number.isFinite(value) ? value : undefined
+}
+
+export const recordIn = (node: SiyuanNode | undefined, name: string): SiyuanNode | undefined => {
+  const value = node?.[name]
+  return isRecord(value) ? value : undefined
+}
+
+export const listIn = (node: SiyuanNode | undefined, name: string): SiyuanNode[] => {
+  const value = node?.[name]
+  return Array.isArray(value) ? value.filter(isRecord) : []
+}
+
+export const typeOf = (node: SiyuanNode): string => textIn(node, 'Type')
+export const childrenOf = (node: SiyuanNode): SiyuanNode[] => listIn(node, 'Children')
+export const childOf = (node: SiyuanNode, type: string): SiyuanNode | undefined =>
+  childrenOf(node).find((child) => typeOf(child) === type)
+
+/** An attribute, as people wrote it. */
+export const propertyOf = (node: SiyuanNode, name: string): string => decode(textIn(recordIn(node, 'Properties'), name))
+
+const entities: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'", nbsp: '\u00a0' }
+
+/** Most texts are escaped, and some are not: a bare sign stays. */
+export function decode(text: string): string {
+  return text.replace(/&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]+));/gi, (whole, decimal, hex, name) => {
+    if (name) return entities[name] ?? whole
+    const code = decimal ? Number(decimal) : Number.parseInt(hex, 16)
+    return code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : whole
+  })
+}

@@ -1,0 +1,44 @@
+import { createAttachments } from '../attachments'
+import { timeZoneOf } from '../clientTime'
+import { importSpace } from '../imports/notes'
+import { importSiyuanArchive, type SiyuanOrder } from '../imports/siyuan'
+import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { invalid, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type SiyuanQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'contentFormat', string>>
+
+export const siyuanImportRoutes: RouteFamily = (app, services) => {
+  const { auth, files, longWork } = services
+  const library = createLibrary(services)
+  const filing = { services, library, attachments: createAttachments(services) }
+
+  /** The archive is taken in as it comes, whatever its size; the work on it goes on after the answer. */
+  app.post<{ Querystring: SiyuanQuery }>(
+    '/export/import/siyuan-package',
+    { config: { scope: 'export:import' } },
+    async (request) => {
+      const user = auth.requireUser(request)
+      const { workspaceId, targetNotebookId, contentFormat = 'tiptap-json' } = request.query
+      const space = importSpace(services, user, workspaceId)
+      const target = targetNotebookId ? library.notebook(user, targetNotebookId, 'write') : undefined
+      if (target && !sameSpace(target, space)) throw crossWorkspace()
+      if (contentFormat !== 'markdown' && contentFormat !== 'tiptap-json') {
+        throw invalid('Unknown note format.', '未知的笔记格式')
+      }
+      const isChinese = speaksChinese(request)
+      const order: SiyuanOrder = {
+        user,
+        space,
+        targetNotebookId: target?.id,
+        contentFormat,
+        zone: timeZoneOf(request),
+        say: ({ en, zh }) => (isChinese ? zh : en),
+      }
+      const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY, files: 1 } })
+      if (!part) throw invalid('The file is missing.', '缺少文件')
+      const archive = await files.receive(part.file)
+      return longWork.start(user, (onProgress) => importSiyuanArchive(filing, archive, order, onProgress))
+    },
+  )
+}
