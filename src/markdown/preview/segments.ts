@@ -11,8 +11,8 @@ export interface MarkdownSegment {
 }
 
 export const SEGMENTED_FROM = 120_000
-const HEADING_MINIMUM = 50_000
-const BLOCK_MINIMUM = 75_000
+/** The least length of a piece, before a heading and before any other block. */
+const LONG_PIECES = { heading: 50_000, block: 75_000 }
 
 /** Those that reach to an end tag. */
 const BLOCK_TAGS =
@@ -24,7 +24,7 @@ const DEFINITION = /^ {0,3}\[[^\]\n]+\]:\s*\S/
 const CONTINUED = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
 /** Cuts only where a block begins that nothing before it reaches into. Definitions hold for the whole text. */
-export function splitMarkdownSegments(text: string): MarkdownSegment[] {
+export function splitMarkdownSegments(text: string, least = LONG_PIECES): MarkdownSegment[] {
   if (!text) return []
   const segment = (start: number, end: number): MarkdownSegment => ({
     id: `md-segment-${start}`,
@@ -46,7 +46,7 @@ export function splitMarkdownSegments(text: string): MarkdownSegment[] {
     const isOpen = fence || tag || isComment
     const length = position - start
     if (!isOpen && isAfterBlank && length > 0 && line.trim() && !CONTINUED.test(line)) {
-      if (length >= BLOCK_MINIMUM || (length >= HEADING_MINIMUM && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
+      if (length >= least.block || (length >= least.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
         segments.push(segment(start, position))
         start = position
       }

@@ -8,7 +8,7 @@ import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
 import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
 import { drawSharedDiagrams, typesetSharedMath } from './text/finishing'
 import { prepareHighlighting, renderSharedContentHtml } from './text/renderContent'
-import { SharedMarkdown } from './text/SharedMarkdown'
+import { useSharedMarkdown } from './text/SharedMarkdown'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
 import '@/editor/nodes/code/codeThemes.css'
@@ -24,14 +24,16 @@ const zoom: ZoomRules = {
 
 interface SharedTextProps {
   copy: Pick<SharedNoteContent, 'content' | 'contentFormat'>
-  /** The text stands in the page, whole but for formulas and diagrams. */
+  /**
+   * The text stands in the page, whole but for formulas and diagrams. A long one comes twice: when its beginning can be
+   * read, and when all of it is there.
+   */
   onDrawn(content: HTMLElement): void
 }
 
 /** The note as its guests read it. */
 export function SharedText({ copy, onDrawn }: SharedTextProps) {
   const { content, contentFormat } = copy
-  const element = useRef<HTMLDivElement>(null)
   const [shown, setShown] = useState<OpenPictures | null>(null)
   const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
   const showPicture = (event: MouseEvent) => {
@@ -45,12 +47,7 @@ export function SharedText({ copy, onDrawn }: SharedTextProps) {
   return (
     <>
       {isMarkdown ? (
-        <>
-          <div {...shared} ref={element}>
-            <SharedMarkdown content={content} />
-          </div>
-          <Finished content={content} element={element} onDrawn={onDrawn} />
-        </>
+        <SharedMarkdown {...shared} content={content} onDrawn={onDrawn} />
       ) : (
         <SharedHtml {...shared} content={content} onDrawn={onDrawn} />
       )}
@@ -59,15 +56,28 @@ export function SharedText({ copy, onDrawn }: SharedTextProps) {
   )
 }
 
-interface HtmlProps {
+interface TextProps {
   content: string
   className: string
   onClick(event: MouseEvent): void
   onDrawn: SharedTextProps['onDrawn']
 }
 
+function SharedMarkdown({ content, onDrawn, ...rest }: TextProps) {
+  const element = useRef<HTMLDivElement>(null)
+  const { text, isWhole } = useSharedMarkdown(content)
+  return (
+    <>
+      <div {...rest} ref={element}>
+        {text}
+      </div>
+      <Finished key={String(isWhole)} content={content} element={element} onDrawn={onDrawn} />
+    </>
+  )
+}
+
 /** React never looks into this text: a redraw would take out the formulas. */
-function SharedHtml({ content, onDrawn, ...rest }: HtmlProps) {
+function SharedHtml({ content, onDrawn, ...rest }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
   const [drawn, setDrawn] = useState<string | null>(null)
   useEffect(() => {

@@ -1,5 +1,13 @@
 import { CloudOff, Lock } from 'lucide-react'
-import { type CSSProperties, type MouseEvent, type SubmitEvent, useCallback, useRef, useState } from 'react'
+import {
+  type CSSProperties,
+  type MouseEvent,
+  type SubmitEvent,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import type { PublicNote } from '@/api/routes/publication'
 import { useInlineTexts } from '@/i18n/inlineTexts'
@@ -111,10 +119,12 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
   const drawn = useCallback(
     (content: HTMLElement) => {
       setHeadings(collectSharedHeadings(content, 'public-heading', untitled))
-      scroller.current?.scrollTo(0, 0)
     },
     [untitled],
   )
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another note is read from its beginning
+  useLayoutEffect(() => scroller.current?.scrollTo(0, 0), [note?.id])
 
   const goTo = (id: string) => {
     setActiveId(id)

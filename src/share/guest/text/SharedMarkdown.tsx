@@ -1,4 +1,4 @@
-import { type ComponentProps, memo, useEffect, useMemo, useState } from 'react'
+import { type ComponentProps, memo, type ReactNode, useEffect, useMemo, useState } from 'react'
 import Markdown, { type Components, type Options } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize, { type Options as Schema } from 'rehype-sanitize'
@@ -10,6 +10,7 @@ import { sanitizeFormulaHtml } from '@/content/sanitize'
 import { renderLatex } from '@/content/typesetter'
 import { isMermaidLanguage } from '@/editor/nodes/code/codeLanguages'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
+import { type MarkdownSegment, splitMarkdownSegments } from '@/markdown/preview/segments'
 import { mathError } from './finishing'
 import {
   computeMarkdownFootnoteOrder,
@@ -52,13 +53,32 @@ export const SHARED_MARKDOWN_SCHEMA: Schema = {
   clobber: [],
 }
 
-/** A Markdown note for its guests. Drawn once for each text, however often the page around it changes. */
-export const SharedMarkdown = memo(function SharedMarkdown({ content }: { content: string }) {
-  const prepared = useMemo(() => {
-    const text = stripBlockMarkers(content)
-    const order = computeMarkdownFootnoteOrder(text)
-    return renderMarkdownNoteLinks(insertMarkdownMathPlaceholders(renderMarkdownFootnotes(text, order)))
-  }, [content])
+/** About two screens of text. */
+const pieceLength = { heading: 6_000, block: 8_000 }
+
+function piecesOf(content: string): MarkdownSegment[] {
+  const text = stripBlockMarkers(content)
+  const order = computeMarkdownFootnoteOrder(text)
+  const prepared = renderMarkdownNoteLinks(insertMarkdownMathPlaceholders(renderMarkdownFootnotes(text, order)))
+  return splitMarkdownSegments(prepared, pieceLength)
+}
+
+/** A Markdown note for its guests, from the top on: nobody waits for the end of a long one. */
+export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: boolean } {
+  const pieces = useMemo(() => piecesOf(content), [content])
+  const [drawn, setDrawn] = useState({ pieces, count: 1 })
+  const count = drawn.pieces === pieces ? drawn.count : 1
+  const isWhole = count >= pieces.length
+  useEffect(() => {
+    if (isWhole) return
+    const timer = setTimeout(() => setDrawn({ pieces, count: count + 1 }))
+    return () => clearTimeout(timer)
+  }, [pieces, count, isWhole])
+  return { text: pieces.slice(0, count).map(({ id, markdown }) => <Piece key={id} text={markdown} />), isWhole }
+}
+
+/** Drawn once, however often the page around it changes. */
+const Piece = memo(function Piece({ text }: { text: string }) {
   return (
     <Markdown
       remarkPlugins={remarkPlugins}
@@ -66,7 +86,7 @@ export const SharedMarkdown = memo(function SharedMarkdown({ content }: { conten
       components={components}
       urlTransform={allowAddress}
     >
-      {prepared}
+      {text}
     </Markdown>
   )
 })
