@@ -69,7 +69,7 @@ export function unzipWithin(bytes: Uint8Array, limits: ZipLimits = {}): Map<stri
   }
 }
 
-const step = 2 ** 14
+const step = 2 ** 11
 
 /** Ends as soon as an entry holds more than its claim, however much would follow. */
 function inflateWithin(data: Uint8Array, size: number): Uint8Array {
