@@ -243,7 +243,7 @@ function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onC
           tabIndex={-1}
           style={{ top: place.top, zIndex: 101 }}
           className={clsx(
-            'ui-panel absolute max-h-[calc(100dvh-16px)] w-40 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden',
+            'ui-panel absolute max-h-[calc(100dvh-16px)] w-max min-w-40 max-w-72 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden',
             place.side === 'right' ? 'left-full ml-1' : 'right-full mr-1',
           )}
           onMouseEnter={onKeepOpen}
