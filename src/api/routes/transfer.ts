@@ -1,3 +1,4 @@
+import type { TransferProgress } from '@/lib/transferProgress'
 import { callServer } from '../callServer'
 import { followDownloadLink } from '../downloadLink'
 import { folderUnlockHeaders, lockAllFolders } from '../folderUnlock'
@@ -9,7 +10,8 @@ import {
   sendInBatches,
   splitImportBatches,
 } from '../importBatches'
-import type { ContentFormat, Done } from '../records'
+import { finishLongWork } from '../longWork'
+import type { ContentFormat, Done, LongJob } from '../records'
 import type { ApiError } from '../request'
 import {
   directRequest,
@@ -23,6 +25,7 @@ import {
   workspaceQuery,
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { reportSiyuanImport } from '../siyuanImport'
 
 export interface ExportedNote {
   id: string
@@ -297,19 +300,32 @@ export const transferRoutes = {
       [['file', file]],
       { credentials: 'include', failure: httpFailure },
     ),
-  importSiyuanPackage: (
+  /** As long as it takes. `onSiyuanImport` tells how far it is. */
+  importSiyuanPackage: async (
     file: File,
     options: { workspaceId?: string; targetNotebookId?: string; contentFormat?: ContentFormat } = {},
-  ) =>
-    sendForm<SiyuanImportAnswer>(
-      withQuery('/export/import/siyuan-package', {
-        ...workspaceQuery(options.workspaceId),
-        targetNotebookId: options.targetNotebookId,
-        contentFormat: options.contentFormat,
-      }),
-      [['file', file]],
-      { credentials: 'include', failure: httpFailure },
-    ),
+  ): Promise<SiyuanImportAnswer> => {
+    const path = withQuery('/export/import/siyuan-package', {
+      ...workspaceQuery(options.workspaceId),
+      targetNotebookId: options.targetNotebookId,
+      contentFormat: options.contentFormat,
+    })
+    reportSiyuanImport({ step: 'sending' })
+    try {
+      const started = await sendForm<SiyuanImportAnswer | { job: LongJob }>(path, [['file', file]], {
+        credentials: 'include',
+        failure: httpFailure,
+      })
+      reportSiyuanImport({ step: 'storing' })
+      const onProgress = (progress: TransferProgress) => reportSiyuanImport({ step: 'storing', progress })
+      const answer = await finishLongWork<SiyuanImportAnswer>(started, { onProgress })
+      reportSiyuanImport({ step: 'done' })
+      return answer
+    } catch (error) {
+      reportSiyuanImport({ step: 'failed', error })
+      throw error
+    }
+  },
 
   /** Thousands of notes at once, sent in batches one after the other. What was sent before a failure stays. */
   importNotes: async (

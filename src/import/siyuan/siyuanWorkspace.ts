@@ -1,0 +1,35 @@
+import { openZipArchive } from '@/lib/zipArchive'
+
+export interface SiyuanWorkspace {
+  isSiyuanWorkspace: boolean
+  /** Documents. */
+  syFileCount: number
+  /** The top folder that they share, where there is one. */
+  rootName: string
+}
+
+/** Judges an archive by the names of its entries. */
+export function detectSiyuanWorkspace(names: readonly string[]): SiyuanWorkspace {
+  const documents = names
+    .map((name) => name.replaceAll('\\', '/').replace(/^\/+/, ''))
+    .filter((name) => /[^/]\.sy$/i.test(name))
+  const roots = new Set(documents.map((name) => name.split('/')[0] ?? '').filter((name) => !/^(?:data)?$/i.test(name)))
+  const [rootName = ''] = roots
+  return {
+    isSiyuanWorkspace: documents.length > 0,
+    syFileCount: documents.length,
+    rootName: roots.size === 1 ? rootName : '',
+  }
+}
+
+/** The name by which the import knows such an archive. */
+export function normalizeSiyuanPackageName(filename: string, rootName: string): string {
+  if (/\.sy\.zip$/i.test(filename)) return filename
+  const root = rootName.trim().replace(/[\\/:*?"<>|]/g, '-')
+  return `${root || filename.replace(/\.zip$/i, '').replace(/\.sy$/i, '') || 'siyuan-workspace'}.sy.zip`
+}
+
+/** Reads nothing but the archive's directory. */
+export async function scanSiyuanZip(file: Blob): Promise<SiyuanWorkspace> {
+  return detectSiyuanWorkspace((await openZipArchive(file)).map(({ path }) => path))
+}

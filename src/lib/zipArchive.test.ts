@@ -1,0 +1,27 @@
+import { Blob as RealBlob } from 'node:buffer'
+import { strToU8, zipSync } from 'fflate'
+import { expect, it, vi } from 'vitest'
+import { openZipArchive } from './zipArchive'
+
+// The tests' own page has blobs that nobody can read.
+vi.stubGlobal('Blob', RealBlob)
+
+/** Writes other bytes of the same length into an archive's names. */
+function renamed(bytes: Uint8Array, from: string, to: readonly number[]): Uint8Array {
+  const name = strToU8(from)
+  for (let at = 0; at <= bytes.length - name.length; at += 1) {
+    if (name.every((byte, index) => bytes[at + index] === byte)) bytes.set(to, at)
+  }
+  return bytes
+}
+
+it('lists an archive, reads names of a Chinese Windows, and unpacks one file at a time', async () => {
+  const packed = zipSync({ 'folder/': strToU8(''), 'abcd/note.md': strToU8('# 计划'), 'b.txt': strToU8('b') })
+  const gbk = [0xb1, 0xca, 0xbc, 0xc7]
+  const files = await openZipArchive(new Blob([renamed(packed, 'abcd', gbk) as BlobPart]))
+  expect(files.map(({ path, size }) => [path, size])).toEqual([
+    ['笔记/note.md', 8],
+    ['b.txt', 1],
+  ])
+  expect(await (await files[0]?.unpack('text/markdown'))?.text()).toBe('# 计划')
+})
