@@ -137,7 +137,7 @@ describe('a network that fails', () => {
     breakOnce()
     await apiRequest('/tags')
     breakOnce()
-    await expect(apiRequest('/tasks', { method: 'POST', body: '{}' })).rejects.toThrow('Failed to fetch')
+    await expect(apiRequest('/tasks', { method: 'POST', body: '{}' })).rejects.toThrow('Network connection failed')
     expect(server.mock.calls.map((_, call) => sentHeaders(call)['X-Connection-Id'])).toEqual(['c1', 'c1', 'c1', 'c1'])
   })
 
@@ -190,7 +190,7 @@ describe('a network that fails', () => {
     vi.mocked(sendNativeHttp).mockResolvedValueOnce({ status: 200, headers: {}, data: { id: 'n' } })
     server.mockRejectedValue(new TypeError('Load failed'))
     await expect(apiRequest('/notes/n')).resolves.toEqual({ id: 'n' })
-    await expect(apiRequest('/notes/n', { method: 'PUT' })).rejects.toThrow('Load failed')
+    await expect(apiRequest('/notes/n', { method: 'PUT' })).rejects.toThrow('Network connection failed')
   })
 })
 
@@ -221,7 +221,7 @@ describe('a note written offline', () => {
 
   it('fails visibly when storage refused it, and without an offline store', async () => {
     server.mockRejectedValue(new TypeError('Failed to fetch'))
-    await expect(apiRequest('/notes/n', { method: 'PUT', body: '{}' })).rejects.toThrow('Failed to fetch')
+    await expect(apiRequest('/notes/n', { method: 'PUT', body: '{}' })).rejects.toThrow('Network connection failed')
     offlineStore({ enqueueOfflineWrite: () => false })
     await expect(apiRequest('/notes/n', { method: 'PUT', body: '{}' })).rejects.toThrow('offline')
   })

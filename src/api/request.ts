@@ -70,7 +70,7 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
     !_skipOfflineQueue && apiServices().shouldQueueOffline?.(path, method, error) === true
   const queueOrThrow = (error: unknown, reason = error): T => {
     const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body) : null
-    if (!answer) throw error
+    if (!answer) throw inReadableWords(error)
     return answer as T
   }
   // The queue knows a network failure by its type, never by these messages.
@@ -118,6 +118,13 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
   }
   pruneQueueAfterWrite(path, method, answer)
   return answer
+}
+
+/** What browsers say of a broken line ("Failed to fetch") tells people nothing. The type stays: callers go by it. */
+function inReadableWords(error: unknown): unknown {
+  const message = t('fixed.api.noNetwork')
+  if (isAbort(error)) return new DOMException(message, 'AbortError')
+  return error instanceof TypeError ? new TypeError(message, { cause: error }) : error
 }
 
 function timeLimit(method: string): number {

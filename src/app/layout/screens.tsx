@@ -129,6 +129,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   NoteImageExportDialog.load,
   SearchCenter.load,
   SettingsContent.load,
+  () => import('@/workspace/WorkspaceList'),
 ]
 
 export function isOnOffer(viewMode: ViewMode): boolean {

@@ -9,6 +9,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
+import { LoadFailed } from '../security/LoadFailed'
 import { AccessTokenDialog } from './AccessTokenDialog'
 import { AccessTokenRow } from './AccessTokenRow'
 import { accessTokenRequest } from './accessTokenRequest'
@@ -20,7 +21,7 @@ import { TokenUsageOverview } from './TokenUsageOverview'
 export function AccessTokensPage() {
   const { t } = useTranslation()
   const { text } = useInlineTexts(tokenTexts)
-  const { tokens, availableScopes, loading, load } = useAccessTokens()
+  const { tokens, availableScopes, loading, hasFailed, load } = useAccessTokens()
   const [notebooks, setNotebooks] = useState<readonly TokenNotebookOption[]>([])
   const [createOpen, setCreateOpen] = useState(false)
   const [editing, setEditing] = useState<PersonalAccessToken | null>(null)
@@ -85,7 +86,7 @@ export function AccessTokensPage() {
           <h3 className="font-semibold text-md">{text('title')}</h3>
           <p className="mt-0.5 text-sm text-tertiary">{text('subtitle')}</p>
         </div>
-        <Button icon={<Plus />} onClick={openCreate}>
+        <Button icon={<Plus />} disabled={availableScopes.length === 0} onClick={openCreate}>
           {text('create')}
         </Button>
       </header>
@@ -99,6 +100,8 @@ export function AccessTokensPage() {
           <Spinner />
           {text('loading')}
         </p>
+      ) : hasFailed ? (
+        <LoadFailed onRetry={load} />
       ) : tokens.length === 0 ? (
         <EmptyState
           icon={<KeyRound />}
@@ -152,6 +155,7 @@ function useAccessTokens() {
     availableScopes: [],
   })
   const [loading, setLoading] = useState(true)
+  const [hasFailed, setHasFailed] = useState(false)
   const [ask] = useState(latest)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   const load = useCallback(async () => {
@@ -159,17 +163,21 @@ function useAccessTokens() {
     setLoading(true)
     try {
       const { tokens = [], availableScopes = [] } = await api.tokens.list()
-      if (isLatest()) setLoaded({ tokens, availableScopes })
+      if (!isLatest()) return
+      setLoaded({ tokens, availableScopes })
+      setHasFailed(false)
     } catch (failure) {
-      if (isLatest()) toast.error(messageOf(failure) || text('loadFailed'))
+      if (!isLatest()) return
+      setHasFailed(true)
+      toast.error(messageOf(failure) || text('loadFailed'))
     }
-    if (isLatest()) setLoading(false)
+    setLoading(false)
   }, [ask])
   useEffect(() => {
     void load()
     return () => void ask()
   }, [load, ask])
-  return { tokens, availableScopes, loading, load }
+  return { tokens, availableScopes, loading, hasFailed, load }
 }
 
 function messageOf(error: unknown): string {
