@@ -43,7 +43,7 @@ interface MindMapHeaderProps {
   onFit(): void
   onToggle(what: 'fullscreen' | 'outline' | 'minimap' | 'search'): void
   onExportMarkdown(): void
-  onImportMarkdown(): void
+  onImportMarkdown: (() => void) | undefined
 }
 
 export function MindMapHeader(props: MindMapHeaderProps) {
@@ -120,7 +120,9 @@ export function MindMapHeader(props: MindMapHeaderProps) {
           icon={<MapIcon />}
         />
         <Tool label={t('mindMap.exportMarkdown')} onClick={props.onExportMarkdown} icon={<FileDown />} />
-        <Tool label={t('mindMap.importMarkdown')} onClick={props.onImportMarkdown} icon={<FileUp />} />
+        {props.onImportMarkdown && (
+          <Tool label={t('mindMap.importMarkdown')} onClick={props.onImportMarkdown} icon={<FileUp />} />
+        )}
         <Tool
           label={t('mindMap.searchNodes')}
           pressed={props.isSearchOpen}

@@ -109,9 +109,11 @@ export function MindMapPage() {
           <header className="flex h-11 shrink-0 items-center gap-2 pr-2 pl-4">
             <Network aria-hidden className="size-4 text-tertiary" />
             <h2 className="min-w-0 flex-1 truncate font-semibold text-md tracking-tight">{t('mindMap.title')}</h2>
-            <IconButton label={t('mindMap.create')} onClick={() => setDialog('templates')}>
-              <Plus />
-            </IconButton>
+            {list.mayWrite && (
+              <IconButton label={t('mindMap.create')} onClick={() => setDialog('templates')}>
+                <Plus />
+              </IconButton>
+            )}
             {isNarrow && open && (
               <IconButton label={t('mindMap.closeList')} onClick={() => setIsListOpen(false)}>
                 <X />
@@ -167,15 +169,15 @@ export function MindMapPage() {
           onFullscreen={() => setIsFullscreen(!isFullscreen)}
           onOpenList={() => setIsListOpen(true)}
           onExport={() => download('md', open.map)}
-          onImport={() => setDialog('import')}
+          onImport={list.mayWrite ? () => setDialog('import') : undefined}
         />
       ) : (
         !isNarrow && (
           <EmptyState
             className="flex-1"
             icon={<Network />}
-            title={t('mindMap.selectOrCreate')}
-            action={<Button onClick={() => setDialog('templates')}>{t('mindMap.create')}</Button>}
+            title={t(list.mayWrite ? 'mindMap.selectOrCreate' : 'mindMap.select')}
+            action={list.mayWrite && <Button onClick={() => setDialog('templates')}>{t('mindMap.create')}</Button>}
           />
         )
       )}
@@ -223,7 +225,8 @@ interface OpenMindMapProps {
   onFullscreen(): void
   onOpenList(): void
   onExport(): void
-  onImport(): void
+  /** Missing where one may only read. */
+  onImport: (() => void) | undefined
 }
 
 function OpenMindMap({ open, saveState, isNarrow, isFullscreen, ...does }: OpenMindMapProps) {

@@ -30,7 +30,7 @@ const uncategorized = '__uncategorized__'
 /** Folders with their maps, then the maps without a folder. */
 export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: MindMapListPanelProps) {
   const { t } = useTranslation()
-  const { maps = [], folders } = list
+  const { maps = [], folders, mayWrite } = list
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
   const [isNaming, setIsNaming] = useState(false)
   const [renamedId, setRenamedId] = useState<string | null>(null)
@@ -108,7 +108,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
             'group mx-2 flex h-7 items-center rounded-button pr-1.5 hover:bg-hover pointer-coarse:h-9',
             ring(id),
           )}
-          onContextMenu={(event) => openMenu(event, id, 'mindmap-folder')}
+          onContextMenu={(event) => mayWrite && openMenu(event, id, 'mindmap-folder')}
         >
           {renamedId === id ? (
             <FolderNameField
@@ -141,14 +141,16 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
               <span className="text-2xs text-quaternary tabular-nums">{inside.length}</span>
             </button>
           )}
-          <IconButton
-            danger
-            label={t('mindMap.deleteFolder')}
-            className="w-0! opacity-0 focus-visible:w-6! focus-visible:opacity-100 group-hover:w-6! group-hover:opacity-100"
-            onClick={() => removeFolder(id)}
-          >
-            <Trash2 />
-          </IconButton>
+          {mayWrite && (
+            <IconButton
+              danger
+              label={t('mindMap.deleteFolder')}
+              className="w-0! opacity-0 focus-visible:w-6! focus-visible:opacity-100 group-hover:w-6! group-hover:opacity-100"
+              onClick={() => removeFolder(id)}
+            >
+              <Trash2 />
+            </IconButton>
+          )}
         </div>
         {isOpen && (
           <ul>
@@ -170,20 +172,22 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
   const loose = mapsIn(null)
   if (top.length === 0 && loose.length === 0 && visible.length === 0) {
     if (sought || starredOnly) return <EmptyState icon={<Search />} title={t('mindMap.noResults')} />
-    const create = <Button onClick={does.onCreate}>{t('mindMap.createFirst')}</Button>
+    const create = mayWrite && <Button onClick={does.onCreate}>{t('mindMap.createFirst')}</Button>
     return <EmptyState icon={<Network />} title={t('mindMap.empty')} action={create} />
   }
   const folder = folders.find(({ id }) => id === menu.targetId)
   return (
     <>
-      <button
-        type="button"
-        className="mx-2 flex h-7 w-[calc(100%-16px)] items-center gap-2 rounded-button px-2 text-tertiary hover:bg-hover pointer-coarse:h-9"
-        onClick={() => setIsNaming(true)}
-      >
-        <FolderPlus aria-hidden className="size-3.5 text-faint" />
-        {t('mindMap.newFolder')}
-      </button>
+      {mayWrite && (
+        <button
+          type="button"
+          className="mx-2 flex h-7 w-[calc(100%-16px)] items-center gap-2 rounded-button px-2 text-tertiary hover:bg-hover pointer-coarse:h-9"
+          onClick={() => setIsNaming(true)}
+        >
+          <FolderPlus aria-hidden className="size-3.5 text-faint" />
+          {t('mindMap.newFolder')}
+        </button>
+      )}
       {isNaming && (
         <div className="mx-2">
           <FolderNameField

@@ -7,6 +7,7 @@ import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 
 export type ListedMap = Omit<MindMap, 'data'>
 
@@ -18,6 +19,7 @@ export function useMindMapList() {
   const [folders, setFolders] = useState<readonly MindMapFolder[]>([])
   const [hasFailed, setHasFailed] = useState(false)
   const [ask] = useState(latest)
+  const mayWrite = useMayWriteInSpace()
 
   const load = useCallback(async () => {
     const isLatest = ask()
@@ -63,6 +65,8 @@ export function useMindMapList() {
     maps,
     folders,
     hasFailed,
+    /** Whoever may only read is offered no new maps and folders. */
+    mayWrite,
     load,
     change,
     add: (map: ListedMap) => setMaps((now = []) => [map, ...now.filter(({ id }) => id !== map.id)]),
