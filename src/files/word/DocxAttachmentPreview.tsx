@@ -104,7 +104,7 @@ function DocumentView({ document }: { document: WordIr }) {
     <>
       <div
         ref={scroller}
-        className="absolute inset-0 touch-auto overflow-auto bg-active p-4 max-md:p-2"
+        className="absolute inset-0 touch-auto overflow-auto bg-line p-4 max-md:p-2"
         style={{ '--pt': `${pixelsPerPoint * zoom}px` } as CSSProperties}
       >
         <div className="grid w-max min-w-full gap-4">

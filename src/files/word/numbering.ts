@@ -37,7 +37,17 @@ export function readNumbering(root: Element | undefined): DocxNumbering {
   for (const instance of childrenOf(root, 'num')) {
     const id = integerFrom(attributeOf(instance, 'numId'))
     const levels = definitions.get(integerFrom(valOf(instance, 'abstractNumId')) ?? Number.NaN)
-    if (id !== undefined && levels) numbering.set(id, levels)
+    if (id === undefined || !levels) continue
+    const starts = new Map(
+      childrenOf(instance, 'lvlOverride').map((change) => [
+        integerFrom(attributeOf(change, 'ilvl')),
+        integerFrom(valOf(change, 'startOverride')),
+      ]),
+    )
+    numbering.set(
+      id,
+      levels.map((level) => ({ ...level, start: starts.get(level.ilvl) ?? level.start })),
+    )
   }
   return numbering
 }
@@ -53,10 +63,13 @@ export function createListCounter(numbering: DocxNumbering): (numPr: Element | u
     const ilvl = Math.min(Math.max(wanted, 0), levels.length - 1)
     const level = levels[ilvl]
     if (!level) return undefined
-    const counts = counters.get(numId) ?? []
-    const last = counts[ilvl]
-    counters.set(numId, [...counts.slice(0, ilvl), last === undefined ? level.start : last + 1])
-    return { numId, ilvl, marker: markerOf(level, levels, counters.get(numId) ?? []), numFmt: level.numFmt }
+    const before = counters.get(numId) ?? []
+    const last = before[ilvl]
+    // A list may begin at an inner level. Deeper ones begin anew.
+    const counts = Array.from({ length: ilvl }, (_, at) => before[at])
+    counts.push(last === undefined ? level.start : last + 1)
+    counters.set(numId, counts)
+    return { numId, ilvl, marker: markerOf(level, levels, counts), numFmt: level.numFmt }
   }
 }
 

@@ -57,7 +57,8 @@ it('a note survives the way into a Word file and back', async () => {
     { type: 'heading', attrs: { level: 2 }, content: [text('中文 & <标题> 🙂')] },
     list('one', 'two'),
     p(text('between')),
-    list('anew'),
+    { ...list('anew'), attrs: { start: 5 } },
+    { type: 'orderedList', content: [{ type: 'listItem', content: [p(text('outer')), list('inner')] }] },
     { type: 'taskList', content: [{ type: 'taskItem', attrs: { checked: true }, content: [p(text('done'))] }] },
     p(text('bell\u0007 and half \ud83d a sign\nnext'), { type: 'mathInline', attrs: { latex: 'x^2' } }),
     p(text('page', { type: 'link', attrs: { href: 'https://example.org/a b' } })),
@@ -71,7 +72,9 @@ it('a note survives the way into a Word file and back', async () => {
     '1. one',
     '2. two',
     'between',
-    '1. anew',
+    '5. anew',
+    '1. outer',
+    '1. inner',
     '• ☑ done',
     'bell and half  a sign\nnextx^2',
     'https://example.org/a%20b',
@@ -81,7 +84,7 @@ it('a note survives the way into a Word file and back', async () => {
     [['tall×2', 'b'], ['c']],
   ])
   expect(section?.body[0]).toMatchObject({ headingLevel: 2 })
-  expect(section?.body[8]).toMatchObject({ runs: [{ widthPt: 150, heightPt: 75 }, {}] })
+  expect(section?.body[10]).toMatchObject({ runs: [{ widthPt: 150, heightPt: 75 }, {}] })
 })
 
 it('equal pictures are stored once, and never wider than the page', async () => {
