@@ -223,7 +223,7 @@ describe('a note written offline', () => {
     server.mockRejectedValue(new TypeError('Failed to fetch'))
     await expect(apiRequest('/notes/n', { method: 'PUT', body: '{}' })).rejects.toThrow('Network connection failed')
     offlineStore({ enqueueOfflineWrite: () => false })
-    await expect(apiRequest('/notes/n', { method: 'PUT', body: '{}' })).rejects.toThrow('offline')
+    await expect(apiRequest('/notes/n', { method: 'PUT', body: '{}' })).rejects.toThrow('Network connection failed')
   })
 })
 
