@@ -46,6 +46,18 @@ test('notes arrive in their folders and their order, and pictures become their f
   expect(JSON.stringify(files)).toContain(id)
 })
 
+test('notes that come in several lists stand below one another', async () => {
+  const note = (title: string, sortOrder?: number) => ({
+    ...{ title, content: title, contentText: title, contentFormat: 'markdown' },
+    ...{ notebookPath: ['Parts'], sortOrder },
+  })
+  const first = (await send({ notes: [note('1')], room: 3 })) as Filed & { notes: { sortOrder: number }[] }
+  const order = first.notes[0]?.sortOrder ?? 0
+  await send({ notes: [note('2', order + 1), note('3', order + 2)] })
+  const { body: notes } = await admin.ask<Note[]>(`/notes?notebookId=${first.notebookId}`)
+  expect(notes.map(({ title }) => title)).toEqual(['1', '2', '3'])
+})
+
 test('an archive of a folder goes into that folder; notes without a folder get one, and never a locked one', async () => {
   const rest = { content: 'x', contentText: 'x', contentFormat: 'markdown' }
   const loose = await send({ notes: [{ title: 'Loose', ...rest }] })

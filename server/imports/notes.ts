@@ -32,6 +32,8 @@ export interface ImportTarget {
   notebookId?: string
   /** Where notes go that come without a folder, when there is no target either. */
   folder: string
+  /** So many notes come in all, in lists of their own: they are to stand below one another. */
+  room?: number
   /** What the notes show, on the disk already and expected there. The caller drops them after a failure. */
   files?: readonly Arrived[]
 }
@@ -68,7 +70,7 @@ export async function fileNotes(
       for (const file of files) file.record(user, { workspaceId: place.workspaceId })
       if (target.files) createArrivals(services).arrived(target.files.map((file) => file.id))
       const fileIds = new Set(files.map((file) => file.id))
-      const first = firstOrder(db, place) - notes.length + 1
+      const first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
       const folders = folderFinder(services, place)
       const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
       return notes.map(({ folders: path = [], folderIcon, below, icon, tags = [], ...note }, index) => {
@@ -108,7 +110,7 @@ export async function fileNotes(
       count: stored.length,
       notebookId: notebookIds[0] ?? '',
       notebookIds,
-      notes: stored.map(({ id, version }) => ({ id, version })),
+      notes: stored.map(({ id, version, sortOrder }) => ({ id, version, sortOrder })),
       workspaceId: space.workspaceId,
       stored,
     }

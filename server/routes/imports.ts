@@ -1,12 +1,14 @@
 import { createAttachments } from '../attachments'
 import { fileNotes, importSpace } from '../imports/notes'
-import { idOf, inputOf, listOf, textOf } from '../input'
+import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { noteFieldsOf } from '../notes/noteFields'
 import { speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type InSpace = { Querystring: { workspaceId?: string } }
+
+const mostNotes = 1_000_000
 
 const textList = (value: unknown) =>
   Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : undefined
@@ -32,6 +34,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     })
     const { stored: _, ...answer } = await fileNotes(filing, user, space, notes, {
       notebookId: idOf(input, 'notebookId'),
+      room: Math.min(numberOf(input, 'room') ?? 0, mostNotes),
       folder: speaksChinese(request) ? '导入的笔记' : 'Imported notes',
     })
     return answer

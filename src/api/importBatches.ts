@@ -11,11 +11,15 @@ export interface ImportNote {
   notebookName?: string
   /** Folder names from the top. */
   notebookPath?: string[]
+  /** Its place, where earlier notes of the same import have one. */
+  sortOrder?: number
 }
 
 export interface ImportedNote {
   id: string
   version: number
+  /** Older servers leave it out. */
+  sortOrder?: number
 }
 
 export interface ImportBatchResult {

@@ -327,16 +327,30 @@ export const transferRoutes = {
     }
   },
 
-  /** Thousands of notes at once, sent in batches one after the other. What was sent before a failure stays. */
+  /**
+   * Thousands of notes at once, sent in batches one after the other. What was sent before a failure stays. `room`: so many
+   * notes the whole import has, when its others are sent by calls of their own, with a `sortOrder`.
+   */
   importNotes: async (
     notes: readonly ImportNote[],
     notebookId?: string,
     notebookName?: string,
     workspaceId?: string,
+    room = notes.length,
   ): Promise<ImportBatchResult> => {
     const path = withQuery('/export/import', workspaceQuery(workspaceId))
-    const send = (batch: ImportNote[]) =>
-      sendJson<ImportBatchAnswer>('POST', path, { notes: batch, notebookId, notebookName })
+    const places = new Map(notes.map((note, index) => [note, index]))
+    let first: number | undefined
+    // Each batch would stand above the one before it.
+    const placed = (note: ImportNote): ImportNote =>
+      first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
+    const send = async (batch: ImportNote[]) => {
+      const body = { notes: batch.map(placed), notebookId, notebookName }
+      const isPart = first === undefined && room > batch.length
+      const answer = await sendJson<ImportBatchAnswer>('POST', path, { ...body, ...(isPart && { room }) })
+      first ??= answer.notes?.[0]?.sortOrder
+      return answer
+    }
     const answers: ImportBatchAnswer[] = []
     for (const batch of splitImportBatches(notes)) answers.push(...(await sendInBatches(batch, send)))
     return mergeImportResults(answers)
