@@ -186,15 +186,18 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
 
   async function startGuestEditing(draft?: GuestDraft) {
     if (!copy) return
+    /** Whoever is known here needs no nickname. */
+    let known = isAuthor ? viewer : null
     if (copy.permission === 'edit_auth') {
       try {
-        if (!(await askForViewer())) return goToSignIn(shareToken)
+        known = await askForViewer()
+        if (!known) return goToSignIn(shareToken)
       } catch (error) {
         toast.error(messageOf(error) || text('loadFailed'))
         return
       }
     }
-    if (isAuthor && !nickname) setOwnName(viewer.name.trim() || text('author'))
+    if (known && !nickname) setOwnName(known.name.trim() || text('author'))
     else if (!nickname && !(await askName('edit'))) return
     const content = shared.hasNewVersion ? await refresh() : copy
     if (!content || !canGuestEdit(content)) return
