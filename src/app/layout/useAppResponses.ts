@@ -83,6 +83,8 @@ function startOver(actions: AppActions, getState: () => AppState): void {
   actions.clearNoteTabs()
   actions.refreshNotes()
   void actions.refreshNotebooks()
+  // The device keeps the lists of one space at a time up to date. This one should be there without the server, too.
+  syncNow().catch((error) => console.error('[App] sync of another space failed:', error))
 }
 
 /** The note list answers for all other notes. */
