@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useAppValue } from '@/shell/store'
 import { useNoteContext } from './commands'
 import { importedKinds } from './importedKinds'
+import { findImportNotebook } from './lockedNotebooks'
 
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
@@ -17,10 +18,7 @@ interface FileDropZoneProps {
 export function FileDropZone({ disabled, children }: FileDropZoneProps) {
   const { t } = useTranslation()
   const context = useNoteContext()
-  const name = useAppValue(
-    ({ notebooks, sharedNotebooks, selectedNotebookId }) =>
-      [...notebooks, ...sharedNotebooks].find(({ id }) => id === selectedNotebookId)?.name,
-  )
+  const name = useAppValue((state) => findImportNotebook(state)?.name)
   /** Every element that is entered on the way sends an event of its own. */
   const depth = useRef(0)
   const [isOver, setOver] = useState(false)

@@ -6,7 +6,7 @@ import type { NoteContext } from './commands'
 import { rowOf, showNewNote } from './commands/createNote'
 import { codeOf, messageOf } from './commands/writeNotes'
 import { importedKinds } from './importedKinds'
-import { listNotebooksForNew, warnOfNoPlace } from './lockedNotebooks'
+import { findImportNotebook, warnOfNoPlace } from './lockedNotebooks'
 
 const wordService = () => import('@/files/wordNoteService')
 
@@ -39,8 +39,7 @@ export async function importWordNote(context: NoteContext, notebookId: string): 
 /** One after the other into the open notebook, or the first. A single note opens. */
 export async function importDroppedFiles(context: NoteContext, files: readonly File[]): Promise<void> {
   const { app, getState } = context
-  const notebooks = listNotebooksForNew(getState())
-  const notebookId = (notebooks.find(({ id }) => id === getState().selectedNotebookId) ?? notebooks[0])?.id
+  const notebookId = findImportNotebook(getState())?.id
   if (!notebookId) return warnOfNoPlace()
   const known = files.filter(importOf)
   const ignored = files.length - known.length

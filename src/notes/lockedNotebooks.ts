@@ -36,6 +36,12 @@ export function listNotebooksForNew(state: Pick<AppState, 'notebooks' | 'sharedN
   return listOpenNotebooks([...notebooks.filter(isWritableNote), ...atHand])
 }
 
+/** Where files go that are dropped without a word: into the notebook at hand, or the first. */
+export function findImportNotebook(state: Parameters<typeof listNotebooksForNew>[0]): Notebook | undefined {
+  const notebooks = listNotebooksForNew(state)
+  return notebooks.find(({ id }) => id === state.selectedNotebookId) ?? notebooks[0]
+}
+
 /** Some notebook may take new notes from somebody who otherwise only reads. */
 export function useMayCreateNotes(): boolean {
   const hasPlace = useAppValue((state) => listNotebooksForNew(state).length > 0)
