@@ -1,0 +1,111 @@
+import { api } from '@/api'
+import type { ImportNote } from '@/api/importBatches'
+import type { Note } from '@/api/records'
+import { inlineText } from '@/i18n/inlineTexts'
+
+/*
+ * What the imports share that bring notes together with files. A file can only be uploaded to a note, so the note is
+ * there first; `completeNote` puts in what names its files.
+ */
+
+type NoteText = Pick<ImportNote, 'content' | 'contentText' | 'contentFormat' | 'updatedAt'>
+
+export interface CreatedNote extends NoteText {
+  id: string
+  version: number
+}
+
+export interface PlacedNote {
+  note: ImportNote
+  /** Among all of the import. */
+  place: number
+}
+
+/** Stores notes one list after the other, each in its place among `total`. */
+export function createNoteStore(total: number) {
+  /** Where the server has put the first place of all. */
+  let start: number | undefined
+
+  /** Throws unless every one of them is stored. */
+  async function store(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
+    const [first, ...others] = notes
+    if (start === undefined && first && others.length > 0) return [...(await store([first])), ...(await store(others))]
+    const sent = notes.map(({ note, place }) => (start === undefined ? note : { ...note, sortOrder: start + place }))
+    const answer = await api.importNotes(sent, undefined, undefined, undefined, start === undefined ? total : undefined)
+    if (!answer.success || answer.notes.length < notes.length) {
+      throw new Error(inlineText(['服务器未能保存笔记', 'The server did not store the note']))
+    }
+    const order = answer.notes[0]?.sortOrder
+    if (order !== undefined && first) start ??= order - first.place
+    return notes.map(({ note }, at) => {
+      const { id = '', version = 1 } = answer.notes[at] ?? {}
+      return { ...note, id, version }
+    })
+  }
+  return store
+}
+
+/** The note's final text. Once more on top of what the server has by now, unless somebody has written there. */
+export async function completeNote(created: CreatedNote, text: NoteText): Promise<void> {
+  const save = (version: number) => api.updateNote(created.id, { ...text, version })
+  try {
+    await save(created.version)
+  } catch (error) {
+    const current = await api.getNote(created.id).catch(() => undefined)
+    if (!current || isWrittenIn(current, created)) throw error
+    await save(current.version)
+  }
+}
+
+const pictureData = /data:image\/[a-z+.-]+;base64,[A-Za-z0-9+/]+={0,2}/gi
+
+/** The server has made files of the pictures in a text. They stay files when that text is saved again. */
+export async function withStoredPictures(text: string, { id }: CreatedNote): Promise<string> {
+  const pictures = text.match(pictureData)
+  if (!pictures) return text
+  const addresses = (await api.getNote(id)).content.match(/\/api\/attachments\/[\w-]+/g) ?? []
+  let at = 0
+  return addresses.length === pictures.length ? text.replace(pictureData, () => addresses[at++] ?? '') : text
+}
+
+/** The last resort for a text that no conversion takes. */
+export function plainDocument(text: string): string {
+  const lines = text.split(/\r?\n/).filter((line) => line.trim())
+  const content = lines.map((line) => ({ type: 'paragraph', content: [{ type: 'text', text: line }] }))
+  return JSON.stringify({ type: 'doc', content: content.length > 0 ? content : [{ type: 'paragraph' }] })
+}
+
+/** A note that would only say that its file was on its way. */
+export async function dropUnfinished(created: CreatedNote): Promise<void> {
+  const current = await api.getNote(created.id)
+  if (!isWrittenIn(current, created)) await api.deleteNote(created.id)
+}
+
+const isWrittenIn = (current: Note, created: CreatedNote) => current.content !== created.content
+
+/** The name that a file is uploaded under. */
+export function safeUploadFileName(name: string): string {
+  const plain = name.split(/[\\/]/).at(-1) ?? ''
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: names from archives may hold them
+  return plain.replace(/[\u0000-\u001f\u007f<>:"|?*]+/g, '_') || 'file'
+}
+
+export function formatImportFileSize(bytes: number): string {
+  if (bytes < 1024) return `${bytes} B`
+  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`
+  if (bytes < 1024 ** 3) return `${(bytes / 1024 ** 2).toFixed(1)} MB`
+  return `${(bytes / 1024 ** 3).toFixed(2)} GB`
+}
+
+/** Whoever closes the page in the middle is asked first, wherever in it they are. */
+export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
+  const ask = (event: BeforeUnloadEvent) => event.preventDefault()
+  window.addEventListener('beforeunload', ask)
+  try {
+    return await run()
+  } finally {
+    window.removeEventListener('beforeunload', ask)
+  }
+}
+
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,0 +1,118 @@
+import { inlineText } from '@/i18n/inlineTexts'
+import { openZipArchive } from '@/lib/zipArchive'
+import {
+  DEFAULT_VAULT_NAME,
+  isSkippedVaultPath,
+  normalizeVaultPath,
+  sanitizeVaultFolderName,
+  type VaultEntryKind,
+  vaultBaseName,
+  vaultDirName,
+  vaultKindOf,
+} from './vaultPaths'
+
+const largestFile = 250 * 2 ** 20
+const mostFiles = 20_000
+
+/** A picked file, or one in an archive, which is unpacked when its turn comes. */
+export type VaultFile = Pick<File, 'name' | 'size' | 'lastModified'> & {
+  /** From a folder picker. */
+  webkitRelativePath?: string
+  unpack?(): Promise<Blob>
+}
+
+export interface VaultEntry {
+  /** From the vault's root on; names the entry everywhere. */
+  vaultPath: string
+  fileName: string
+  notebookPath: string[]
+  size: number
+  lastModified: number
+  kind: VaultEntryKind
+  selected: boolean
+  file: VaultFile
+}
+
+export interface VaultScan {
+  rootFolderName: string
+  entries: VaultEntry[]
+  stats: Record<'notes' | 'attachments' | 'images' | 'videos' | 'pdfs' | 'folders' | 'totalBytes', number>
+}
+
+export function scanVaultFolder(files: readonly VaultFile[]): VaultScan {
+  return scanVaultFiles(files, DEFAULT_VAULT_NAME)
+}
+
+/** Sorts files by their names alone. */
+export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string): VaultScan {
+  const paths = files.map((file) => normalizeVaultPath(file.webkitRelativePath || file.name))
+  const root = commonRootFolder(paths)
+  const folders = new Set<string>()
+  const stats = { notes: 0, attachments: 0, images: 0, videos: 0, pdfs: 0, folders: 0, totalBytes: 0 }
+  const entries = files.map((file, index): VaultEntry => {
+    const path = paths[index] || normalizeVaultPath(file.name)
+    const vaultPath = normalizeVaultPath(root && path.startsWith(`${root}/`) ? path.slice(root.length + 1) : path)
+    const fileName = vaultBaseName(vaultPath) || file.name
+    const isSkipped = isSkippedVaultPath(vaultPath) || file.size > largestFile
+    const kind = isSkipped ? 'skipped' : vaultKindOf(fileName)
+    const above = vaultDirName(vaultPath).split('/').filter(Boolean)
+    for (const depth of above.keys()) folders.add(above.slice(0, depth + 1).join('/'))
+    stats.totalBytes += file.size
+    if (kind === 'note') stats.notes += 1
+    else if (kind !== 'skipped') stats.attachments += 1
+    if (kind === 'image') stats.images += 1
+    if (kind === 'video') stats.videos += 1
+    if (kind === 'pdf') stats.pdfs += 1
+    const { size, lastModified } = file
+    const notebookPath = above.map(sanitizeVaultFolderName)
+    return { vaultPath, fileName, notebookPath, size, lastModified, kind, selected: !isSkipped, file }
+  })
+  stats.folders = folders.size
+  return { rootFolderName: sanitizeVaultFolderName(root || fallbackRoot), entries, stats }
+}
+
+/** The folder that holds all, unless something lies beside it. */
+function commonRootFolder(paths: readonly string[]): string {
+  const known = paths.filter(Boolean).map((path) => path.split('/'))
+  const [root = ''] = known[0] ?? []
+  return known.every((segments) => segments.length > 1 && segments[0] === root) ? root : ''
+}
+
+/** Reads the archive's directory alone. */
+export async function readVaultZip(file: File | null | undefined): Promise<VaultScan> {
+  if (!file || !/\.zip$/i.test(file.name)) {
+    throw new Error(
+      inlineText(['请选择 Obsidian Vault 的 ZIP 文件', 'Please choose the ZIP file of an Obsidian vault']),
+    )
+  }
+  const archived = await openZipArchive(file)
+  if (archived.length > mostFiles) {
+    throw new Error(
+      inlineText([
+        `ZIP 文件数量过多（${archived.length}），上限 ${mostFiles}`,
+        `The ZIP file holds too many files (${archived.length}); ${mostFiles} are possible`,
+      ]),
+    )
+  }
+  const root = commonRootFolder(archived.map(({ path }) => normalizeVaultPath(path)))
+  const fallback = sanitizeVaultFolderName(root || file.name.replace(/\.zip$/i, ''))
+  const files = archived.flatMap(({ path, size, modified, unpack }): VaultFile[] => {
+    const name = normalizeVaultPath(path)
+    if (!name || path.includes('\0') || path.replaceAll('\\', '/').split('/').includes('..')) return []
+    return [
+      {
+        name: vaultBaseName(name) || 'file',
+        size,
+        lastModified: modified || file.lastModified || Date.now(),
+        webkitRelativePath: root ? path : `${fallback}/${path}`,
+        unpack,
+      },
+    ]
+  })
+  return scanVaultFiles(files, fallback)
+}
+
+/** The content, which nobody keeps. */
+export async function openVaultFile({ file }: Pick<VaultEntry, 'file'>): Promise<Blob> {
+  return file.unpack ? file.unpack() : (file as File)
+}

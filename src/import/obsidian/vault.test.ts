@@ -1,0 +1,148 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { ImportNote } from '@/api/importBatches'
+import { startI18n } from '@/i18n'
+import { importObsidianVault, vaultNoteTitle } from './importVault'
+import { readVaultZip, scanVaultFiles, scanVaultFolder, type VaultFile } from './scanVault'
+import { buildAttachmentIndex, collectVaultReferences, resolveVaultLink, rewriteVaultReferences } from './vaultLinks'
+
+startI18n()
+
+const file = (path: string, text = '', size = text.length): VaultFile => ({
+  ...{ name: path.split('/').at(-1) ?? '', size, lastModified: 1_700_000_000_000, webkitRelativePath: path },
+  unpack: async () => ({ type: '', arrayBuffer: async () => new TextEncoder().encode(text).buffer }) as Blob,
+})
+const indexOf = (...paths: string[]) =>
+  buildAttachmentIndex(scanVaultFiles([file('V/x.md'), ...paths.map((path) => file(`V/${path}`))], '').entries)
+const urlsOf = (...paths: string[]) => new Map(paths.map((path, at) => [path, `/api/attachments/${at}`]))
+
+describe('a vault', () => {
+  it('is sorted by names, without what belongs to programs', () => {
+    const scan = scanVaultFolder([
+      file('MyVault/.obsidian/app.cfg'),
+      file('MyVault/Notes/a.md'),
+      file('MyVault/img/p.png'),
+      file('MyVault/img/large.mp4', '', 250 * 2 ** 20 + 1),
+      file('MyVault/.attachments/q.PDF'),
+    ])
+    expect(scan.rootFolderName).toBe('MyVault')
+    expect(scan.entries.map(({ vaultPath, kind }) => `${vaultPath} ${kind}`)).toEqual([
+      '.obsidian/app.cfg skipped',
+      'Notes/a.md note',
+      'img/p.png image',
+      'img/large.mp4 skipped',
+      '.attachments/q.PDF pdf',
+    ])
+    expect(scan.stats).toMatchObject({ notes: 1, attachments: 2, images: 1, videos: 0, pdfs: 1, folders: 4 })
+  })
+
+  it('comes as a ZIP file only', async () => {
+    await expect(readVaultZip(new File([''], 'a.rar'))).rejects.toThrow('ZIP')
+  })
+
+  it.each([
+    ['p.png', 'Notes/a.md', ['img/p.png'], 'img/p.png'],
+    ['p.png', 'Notes/a.md', ['img/p.png', 'Other/p.png'], 'ambiguous img/p.png,Other/p.png'],
+    ['p.png', 'Notes/Sub/a.md', ['Notes/p.png', 'img/p.png'], 'Notes/p.png'],
+    ['Img/P.PNG', 'a.md', ['img/p.png'], 'img/p.png'],
+    ['../img/a%20b.png#x', 'Notes/a.md', ['img/a b.png'], 'img/a b.png'],
+    ['/img/p.png', 'Notes/a.md', ['img/p.png', 'Notes/img/p.png'], 'img/p.png'],
+    ['Other note', 'a.md', [], 'note-link'],
+    ['Other.md', 'a.md', [], 'missing'],
+    ['HTTPS://x.example/p.png', 'a.md', ['p.png'], 'external'],
+  ])('finds %s from %s', (target, from, files, expected) => {
+    const { status, entry, candidates } = resolveVaultLink(target, from, indexOf(...files))
+    expect(entry?.vaultPath ?? [status, candidates].filter(Boolean).join(' ')).toBe(expected)
+  })
+
+  const index = indexOf('p.png', 'img (1).png', 'clip.mp4', 'song.mp3', 'My File.pdf')
+  const urls = urlsOf('p.png', 'img (1).png', 'clip.mp4', 'song.mp3', 'My File.pdf')
+  it.each([
+    ['![[p.png|a [b]]', '![a \\[b](/api/attachments/0)'],
+    [
+      '![[p.png|300]] ![[clip.mp4|demo]]',
+      '![300](/api/attachments/0) <video controls src="/api/attachments/2"></video>',
+    ],
+    ['| ![[p.png\\|300]] |', '| ![300](/api/attachments/0) |'],
+    ['![](img (1).png "title") ![x](img%20(1).png)', '![](/api/attachments/1) ![x](/api/attachments/1)'],
+    [
+      '[see \\[it\\]](<My File.pdf> "t") [](My%20File.pdf)',
+      '[see \\[it\\]](/api/attachments/4) [My File.pdf](/api/attachments/4)',
+    ],
+    ['[![logo](p.png)](My%20File.pdf)', '[![logo](/api/attachments/0)](/api/attachments/4)'],
+    ['![[song.mp3]]', '<audio controls src="/api/attachments/3"></audio>'],
+    ['<img alt="x" src="p.png" width=3>', '<img alt="x" src="/api/attachments/0" width=3>'],
+    ['`![[p.png]]` and\n\n```\n![](p.png)\n```', '`![[p.png]]` and\n\n```\n![](p.png)\n```'],
+    [
+      '[[p.png]] ![[Note]] ![](gone.png) [a](https://x.example)',
+      '[[p.png]] ![[Note]] ![](gone.png) [a](https://x.example)',
+    ],
+  ])('rewrites %s', (written, expected) => {
+    expect(rewriteVaultReferences(written, 'x.md', index, urls)).toBe(expected)
+  })
+
+  it('tells each reference once', () => {
+    const references = collectVaultReferences('![[p.png]] ![[p.png]] ![](gone.png)', 'x.md', index)
+    expect(references.map(({ rawTarget, resolution }) => `${rawTarget} ${resolution.status}`)).toEqual([
+      'p.png resolved',
+      'gone.png missing',
+    ])
+  })
+
+  it.each([
+    ["---\ntitle: 'My Note'\n---\n# Other", 'My Note'],
+    ['```sh\n# install\n```\n\n# Real', 'Real'],
+    ['---\nJust a rule\ntitle: no\n---\n', 'Plan'],
+    [`# ${'x'.repeat(200)}`, 'x'.repeat(120)],
+  ])('takes the title that a note gives itself: %s', (text, expected) => {
+    expect(vaultNoteTitle(text, 'Plan')).toBe(expected)
+  })
+})
+
+describe('the import of a vault', () => {
+  let sent: ImportNote[]
+  beforeEach(() => {
+    sent = []
+    vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
+      sent.push(...notes)
+      const created = notes.map(({ title }) => ({ id: title, version: 1, sortOrder: -5 }))
+      return { success: true, count: notes.length, notebookId: 'n', notes: created }
+    })
+  })
+
+  it('brings notes with their files, and says what it could not find', async () => {
+    const upload = vi.spyOn(api.attachments, 'upload').mockResolvedValue({ url: '/api/attachments/1' } as never)
+    const update = vi
+      .spyOn(api, 'updateNote')
+      .mockRejectedValueOnce(new Error('conflict'))
+      .mockResolvedValue({} as never)
+    vi.spyOn(api, 'getNote').mockResolvedValue({ content: '![[p.png]] ![](p.png) ![[gone.png]]', version: 7 } as never)
+    const scan = scanVaultFolder([
+      file('V/a.md', 'plain [b](b.md)'),
+      file('V/Trips/b.md', '![[p.png]] ![](p.png) ![[gone.png]]'),
+      file('V/p.png', 'x'),
+      file('V/unused.png', 'x'),
+    ])
+    const result = await importObsidianVault(scan, { rootName: 'Mine', contentFormat: 'markdown' })
+    expect(result).toMatchObject({ noteCount: 2, attachmentCount: 1, errors: [], stored: ['a.md', 'Trips/b.md'] })
+    expect(result.missingReferences).toEqual(['Trips/b.md → gone.png'])
+    expect(result.warnings).toHaveLength(2)
+    expect(sent.map(({ title, notebookPath }) => [title, notebookPath])).toEqual([
+      ['a', ['Mine']],
+      ['b', ['Mine', 'Trips']],
+    ])
+    expect(upload).toHaveBeenCalledTimes(1)
+    const text = '![p.png](/api/attachments/1) ![](/api/attachments/1) ![[gone.png]]'
+    expect(update).toHaveBeenLastCalledWith('b', expect.objectContaining({ content: text, version: 7 }))
+  })
+
+  it('leaves a text alone that somebody has changed meanwhile', async () => {
+    vi.spyOn(api.attachments, 'upload').mockResolvedValue({ url: '/api/attachments/1' } as never)
+    const update = vi.spyOn(api, 'updateNote').mockReset().mockRejectedValue(new Error('conflict'))
+    vi.spyOn(api, 'getNote').mockResolvedValue({ content: 'mine', version: 7 } as never)
+    const scan = scanVaultFolder([file('V/b.md', '![[p.png]]'), file('V/p.png', 'x')])
+    const result = await importObsidianVault(scan, { rootName: '', contentFormat: 'markdown' })
+    expect(result).toMatchObject({ noteCount: 0, errors: ['b.md: conflict'] })
+    expect(update).toHaveBeenCalledTimes(1)
+  })
+})

@@ -1,0 +1,237 @@
+import { findCodeRanges } from '@/content/codeRanges'
+import type { VaultEntry } from './scanVault'
+import { normalizeVaultPath, resolveRelativeVaultPath, vaultBaseName, vaultDirName, vaultExtension } from './vaultPaths'
+
+/** The files that notes can show, by each way of naming them. */
+export interface VaultAttachmentIndex {
+  byPath: Map<string, VaultEntry>
+  /** null: several files share it, so it names none. */
+  byFoldedPath: Map<string, VaultEntry | null>
+  byBaseName: Map<string, VaultEntry[]>
+}
+
+export interface VaultLinkResolution {
+  status: 'missing' | 'external' | 'note-link' | 'resolved' | 'ambiguous'
+  entry?: VaultEntry
+  /** The paths between which nobody can choose. */
+  candidates?: string[]
+}
+
+export interface VaultReference {
+  rawTarget: string
+  syntax: 'obsidian-embed' | 'markdown-image' | 'markdown-link' | 'html-asset'
+  resolution: VaultLinkResolution
+}
+
+export function buildAttachmentIndex(entries: readonly VaultEntry[]): VaultAttachmentIndex {
+  const index: VaultAttachmentIndex = { byPath: new Map(), byFoldedPath: new Map(), byBaseName: new Map() }
+  for (const entry of entries) {
+    if (!entry.selected || entry.kind === 'note' || entry.kind === 'skipped') continue
+    const path = normalizeVaultPath(entry.vaultPath)
+    const folded = path.toLocaleLowerCase()
+    const known = index.byFoldedPath.get(folded)
+    index.byPath.set(path, entry)
+    index.byFoldedPath.set(folded, known === undefined || known?.vaultPath === entry.vaultPath ? entry : null)
+    const name = entry.fileName.toLocaleLowerCase()
+    const namesakes = index.byBaseName.get(name)
+    if (namesakes) namesakes.push(entry)
+    else index.byBaseName.set(name, [entry])
+  }
+  return index
+}
+
+/** What a target means in that note: as seen from its folder, then from the root, then by the file's name alone. */
+export function resolveVaultLink(target: string, notePath: string, index: VaultAttachmentIndex): VaultLinkResolution {
+  const written = target.trim()
+  if (!written) return { status: 'missing' }
+  if (/^(?:https?:|data:|blob:|file:|mailto:|tel:|#|\/\/)/i.test(written)) return { status: 'external' }
+  const stripped = stripLinkSuffix(written)
+  const fromRoot = normalizeVaultPath(stripped)
+  if (!vaultExtension(fromRoot) && !index.byPath.has(fromRoot)) return { status: 'note-link' }
+
+  const folder = vaultDirName(notePath)
+  const candidates = [resolveRelativeVaultPath(folder, stripped), fromRoot].filter(Boolean)
+  const entry =
+    candidates.map((path) => index.byPath.get(path)).find(Boolean) ??
+    candidates.map((path) => index.byFoldedPath.get(path.toLocaleLowerCase())).find(Boolean)
+  if (entry) return { status: 'resolved', entry }
+
+  const namesakes = (index.byBaseName.get(vaultBaseName(fromRoot).toLocaleLowerCase()) ?? [])
+    .map((namesake) => ({ namesake, distance: vaultPathDistance(folder, namesake) }))
+    .sort((a, b) => a.distance - b.distance || a.namesake.vaultPath.localeCompare(b.namesake.vaultPath))
+  const [first, second] = namesakes
+  if (!first) return { status: 'missing' }
+  if (!second || first.distance < second.distance) return { status: 'resolved', entry: first.namesake }
+  return { status: 'ambiguous', candidates: namesakes.map(({ namesake }) => namesake.vaultPath) }
+}
+
+function stripLinkSuffix(target: string): string {
+  return (/^<.*>$/s.test(target) ? target.slice(1, -1) : target).replace(/[#?].*$/s, '').trim()
+}
+
+/** Folder steps up from one and down to the other. */
+function vaultPathDistance(folder: string, entry: VaultEntry): number {
+  const from = folder.split('/').filter(Boolean)
+  const to = vaultDirName(entry.vaultPath).split('/').filter(Boolean)
+  const parting = from.findIndex((segment, at) => segment !== to[at])
+  const shared = parting === -1 ? from.length : parting
+  return from.length + to.length - 2 * shared
+}
+
+/** Each reference once, however often the note makes it. */
+export function collectVaultReferences(text: string, notePath: string, index: VaultAttachmentIndex): VaultReference[] {
+  const references = new Map<string, VaultReference>()
+  for (const { syntax, target } of findWritten(text)) {
+    const resolution = resolveVaultLink(target, notePath, index)
+    const key = JSON.stringify([syntax, target, resolution.entry?.vaultPath ?? resolution.status])
+    if (!references.has(key)) references.set(key, { rawTarget: target, syntax, resolution })
+  }
+  return [...references.values()]
+}
+
+/**
+ * Puts the addresses of uploaded files (by their vault paths) in the place of what names them; all else stays as written.
+ * `asLinks`: where the text goes, nothing can play a sound in place.
+ */
+export function rewriteVaultReferences(
+  text: string,
+  notePath: string,
+  index: VaultAttachmentIndex,
+  urls: ReadonlyMap<string, string>,
+  { asLinks = false } = {},
+): string {
+  let result = ''
+  let position = 0
+  for (const { syntax, target, label, from, to } of findWritten(text)) {
+    const { entry } = resolveVaultLink(target, notePath, index)
+    const address = entry && urls.get(entry.vaultPath)
+    if (!address) continue
+    const written = () => {
+      switch (syntax) {
+        case 'html-asset':
+          return address
+        case 'markdown-link':
+          return `](${address})`
+        case 'markdown-image':
+          return entry.kind === 'image'
+            ? `![${label}](${address})`
+            : attachmentMarkdown(entry, address, label || escapeMarkdownLabel(entry.fileName), asLinks)
+        case 'obsidian-embed':
+          return attachmentMarkdown(entry, address, escapeMarkdownLabel(label || entry.fileName), asLinks)
+      }
+    }
+    // A link without words would show nothing.
+    const name = syntax === 'markdown-link' && !label.trim() ? escapeMarkdownLabel(entry.fileName) : ''
+    result += text.slice(position, from) + name + written()
+    position = to
+  }
+  return result + text.slice(position)
+}
+
+function attachmentMarkdown({ kind }: VaultEntry, address: string, label: string, asLinks: boolean): string {
+  if (kind === 'image') return `![${label}](${address})`
+  if (kind === 'video' || (kind === 'audio' && !asLinks)) return `<${kind} controls src="${address}"></${kind}>`
+  return `[📎 ${label}](${address})`
+}
+
+const escapeMarkdownLabel = (text: string) => text.replace(/[\\[\]]/g, '\\$&')
+
+/** A reference as it stands in a text. */
+interface Written {
+  syntax: VaultReference['syntax']
+  target: string
+  /** An embed's plain text; Markdown for the others. */
+  label: string
+  /** What a file's address replaces. */
+  from: number
+  to: number
+}
+
+/** In text order, and none inside code. */
+function findWritten(text: string): Written[] {
+  const found = [...findEmbeds(text), ...findMarkdownLinks(text), ...findHtmlAssets(text)].sort(
+    (a, b) => a.from - b.from || b.to - a.to,
+  )
+  const code = findCodeRanges(text)
+  let end = 0
+  let codeAt = 0
+  return found.filter(({ from, to }) => {
+    while ((code[codeAt]?.to ?? Number.POSITIVE_INFINITY) <= from) codeAt += 1
+    if (from < end || (code[codeAt]?.from ?? Number.POSITIVE_INFINITY) < to) return false
+    end = to
+    return true
+  })
+}
+
+function* findEmbeds(text: string): Generator<Written> {
+  for (const match of text.matchAll(/!\[\[([^\]]+)\]\]/g)) {
+    const { target, label } = parseWikiTarget(match[1] ?? '')
+    yield { syntax: 'obsidian-embed', target, label, from: match.index, to: match.index + match[0].length }
+  }
+}
+
+function parseWikiTarget(inner: string): { target: string; label: string } {
+  const bar = inner.indexOf('|')
+  if (bar === -1) return { target: inner.trim(), label: vaultBaseName(stripLinkSuffix(inner.trim())) || inner.trim() }
+  // In a table the bar has a backslash before it, which belongs to neither side.
+  const target = inner.slice(0, bar).replace(/\\$/, '').trim()
+  return { target, label: inner.slice(bar + 1).trim() || vaultBaseName(stripLinkSuffix(target)) || target }
+}
+
+const longestTarget = 2000
+
+/** Links and pictures, also in one another. */
+function* findMarkdownLinks(text: string): Generator<Written> {
+  const open: number[] = []
+  for (let at = 0; at < text.length; at += 1) {
+    const character = text[at]
+    if (character === '\\') at += 1
+    else if (character === '[') open.push(at)
+    else if (character === '\n' && /^[ \t]*\r?\n/.test(text.slice(at + 1, at + 80))) open.length = 0
+    else if (character === ']') {
+      const start = open.pop()
+      const destination = start !== undefined && text[at + 1] === '(' ? readDestination(text, at + 2) : undefined
+      if (start === undefined || !destination) continue
+      const label = text.slice(start + 1, at)
+      const isImage = text[start - 1] === '!'
+      yield {
+        syntax: isImage ? 'markdown-image' : 'markdown-link',
+        target: destination.target,
+        label,
+        from: isImage ? start - 1 : at,
+        to: destination.end,
+      }
+      at = destination.end - 1
+    }
+  }
+}
+
+/** The address may have blanks and balanced brackets in it, and a title behind it. */
+function readDestination(text: string, from: number): { target: string; end: number } | undefined {
+  const bracketed = /^\s*<([^<>\n]*)>[^)\n]*\)/.exec(text.slice(from, from + longestTarget))
+  if (bracketed) return { target: bracketed[1]?.trim() ?? '', end: from + bracketed[0].length }
+  let depth = 0
+  for (let at = from; at < Math.min(text.length, from + longestTarget) && text[at] !== '\n'; at += 1) {
+    if (text[at] === '\\') at += 1
+    else if (text[at] === '(') depth += 1
+    else if (text[at] === ')') {
+      if (depth === 0) return { target: withoutTitle(text.slice(from, at)), end: at + 1 }
+      depth -= 1
+    }
+  }
+  return undefined
+}
+
+const withoutTitle = (destination: string) =>
+  destination
+    .trim()
+    .replace(/\s+(?:"[^"]*"|'[^']*')$/, '')
+    .trim()
+
+function* findHtmlAssets(text: string): Generator<Written> {
+  for (const match of text.matchAll(/<(?:img|video|audio|source|a)\b[^<>]*?\s(?:src|href)\s*=\s*(["'])([^"']*)\1/gi)) {
+    const target = match[2] ?? ''
+    const to = match.index + match[0].length - 1
+    if (target) yield { syntax: 'html-asset', target, label: '', from: to - target.length, to }
+  }
+}

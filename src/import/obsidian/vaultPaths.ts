@@ -1,0 +1,122 @@
+import { getFileExtension } from '@/lib/fileKinds'
+
+export type VaultEntryKind = 'note' | 'image' | 'video' | 'audio' | 'pdf' | 'attachment' | 'skipped'
+
+export const DEFAULT_VAULT_NAME = 'Obsidian Vault'
+
+const types: Readonly<Record<string, string>> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  svg: 'image/svg+xml',
+  bmp: 'image/bmp',
+  ico: 'image/x-icon',
+  avif: 'image/avif',
+  mp4: 'video/mp4',
+  webm: 'video/webm',
+  mov: 'video/quicktime',
+  m4v: 'video/x-m4v',
+  ogv: 'video/ogg',
+  mp3: 'audio/mpeg',
+  wav: 'audio/wav',
+  ogg: 'audio/ogg',
+  m4a: 'audio/mp4',
+  aac: 'audio/aac',
+  flac: 'audio/flac',
+  pdf: 'application/pdf',
+}
+
+const ignoredFolders = new Set(['.obsidian', '.trash', '.git', '.svn', '__macosx', 'node_modules'])
+const ignoredFiles = new Set(['.ds_store', 'thumbs.db', 'desktop.ini'])
+const allowedHiddenName = '.attachments'
+
+/** A target as it is written in a note, or a path as a file picker tells it. */
+export function normalizeVaultPath(path: string | null | undefined): string {
+  return walk([], pathIn(path))
+}
+
+/** A target as seen from a folder. Those that begin with a slash begin at the vault's root. */
+export function resolveRelativeVaultPath(folder: string, target: string): string {
+  const path = pathIn(target)
+  return walk(path.startsWith('/') ? [] : normalizeVaultPath(folder).split('/').filter(Boolean), path)
+}
+
+function pathIn(text: string | null | undefined): string {
+  const path = decoded((text ?? '').trim())
+  return (/^<.*>$/s.test(path) ? path.slice(1, -1) : path).replaceAll('\\', '/')
+}
+
+function walk(from: readonly string[], path: string): string {
+  const segments = [...from]
+  for (const part of path.split('/')) {
+    const segment = part.trim()
+    if (segment === '..') segments.pop()
+    else if (segment && segment !== '.') segments.push(segment)
+  }
+  return segments.join('/')
+}
+
+function decoded(text: string): string {
+  try {
+    return decodeURIComponent(text)
+  } catch {
+    return text
+  }
+}
+
+export function vaultDirName(path: string): string {
+  const normal = normalizeVaultPath(path)
+  return normal.slice(0, Math.max(0, normal.lastIndexOf('/')))
+}
+
+export function vaultBaseName(path: string): string {
+  const normal = normalizeVaultPath(path)
+  return normal.slice(normal.lastIndexOf('/') + 1)
+}
+
+export function vaultExtension(name: string): string {
+  return getFileExtension(name.split(/[\\/]/).at(-1) ?? '')
+}
+
+export function sanitizeVaultFolderName(name: string): string {
+  return cleanFolderName(name) || DEFAULT_VAULT_NAME
+}
+
+/** Empty when nothing is left of it. */
+export function cleanFolderName(name: string): string {
+  const plain = name
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: names from archives may hold them
+    .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]+/g, ' ')
+    .replace(/\s+/g, ' ')
+    .replace(/^[\s.]+|[\s.]+$/g, '')
+  const characters = [...plain]
+  return characters.length > 60 ? characters.slice(0, 60).join('').trim() : plain
+}
+
+export function vaultKindOf(name: string): Exclude<VaultEntryKind, 'skipped'> {
+  const extension = vaultExtension(name)
+  if (extension === 'md' || extension === 'markdown') return 'note'
+  if (extension === 'pdf') return 'pdf'
+  const family = /^(image|video|audio)\//.exec(types[extension] ?? '')?.[1]
+  return (family as 'image' | 'video' | 'audio' | undefined) ?? 'attachment'
+}
+
+export function vaultMimeType(name: string): string {
+  return types[vaultExtension(name)] ?? 'application/octet-stream'
+}
+
+/** What belongs to programs, not to people. */
+export function isSkippedVaultPath(path: string): boolean {
+  const segments = normalizeVaultPath(path).split('/').filter(Boolean)
+  const name = segments.pop()?.toLowerCase()
+  const isHidden = (segment: string) => segment.startsWith('.') && segment !== allowedHiddenName
+  return (
+    !name ||
+    segments.some((folder) => ignoredFolders.has(folder.toLowerCase()) || isHidden(folder)) ||
+    ignoredFiles.has(name) ||
+    name.startsWith('._') ||
+    isHidden(name)
+  )
+}

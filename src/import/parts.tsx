@@ -1,0 +1,220 @@
+import clsx from 'clsx'
+import { ChevronRight, CircleAlert, CircleCheck } from 'lucide-react'
+import { type ReactNode, useId, useRef } from 'react'
+import { api } from '@/api'
+import type { TransferProgress } from '@/lib/transferProgress'
+import { useAppActions } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Spinner } from '@/ui/Spinner'
+import { VirtualRows } from '@/ui/VirtualRows'
+
+/* What the panels look like that read a folder of somebody else's notes. */
+
+export type ImportStatus = 'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'error'
+
+interface PanelProps {
+  title: string
+  text: string
+  children: ReactNode
+}
+
+export function ImportPanel({ title, text, children }: PanelProps) {
+  return (
+    <section className="flex flex-col gap-4">
+      <header>
+        <h4 className="font-semibold">{title}</h4>
+        <p className="mt-0.5 text-sm text-tertiary">{text}</p>
+      </header>
+      {children}
+    </section>
+  )
+}
+
+export interface ImportStatusLineProps {
+  text: string
+  busy?: boolean
+  done?: boolean
+  failed?: boolean
+}
+
+export function ImportStatusLine({ text, busy, done, failed }: ImportStatusLineProps) {
+  return (
+    <p
+      role={failed ? 'alert' : 'status'}
+      className={clsx('flex gap-2 text-sm [&>svg]:mt-0.5 [&>svg]:size-4 [&>svg]:shrink-0', failed && 'text-danger')}
+    >
+      {busy ? (
+        <Spinner className="text-accent" />
+      ) : failed ? (
+        <CircleAlert />
+      ) : (
+        done && <CircleCheck className="text-success" />
+      )}
+      <span className="min-w-0 [overflow-wrap:anywhere]">{text}</span>
+    </p>
+  )
+}
+
+interface PickerProps {
+  label: string
+  icon: ReactNode
+  /** A whole folder, or one file of these types. */
+  accept?: string
+  variant?: 'default' | 'outline'
+  onPick(files: File[]): void
+}
+
+export function FilePickerButton({ label, icon, accept, variant, onPick }: PickerProps) {
+  const input = useRef<HTMLInputElement>(null)
+  const folder = accept ? {} : { multiple: true, webkitdirectory: '' }
+  return (
+    <>
+      <Button variant={variant} icon={icon} onClick={() => input.current?.click()}>
+        {label}
+      </Button>
+      <input
+        {...folder}
+        ref={input}
+        type="file"
+        accept={accept}
+        aria-label={label}
+        className="hidden"
+        onChange={(event) => {
+          const files = [...(event.target.files ?? [])]
+          // The same choice counts again.
+          event.target.value = ''
+          if (files.length > 0) onPick(files)
+        }}
+      />
+    </>
+  )
+}
+
+export function ImportFigures({ items }: { items: readonly (readonly [label: string, value: ReactNode])[] }) {
+  return (
+    <dl className="grid grid-cols-3 gap-y-3 border-line border-y py-3 sm:flex sm:divide-x sm:divide-line">
+      {items.map(([label, value]) => (
+        <div key={label} className="flex min-w-0 flex-col-reverse sm:px-4 sm:first:pl-0">
+          <dt className="text-tertiary text-xs">{label}</dt>
+          <dd className="truncate font-semibold text-md tabular-nums">{value}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+export interface ImportRow {
+  id: string
+  name: string
+  place: string
+  size: string
+  selected: boolean
+}
+
+interface RowsProps {
+  label: string
+  rows: readonly ImportRow[]
+  empty: string
+  disabled: boolean
+  onToggle(id: string): void
+}
+
+const rowHeight = 46
+
+export function ImportRows({ label, rows, empty, disabled, onToggle }: RowsProps) {
+  const scroller = useRef<HTMLElement>(null)
+  const id = useId()
+  if (rows.length === 0) return <p className="py-6 text-center text-sm text-tertiary">{empty}</p>
+  return (
+    <section ref={scroller} aria-label={label} className="max-h-72 overflow-y-auto rounded-card border border-line">
+      <VirtualRows
+        count={rows.length}
+        rowHeight={rowHeight}
+        scroller={scroller}
+        row={(index) => {
+          const row = rows[index]
+          if (!row) return null
+          return (
+            <label
+              key={row.id}
+              htmlFor={`${id}-${index}`}
+              style={{ height: rowHeight }}
+              className="flex items-center gap-3 border-line border-b px-3 last:border-b-0 hover:bg-hover"
+            >
+              <Checkbox
+                id={`${id}-${index}`}
+                aria-label={row.name}
+                checked={row.selected}
+                disabled={disabled}
+                onCheckedChange={() => onToggle(row.id)}
+              />
+              <span className="min-w-0 flex-1">
+                <span className="block truncate">{row.name}</span>
+                <span className="block truncate text-tertiary text-xs" title={row.place}>
+                  {row.place}
+                </span>
+              </span>
+              <span className="shrink-0 text-sm text-tertiary tabular-nums">{row.size}</span>
+            </label>
+          )
+        }}
+      />
+    </section>
+  )
+}
+
+export function ImportProgressLine({ progress }: { progress: TransferProgress }) {
+  const { message, current, total } = progress
+  return (
+    <div>
+      <p className="flex gap-3 text-secondary text-sm">
+        <span className="min-w-0 flex-1 truncate" title={message}>
+          {message}
+        </span>
+        <span className="tabular-nums">
+          {current}/{total}
+        </span>
+      </p>
+      <div className="mt-1.5 h-1 overflow-hidden rounded-full bg-hover">
+        <div
+          className="h-full rounded-full bg-accent transition-[width]"
+          style={{ width: `${total > 0 ? (100 * current) / total : 0}%` }}
+        />
+      </div>
+    </div>
+  )
+}
+
+/** More lines say nothing more, and would hold the page up. */
+const mostLines = 500
+
+export function ImportReport({ title, lines }: { title: string; lines: readonly string[] }) {
+  if (lines.length === 0) return null
+  return (
+    <details className="group rounded-card border border-line">
+      <summary className="flex cursor-pointer list-none items-center gap-2 px-3 py-2 font-medium text-sm">
+        <ChevronRight aria-hidden className="size-4 text-tertiary transition-transform group-open:rotate-90" />
+        {title}
+      </summary>
+      <ul className="max-h-60 overflow-y-auto border-line border-t px-3 py-2 text-secondary text-sm">
+        {lines.slice(0, mostLines).map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the lines never move, and may be the same
+          <li key={index} className="py-0.5 [overflow-wrap:anywhere]">
+            {line}
+          </li>
+        ))}
+        {lines.length > mostLines && <li className="py-0.5">… +{lines.length - mostLines}</li>}
+      </ul>
+    </details>
+  )
+}
+
+/** The folders and the list show what has arrived. Whoever can't reload sees it later. */
+export function useReloadNotes(): () => Promise<void> {
+  const { setNotebooks, refreshNotes } = useAppActions()
+  return async () => {
+    await api.getNotebooks().then(setNotebooks, () => {})
+    refreshNotes()
+  }
+}

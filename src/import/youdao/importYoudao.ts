@@ -1,0 +1,235 @@
+import { api } from '@/api'
+import type { ImportNote } from '@/api/importBatches'
+import { escapeHtmlText } from '@/content/escapeHtml'
+import { inlineText } from '@/i18n/inlineTexts'
+import { decodeText } from '@/lib/decodeText'
+import type { OnProgress } from '@/lib/transferProgress'
+import {
+  askBeforeLeaving,
+  type CreatedNote,
+  completeNote,
+  createNoteStore,
+  dropUnfinished,
+  formatImportFileSize,
+  messageOf,
+  type PlacedNote,
+  safeUploadFileName,
+} from '../importRun'
+import {
+  isYoudaoNote,
+  stripFileExtension,
+  type YoudaoScan,
+  type YoudaoScanEntry,
+  youdaoNotebookPath,
+} from './scanYoudao'
+import {
+  bookmarksToMarkdown,
+  cleanYoudaoHtml,
+  convertDocxToHtml,
+  documentPlainText,
+  htmlTitleOf,
+  htmlToDocumentJson,
+  isBookmarkFile,
+  markdownToDocumentJson,
+  textToParagraphHtml,
+} from './youdaoTexts'
+
+export interface YoudaoImportResult {
+  noteCount: number
+  attachmentCount: number
+  errors: string[]
+  /** The paths of what has arrived: another try leaves it out. */
+  stored: string[]
+}
+
+/** The outermost folder, unless people name another. */
+export const defaultYoudaoRoot = () => inlineText(['有道云笔记', 'Youdao Notes'])
+
+/** They wait for one another, so that thousands need no thousand requests. */
+const mostTogether = 20
+
+/** Every selected file becomes a note: texts as such, all others as what the note holds. */
+export function importYoudaoExport(
+  scan: YoudaoScan,
+  options: { rootName?: string; onProgress?: OnProgress },
+): Promise<YoudaoImportResult> {
+  return askBeforeLeaving(() => run(scan, options))
+}
+
+async function run(
+  scan: YoudaoScan,
+  { rootName, onProgress }: { rootName?: string; onProgress?: OnProgress },
+): Promise<YoudaoImportResult> {
+  const root = rootName?.trim() || defaultYoudaoRoot()
+  const result: YoudaoImportResult = { noteCount: 0, attachmentCount: 0, errors: [], stored: [] }
+  const { errors, stored } = result
+  const work = scan.entries
+    .filter(({ selected, kind }) => selected && kind !== 'skipped')
+    .map((entry, place) => ({ entry, place }))
+  const notes = work.filter(({ entry }) => isYoudaoNote(entry))
+  const files = work.filter(({ entry }) => !isYoudaoNote(entry))
+  const total = work.length
+  const store = createNoteStore(total)
+  const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
+
+  let waiting: (PlacedNote & { entry: YoudaoScanEntry })[] = []
+  const send = async (processed: number) => {
+    const sent = waiting
+    waiting = []
+    if (sent.length === 0) return
+    report('uploading', processed, inlineText([`正在上传 ${sent.length} 篇笔记...`, `Sending notes: ${sent.length}`]))
+    try {
+      await store(sent)
+      result.noteCount += sent.length
+      stored.push(...sent.map(({ entry }) => entry.relPath))
+    } catch (error) {
+      const reason = messageOf(error)
+      const names = sent.map(({ entry }) => entry.fileName).join(inlineText(['、', ', ']))
+      errors.push(inlineText([`批量上传失败: ${reason}（${names}）`, `Could not be sent: ${reason} (${names})`]))
+    }
+  }
+  if (notes.length > 0) report('reading', 0, inlineText(['正在解析笔记文件...', 'Reading the notes…']))
+  for (const [at, { entry, place }] of notes.entries()) {
+    try {
+      waiting.push({ entry, place, note: { ...(await convert(entry)), ...folderOf(entry, root) } })
+    } catch (error) {
+      errors.push(`${entry.relPath}: ${messageOf(error)}`)
+    }
+    report('reading', at + 1, `${inlineText(['解析中', 'Reading'])} ${at + 1}/${total}`)
+    // The page stays usable between two notes.
+    await new Promise((resolve) => setTimeout(resolve))
+    if (waiting.length >= mostTogether) await send(at + 1)
+  }
+  await send(notes.length)
+
+  for (const [at, { entry, place }] of files.entries()) {
+    const saying = `${inlineText(['上传附件', 'Uploading file'])} ${at + 1}/${files.length}: ${entry.fileName}`
+    report('uploading', notes.length + at, saying)
+    try {
+      await bringFile(entry, place)
+      result.noteCount += 1
+      result.attachmentCount += 1
+      stored.push(entry.relPath)
+    } catch (error) {
+      errors.push(`${entry.relPath}: ${messageOf(error)}`)
+    }
+  }
+
+  /** A note that holds one file. Without the file, there is no note either. */
+  async function bringFile(entry: YoudaoScanEntry, place: number) {
+    const { fileName, file } = entry
+    const name = `<strong>${escapeHtmlText(fileName)}</strong>`
+    const title = stripFileExtension(fileName) || fileName
+    const [created] = await store([
+      {
+        place,
+        note: {
+          ...{ title, contentText: title, contentFormat: 'tiptap-json', ...folderOf(entry, root) },
+          content: htmlToDocumentJson(inlineText([`<p>正在上传附件 ${name}...</p>`, `<p>Uploading ${name}…</p>`])),
+        },
+      },
+    ])
+    if (!created) return
+    try {
+      await fill(created, entry, file)
+    } catch (error) {
+      await dropUnfinished(created).catch(() => {
+        errors.push(
+          inlineText([
+            `${entry.relPath}: 未完成的笔记「${title}」仍保留在笔记本中`,
+            `${entry.relPath}: the unfinished note “${title}” is still there`,
+          ]),
+        )
+      })
+      throw error
+    }
+  }
+
+  if (errors.length > 0) {
+    report('error', total, inlineText([`完成（${errors.length} 条失败）`, `Finished. Failed: ${errors.length}`]))
+  } else report('done', total, importedText(result))
+  return result
+}
+
+export function importedText({ noteCount, attachmentCount }: YoudaoImportResult): string {
+  return inlineText([
+    `成功导入 ${noteCount} 篇笔记和 ${attachmentCount} 个附件`,
+    `Notes imported: ${noteCount}, files: ${attachmentCount}`,
+  ])
+}
+
+function folderOf({ relPath }: YoudaoScanEntry, root: string): Pick<ImportNote, 'notebookPath' | 'notebookName'> {
+  const notebookPath = youdaoNotebookPath(relPath, root)
+  return { notebookPath, notebookName: notebookPath.at(-1) }
+}
+
+async function fill(created: CreatedNote, { kind, fileName, size }: YoudaoScanEntry, file: File) {
+  const type = file.type || youdaoMimeType(fileName)
+  const { url } = await api.attachments.upload(created.id, new File([file], safeUploadFileName(fileName), { type }))
+  if (!url) throw new Error(inlineText(['附件上传无返回', 'The server gave no address']))
+  const html =
+    kind === 'image'
+      ? `<p><img src="${escapeHtmlText(url)}" alt="${escapeHtmlText(fileName)}"></p>`
+      : attachmentCardHtml(fileName, url, size)
+  const content = htmlToDocumentJson(html)
+  await completeNote(created, { content, contentText: fileName, contentFormat: 'tiptap-json' })
+}
+
+function attachmentCardHtml(fileName: string, url: string, size: number): string {
+  const link = `<a href="${escapeHtmlText(url)}" target="_blank" rel="noopener">${inlineText(['下载文件', 'Download'])}</a>`
+  return [
+    `<p>📎 <strong>${escapeHtmlText(fileName)}</strong></p>`,
+    `<p>${link} · ${formatImportFileSize(size)}</p>`,
+    `<p><em>${inlineText(['从有道云笔记导入', 'Imported from Youdao'])}</em></p>`,
+  ].join('')
+}
+
+async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<ImportNote> {
+  const title = stripFileExtension(fileName)
+  const noteOf = (content: string, name = title): ImportNote => ({
+    ...{ title: name, content, contentText: documentPlainText(content), contentFormat: 'tiptap-json' },
+  })
+  if (kind === 'note-docx') {
+    const empty = inlineText(['<p>（docx 内容为空）</p>', '<p>(The document is empty)</p>'])
+    return noteOf(htmlToDocumentJson((await convertDocxToHtml(file)) || empty))
+  }
+  const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
+  switch (kind) {
+    case 'note-md':
+      return noteOf(markdownToDocumentJson(text))
+    case 'note-failure-notice': {
+      const name = inlineText(['【有道导入说明】导出失败的文档列表', 'Documents that Youdao could not export'])
+      return noteOf(htmlToDocumentJson(textToParagraphHtml(text)), name)
+    }
+    case 'note-html':
+    case 'note-bookmark':
+      if (isBookmarkFile(text)) {
+        const empty = `# ${title}\n\n${inlineText(['（无书签内容）', '(No bookmarks)'])}`
+        return noteOf(markdownToDocumentJson(bookmarksToMarkdown(text) || empty))
+      }
+      return noteOf(htmlToDocumentJson(cleanYoudaoHtml(text)), htmlTitleOf(text, title))
+    default:
+      return noteOf(htmlToDocumentJson(textToParagraphHtml(text)))
+  }
+}
+
+const openXml = 'application/vnd.openxmlformats-officedocument'
+const types: Readonly<Record<string, string>> = {
+  pdf: 'application/pdf',
+  doc: 'application/msword',
+  docx: `${openXml}.wordprocessingml.document`,
+  xls: 'application/vnd.ms-excel',
+  xlsx: `${openXml}.spreadsheetml.sheet`,
+  ppt: 'application/vnd.ms-powerpoint',
+  pptx: `${openXml}.presentationml.presentation`,
+  zip: 'application/zip',
+  rar: 'application/vnd.rar',
+  '7z': 'application/x-7z-compressed',
+  epub: 'application/epub+zip',
+  xmind: 'application/vnd.xmind.workbook',
+}
+
+export function youdaoMimeType(fileName: string): string {
+  const ending = /\.([^.]*)$/.exec(fileName)?.[1]?.toLowerCase() ?? ''
+  return Object.hasOwn(types, ending) ? (types[ending] as string) : 'application/octet-stream'
+}

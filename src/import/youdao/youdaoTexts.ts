@@ -1,0 +1,113 @@
+import { escapeHtmlText } from '@/content/escapeHtml'
+import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
+import { getInlineImageSchema } from '@/content/headlessExtensions'
+import { markdownToHtml } from '@/content/markdownToHtml'
+import { htmlToRichText, parseInertHtml } from '@/content/richTextHtml'
+import { plainDocument } from '../importRun'
+
+/** A document as notes store it. What no conversion takes is kept as plain text. */
+export function htmlToDocumentJson(html: string): string {
+  const text = () =>
+    parseInertHtml(html.replace(/<(?:br|\/p|\/div|\/li|\/tr|\/h\d)\b[^>]*>/gi, '\n$&')).textContent ?? ''
+  try {
+    const document = JSON.stringify(htmlToRichText(html, getInlineImageSchema()))
+    if (document !== JSON.stringify(EMPTY_RICH_TEXT_DOC) || !text().trim()) return document
+  } catch (error) {
+    console.warn('An imported text is kept as plain text:', error)
+  }
+  return plainDocument(text())
+}
+
+/** References to pictures stay as they are written. */
+export function markdownToDocumentJson(markdown: string): string {
+  return htmlToDocumentJson(markdownToHtml(markdown, 'document'))
+}
+
+export async function convertDocxToHtml(file: Blob): Promise<string> {
+  const { default: mammoth } = await import('mammoth')
+  const { value } = await mammoth.convertToHtml({ arrayBuffer: await file.arrayBuffer() })
+  return value ?? ''
+}
+
+export const isBookmarkFile = (text: string) =>
+  /<!DOCTYPE\s+NETSCAPE-Bookmark-file-1>/i.test(text.slice(0, 200).replace(/^\ufeff/, ''))
+
+/** Folders become headings, links a list below them. */
+export function bookmarksToMarkdown(html: string): string {
+  const list = parseInertHtml(html).querySelector('dl')
+  const lines: string[] = []
+  const childOf = (element: Element, name: string) => [...element.children].find((child) => child.nodeName === name)
+  const walk = (parent: Element, depth: number) => {
+    for (const item of parent.children) {
+      // Some writers wrap the entries once more.
+      if (item.nodeName === 'P') walk(item, depth)
+      if (item.nodeName !== 'DT') continue
+      const folder = childOf(item, 'H3')?.textContent?.trim()
+      const link = childOf(item, 'A')
+      if (folder) {
+        lines.push(`${'#'.repeat(Math.min(depth + 1, 6))} ${folder}`, '')
+        const inner = childOf(item, 'DL') ?? listBehind(item)
+        if (inner) walk(inner, depth + 1)
+      } else if (link) {
+        const target = link.getAttribute('href') ?? ''
+        const label = (link.textContent?.trim() || target).replaceAll('[', '［').replaceAll(']', '］')
+        lines.push(`- [${label}](${target})`)
+      }
+    }
+  }
+  if (list) walk(list, 1)
+  return lines.join('\n')
+}
+
+function listBehind(item: Element): Element | undefined {
+  let next = item.nextElementSibling
+  while (next && next.nodeName !== 'DL' && next.nodeName !== 'DT') next = next.nextElementSibling
+  return next?.nodeName === 'DL' ? next : undefined
+}
+
+/** The page's text alone. Code that shows such things keeps them. */
+export function cleanYoudaoHtml(html: string): string {
+  const body = parseInertHtml(html)
+  for (const element of body.querySelectorAll('script, style, title, meta, link, base')) element.remove()
+  for (const element of body.querySelectorAll('[style], [class]:not(code), [id]')) {
+    for (const name of ['style', 'class', 'id']) element.removeAttribute(name)
+  }
+  const comments = document.createTreeWalker(body, NodeFilter.SHOW_COMMENT)
+  const found: Node[] = []
+  while (comments.nextNode()) found.push(comments.currentNode)
+  for (const comment of found) comment.parentNode?.removeChild(comment)
+  return body.innerHTML.trim()
+}
+
+export function htmlTitleOf(html: string, fallback: string): string {
+  const body = parseInertHtml(html)
+  const title = body.querySelector('title')?.textContent?.trim()
+  return title || body.querySelector('h1, h2, h3')?.textContent?.trim() || fallback
+}
+
+export function textToParagraphHtml(text: string): string {
+  return text
+    .split(/\r?\n/)
+    .map((line) => line.trim())
+    .filter(Boolean)
+    .map((line) => `<p>${escapeHtmlText(line)}</p>`)
+    .join('')
+}
+
+/** What can be read and searched of a stored text. */
+export function documentPlainText(content: string): string {
+  const words: string[] = []
+  const collect = (node: unknown) => {
+    if (typeof node !== 'object' || node === null) return
+    const { text, content: inner } = node as { text?: unknown; content?: unknown }
+    if (typeof text === 'string') words.push(text)
+    if (Array.isArray(inner)) inner.forEach(collect)
+  }
+  try {
+    if (!content.startsWith('{') || !content.includes('"type"')) throw new Error('no document')
+    collect(JSON.parse(content))
+  } catch {
+    words.push(content.replace(/<[^>]*>/g, ' ').replaceAll('&nbsp;', ' '))
+  }
+  return words.join(' ').replace(/\s+/g, ' ').trim()
+}
