@@ -130,10 +130,10 @@ export const backupRoutes: RouteFamily = (app, services) => {
     return reply.send(createReadStream(path))
   })
 
-  app.post<One>('/backups/:filename/restore', (request) => {
+  app.post<One>('/backups/:filename/restore', async (request) => {
     const isDry = request.query.dryRun !== '0'
     const user = isDry ? auth.requireAdmin(request) : requireSudo(request)
-    const { filename } = request.params
+    const { filename } = await store.find(request.params.filename)
     const say = sayer(request)
     return longWork.start(user, async (onProgress) => {
       if (isDry) return restorer.plan(filename, say)

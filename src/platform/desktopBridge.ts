@@ -70,6 +70,30 @@ export interface DesktopPdfAnswer {
   error?: string
 }
 
+/** Where the shell keeps its database, files, backups, settings and logs. */
+export interface DesktopDataDirInfo {
+  ok: boolean
+  mode?: 'full' | 'lite'
+  currentPath?: string
+  isCustom?: boolean
+}
+
+interface DataDirAnswer {
+  ok: boolean
+  canceled?: boolean
+  path?: string
+  error?: string
+  /** After a failed move the shell's own server did not come back. */
+  restartError?: string
+}
+
+interface LocalAuthAnswer {
+  ok: boolean
+  token?: string
+  error?: string
+  reason?: string
+}
+
 /** What the desktop shell lends to the page. Every member may be missing in an older shell. */
 export interface DesktopBridge {
   isDesktop?: boolean
@@ -90,6 +114,14 @@ export interface DesktopBridge {
   on?: (channel: string, listener: (detail: unknown) => void) => (() => void) | undefined
   exportNoteToPDF?: (page: { html: string; suggestedName: string }) => Promise<DesktopPdfAnswer>
   getEditorPerformanceMetrics?: () => Promise<unknown> | unknown
+  getDiagnosticsInfo?: () => Promise<Partial<DesktopAppInfo> | null>
+  openDataDir?: () => Promise<{ ok: boolean }>
+  dataDir?: {
+    getInfo?: () => Promise<DesktopDataDirInfo>
+    choose?: () => Promise<DataDirAnswer>
+    migrate?: (path: string) => Promise<DataDirAnswer>
+  }
+  resetLocalAuth?: () => Promise<LocalAuthAnswer>
 }
 
 declare global {
@@ -153,6 +185,34 @@ export function getDesktopCredentials(): DesktopCredentials | null {
 
 export async function getDesktopAppInfo(): Promise<DesktopAppInfo | null> {
   return (await getDesktopBridge()?.getAppInfo?.()) ?? null
+}
+
+export async function getDesktopDiagnostics(): Promise<Partial<DesktopAppInfo> | null> {
+  return (await getDesktopBridge()?.getDiagnosticsInfo?.()) ?? null
+}
+
+export async function getDesktopDataDirInfo(): Promise<DesktopDataDirInfo | null> {
+  return (await getDesktopBridge()?.dataDir?.getInfo?.()) ?? null
+}
+
+const lacksMember = { ok: false, error: 'not-supported' } as const
+
+export async function openDesktopDataDir(): Promise<{ ok: boolean }> {
+  return (await getDesktopBridge()?.openDataDir?.()) ?? lacksMember
+}
+
+/** The shell shows its folder picker, and may refuse the choice. */
+export async function chooseDesktopDataDir(): Promise<DataDirAnswer> {
+  return (await getDesktopBridge()?.dataDir?.choose?.()) ?? lacksMember
+}
+
+/** Moves everything and starts the application again. */
+export async function migrateDesktopDataDir(path: string): Promise<DataDirAnswer> {
+  return (await getDesktopBridge()?.dataDir?.migrate?.(path)) ?? lacksMember
+}
+
+export async function resetDesktopLocalAuth(): Promise<LocalAuthAnswer> {
+  return (await getDesktopBridge()?.resetLocalAuth?.()) ?? lacksMember
 }
 
 /** The answer may say what holds now. */

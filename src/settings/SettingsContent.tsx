@@ -17,13 +17,13 @@ import {
 import { type ComponentType, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AiSettingsTab } from '@/ai/settings/AiSettingsTab'
+import { DataManagerPanel } from '@/data/DataManagerPanel'
 import type { TextKey } from '@/i18n'
 import { APP_VERSION } from '@/lib/appVersion'
 import { on } from '@/lib/events'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { detectShortcutSurface, type ShortcutSurface } from '@/shell/shortcuts'
 import { useSiteConfig } from '@/shell/site'
-import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
 import { IconButton } from '@/ui/IconButton'
 import { TabPanel, Tabs } from '@/ui/Tabs'
 import { AppearancePanel } from './AppearancePanel'
@@ -79,7 +79,7 @@ const settingsTabs: readonly SettingsTab[] = [
     Panel: WorkspaceManagementTab,
     adminOnly: true,
   },
-  { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: TaskDataCard },
+  { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: DataManagerPanel },
   {
     id: 'download',
     labelKey: 'settings.download',

@@ -274,7 +274,7 @@ export const adminRoutes = {
         ),
       ),
     setAuto: (enabled: boolean, intervalHours: number, sudoToken: string, more?: Partial<AutoBackupSettings>) =>
-      sendJson<Done>('POST', '/backups/auto', { enabled, intervalHours, ...more }, sudoToken),
+      sendJson<Done & { message?: string }>('POST', '/backups/auto', { enabled, intervalHours, ...more }, sudoToken),
     remove: (filename: string, sudoToken: string) =>
       sendJson<Done>('DELETE', route`/backups/${filename}`, undefined, sudoToken),
     /** A dry run only plans, and needs no token. */
@@ -310,20 +310,19 @@ export const adminRoutes = {
     /** A stored backup, to this device: it holds everybody's data, so it never takes the way of staged downloads. */
     download: (filename: string, sudoToken: string) =>
       downloadPrivately(route`/backups/${filename}/download`, filename, sudoToken),
-  },
-
-  webDav: {
-    get: () => getJson<WebDavConfig>('/backups/webdav'),
-    put: (settings: WebDavSettings, sudoToken: string) =>
-      sendJson<WebDavConfig>('PUT', '/backups/webdav', settings, sudoToken),
-    /** Also of settings that are not stored yet. */
-    test: async (settings: WebDavSettings, sudoToken: string) =>
-      finishLongWork(await sendJson<{ message: string }>('POST', '/backups/webdav/test', settings, sudoToken)),
-    upload: async (filename: string, sudoToken: string) =>
-      finishLongWork(
-        await sendJson<{ message: string }>('POST', route`/backups/webdav/upload/${filename}`, {}, sudoToken),
-      ),
-    clear: (sudoToken: string) => sendJson<WebDavConfig>('DELETE', '/backups/webdav', undefined, sudoToken),
+    webDav: {
+      get: () => getJson<WebDavConfig>('/backups/webdav'),
+      put: (settings: WebDavSettings, sudoToken: string) =>
+        sendJson<WebDavConfig>('PUT', '/backups/webdav', settings, sudoToken),
+      /** Also of settings that are not stored yet. */
+      test: async (settings: WebDavSettings, sudoToken: string) =>
+        finishLongWork(await sendJson<{ message: string }>('POST', '/backups/webdav/test', settings, sudoToken)),
+      upload: async (filename: string, sudoToken: string) =>
+        finishLongWork(
+          await sendJson<{ message: string }>('POST', route`/backups/webdav/upload/${filename}`, {}, sudoToken),
+        ),
+      clear: (sudoToken: string) => sendJson<WebDavConfig>('DELETE', '/backups/webdav', undefined, sudoToken),
+    },
   },
 
   email: {

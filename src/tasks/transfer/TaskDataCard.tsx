@@ -1,3 +1,4 @@
+import { ListTodo } from 'lucide-react'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
 import { Button } from '@/ui/Button'
@@ -6,12 +7,11 @@ import { texts } from './texts'
 export function TaskDataCard() {
   const { text } = useInlineTexts(texts)
   return (
-    <section className="flex flex-wrap items-center justify-between gap-4">
-      <div className="min-w-0 flex-1 basis-60">
-        <h3 className="font-medium">{text('card')}</h3>
-        <p className="text-tertiary">{text('cardText')}</p>
-      </div>
-      <Button variant="outline" onClick={() => announce('sorna:open-task-data-transfer')}>
+    <section className="flex min-h-[42px] flex-wrap items-center gap-x-2.5 gap-y-1.5 border-line border-b py-1.5">
+      <ListTodo aria-hidden className="size-[15px] shrink-0 text-tertiary" />
+      <h4 className="font-medium">{text('card')}</h4>
+      <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{text('cardText')}</p>
+      <Button size="sm" variant="outline" onClick={() => announce('sorna:open-task-data-transfer')}>
         {text('cardButton')}
       </Button>
     </section>

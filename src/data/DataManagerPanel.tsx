@@ -1,0 +1,150 @@
+import './texts'
+import clsx from 'clsx'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { User } from '@/api/records'
+import type { Workspace } from '@/api/routes/accounts'
+import { PERSONAL_WORKSPACE } from '@/api/session'
+import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { TabPanel, Tabs } from '@/ui/Tabs'
+import { BackupTab } from './backup/BackupTab'
+import { DesktopDataDirCard } from './DesktopDataDirCard'
+import { DatabaseTab } from './database/DatabaseTab'
+import { DATA_MANAGER_SCOPE_TABS, type DataManagerTab, type DataScope, type ScopeTarget, tabIn } from './dataScope'
+import { FactoryReset } from './FactoryReset'
+import { LocalFirstSyncCard } from './LocalFirstSyncCard'
+import { ScopeExport } from './ScopeExport'
+
+/** Everything that people do with their data, in one place; administrators also find the whole server here. */
+export function DataManagerPanel() {
+  const { t } = useTranslation()
+  /** undefined: on its way. null: it could not be loaded, and counts as somebody without special rights. */
+  const [user, setUser] = useState<Partial<User> | null>()
+  const [scope, setScope] = useState<DataScope>('personal')
+  const [tab, setTab] = useState<DataManagerTab>('export')
+  const [workspaces, setWorkspaces] = useState<Workspace[]>([])
+  const [workspaceId, setWorkspaceId] = useState('')
+
+  useEffect(() => {
+    let isHere = true
+    api.getMe().then(
+      (me) => isHere && setUser(me),
+      () => isHere && setUser(null),
+    )
+    return () => {
+      isHere = false
+    }
+  }, [])
+
+  useEffect(() => {
+    if (scope !== 'workspace') return
+    let isWanted = true
+    const take = (list: Workspace[] | undefined) => {
+      if (!isWanted) return
+      setWorkspaces(list ?? [])
+      setWorkspaceId((chosen) => chosen || (list?.[0]?.id ?? ''))
+    }
+    api.getWorkspaces().then(take, () => take([]))
+    return () => {
+      isWanted = false
+    }
+  }, [scope])
+
+  if (user === undefined) {
+    return (
+      <div className="grid h-40 place-items-center">
+        <Spinner className="size-5 text-tertiary" />
+      </div>
+    )
+  }
+
+  const isAdmin = user?.role === 'admin'
+  const chosen = workspaces.find(({ id }) => id === workspaceId)
+  const target: ScopeTarget = {
+    workspaceId: scope === 'personal' ? PERSONAL_WORKSPACE : scope === 'workspace' ? workspaceId : '',
+    name: scope === 'personal' ? t('dataManager.scope.personal') : (chosen?.name ?? t('dataManager.scope.workspace')),
+    isExportOff: !isAdmin && user?.personalExportEnabled === false,
+    isImportOff: !isAdmin && user?.personalImportEnabled === false,
+  }
+  const scopes: readonly DataScope[] = isAdmin ? ['personal', 'workspace', 'system'] : ['personal']
+
+  const chooseScope = (next: DataScope) => {
+    setScope(next)
+    setTab(tabIn(next, tab))
+  }
+
+  return (
+    <div>
+      <h3 className="font-semibold text-md">{t('dataManager.title')}</h3>
+      <p className="mt-0.5 mb-3 text-sm text-tertiary">{t('dataManager.description')}</p>
+      <div className="border-line border-t">
+        <TaskDataCard />
+        <LocalFirstSyncCard />
+        <DesktopDataDirCard />
+      </div>
+
+      <div className="mt-6 flex flex-wrap items-center gap-x-4 gap-y-2">
+        <div
+          role="tablist"
+          aria-label="data scope"
+          className="flex shrink-0 gap-0.5 rounded-card border border-line bg-surface p-0.5"
+        >
+          {scopes.map((one) => (
+            <button
+              key={one}
+              type="button"
+              role="tab"
+              aria-selected={one === scope}
+              onClick={() => chooseScope(one)}
+              className="h-7 whitespace-nowrap rounded-button px-3 text-tertiary hover:text-primary aria-selected:bg-active aria-selected:font-medium aria-selected:text-accent-strong"
+            >
+              {t(`dataManager.scope.${one}`)}
+            </button>
+          ))}
+        </div>
+        {scope === 'workspace' && workspaces.length > 0 && (
+          <Select
+            aria-label={t('dataManager.scope.currentWorkspaceLabel')}
+            value={workspaceId}
+            onValueChange={setWorkspaceId}
+            options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
+            className="max-w-56"
+          />
+        )}
+        <p className={clsx('min-w-0 flex-1 basis-64 text-sm text-tertiary')}>
+          {scope === 'personal' && t('dataManager.scope.personalHint')}
+          {scope === 'system' && t('dataManager.scope.systemHint')}
+          {scope === 'workspace' &&
+            (chosen
+              ? t('dataManager.scope.workspaceHint', { name: chosen.name })
+              : workspaces.length === 0 && t('dataManager.scope.workspaceNeedSwitch'))}
+        </p>
+      </div>
+
+      <Tabs<DataManagerTab>
+        value={tab}
+        onValueChange={setTab}
+        label={t('dataManager.title')}
+        tabs={DATA_MANAGER_SCOPE_TABS[scope].map((value) => ({
+          value,
+          label: (
+            <span className={clsx(value === 'danger' && tab === value && 'text-danger')}>
+              {t(`dataManager.tabs.${value}`)}
+            </span>
+          ),
+        }))}
+        className="mt-3"
+      >
+        <TabPanel value={tab} className="pt-4">
+          {tab === 'export' && <ScopeExport key={target.workspaceId} target={target} />}
+          {tab === 'database' && <DatabaseTab />}
+          {tab === 'backup' && <BackupTab isAdmin={isAdmin} ownAddress={user?.email ?? ''} />}
+          {tab === 'danger' && <FactoryReset />}
+        </TabPanel>
+      </Tabs>
+    </div>
+  )
+}

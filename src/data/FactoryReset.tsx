@@ -1,0 +1,116 @@
+import { TriangleAlert } from 'lucide-react'
+import { type SubmitEvent, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import { withSudo } from '@/api/sudo'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { useSending } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, TextField } from '@/ui/Field'
+import { Block } from './parts'
+
+const texts = {
+  password: [
+    '管理员密码恢复为 SORNA_ADMIN_PASSWORD 中的密码；未设置时为默认初始密码',
+    'The administrator’s password becomes the one in SORNA_ADMIN_PASSWORD, or the first one of a new server',
+  ],
+} as const
+
+const word = 'RESET'
+
+export function FactoryReset() {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <Block icon={<TriangleAlert />} title={t('dataManager.dangerZone')} text={t('dataManager.dangerDescription')}>
+      <Button variant="destructive" onClick={() => setOpen(true)} className="self-start">
+        {t('dataManager.factoryReset')}
+      </Button>
+      {isOpen && <ResetDialog onClose={() => setOpen(false)} />}
+    </Block>
+  )
+}
+
+function ResetDialog({ onClose }: { onClose(): void }) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(texts)
+  const formId = useId()
+  const [typed, setTyped] = useState('')
+  const [password, setPassword] = useState('')
+  const { busy, error, setError, send } = useSending(t('dataManager.resetFailed'))
+
+  const submit = (event: SubmitEvent) => {
+    event.preventDefault()
+    if (busy || typed !== word || !password) return
+    void send(async () => {
+      const done = await withSudo(
+        (token) => api.factoryReset(typed, token),
+        async () => password,
+      )
+      if (!done) return
+      // The server begins anew, and so does this page. What is typed elsewhere belongs to a server that is gone.
+      localStorage.clear()
+      sessionStorage.clear()
+      setTimeout(() => window.location.reload(), 3500)
+      await new Promise(() => {})
+    })
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && !busy && onClose()}
+      size="sm"
+      title={t('dataManager.resetConfirmTitle')}
+      description={t('dataManager.resetConfirmDesc')}
+      footer={
+        <>
+          <Button variant="ghost" disabled={busy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            variant="destructive"
+            type="submit"
+            form={formId}
+            busy={busy}
+            disabled={typed !== word || password === ''}
+          >
+            {t('dataManager.confirmDestroy')}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={submit} className="flex flex-col gap-3">
+        <ul className="list-disc pl-5 text-secondary">
+          <li>{t('dataManager.resetItem1')}</li>
+          <li>{t('dataManager.resetItem2')}</li>
+          <li>{text('password')}</li>
+        </ul>
+        <TextField
+          label={t('dataManager.resetInputHint')}
+          placeholder={t('dataManager.resetInputPlaceholder')}
+          autoComplete="off"
+          className="font-mono"
+          value={typed}
+          onChange={(value) => {
+            setTyped(value)
+            setError('')
+          }}
+        />
+        <TextField
+          label={t('dataManager.sudoPasswordLabel')}
+          type="password"
+          autoComplete="current-password"
+          placeholder={t('dataManager.sudoPasswordPlaceholder')}
+          value={password}
+          onChange={(value) => {
+            setPassword(value)
+            setError('')
+          }}
+        />
+        <ErrorLine text={error} />
+      </form>
+    </Dialog>
+  )
+}

@@ -1,0 +1,97 @@
+import { Package, PackageOpen } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { PERSONAL_WORKSPACE } from '@/api/session'
+import { exportAllNotes } from '@/export/exportService'
+import { downloadSpacePackage } from '@/export/package/downloadSpacePackage'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import type { TransferProgress } from '@/lib/transferProgress'
+import { toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import type { ScopeTarget } from './dataScope'
+import { Block, Notice } from './parts'
+
+const texts = {
+  title: ['Sorna 数据包', 'Sorna package'],
+  text: [
+    '包含笔记本、笔记、标签和附件，可以完整导回本应用。',
+    'Notebooks, notes, tags and files in one package, from which everything comes back.',
+  ],
+  exporting: ['正在打包...', 'Packing...'],
+  success: ['数据包已导出', 'The package was saved'],
+  failed: ['数据包导出失败', 'The package could not be made'],
+} as const
+
+/** A whole space: as Markdown for other programs, or as a package for this one. */
+export function ScopeExport({ target }: { target: ScopeTarget }) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(texts)
+  const [progress, setProgress] = useState<TransferProgress | null>(null)
+  const [running, setRunning] = useState<'zip' | 'package' | null>(null)
+  const [inlineImages, setInlineImages] = useState(false)
+
+  const exportZip = async () => {
+    setRunning('zip')
+    setProgress(null)
+    await exportAllNotes(setProgress, { inlineImages, workspaceId: target.workspaceId })
+    setRunning(null)
+  }
+
+  const exportPackage = async () => {
+    setRunning('package')
+    try {
+      await downloadSpacePackage(target.workspaceId || PERSONAL_WORKSPACE)
+      toast.success(text('success'))
+    } catch (error) {
+      console.error('[SornaPackageExport] Failed:', error)
+      toast.error(failureText(error, text('failed')))
+    }
+    setRunning(null)
+  }
+
+  const isDone = progress?.phase === 'done'
+  const label = running === 'zip' ? 'exporting' : isDone ? 'exportSuccess' : 'exportAsZip'
+  const isOff = target.isExportOff || target.workspaceId === ''
+  return (
+    <>
+      {target.isExportOff && (
+        <Notice message={{ kind: 'error', text: t('dataManager.scope.personalExportDisabled') }} />
+      )}
+      <Block icon={<PackageOpen />} title={t('dataManager.exportBackup')} text={t('dataManager.exportDescription')}>
+        <div>
+          <Checkbox
+            checked={inlineImages}
+            disabled={running === 'zip'}
+            onCheckedChange={setInlineImages}
+            label={t('dataManager.exportInlineImages')}
+          />
+          <p className="mt-1 pl-6 text-sm text-tertiary">{t('dataManager.exportInlineImagesHint')}</p>
+        </div>
+        {progress && (
+          <Notice
+            message={{ kind: isDone ? 'ok' : progress.phase === 'error' ? 'error' : 'info', text: progress.message }}
+          />
+        )}
+        {progress?.phase === 'packing' && (
+          <progress max={100} value={progress.current} aria-label={progress.message} className="h-1.5 w-full" />
+        )}
+        <Button busy={running === 'zip'} disabled={isOff} onClick={exportZip} className="self-start">
+          {t(`dataManager.${label}`)}
+        </Button>
+      </Block>
+      <Block icon={<Package />} title={text('title')} text={text('text')}>
+        <Button
+          variant="outline"
+          busy={running === 'package'}
+          disabled={isOff}
+          onClick={exportPackage}
+          className="self-start"
+        >
+          {running === 'package' ? text('exporting') : text('title')}
+        </Button>
+      </Block>
+    </>
+  )
+}

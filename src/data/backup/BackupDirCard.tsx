@@ -1,0 +1,129 @@
+import { FolderCog } from 'lucide-react'
+import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { BackupDirCheck, BackupStatus } from '@/api/routes/admin'
+import { showConfirmDialog } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { Input } from '@/ui/Input'
+import { formatDataSize } from '../formatDataSize'
+import { Block, type Message, Notice } from '../parts'
+import type { SudoWrite } from '../useSudoWrites'
+
+interface BackupDirCardProps {
+  status: BackupStatus | null
+  write: SudoWrite
+  onSwitched(): void
+}
+
+/** Another folder for all later backups: checked first, then asked about, then in force. */
+export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps) {
+  const { t } = useTranslation()
+  const id = useId()
+  const [path, setPath] = useState('')
+  const [running, setRunning] = useState<'check' | 'switch' | null>(null)
+  const [verdict, setVerdict] = useState<BackupDirCheck | null>(null)
+  const [message, setMessage] = useState<Message | null>(null)
+  const typed = path.trim()
+
+  const check = async () => {
+    setRunning('check')
+    setMessage(null)
+    setVerdict(null)
+    try {
+      setVerdict(await api.backup.setDir(typed, true))
+    } catch (error) {
+      setVerdict({ ok: false, resolved: typed, message: failureText(error, 'check failed') })
+    }
+    setRunning(null)
+  }
+
+  const change = async () => {
+    const title = t('dataManager.backup.dirSwitchConfirm', { path: verdict?.resolved })
+    if (!(await showConfirmDialog({ title, danger: true }))) return
+    setRunning('switch')
+    setMessage(null)
+    try {
+      const done = await write((token) => api.backup.setDir(typed, false, token))
+      if (done !== 'cancelled' && done.ok) {
+        setMessage({ kind: 'ok', text: t('dataManager.backup.dirSwitchSuccess', { path: done.resolved }) })
+        setPath('')
+        setVerdict(null)
+        onSwitched()
+      } else if (done !== 'cancelled') setMessage({ kind: 'error', text: done.message || 'switch failed' })
+    } catch (error) {
+      setMessage({ kind: 'error', text: failureText(error, 'switch failed') })
+    }
+    setRunning(null)
+  }
+
+  const isUsable = verdict?.ok === true
+  const facts = [
+    t('dataManager.backup.dirCheckOk'),
+    `→ ${verdict?.resolved ?? typed}`,
+    `${t('dataManager.backup.freeSpace')}: ${formatDataSize(verdict?.freeBytes)}`,
+    ...(verdict?.sameVolume ? [`⚠ ${t('dataManager.backup.dirCheckSameVolume')}`] : []),
+  ]
+  return (
+    <Block icon={<FolderCog />} title={t('dataManager.backup.dirConfigTitle')}>
+      <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-1 text-secondary">
+        <dt>{t('dataManager.backup.currentBackupDir')}</dt>
+        <dd className="truncate font-mono text-xs" title={status?.backupDir}>
+          {status?.backupDir || '—'}
+        </dd>
+        <dt>{t('dataManager.backup.currentDataDir')}</dt>
+        <dd className="truncate font-mono text-xs" title={status?.dataDir}>
+          {status?.dataDir || '—'}
+        </dd>
+      </dl>
+      <div>
+        <label htmlFor={id} className="text-secondary text-sm">
+          {t('dataManager.backup.dirInputLabel')}
+        </label>
+        <div className="mt-1 flex gap-2">
+          <Input
+            id={id}
+            value={path}
+            disabled={running !== null}
+            autoCapitalize="none"
+            placeholder={t('dataManager.backup.dirInputPlaceholder')}
+            onChange={(event) => {
+              setPath(event.target.value)
+              setVerdict(null)
+              setMessage(null)
+            }}
+            className="min-w-0 flex-1 font-mono text-xs"
+          />
+          <Button
+            variant="outline"
+            busy={running === 'check'}
+            disabled={typed === '' || running !== null}
+            onClick={check}
+          >
+            {t(`dataManager.backup.${running === 'check' ? 'dirChecking' : 'dirCheck'}`)}
+          </Button>
+        </div>
+      </div>
+      {verdict && (
+        <Notice
+          message={
+            isUsable
+              ? { kind: 'ok', text: facts.join('\n') }
+              : {
+                  kind: 'error',
+                  text: `${t('dataManager.backup.dirCheckFailed')}\n${verdict.message || verdict.reason || ''}`,
+                }
+          }
+        />
+      )}
+      <Notice message={message} />
+      <p className="text-sm text-tertiary">{t('dataManager.backup.dirMigrateHint')}</p>
+      {isUsable && (
+        <Button busy={running === 'switch'} onClick={change} className="self-start">
+          {t(`dataManager.backup.${running === 'switch' ? 'dirSwitching' : 'dirSwitch'}`)}
+        </Button>
+      )}
+    </Block>
+  )
+}

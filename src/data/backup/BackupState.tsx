@@ -1,0 +1,65 @@
+import { useTranslation } from 'react-i18next'
+import type { BackupStatus } from '@/api/routes/admin'
+import { formatDataSize } from '../formatDataSize'
+import { Figures, Notice } from '../parts'
+
+/** Warnings first, each with what to do; then the four figures. */
+export function BackupState({ status }: { status: BackupStatus }) {
+  const { t } = useTranslation()
+  const text = (key: 'notWritable' | 'degraded' | 'sameVolume') =>
+    [
+      t(`dataManager.backup.${key}Title`),
+      key === 'notWritable'
+        ? t('dataManager.backup.notWritableDesc', { dir: status.backupDir })
+        : t(`dataManager.backup.${key}Desc`),
+    ].join('\n')
+  const failures =
+    status.consecutiveFailures > 0
+      ? `\n${t('dataManager.backup.consecutiveFailures', { n: status.consecutiveFailures })} ${status.lastFailureReason ?? ''}`
+      : ''
+  // A daily backup has a day, whatever interval was set before.
+  const interval = status.autoBackupMode === 'daily' ? 24 : status.autoBackupIntervalHours
+  const hours = status.hoursSinceLastSuccess
+  return (
+    <>
+      {!status.backupDirWritable && <Notice message={{ kind: 'error', text: text('notWritable') }} />}
+      {status.degraded && <Notice message={{ kind: 'error', text: text('degraded') + failures }} />}
+      {status.sameVolume && <Notice message={{ kind: 'info', text: text('sameVolume') }} />}
+      <Figures
+        items={[
+          {
+            label: t('dataManager.backup.lastSuccess'),
+            value: <SinceLastSuccess hours={hours} />,
+            isWarning: hours !== null && hours > 2 * interval,
+          },
+          {
+            label: status.autoBackupRunning
+              ? t('dataManager.backup.autoOn', { hours: interval })
+              : t('dataManager.backup.autoOff'),
+            value: status.autoBackupRunning ? (
+              <span className="text-success">●</span>
+            ) : (
+              <span className="text-faint">○</span>
+            ),
+          },
+          { label: t('dataManager.backup.freeSpace'), value: formatDataSize(status.backupDirFreeBytes) },
+          {
+            label: t('dataManager.backup.backupDir'),
+            value: (
+              <span className="font-mono font-normal text-xs" title={status.backupDir}>
+                {status.backupDir}
+              </span>
+            ),
+          },
+        ]}
+      />
+    </>
+  )
+}
+
+function SinceLastSuccess({ hours }: { hours: number | null }) {
+  const { t } = useTranslation()
+  if (hours === null) return t('dataManager.backup.neverSuccess')
+  if (hours < 1) return t('dataManager.backup.minutesAgo', { minutes: Math.max(1, Math.round(hours * 60)) })
+  return t('dataManager.backup.hoursAgo', { hours: hours.toFixed(1) })
+}

@@ -1,0 +1,227 @@
+import { ArchiveRestore, DatabaseBackup, Mail, RefreshCw, Trash2, Upload } from 'lucide-react'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { BackupEntry, BackupStatus, BackupType } from '@/api/routes/admin'
+import { latest } from '@/lib/latest'
+import { showConfirmDialog } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { formatDataSize } from '../formatDataSize'
+import { Block, type Message, Notice } from '../parts'
+import { useSudoWrites } from '../useSudoWrites'
+import { BackupDirCard } from './BackupDirCard'
+import { BackupState } from './BackupState'
+import { RestoreBackupDialog } from './RestoreBackupDialog'
+import { ScheduleForm } from './ScheduleForm'
+import { SendBackupEmailDialog } from './SendBackupEmailDialog'
+import { SmtpSettingsPanel } from './SmtpSettingsPanel'
+import { WebDavBackupPanel } from './WebDavBackupPanel'
+
+type Target = { kind: 'restore' | 'mail'; backup: BackupEntry }
+
+/** The server's own backups: whether they are alive, when they are made, and the way back. */
+export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddress: string }) {
+  const { t } = useTranslation()
+  const [status, setStatus] = useState<BackupStatus | null>(null)
+  const [backups, setBackups] = useState<BackupEntry[]>([])
+  const [loading, setLoading] = useState(false)
+  const [failure, setFailure] = useState('')
+  const [running, setRunning] = useState<BackupType | 'upload' | null>(null)
+  const [message, setMessage] = useState<Message | null>(null)
+  const [target, setTarget] = useState<Target | null>(null)
+  const [newest] = useState(latest)
+  const picker = useRef<HTMLInputElement>(null)
+  const write = useSudoWrites({
+    title: t('dataManager.backup.sudoTitle'),
+    description: t('dataManager.backup.sudoPrompt'),
+    placeholder: t('dataManager.backup.sudoPasswordPlaceholder'),
+  })
+
+  const load = useCallback(async () => {
+    const isNewest = newest()
+    setLoading(true)
+    setFailure('')
+    try {
+      const [state, list] = await Promise.all([api.backup.status(), api.backup.list()])
+      if (isNewest()) {
+        setStatus(state)
+        setBackups(list)
+      }
+    } catch (error) {
+      if (isNewest()) setFailure(failureText(error, 'load failed'))
+    }
+    if (isNewest()) setLoading(false)
+  }, [newest])
+  useEffect(() => void load(), [load])
+
+  const work = async (
+    kind: BackupType | 'upload',
+    action: (sudoToken: string) => Promise<BackupEntry>,
+    texts: readonly ['createSuccess', 'createFailed'] | readonly ['importSuccess', 'importFailed'],
+  ) => {
+    setRunning(kind)
+    setMessage(null)
+    try {
+      const made = await write(action)
+      if (made !== 'cancelled') {
+        const values = { filename: made.filename, size: formatDataSize(made.size) }
+        setMessage({ kind: 'ok', text: t(`dataManager.backup.${texts[0]}`, values) })
+        void load()
+      }
+    } catch (error) {
+      const reason = failureText(error, 'error')
+      setMessage({ kind: 'error', text: t(`dataManager.backup.${texts[1]}`, { error: reason }) })
+    }
+    setRunning(null)
+  }
+  const create = (type: BackupType) =>
+    work(type, (token) => api.backup.create(type, token), ['createSuccess', 'createFailed'])
+
+  const remove = async ({ filename }: BackupEntry) => {
+    const isAgreed = await showConfirmDialog({
+      title: t('dataManager.backup.deleteConfirm'),
+      description: filename,
+      confirmText: t('common.delete'),
+      danger: true,
+    })
+    if (!isAgreed) return
+    try {
+      if ((await write((token) => api.backup.remove(filename, token))) !== 'cancelled') void load()
+    } catch (error) {
+      setFailure(failureText(error, 'delete failed'))
+    }
+  }
+
+  const isCreating = running === 'full' || running === 'db-only'
+  return (
+    <>
+      <Block
+        icon={<DatabaseBackup />}
+        title={t('dataManager.backup.title')}
+        text={t('dataManager.backup.description')}
+        action={
+          <Button size="sm" variant="ghost" icon={<RefreshCw />} busy={loading} onClick={load}>
+            {t('dataManager.backup.refresh')}
+          </Button>
+        }
+      >
+        {status && <BackupState status={status} />}
+        {failure && <Notice message={{ kind: 'error', text: failure }} />}
+        <div className="flex flex-wrap gap-2">
+          <Button busy={running === 'full'} disabled={isCreating} onClick={() => create('full')}>
+            {t(`dataManager.backup.${running === 'full' ? 'creating' : 'createFull'}`)}
+          </Button>
+          <Button
+            variant="outline"
+            busy={running === 'db-only'}
+            disabled={isCreating}
+            onClick={() => create('db-only')}
+          >
+            {t(`dataManager.backup.${running === 'db-only' ? 'creating' : 'createDb'}`)}
+          </Button>
+          <Button
+            variant="outline"
+            icon={<Upload />}
+            busy={running === 'upload'}
+            disabled={running !== null}
+            onClick={() => picker.current?.click()}
+          >
+            {t(`dataManager.backup.${running === 'upload' ? 'importing' : 'importBackup'}`)}
+          </Button>
+        </div>
+        <Notice message={message} />
+        <input
+          ref={picker}
+          type="file"
+          hidden
+          accept=".bak,.zip,application/octet-stream,application/zip"
+          onChange={(event) => {
+            const file = event.target.files?.[0]
+            event.target.value = ''
+            if (!file) return
+            void work('upload', (token) => api.backup.upload(file, token), ['importSuccess', 'importFailed'])
+          }}
+        />
+        <p className="text-sm text-tertiary">{t('dataManager.backup.importHint')}</p>
+        {backups.length === 0 ? (
+          <p className="py-6 text-center text-tertiary">{t('dataManager.backup.noBackups')}</p>
+        ) : (
+          <ul className="max-h-[400px] divide-y divide-line overflow-y-auto overscroll-contain border-line border-y">
+            {backups.map((backup) => (
+              <BackupRow
+                key={backup.filename}
+                backup={backup}
+                onOpen={(kind) => setTarget({ kind, backup })}
+                onRemove={() => remove(backup)}
+              />
+            ))}
+          </ul>
+        )}
+      </Block>
+      <ScheduleForm status={status} write={write} onSaved={load} />
+      <BackupDirCard status={status} write={write} onSwitched={load} />
+      <WebDavBackupPanel backups={backups} />
+      {isAdmin && <SmtpSettingsPanel write={write} />}
+      {target?.kind === 'mail' && (
+        <SendBackupEmailDialog
+          target={target.backup}
+          defaultTo={ownAddress}
+          write={write}
+          onClose={() => setTarget(null)}
+          onSent={load}
+        />
+      )}
+      {target?.kind === 'restore' && (
+        <RestoreBackupDialog
+          target={target.backup}
+          write={write}
+          onClose={() => setTarget(null)}
+          onSuccess={() => {
+            setTarget(null)
+            void load()
+          }}
+        />
+      )}
+    </>
+  )
+}
+
+interface BackupRowProps {
+  backup: BackupEntry
+  onOpen(kind: Target['kind']): void
+  onRemove(): void
+}
+
+function BackupRow({ backup, onOpen, onRemove }: BackupRowProps) {
+  const { t } = useTranslation()
+  const { filename, type, size, createdAt, noteCount, notebookCount, schemaVersion } = backup
+  return (
+    <li className="flex items-center gap-2 py-2">
+      <div className="min-w-0 flex-1">
+        <p className="truncate font-mono text-xs" title={filename}>
+          {filename}
+        </p>
+        <p className="mt-0.5 flex flex-wrap gap-x-3 text-sm text-tertiary tabular-nums">
+          <span className="w-14">{type}</span>
+          <span className="w-16">{formatDataSize(size)}</span>
+          <span>{new Date(createdAt).toLocaleString()}</span>
+          <span>
+            {noteCount} notes · {notebookCount} notebooks
+          </span>
+          <span className="text-faint">schema v{schemaVersion}</span>
+        </p>
+      </div>
+      <IconButton label={t('dataManager.backup.restoreTooltip')} onClick={() => onOpen('restore')}>
+        <ArchiveRestore />
+      </IconButton>
+      <IconButton label={t('dataManager.backup.sendEmailTooltip')} onClick={() => onOpen('mail')}>
+        <Mail />
+      </IconButton>
+      <IconButton label={t('dataManager.backup.delete')} onClick={onRemove}>
+        <Trash2 />
+      </IconButton>
+    </li>
+  )
+}

@@ -1,0 +1,182 @@
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
+import { failureText } from '@/shell/feedback/useSending'
+import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { TextField } from '@/ui/Field'
+import { Spinner } from '@/ui/Spinner'
+import { Figures, Notice } from '../parts'
+import type { SudoWrite } from '../useSudoWrites'
+
+type Phase = 'loading' | 'preview' | 'restoring' | 'done' | 'error'
+
+/** How long "restored" stays before the dialog goes by itself. */
+const farewell = 2500
+
+interface RestoreBackupDialogProps {
+  target: BackupEntry
+  write: SudoWrite
+  onClose(): void
+  onSuccess(): void
+}
+
+/** What a backup would replace, then its name typed in full, then the password. */
+export function RestoreBackupDialog({ target, write, onClose, onSuccess }: RestoreBackupDialogProps) {
+  const { t } = useTranslation()
+  const [phase, setPhase] = useState<Phase>('loading')
+  const [plan, setPlan] = useState<BackupRestorePlan | null>(null)
+  const [failure, setFailure] = useState('')
+  const [typed, setTyped] = useState('')
+
+  const fail = useCallback((reason: string) => {
+    setFailure(reason)
+    setPhase('error')
+  }, [])
+
+  useEffect(() => {
+    let isOpen = true
+    api.backup.restore(target.filename, true).then(
+      ({ success, error, dryRun }) => {
+        if (!isOpen) return
+        if (!success || !dryRun) {
+          fail(error || 'preview failed')
+          return
+        }
+        setPlan(dryRun)
+        setPhase('preview')
+      },
+      (error) => isOpen && fail(failureText(error, 'preview failed')),
+    )
+    return () => {
+      isOpen = false
+    }
+  }, [target.filename, fail])
+
+  const restore = async () => {
+    if (typed !== target.filename || !(await saveBeforeLeaving())) return
+    setPhase('restoring')
+    try {
+      const done = await write((token) => api.backup.restore(target.filename, false, token))
+      if (done === 'cancelled') setPhase('preview')
+      else if (!done.success) fail(done.error || 'restore failed')
+      else {
+        setPhase('done')
+        setTimeout(onSuccess, farewell)
+      }
+    } catch (error) {
+      fail(failureText(error, 'restore failed'))
+    }
+  }
+
+  const sum = (key: 'willClear' | 'willInsert') =>
+    (plan?.tables ?? []).reduce((rows, table) => rows + table[key], 0).toLocaleString()
+  const isBusy = phase === 'restoring' || phase === 'done'
+  const changed = plan?.tables.filter(({ willClear, willInsert }) => willClear + willInsert > 0) ?? []
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && !isBusy && onClose()}
+      title={t('dataManager.backup.restoreTitle')}
+      description={target.filename}
+      footer={
+        phase !== 'done' && (
+          <>
+            <Button variant="ghost" disabled={isBusy} onClick={onClose}>
+              {t(`dataManager.backup.${phase === 'error' ? 'close' : 'cancel'}`)}
+            </Button>
+            {(phase === 'preview' || phase === 'restoring') && (
+              <Button
+                variant="destructive"
+                busy={phase === 'restoring'}
+                disabled={typed !== target.filename}
+                onClick={restore}
+              >
+                {t(`dataManager.backup.${phase === 'restoring' ? 'restoring' : 'confirmRestore'}`)}
+              </Button>
+            )}
+          </>
+        )
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <Notice
+          message={{
+            kind: 'error',
+            text: `${t('dataManager.backup.restoreDangerTitle')}\n${t('dataManager.backup.restoreDangerDesc')}`,
+          }}
+        />
+        {phase === 'loading' && (
+          <p className="flex items-center gap-2 text-tertiary">
+            <Spinner />
+            {t('dataManager.backup.restoreLoadingPreview')}
+          </p>
+        )}
+        {plan && (phase === 'preview' || phase === 'restoring') && (
+          <>
+            <Figures
+              items={[
+                {
+                  label: t('dataManager.backup.willClear'),
+                  value: <span className="text-danger">{sum('willClear')}</span>,
+                },
+                {
+                  label: t('dataManager.backup.willInsert'),
+                  value: <span className="text-success">{sum('willInsert')}</span>,
+                },
+                { label: t('dataManager.backup.schemaVersion'), value: `v${plan.schemaVersion}` },
+              ]}
+            />
+            <p className="text-sm text-tertiary">{t('dataManager.backup.fileBundle', { ...plan.files })}</p>
+            {plan.warnings?.map((warning) => (
+              <Notice key={warning} message={{ kind: 'info', text: warning }} />
+            ))}
+            <div className="max-h-48 overflow-y-auto border-line border-y">
+              <table className="w-full text-left text-sm tabular-nums">
+                <thead className="sticky top-0 bg-elevated text-tertiary">
+                  <tr>
+                    <th className="py-1.5 font-normal">{t('dataManager.backup.tableName')}</th>
+                    <th className="w-20 text-right font-normal">{t('dataManager.backup.colClear')}</th>
+                    <th className="w-20 text-right font-normal">{t('dataManager.backup.colInsert')}</th>
+                  </tr>
+                </thead>
+                <tbody>
+                  {changed.map(({ name, willClear, willInsert }) => (
+                    <tr key={name}>
+                      <td className="truncate py-0.5 font-mono text-xs">{name}</td>
+                      <td className="text-right text-danger">{willClear || ''}</td>
+                      <td className="text-right text-success">{willInsert || ''}</td>
+                    </tr>
+                  ))}
+                </tbody>
+              </table>
+            </div>
+            <TextField
+              label={t('dataManager.backup.confirmFilenamePrompt')}
+              placeholder={target.filename}
+              disabled={phase === 'restoring'}
+              autoComplete="off"
+              spellCheck={false}
+              className="font-mono text-xs"
+              value={typed}
+              onChange={setTyped}
+            />
+          </>
+        )}
+        {phase === 'done' && (
+          <Notice
+            message={{
+              kind: 'ok',
+              text: `${t('dataManager.backup.restoreDoneTitle')}\n${t('dataManager.backup.restoreDoneDesc')}`,
+            }}
+          />
+        )}
+        {phase === 'error' && (
+          <Notice message={{ kind: 'error', text: `${t('dataManager.backup.restoreFailed')}\n${failure}` }} />
+        )}
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,214 @@
+import { CalendarClock } from 'lucide-react'
+import { useEffect, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { AutoBackupSettings, BackupStatus } from '@/api/routes/admin'
+import { failureText } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Input } from '@/ui/Input'
+import { Switch } from '@/ui/Switch'
+import { Block, type Message, Notice } from '../parts'
+import type { SudoWrite } from '../useSudoWrites'
+import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
+
+const usual: AutoBackupSettings = {
+  enabled: false,
+  intervalHours: 24,
+  mode: 'interval',
+  dailyAt: '03:00',
+  keepCount: 15,
+  emailOnSuccess: false,
+  emailTo: '',
+}
+
+/** As the server has it; older ones leave fields out. */
+export function scheduleIn(status: BackupStatus | null): AutoBackupSettings {
+  if (!status) return usual
+  return {
+    enabled: status.autoBackupRunning,
+    intervalHours: status.autoBackupIntervalHours,
+    mode: status.autoBackupMode === 'daily' ? 'daily' : 'interval',
+    dailyAt: status.autoBackupDailyAt || usual.dailyAt,
+    keepCount: status.autoBackupKeepCount ?? usual.keepCount,
+    emailOnSuccess: status.autoBackupEmailOnSuccess === true,
+    emailTo: status.autoBackupEmailTo ?? '',
+  }
+}
+
+/** An emptied field counts as 0, and what is no number changes nothing. */
+export function numberWithin(typed: string, most: number, before: number): number {
+  const value = Number(typed)
+  return Number.isFinite(value) ? Math.min(most, Math.max(1, Math.round(value))) : before
+}
+
+const mostHours = 720
+const mostKept = 100
+
+interface ScheduleFormProps {
+  status: BackupStatus | null
+  write: SudoWrite
+  onSaved(): void
+}
+
+export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
+  const { t } = useTranslation()
+  const modeName = useId()
+  const [form, setForm] = useState(usual)
+  const [saving, setSaving] = useState(false)
+  const [message, setMessage] = useState<Message | null>(null)
+  useEffect(() => setForm(scheduleIn(status)), [status])
+
+  const change = (fields: Partial<AutoBackupSettings>) => setForm({ ...form, ...fields })
+  const wanted = { ...form, emailTo: form.emailTo.trim() }
+  const isUnchanged = status !== null && JSON.stringify(wanted) === JSON.stringify(scheduleIn(status))
+
+  const save = async () => {
+    if (form.enabled && form.emailOnSuccess && !EMAIL_ADDRESS_PATTERN.test(wanted.emailTo)) {
+      setMessage({ kind: 'error', text: t('dataManager.backup.autoEmailInvalid') })
+      return
+    }
+    setSaving(true)
+    setMessage(null)
+    try {
+      const done = await write((token) => api.backup.setAuto(wanted.enabled, wanted.intervalHours, token, wanted))
+      if (done !== 'cancelled') {
+        setMessage({ kind: 'ok', text: done.message ?? t('dataManager.backup.saveAuto') })
+        onSaved()
+      }
+    } catch (error) {
+      const reason = failureText(error, 'error')
+      setMessage({ kind: 'error', text: t('dataManager.backup.saveAutoFailed', { error: reason }) })
+    }
+    setSaving(false)
+  }
+
+  return (
+    <Block
+      icon={<CalendarClock />}
+      title={t('dataManager.backup.autoConfigTitle')}
+      action={
+        <span className="flex items-center gap-2 text-secondary">
+          {t(`dataManager.backup.${form.enabled ? 'autoEnabledLabel' : 'autoDisabledLabel'}`)}
+          <Switch
+            aria-label={t('dataManager.backup.autoConfigTitle')}
+            checked={form.enabled}
+            onCheckedChange={(enabled) => change({ enabled })}
+          />
+        </span>
+      }
+    >
+      <fieldset disabled={!form.enabled} className="flex flex-col gap-4 disabled:opacity-50">
+        <div className="flex flex-wrap items-center gap-4">
+          <span className="text-secondary">{t('dataManager.backup.scheduleModeLabel')}</span>
+          {(['interval', 'daily'] as const).map((mode) => (
+            <label key={mode} className="flex items-center gap-1.5">
+              <input
+                type="radio"
+                name={modeName}
+                checked={form.mode === mode}
+                onChange={() => change({ mode })}
+                className="accent-accent"
+              />
+              {t(`dataManager.backup.${mode === 'daily' ? 'scheduleModeDaily' : 'scheduleModeInterval'}`)}
+            </label>
+          ))}
+        </div>
+        {form.mode === 'interval' ? (
+          <Setting label={t('dataManager.backup.intervalLabel')} hint={t('dataManager.backup.intervalHint')}>
+            {(id) => (
+              <>
+                <input
+                  type="range"
+                  min={1}
+                  max={168}
+                  aria-label={t('dataManager.backup.intervalLabel')}
+                  value={Math.min(168, form.intervalHours)}
+                  onChange={(event) => change({ intervalHours: Number(event.target.value) })}
+                  className="min-w-0 flex-1 accent-accent"
+                />
+                <Input
+                  id={id}
+                  type="number"
+                  min={1}
+                  max={mostHours}
+                  value={form.intervalHours}
+                  onChange={(event) =>
+                    change({ intervalHours: numberWithin(event.target.value, mostHours, form.intervalHours) })
+                  }
+                  className="w-20"
+                />
+                <span className="text-tertiary">{t('dataManager.backup.intervalUnit')}</span>
+              </>
+            )}
+          </Setting>
+        ) : (
+          <Setting label={t('dataManager.backup.dailyAtLabel')} hint={t('dataManager.backup.dailyAtHint')}>
+            {(id) => (
+              <>
+                <Input
+                  id={id}
+                  type="time"
+                  value={form.dailyAt}
+                  onChange={(event) => change({ dailyAt: event.target.value || usual.dailyAt })}
+                  className="w-32"
+                />
+                <span className="text-tertiary">{t('dataManager.backup.dailyAtTzNote')}</span>
+              </>
+            )}
+          </Setting>
+        )}
+        <Setting label={t('dataManager.backup.keepCountLabel')} hint={t('dataManager.backup.keepCountHint')}>
+          {(id) => (
+            <Input
+              id={id}
+              type="number"
+              min={1}
+              max={mostKept}
+              value={form.keepCount}
+              onChange={(event) => change({ keepCount: numberWithin(event.target.value, mostKept, form.keepCount) })}
+              className="w-20"
+            />
+          )}
+        </Setting>
+        <div>
+          <Checkbox
+            checked={form.emailOnSuccess}
+            onCheckedChange={(emailOnSuccess) => change({ emailOnSuccess })}
+            label={t('dataManager.backup.autoEmailLabel')}
+          />
+          {form.emailOnSuccess && (
+            <Input
+              type="email"
+              aria-label={t('dataManager.backup.sendEmailTo')}
+              placeholder={t('dataManager.backup.autoEmailPlaceholder')}
+              value={form.emailTo}
+              onChange={(event) => change({ emailTo: event.target.value })}
+              className="mt-2 max-w-80"
+            />
+          )}
+          <p className="mt-1 text-sm text-tertiary">{t('dataManager.backup.autoEmailHint')}</p>
+        </div>
+      </fieldset>
+      <Notice message={message} />
+      <Button variant="outline" busy={saving} disabled={isUnchanged} onClick={save} className="self-end">
+        {t(`dataManager.backup.${saving ? 'savingAuto' : 'saveAuto'}`)}
+      </Button>
+    </Block>
+  )
+}
+
+function Setting({ label, hint, children }: { label: string; hint: string; children(id: string): React.ReactNode }) {
+  const id = useId()
+  return (
+    <div>
+      <div className="flex flex-wrap items-center gap-3">
+        <label htmlFor={id} className="w-20 text-secondary">
+          {label}
+        </label>
+        {children(id)}
+      </div>
+      <p className="mt-1 text-sm text-tertiary">{hint}</p>
+    </div>
+  )
+}

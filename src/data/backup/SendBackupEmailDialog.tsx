@@ -1,0 +1,137 @@
+import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { BackupEntry, BackupType } from '@/api/routes/admin'
+import { failureText } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { Field, TextField } from '@/ui/Field'
+import { Textarea } from '@/ui/Textarea'
+import { formatDataSize } from '../formatDataSize'
+import { type Message, Notice } from '../parts'
+import type { SudoWrite } from '../useSudoWrites'
+import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
+
+export const BACKUP_EMAIL_ATTACHMENT_LIMIT = 25 * 2 ** 20
+const longestNote = 500
+
+interface SendBackupEmailDialogProps {
+  target: BackupEntry
+  defaultTo: string
+  write: SudoWrite
+  onClose(): void
+  /** A new backup was made for it. */
+  onSent(): void
+}
+
+export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSent }: SendBackupEmailDialogProps) {
+  const { t } = useTranslation()
+  const name = useId()
+  const [to, setTo] = useState(defaultTo)
+  const [note, setNote] = useState('')
+  const [format, setFormat] = useState<'current' | BackupType>('current')
+  const [sending, setSending] = useState(false)
+  const [message, setMessage] = useState<Message | null>(null)
+
+  const recipient = to.trim()
+  const isValid = EMAIL_ADDRESS_PATTERN.test(recipient)
+  const isTooLarge = format === 'current' && target.size > BACKUP_EMAIL_ATTACHMENT_LIMIT
+  const size = formatDataSize(target.size)
+  const formats = [
+    ['current', t('dataManager.backup.sendEmailFormatCurrent', { type: target.type, size }), 'Current'],
+    ['full', t('dataManager.backup.sendEmailFormatFull'), 'Full'],
+    ['db-only', t('dataManager.backup.sendEmailFormatDbOnly'), 'DbOnly'],
+  ] as const
+
+  const send = async () => {
+    setSending(true)
+    setMessage(null)
+    try {
+      const sent = await write((token) =>
+        api.backup.sendEmail(target.filename, recipient, token, note.trim() || undefined, format),
+      )
+      if (sent !== 'cancelled') {
+        const values = { to: recipient, resp: sent.lastResponse ?? '', filename: sent.filename ?? target.filename }
+        const text = sent.generatedNew ? 'sendEmailGeneratedSuccess' : 'sendEmailSuccess'
+        setMessage({ kind: 'ok', text: t(`dataManager.backup.${text}`, values) })
+      }
+      if (sent !== 'cancelled' && sent.generatedNew) onSent()
+    } catch (error) {
+      const reason = failureText(error, 'error')
+      setMessage({ kind: 'error', text: t('dataManager.backup.sendEmailFailed', { error: reason }) })
+      // A new backup may stand there all the same.
+      if (format !== 'current') onSent()
+    }
+    setSending(false)
+  }
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && onClose()}
+      title={t('dataManager.backup.sendEmailTitle')}
+      description={`${target.filename} · ${target.type} · ${size}`}
+      footer={
+        <>
+          <Button variant="ghost" onClick={onClose}>
+            {t('common.close')}
+          </Button>
+          <Button busy={sending} disabled={!isValid || isTooLarge} onClick={send}>
+            {t('dataManager.backup.sendEmailBtn')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <fieldset className="flex flex-col gap-2">
+          <legend className="mb-1 text-secondary">{t('dataManager.backup.sendEmailFormat')}</legend>
+          {formats.map(([value, label, hint]) => (
+            <label
+              key={value}
+              className="flex gap-2.5 rounded-card border border-line px-3 py-2 has-checked:border-accent has-checked:bg-active"
+            >
+              <input
+                type="radio"
+                name={name}
+                checked={format === value}
+                onChange={() => setFormat(value)}
+                className="mt-1 accent-accent"
+              />
+              <span>
+                {label}
+                <span className="block text-sm text-tertiary">
+                  {t(`dataManager.backup.sendEmailFormat${hint}Hint`)}
+                </span>
+              </span>
+            </label>
+          ))}
+        </fieldset>
+        {isTooLarge && <Notice message={{ kind: 'error', text: t('dataManager.backup.sendEmailTooLarge') }} />}
+        <div>
+          <TextField
+            label={t('dataManager.backup.sendEmailTo')}
+            type="email"
+            placeholder={t('dataManager.backup.autoEmailPlaceholder')}
+            value={to}
+            onChange={setTo}
+          />
+          {to !== '' && !isValid && (
+            <p className="mt-1 text-danger text-sm">{t('dataManager.backup.sendEmailInvalid')}</p>
+          )}
+        </div>
+        <Field label={`${t('dataManager.backup.sendEmailNote')} (${t('dataManager.backup.sendEmailNoteOptional')})`}>
+          {(id) => (
+            <Textarea
+              id={id}
+              rows={2}
+              placeholder={t('dataManager.backup.sendEmailNotePlaceholder')}
+              value={note}
+              onChange={(event) => setNote(event.target.value.slice(0, longestNote))}
+            />
+          )}
+        </Field>
+        <Notice message={message} />
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,265 @@
+import { Info, Mail } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { SmtpSettings } from '@/api/routes/admin'
+import { failureText } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { TextField } from '@/ui/Field'
+import { Spinner } from '@/ui/Spinner'
+import { type Message, Notice } from '../parts'
+import type { SudoWrite } from '../useSudoWrites'
+import { Foldable } from './Foldable'
+import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
+import { providerRows } from './mailProviders'
+
+const usualPort = 465
+const usual: SmtpSettings = {
+  enabled: false,
+  host: '',
+  port: usualPort,
+  secure: true,
+  username: '',
+  fromName: '',
+  fromEmail: '',
+  hasPassword: false,
+}
+
+/** The account through which this server sends mail. Its password goes in and never comes out again. */
+export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
+  const { t } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  const [isLoaded, setLoaded] = useState(false)
+  const [loading, setLoading] = useState(false)
+  const [form, setForm] = useState(usual)
+  const [password, setPassword] = useState('')
+  const [saving, setSaving] = useState(false)
+  const [message, setMessage] = useState<Message | null>(null)
+
+  useEffect(() => {
+    if (!isOpen || isLoaded) return
+    setLoading(true)
+    api.email
+      .getSmtp()
+      .then(
+        (settings) => {
+          setForm(settings)
+          setLoaded(true)
+        },
+        (error) => setMessage({ kind: 'error', text: failureText(error, 'load failed') }),
+      )
+      .finally(() => setLoading(false))
+  }, [isOpen, isLoaded])
+
+  const change = (fields: Partial<SmtpSettings>) => setForm({ ...form, ...fields })
+
+  const save = async () => {
+    setSaving(true)
+    setMessage(null)
+    const { hasPassword: _, updatedAt: __, ...settings } = form
+    const trimmed = {
+      ...settings,
+      host: form.host.trim(),
+      username: form.username.trim(),
+      fromName: form.fromName.trim(),
+      fromEmail: form.fromEmail.trim(),
+      ...(password && { password }),
+    }
+    try {
+      const saved = await write((token) => api.email.putSmtp(trimmed, token))
+      if (saved !== 'cancelled') {
+        change({ hasPassword: saved.hasPassword, updatedAt: saved.updatedAt })
+        setPassword('')
+        setMessage({ kind: 'ok', text: t('dataManager.smtp.saveSuccess') })
+      }
+    } catch (error) {
+      setMessage({ kind: 'error', text: t('dataManager.smtp.saveFailed', { error: failureText(error, 'error') }) })
+    }
+    setSaving(false)
+  }
+
+  const state = isLoaded && (
+    <>
+      {t(`dataManager.smtp.${form.enabled ? 'enabled' : 'disabled'}`)}
+      {form.updatedAt && ` · ${new Date(form.updatedAt).toLocaleString()}`}
+    </>
+  )
+  return (
+    <Foldable icon={<Mail />} title={t('dataManager.smtp.title')} state={state} isOpen={isOpen} onOpenChange={setOpen}>
+      <p className="text-sm text-tertiary">{t('dataManager.smtp.description')}</p>
+      <ProviderGuide />
+      {loading && !isLoaded ? (
+        <p className="flex items-center gap-2 text-tertiary">
+          <Spinner />
+          {t('common.loading')}
+        </p>
+      ) : (
+        <>
+          <Checkbox
+            checked={form.enabled}
+            onCheckedChange={(enabled) => change({ enabled })}
+            label={t('dataManager.smtp.enable')}
+          />
+          <div className="grid gap-3 sm:grid-cols-3">
+            <div className="sm:col-span-2">
+              <TextField
+                label={t('dataManager.smtp.host')}
+                placeholder="smtp.example.com"
+                value={form.host}
+                onChange={(host) => change({ host })}
+              />
+            </div>
+            <TextField
+              label={t('dataManager.smtp.port')}
+              type="number"
+              min={1}
+              max={65535}
+              value={form.port}
+              onChange={(port) => change({ port: Number(port) || usualPort })}
+            />
+          </div>
+          <Checkbox
+            checked={form.secure}
+            onCheckedChange={(secure) => change({ secure })}
+            label={t('dataManager.smtp.secure')}
+          />
+          <div className="grid gap-3 sm:grid-cols-2">
+            <TextField
+              label={t('dataManager.smtp.username')}
+              placeholder="backup@example.com"
+              autoComplete="off"
+              value={form.username}
+              onChange={(username) => change({ username })}
+            />
+            <TextField
+              label={`${t('dataManager.smtp.password')}${form.hasPassword ? t('dataManager.smtp.passwordSet') : ''}`}
+              type="password"
+              autoComplete="new-password"
+              placeholder={form.hasPassword ? '••••••••' : t('dataManager.smtp.passwordPlaceholder')}
+              value={password}
+              onChange={setPassword}
+            />
+            <TextField
+              label={t('dataManager.smtp.fromName')}
+              placeholder="sorna-note"
+              value={form.fromName}
+              onChange={(fromName) => change({ fromName })}
+            />
+            <TextField
+              label={t('dataManager.smtp.fromEmail')}
+              type="email"
+              placeholder="backup@example.com"
+              value={form.fromEmail}
+              onChange={(fromEmail) => change({ fromEmail })}
+            />
+          </div>
+          <p className="text-sm text-tertiary">{t('dataManager.smtp.passwordHint')}</p>
+          <Notice message={message} />
+          <Button variant="outline" busy={saving} onClick={save} className="self-start">
+            {t('dataManager.smtp.save')}
+          </Button>
+          <TestMail write={write} />
+        </>
+      )}
+    </Foldable>
+  )
+}
+
+/** Uses what is stored, not what is being typed. */
+function TestMail({ write }: { write: SudoWrite }) {
+  const { t } = useTranslation()
+  const [to, setTo] = useState('')
+  const [testing, setTesting] = useState(false)
+  const [message, setMessage] = useState<Message | null>(null)
+
+  const test = async () => {
+    const address = to.trim()
+    if (!EMAIL_ADDRESS_PATTERN.test(address)) {
+      setMessage({ kind: 'error', text: t('dataManager.backup.sendEmailInvalid') })
+      return
+    }
+    setTesting(true)
+    setMessage(null)
+    const failed = (error: string) => t('dataManager.smtp.testFailed', { error })
+    try {
+      const done = await write((token) => api.email.testSmtp(address, token))
+      if (done !== 'cancelled') {
+        const text = done.success
+          ? t('dataManager.smtp.testSuccess', { to: address, resp: done.lastResponse ?? '' })
+          : done.error || failed('error')
+        setMessage({ kind: done.success ? 'ok' : 'error', text })
+      }
+    } catch (error) {
+      setMessage({ kind: 'error', text: failed(failureText(error, 'error')) })
+    }
+    setTesting(false)
+  }
+
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex items-end gap-2">
+        <div className="min-w-0 flex-1">
+          <TextField
+            label={t('dataManager.smtp.testTitle')}
+            type="email"
+            placeholder="you@example.com"
+            value={to}
+            onChange={setTo}
+          />
+        </div>
+        <Button variant="outline" busy={testing} disabled={to === ''} onClick={test}>
+          {t('dataManager.smtp.testSend')}
+        </Button>
+      </div>
+      <Notice message={message} />
+    </div>
+  )
+}
+
+function ProviderGuide() {
+  const { t, i18n } = useTranslation()
+  const [isOpen, setOpen] = useState(false)
+  const tips = ['tipAuthCode', 'tipFromEqLogin', 'tipPortTls', 'tipAttachmentLimit'] as const
+  const columns = ['colProvider', 'colHost', 'colPort', 'colTls', 'colPass'] as const
+  return (
+    <Foldable
+      icon={<Info />}
+      title={t('dataManager.smtp.guide.title')}
+      state={t('dataManager.smtp.guide.subtitle')}
+      isOpen={isOpen}
+      onOpenChange={setOpen}
+    >
+      <p className="text-sm text-tertiary">{t('dataManager.smtp.guide.intro')}</p>
+      <div className="overflow-x-auto">
+        <table className="w-full text-left text-sm">
+          <thead className="text-tertiary">
+            <tr>
+              {columns.map((column) => (
+                <th key={column} className="whitespace-nowrap py-1.5 pr-4 font-normal">
+                  {t(`dataManager.smtp.guide.${column}`)}
+                </th>
+              ))}
+            </tr>
+          </thead>
+          <tbody className="divide-y divide-line">
+            {providerRows(i18n.language).map(({ name, host, port, tls, password }) => (
+              <tr key={name}>
+                <td className="py-1.5 pr-4">{name}</td>
+                <td className="whitespace-nowrap pr-4 font-mono text-xs">{host}</td>
+                <td className="whitespace-nowrap pr-4 font-mono text-xs">{port}</td>
+                <td className="pr-4">{t(`dataManager.smtp.guide.${tls}`)}</td>
+                <td>{t(`dataManager.smtp.guide.${password}`)}</td>
+              </tr>
+            ))}
+          </tbody>
+        </table>
+      </div>
+      <ul className="list-disc pl-5 text-sm text-tertiary">
+        {tips.map((tip) => (
+          <li key={tip}>{t(`dataManager.smtp.guide.${tip}`)}</li>
+        ))}
+      </ul>
+    </Foldable>
+  )
+}

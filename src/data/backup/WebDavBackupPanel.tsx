@@ -1,0 +1,272 @@
+import { CloudUpload } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { api } from '@/api'
+import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatBytes } from '@/lib/formatBytes'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { TextField } from '@/ui/Field'
+import { Select } from '@/ui/Select'
+import { type Message, Notice } from '../parts'
+import { useSudoWrites } from '../useSudoWrites'
+import { Foldable } from './Foldable'
+import { texts } from './webDavTexts'
+
+type Action = 'save' | 'test' | 'upload' | 'clear'
+type Form = Required<WebDavSettings>
+
+const usualFolder = 'sorna-note/backups'
+const emptyForm: Form = {
+  enabled: false,
+  endpoint: '',
+  username: '',
+  password: '',
+  remotePath: usualFolder,
+  uploadOnAutoBackup: false,
+}
+
+const formatSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
+
+/** Copies of the backups on a WebDAV server. */
+export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[] }) {
+  const { text } = useInlineTexts(texts)
+  const [isOpen, setOpen] = useState(false)
+  const [stored, setStored] = useState<WebDavConfig | null>(null)
+  const [form, setForm] = useState(emptyForm)
+  const [chosen, setChosen] = useState('')
+  const [running, setRunning] = useState<Action | null>(null)
+  const [notice, setNotice] = useState<Message | null>(null)
+  const write = useSudoWrites({
+    title: text('sudoTitle'),
+    description: text('sudoText'),
+    placeholder: text('sudoPlaceholder'),
+    confirmText: text('sudoConfirm'),
+    cancelText: text('cancel'),
+    danger: true,
+  })
+
+  const take = useCallback((config: WebDavConfig) => {
+    setStored(config)
+    const { enabled, endpoint, username, remotePath, uploadOnAutoBackup } = config
+    const remote = remotePath || usualFolder
+    setForm({ enabled, endpoint, username, password: '', remotePath: remote, uploadOnAutoBackup })
+  }, [])
+
+  useEffect(() => {
+    api.backup.webDav.get().then(take, (error) => setNotice({ kind: 'error', text: failureText(error, 'error') }))
+  }, [take])
+  useEffect(() => {
+    setChosen((name) => (backups.some(({ filename }) => filename === name) ? name : (backups[0]?.filename ?? '')))
+  }, [backups])
+
+  const change = (fields: Partial<Form>) => setForm({ ...form, ...fields })
+  const settings = (): WebDavSettings => ({
+    ...form,
+    endpoint: form.endpoint.trim(),
+    username: form.username.trim(),
+    remotePath: form.remotePath.trim(),
+    password: form.password || undefined,
+  })
+
+  const fault = () => {
+    const endpoint = form.endpoint.trim()
+    if (endpoint === '') return text('noAddress')
+    if (!/^https?:\/\//i.test(endpoint)) return text('badAddress')
+    return form.username.trim() && !form.password && !stored?.passwordSet ? text('noPassword') : ''
+  }
+
+  /** One at a time, each with its own words for "under way" and "failed". */
+  const run = async (action: Action, begin: string, work: () => Promise<Message | null>) => {
+    setRunning(action)
+    if (begin) setNotice({ kind: 'info', text: begin })
+    try {
+      setNotice(await work())
+    } catch (error) {
+      setNotice({ kind: 'error', text: text(`${action}Failed`) + failureText(error, 'error') })
+    }
+    setRunning(null)
+  }
+
+  const checked = (work: () => void) => {
+    const found = fault()
+    if (found) setNotice({ kind: 'error', text: found })
+    else work()
+  }
+
+  const save = () =>
+    run('save', text('saving'), async () => {
+      const saved = await write((token) => api.backup.webDav.put(settings(), token))
+      if (saved === 'cancelled') return null
+      take(saved)
+      return { kind: 'ok', text: text('saved') }
+    })
+
+  /** What is typed stays typed: only the status is new. */
+  const test = () =>
+    run('test', text('testing'), async () => {
+      const done = await write((token) => api.backup.webDav.test(settings(), token))
+      if (done === 'cancelled') return null
+      setStored(await api.backup.webDav.get())
+      return { kind: 'ok', text: done.message }
+    })
+
+  const upload = async () => {
+    const backup = backups.find(({ filename }) => filename === chosen)
+    if (!backup) return
+    const isAgreed = await showConfirmDialog({
+      title: text('uploadTitle'),
+      description: `${text('file')}${chosen}\n${text('size')}${formatSize(backup.size)}\n\n${text('uploadText')}`,
+      confirmText: text('uploadConfirm'),
+      cancelText: text('cancel'),
+    })
+    if (!isAgreed) return
+    await run('upload', text('uploading').replace('{name}', chosen), async () => {
+      const done = await write((token) => api.backup.webDav.upload(chosen, token))
+      if (done === 'cancelled') return null
+      toast.success(done.message, 5000)
+      setStored(await api.backup.webDav.get())
+      return { kind: 'ok', text: done.message }
+    })
+  }
+
+  const clear = async () => {
+    const isAgreed = await showConfirmDialog({
+      title: text('clearTitle'),
+      description: text('clearText'),
+      confirmText: text('clear'),
+      cancelText: text('cancel'),
+      danger: true,
+    })
+    if (!isAgreed) return
+    await run('clear', '', async () => {
+      const cleared = await write((token) => api.backup.webDav.clear(token))
+      if (cleared === 'cancelled') return notice
+      take(cleared)
+      return { kind: 'ok', text: text('cleared') }
+    })
+  }
+
+  const isBusy = running !== null
+  return (
+    <div data-sorna-backup-webdav-host="true">
+      <Foldable
+        icon={<CloudUpload />}
+        title={text('title')}
+        state={text(stored?.enabled ? 'on' : 'off')}
+        isOpen={isOpen}
+        onOpenChange={setOpen}
+      >
+        <p className="text-sm text-tertiary">{text('intro')}</p>
+        <Checkbox checked={form.enabled} onCheckedChange={(enabled) => change({ enabled })} label={text('enable')} />
+        <div className="grid gap-3 sm:grid-cols-2">
+          <TextField
+            label={text('address')}
+            placeholder="https://cloud.example.com/remote.php/dav/files/user/"
+            value={form.endpoint}
+            onChange={(endpoint) => change({ endpoint })}
+          />
+          <TextField
+            label={text('folder')}
+            placeholder={usualFolder}
+            value={form.remotePath}
+            onChange={(remotePath) => change({ remotePath })}
+          />
+          <TextField
+            label={text('username')}
+            placeholder={text('usernamePlaceholder')}
+            autoComplete="username"
+            value={form.username}
+            onChange={(username) => change({ username })}
+          />
+          <TextField
+            label={text('password')}
+            type="password"
+            autoComplete="new-password"
+            placeholder={text(stored?.passwordSet ? 'passwordKept' : 'passwordPlaceholder')}
+            value={form.password}
+            onChange={(password) => change({ password })}
+          />
+        </div>
+        {/^http:\/\//i.test(form.endpoint.trim()) && <Notice message={{ kind: 'error', text: text('plainHttp') }} />}
+        <div>
+          <Checkbox
+            checked={form.uploadOnAutoBackup}
+            onCheckedChange={(uploadOnAutoBackup) => change({ uploadOnAutoBackup })}
+            label={text('auto')}
+          />
+          <p className="mt-1 pl-6 text-sm text-tertiary">{text('autoHint')}</p>
+        </div>
+        <div className="flex flex-wrap gap-2">
+          <Button variant="outline" busy={running === 'save'} disabled={isBusy} onClick={() => checked(save)}>
+            {text('save')}
+          </Button>
+          <Button variant="outline" busy={running === 'test'} disabled={isBusy} onClick={() => checked(test)}>
+            {text('test')}
+          </Button>
+          {stored?.configured && (
+            <Button variant="ghost" busy={running === 'clear'} disabled={isBusy} onClick={clear}>
+              {text('clear')}
+            </Button>
+          )}
+        </div>
+        {stored?.configured && <Status config={stored} />}
+        <div className="flex flex-wrap items-end gap-2">
+          <div className="min-w-0 flex-1 basis-64">
+            <p className="mb-1 text-secondary">{text('byHand')}</p>
+            <Select
+              aria-label={text('byHand')}
+              value={chosen}
+              onValueChange={setChosen}
+              disabled={isBusy || backups.length === 0}
+              placeholder={text('noBackups')}
+              options={
+                backups.length === 0
+                  ? [{ value: '', label: text('noBackups') }]
+                  : backups.map(({ filename, size }) => ({
+                      value: filename,
+                      label: `${filename} · ${formatSize(size)}`,
+                    }))
+              }
+            />
+          </div>
+          <Button
+            variant="outline"
+            busy={running === 'upload'}
+            disabled={isBusy || !stored?.enabled || chosen === ''}
+            title={stored?.enabled ? undefined : text('enableFirst')}
+            onClick={upload}
+          >
+            {text('upload')}
+          </Button>
+        </div>
+        <Notice message={notice} />
+      </Foldable>
+    </div>
+  )
+}
+
+function Status({ config: { remoteDirectory, status } }: { config: WebDavConfig }) {
+  const { text } = useInlineTexts(texts)
+  const time = (at: string | null) => (at ? new Date(at).toLocaleString() : text('never'))
+  const verdict = status.lastTestOk === undefined ? '' : ` · ${text(status.lastTestOk ? 'ok' : 'failed')}`
+  const facts = [
+    [text('directory'), remoteDirectory || '-'],
+    [text('lastTest'), time(status.lastTestAt) + verdict],
+    [text('lastUpload'), time(status.lastUploadAt)],
+    [text('lastFile'), status.lastFilename || '-'],
+    ...(status.lastError ? [[text('lastError'), status.lastError]] : []),
+  ]
+  return (
+    <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-sm">
+      {facts.map(([label, value]) => (
+        <div key={label} className="contents">
+          <dt className="text-tertiary">{label}</dt>
+          <dd className="min-w-0 [overflow-wrap:anywhere]">{value}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}

@@ -1,0 +1,320 @@
+import { Database, HardDrive, RefreshCw, Wrench } from 'lucide-react'
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { AttachmentHealthReport, DataFileInfo } from '@/api/routes/admin'
+import { latest } from '@/lib/latest'
+import { showConfirmDialog } from '@/shell/feedback'
+import { failureText } from '@/shell/feedback/useSending'
+import { Button } from '@/ui/Button'
+import { formatDataSize } from '../formatDataSize'
+import { Block, type Message, Notice } from '../parts'
+import { useSudoWrites } from '../useSudoWrites'
+import { FullDataTransferPanel } from './FullDataTransferPanel'
+import { HealthReport } from './HealthReport'
+
+type Work = 'health' | 'scan' | 'clean' | 'vacuum' | 'repair'
+
+/** The whole server's database and files: what they take, a way out and in, and their upkeep. */
+export function DatabaseTab() {
+  const { t } = useTranslation()
+  const [info, setInfo] = useState<DataFileInfo | null>(null)
+  const [loading, setLoading] = useState(false)
+  const [failure, setFailure] = useState('')
+  const [running, setRunning] = useState<Work | null>(null)
+  const [message, setMessage] = useState<Message | null>(null)
+  const [report, setReport] = useState<AttachmentHealthReport | null>(null)
+  const [newest] = useState(latest)
+  const picker = useRef<HTMLInputElement>(null)
+  const missing = useRef<AttachmentHealthReport['missingPhysicalFiles'][number] | null>(null)
+  const write = useSudoWrites({
+    title: t('dataManager.dataFile.repairSudoTitle'),
+    description: t('dataManager.dataFile.repairSudoDesc'),
+    placeholder: t('dataManager.sudoPasswordPlaceholder'),
+    danger: true,
+  })
+
+  const load = useCallback(async () => {
+    const isNewest = newest()
+    setLoading(true)
+    setFailure('')
+    try {
+      const found = await api.dataFile.getInfo()
+      if (isNewest()) setInfo(found)
+    } catch (error) {
+      if (isNewest()) setFailure(failureText(error, t('dataManager.dataFile.refresh')))
+    }
+    if (isNewest()) setLoading(false)
+  }, [newest, t])
+  useEffect(() => void load(), [load])
+
+  /** Each tells in one line how it ended. */
+  const run = async (work: Work, action: () => Promise<Message | null>, failed: (error: string) => string) => {
+    setRunning(work)
+    setMessage(null)
+    try {
+      setMessage(await action())
+    } catch (error) {
+      setMessage({ kind: 'error', text: failed(failureText(error, 'error')) })
+    }
+    setRunning(null)
+  }
+
+  const checkHealth = () =>
+    run(
+      'health',
+      async () => {
+        const found = await api.attachmentsAdmin.scanHealth(24)
+        setReport(found)
+        return found.ok
+          ? {
+              kind: 'ok',
+              text: t('dataManager.dataFile.healthOk', {
+                attachments: found.totalAttachments,
+                files: found.totalPhysicalFiles,
+                total: formatDataSize(found.totalAttachmentBytes),
+              }),
+            }
+          : {
+              kind: 'error',
+              text: t('dataManager.dataFile.healthIssues', {
+                missing: found.missingPhysicalFiles.length,
+                dangling: found.danglingReferences.length,
+              }),
+            }
+      },
+      (error) => t('dataManager.dataFile.healthFailed', { error }),
+    )
+
+  const scan = () =>
+    run(
+      'scan',
+      async () => {
+        const { dbOrphans, contentOrphans, reclaimableBytes, totalAttachmentBytes } =
+          await api.attachmentsAdmin.scanOrphans(24)
+        const total = formatDataSize(totalAttachmentBytes)
+        const counts = { dbCount: dbOrphans.length, contentCount: contentOrphans.length }
+        const isEmpty = counts.dbCount + counts.contentCount === 0
+        const text = isEmpty
+          ? t('dataManager.dataFile.scanOrphansEmpty', { total })
+          : t('dataManager.dataFile.scanOrphansResult', {
+              ...counts,
+              total,
+              reclaimable: formatDataSize(reclaimableBytes),
+            })
+        return { kind: 'ok', text }
+      },
+      (error) => t('dataManager.dataFile.scanOrphansFailed', { error }),
+    )
+
+  const clean = () =>
+    run(
+      'clean',
+      async () => {
+        const done = await api.dataFile.cleanupOrphans()
+        void load()
+        return {
+          kind: 'ok',
+          text: t('dataManager.dataFile.cleanupOrphansSuccess', {
+            dbRows: done.dbOrphansRemoved,
+            dbFiles: done.dbOrphanFilesRemoved,
+            contentRows: done.contentOrphansRemoved,
+            contentFiles: done.contentOrphanFilesRemoved,
+            diskFiles: done.diskOrphansRemoved,
+            diskSize: formatDataSize(done.diskOrphanBytes),
+            totalSize: formatDataSize(done.totalFreedBytes),
+          }),
+        }
+      },
+      (error) => t('dataManager.dataFile.cleanupOrphansFailed', { error }),
+    )
+
+  const vacuum = () =>
+    run(
+      'vacuum',
+      async () => {
+        const { before, after, freed } = await api.dataFile.vacuum()
+        void load()
+        return {
+          kind: 'ok',
+          text: t('dataManager.dataFile.vacuumSuccess', {
+            before: formatDataSize(before.total),
+            after: formatDataSize(after.total),
+            freed: formatDataSize(freed),
+          }),
+        }
+      },
+      (error) => t('dataManager.dataFile.vacuumFailed', { error }),
+    )
+
+  const replaceMissing = async (file: File | undefined) => {
+    const entry = missing.current
+    if (!file || !entry) return
+    const isAgreed = await showConfirmDialog({
+      title: t('dataManager.dataFile.repairUploadConfirmTitle'),
+      description: t('dataManager.dataFile.repairUploadConfirmDesc', {
+        id: entry.id,
+        filename: entry.filename,
+        file: file.name,
+        size: formatDataSize(file.size),
+      }),
+      confirmText: t('dataManager.dataFile.repairUploadConfirm'),
+      danger: true,
+    })
+    if (!isAgreed) return
+    await run(
+      'repair',
+      async () => {
+        const done = await write((token) => api.attachmentsAdmin.uploadMissingReplacement(entry.id, file, token))
+        if (done === 'cancelled') return null
+        setReport(done.health)
+        void load()
+        const values = { rows: done.repairedRows, size: formatDataSize(done.size) }
+        return { kind: 'ok', text: t('dataManager.dataFile.repairUploadSuccess', values) }
+      },
+      (error) => t('dataManager.dataFile.repairUploadFailed', { error }),
+    )
+  }
+
+  const removeDangling = async () => {
+    const references = report?.danglingReferences ?? []
+    const attachmentIds = [...new Set(references.map(({ attachmentId }) => attachmentId))]
+    const noteIds = [...new Set(references.map(({ noteId }) => noteId))]
+    const isAgreed = await showConfirmDialog({
+      title: t('dataManager.dataFile.repairDanglingConfirmTitle'),
+      description: t('dataManager.dataFile.repairDanglingConfirmDesc', {
+        notes: noteIds.length,
+        refs: references.length,
+      }),
+      confirmText: t('dataManager.dataFile.repairDanglingConfirm'),
+      danger: true,
+    })
+    if (!isAgreed) return
+    await run(
+      'repair',
+      async () => {
+        const done = await write((token) =>
+          api.attachmentsAdmin.removeDanglingReferences({ attachmentIds, noteIds }, token),
+        )
+        if (done === 'cancelled') return null
+        setReport(done.health)
+        void load()
+        const values = { refs: done.referencesRemoved, notes: done.notesUpdated }
+        return { kind: 'ok', text: t('dataManager.dataFile.repairDanglingSuccess', values) }
+      },
+      (error) => t('dataManager.dataFile.repairDanglingFailed', { error }),
+    )
+  }
+
+  const maintenance = [
+    ['health', 'healthCheckButton', 'checkingHealth', checkHealth],
+    ['scan', 'scanOrphansButton', 'scanningOrphans', scan],
+    ['clean', 'cleanupOrphansButton', 'cleaningOrphans', clean],
+    ['vacuum', 'vacuumButton', 'vacuuming', vacuum],
+  ] as const
+
+  return (
+    <>
+      <Block
+        icon={<HardDrive />}
+        title={t('dataManager.dataFile.usageSectionTitle')}
+        action={
+          <Button size="sm" variant="ghost" icon={<RefreshCw />} busy={loading} onClick={load}>
+            {t(loading ? 'dataManager.dataFile.refreshing' : 'dataManager.dataFile.refresh')}
+          </Button>
+        }
+      >
+        {failure && <Notice message={{ kind: 'error', text: failure }} />}
+        {info && <Usage info={info} />}
+      </Block>
+      <FullDataTransferPanel />
+      <Block
+        icon={<Wrench />}
+        title={t('dataManager.dataFile.maintenanceSectionTitle')}
+        text={t('dataManager.dataFile.maintenanceDescription')}
+      >
+        <Notice message={message} />
+        <div className="flex flex-wrap gap-2">
+          {maintenance.map(([work, label, busyLabel, start]) => (
+            <Button
+              key={work}
+              variant="outline"
+              busy={running === work}
+              disabled={running !== null && !(work === 'clean' && running === 'repair')}
+              onClick={start}
+            >
+              {t(`dataManager.dataFile.${running === work ? busyLabel : label}`)}
+            </Button>
+          ))}
+        </div>
+        {report && (
+          <HealthReport
+            report={report}
+            isRepairing={running === 'repair'}
+            onReplace={(entry) => {
+              missing.current = entry
+              picker.current?.click()
+            }}
+            onRemoveDangling={removeDangling}
+          />
+        )}
+        <input
+          ref={picker}
+          type="file"
+          hidden
+          onChange={(event) => {
+            const file = event.target.files?.[0]
+            event.target.value = ''
+            void replaceMissing(file)
+          }}
+        />
+      </Block>
+    </>
+  )
+}
+
+function Usage({ info: { user, dbFile, system } }: { info: DataFileInfo }) {
+  const { t } = useTranslation()
+  const label = (key: 'myData' | 'systemTotal') => t(`dataManager.dataFile.${key}`)
+  const mine = [
+    [t('dataManager.dataFile.myNotes'), `${user.notes.count} · ${formatDataSize(user.notes.bytes)}`],
+    [t('dataManager.dataFile.myAttachments'), `${user.attachments.count} · ${formatDataSize(user.attachments.bytes)}`],
+    [t('dataManager.dataFile.myNotebooks'), user.notebookCount],
+  ] as const
+  const whole = [
+    [t('dataManager.dataFile.dbFileMain'), formatDataSize(dbFile.main)],
+    ...(dbFile.wal > 0 ? [[t('dataManager.dataFile.dbFileWal'), formatDataSize(dbFile.wal)] as const] : []),
+    ...(dbFile.shm > 0 ? [[t('dataManager.dataFile.dbFileShm'), formatDataSize(dbFile.shm)] as const] : []),
+    ...(typeof system.dataDirBytes === 'number'
+      ? [[t('dataManager.dataFile.dataDirSize'), formatDataSize(system.dataDirBytes)] as const]
+      : []),
+    [t('dataManager.dataFile.noteCount'), system.noteCount],
+    [t('dataManager.dataFile.userCount'), system.userCount],
+  ] as const
+  return (
+    <div className="grid gap-x-8 gap-y-4 sm:grid-cols-2">
+      {(
+        [
+          ['myData', user.totalBytes, mine],
+          ['systemTotal', dbFile.total, whole],
+        ] as const
+      ).map(([key, total, facts]) => (
+        <section key={key}>
+          <h5 className="flex items-center gap-1.5 text-tertiary text-xs [&>svg]:size-3.5">
+            <Database aria-hidden />
+            {label(key)}
+          </h5>
+          <p className="mt-1 font-semibold text-lg tabular-nums">{formatDataSize(total)}</p>
+          <dl className="mt-1.5 grid grid-cols-[1fr_auto] gap-y-1 text-sm">
+            {facts.map(([name, value]) => (
+              <div key={name} className="contents">
+                <dt className="text-tertiary">{name}</dt>
+                <dd className="text-secondary tabular-nums">{value}</dd>
+              </div>
+            ))}
+          </dl>
+        </section>
+      ))}
+    </div>
+  )
+}
