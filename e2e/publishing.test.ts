@@ -82,7 +82,7 @@ it('shows a published notebook to whoever has its access code, without the locke
   await guest.getByText('This is not right.').waitFor()
   expect(await guest.getByText(/Bread|Flour/).count()).toBe(0)
   await code.fill('rye')
-  await guest.keyboard.press('Enter')
+  await guest.getByRole('button', { name: 'Open' }).click()
   await guest.getByText('Flour and water.').waitFor()
   expect(await guest.getByText(/Safe|Secret/).count()).toBe(0)
   await guest.getByRole('button', { name: 'Dough' }).waitFor()

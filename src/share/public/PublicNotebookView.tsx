@@ -124,7 +124,9 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
   )
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another note is read from its beginning
-  useLayoutEffect(() => scroller.current?.scrollTo(0, 0), [note?.id])
+  useLayoutEffect(() => {
+    scroller.current?.scrollTo(0, 0)
+  }, [note?.id])
 
   const goTo = (id: string) => {
     setActiveId(id)
