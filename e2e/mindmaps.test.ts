@@ -103,3 +103,22 @@ it('keeps both versions when two windows edit one map', async () => {
   expect(await titles()).toEqual(expect.arrayContaining(['Garden', expect.stringMatching(/^Garden \(/)]))
   expect((await world.request<MindMap>(`/mindmaps/${map.id}`)).data).not.toContain('Peas')
 })
+
+it('keeps the node that is being written on a phone’s screen, however far the map has grown', async () => {
+  await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Rivers' } })
+  const page = await world.open({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+  await page.getByRole('button', { name: 'Open menu' }).tap()
+  await openMaps(page)
+  await openMap(page, 'Rivers')
+  await nodes(page).first().tap()
+  for (let depth = 1; depth <= 6; depth += 1) {
+    await page.keyboard.press('Tab')
+    const { x = -1, width = 0 } = (await nodes(page).locator('input').boundingBox()) ?? {}
+    expect(x).toBeGreaterThan(0)
+    expect(x + width).toBeLessThan(390)
+    await page.keyboard.type(`Reach ${depth}`)
+    await page.keyboard.press('Enter')
+  }
+  expect(await page.locator('.mindmap-canvas').evaluate((canvas) => canvas.scrollLeft)).toBe(0)
+  await page.context().close()
+})

@@ -21,7 +21,7 @@ import { MindMapNodeView, type NodeActions } from '../nodes/MindMapNodeView'
 import { MindMapLines } from './MindMapLines'
 import { Minimap } from './Minimap'
 import { useCanvasGestures } from './useCanvasGestures'
-import type { CanvasView } from './view'
+import { type CanvasView, useCanvasView } from './view'
 
 interface MindMapCanvasProps {
   editor: MindMapEditor
@@ -63,6 +63,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
   useTransform(world, view)
   useFitting(canvas, view, layout, isValidViewport(document.viewport) && document.viewport.userSet, fit)
   useMatchInSight(view, layout, search)
+  useEditedInSight(view, layout, editingId)
 
   const actions = useNodeActions(editor, view, setDropTarget)
   const press = useLongPress((_x, _y, target) => {
@@ -84,7 +85,8 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
       data-swipe-blocker="mindmap-canvas"
       data-mindmap-style={nodeStyleOf(document)}
       className={clsx(
-        'mindmap-canvas relative min-w-0 flex-1 overflow-hidden',
+        // Not `hidden`: the browser would scroll to a field outside, and everything else with it.
+        'mindmap-canvas relative min-w-0 flex-1 overflow-clip',
         isPanning ? 'cursor-grabbing' : isRelating ? 'cursor-crosshair' : 'cursor-default',
       )}
     >
@@ -174,6 +176,16 @@ function useMatchInSight(
     const node = layout.byId.get(search?.results[search.at] ?? '')
     if (node) view.centreOn(node.x + node.width / 2, node.y + node.height / 2, { persist: false })
   }, [steps])
+}
+
+/** A new node may lie beyond the canvas, and a phone's keyboard takes a part of that. */
+function useEditedInSight(view: CanvasView, layout: ReturnType<typeof computeMindMapLayout>, editingId: string | null) {
+  const height = useCanvasView(view, ({ size }) => size().height)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a key typed moves nothing
+  useLayoutEffect(() => {
+    const node = editingId !== null && layout.byId.get(editingId)
+    if (node && height > 0) view.bringInSight(node)
+  }, [view, editingId, height])
 }
 
 function useNodeActions(

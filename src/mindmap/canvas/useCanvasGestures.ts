@@ -144,7 +144,8 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
         x: now.middle.x - (start.middle.x - start.x) * scale,
         y: now.middle.y - (start.middle.y - start.y) * scale,
         zoom: zoomed,
-        userSet: view.get().userSet,
+        // Only for this visit. A map fitted again with each new node would carry it away from whoever writes in it.
+        userSet: true,
       })
     }
     element.addEventListener('wheel', zoom, { passive: false })

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { MindMapViewport } from '../document'
-import type { Size } from '../layout/bounds'
+import type { Box, Size } from '../layout/bounds'
 
 export type CanvasView = ReturnType<typeof createCanvasView>
 
@@ -50,7 +50,23 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
         options,
       )
     },
+    /** For this visit only. A box that is in sight stays where it is. */
+    bringInSight(box: Box) {
+      const { x, y, zoom } = view
+      const dx = shiftInto(size.width, x + box.x * zoom, box.width * zoom)
+      const dy = shiftInto(size.height, y + box.y * zoom, box.height * zoom)
+      if (dx || dy) set({ x: x + dx, y: y + dy, zoom, userSet: true })
+    },
   }
+}
+
+const edge = 12
+
+/** What lies outside comes well inside, so that its neighbours need no further move. */
+function shiftInto(room: number, start: number, length: number): number {
+  if (start < edge) return room / 4 - start
+  if (start + length <= room - edge) return 0
+  return Math.max(edge, (room * 3) / 4 - length) - start
 }
 
 export function useCanvasView<T extends string | number | boolean>(view: CanvasView, read: (view: CanvasView) => T): T {
