@@ -12,6 +12,7 @@ import {
   buildFrontMatter,
   formatCounter,
   metadataFile,
+  nameMissing,
   noImagesYet,
   warningsFile,
 } from '@/export/archiveForm'
@@ -193,7 +194,7 @@ export function createMarkdownJobs(services: Services) {
 
     await writeZip(target, parts())
     if (images.failed === 0) return {}
-    const named = images.failures.slice(0, namedFiles).map(({ noteTitle, src }) => `“${noteTitle}” ${src}`)
+    const named = images.failures.slice(0, namedFiles).map(nameMissing)
     const count = images.failed
     const said = isChinese
       ? `有 ${count} 个文件无法导出，已保留原链接：`

@@ -18,6 +18,12 @@ export interface ExportImageStats {
   failures: ExportFailure[]
 }
 
+/** A missing file as people find it again: by the note that shows it. */
+export function nameMissing({ src, noteTitle }: ExportFailure): string {
+  const title = (noteTitle ?? '').length > 40 ? `${noteTitle?.slice(0, 40)}…` : noteTitle
+  return title ? `“${title}” ${src}` : src
+}
+
 export const noImagesYet = (): ExportImageStats => ({ ok: 0, failed: 0, failures: [] })
 
 interface ArchiveScope {

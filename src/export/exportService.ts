@@ -1,4 +1,6 @@
 /** Everything that makes files of notes. Loaded on first use, and ahead, so that it works without the server, too. */
+import './texts'
+
 export { inlineRemoteImages } from './assets'
 export { exportNotebook, type NotebookExport } from './folder'
 export { exportNoteAsImage, exportSingleNoteAsImage } from './image'

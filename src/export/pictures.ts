@@ -16,15 +16,18 @@ const patience = 10_000
 /** Gives every picture its content as data, from wherever it is. Those that don't come are replaced by a sign. */
 export async function inlinePreviewPictures(root: ParentNode, failures: FailedResource[]): Promise<void> {
   const cache = new Map<string, Promise<string>>()
+  const known = [...failures]
   await forEachFew([...root.querySelectorAll('img')], async (picture) => {
     const address = picture.getAttribute('src') ?? ''
     if (!address || /^data:/i.test(address)) return
-    const data = cache.get(address) ?? fetchPicture(address)
-    cache.set(address, data)
     try {
+      // What our own server didn't give before, it won't give now.
+      if (known.some(({ src }) => src.includes(address))) throw null
+      const data = cache.get(address) ?? fetchPicture(address)
+      cache.set(address, data)
       picture.setAttribute('src', await data)
     } catch (error) {
-      failures.push({ src: address, reason: error instanceof Error ? error.message : String(error) })
+      if (error) failures.push({ src: address, reason: error instanceof Error ? error.message : String(error) })
       picture.setAttribute('src', fallbackPictureDataUri(address))
       picture.setAttribute('alt', `${t('fixed.export.pictureFailed')}${address}`)
     }

@@ -1,12 +1,12 @@
 import { t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
-import type { ExportImageStats } from './archiveForm'
+import { type ExportImageStats, nameMissing } from './archiveForm'
 
 const namedFiles = 3
 
 /** How many files are missing, and the first of them by name. */
 export function toldImages({ failed, failures }: Pick<ExportImageStats, 'failed' | 'failures'>): string {
-  const named = failures.slice(0, namedFiles).map(({ noteTitle, src }) => `${noteTitle ? `“${noteTitle}” ` : ''}${src}`)
+  const named = failures.slice(0, namedFiles).map(nameMissing)
   const more = failures.length > namedFiles ? ' …' : ''
   return `${t('export.someImagesFailed', { count: failed })}\n${named.join('\n')}${more}`
 }

@@ -1,4 +1,3 @@
-import '@/export/texts'
 import './texts'
 import type { Note } from '@/api/records'
 import * as exportService from '@/export/exportService'

@@ -1,6 +1,6 @@
 import type { ComponentType, ReactNode } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
-import { NoteImageExportDialog, NoteImageExportHost } from '@/export/image/NoteImageExportHost'
+import { NoteImageExportHost } from '@/export/image/NoteImageExportHost'
 import { PackageExportOptionsHost } from '@/export/package/PackageExportOptionsHost'
 import { LivePreviewOnFirstUse } from '@/markdown/live/LivePreviewOnFirstUse'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
@@ -126,7 +126,6 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   () => import('@/tasks/offline/api'),
   () => import('@/notes/convertNote'),
   () => import('@/notes/exportNote'),
-  NoteImageExportDialog.load,
   SearchCenter.load,
   SettingsContent.load,
   () => import('@/workspace/WorkspaceList'),

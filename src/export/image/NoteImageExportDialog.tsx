@@ -65,7 +65,7 @@ const imageExportTexts = {
   downloads: ['浏览器下载目录', "The browser's download folder"],
 } as const
 
-interface NoteImageExportDialogProps {
+export interface NoteImageExportDialogProps {
   request: NoteImageExportRequest
   onClose(): void
 }

@@ -1,13 +1,18 @@
-import { useEffect, useRef, useState } from 'react'
+import { type ComponentType, useEffect, useRef, useState } from 'react'
 import { on } from '@/lib/events'
 import { onFirstUse } from '@/ui/onFirstUse'
-import type { NoteImageExportRequest } from './request'
+import type { NoteImageExportDialogProps } from './NoteImageExportDialog'
+import { type NoteImageExportRequest, settleNoteImageExportRequest } from './request'
 
-const loadSettling = () => import('./request')
-export const NoteImageExportDialog = onFirstUse(
+let Dialog: ComponentType<NoteImageExportDialogProps> = onFirstUse(
   async () => (await import('./NoteImageExportDialog')).NoteImageExportDialog,
   { Waiting: () => null },
 )
+
+/** The exports bring the dialog along: where they are, it opens without the server, too. */
+export function lendImageExportDialog(own: ComponentType<NoteImageExportDialogProps>): void {
+  Dialog = own
+}
 
 /** Where the dialog opens, whoever asks for pictures of a note. A newer request takes the place of an open one. */
 export function NoteImageExportHost() {
@@ -17,9 +22,8 @@ export function NoteImageExportHost() {
     () =>
       on('sorna:note-image-export-request', (next) => {
         if (!next?.requestId || !next.note) return
-        const before = open.current
+        if (open.current) settleNoteImageExportRequest(open.current, false)
         open.current = next.requestId
-        if (before) void loadSettling().then(({ settleNoteImageExportRequest: settle }) => settle(before, false))
         setRequest(next as NoteImageExportRequest)
       }),
     [],
@@ -28,5 +32,5 @@ export function NoteImageExportHost() {
     open.current = undefined
     setRequest(null)
   }
-  return request && <NoteImageExportDialog key={request.requestId} request={request} onClose={close} />
+  return request && <Dialog key={request.requestId} request={request} onClose={close} />
 }

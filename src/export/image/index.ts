@@ -1,10 +1,13 @@
 import { api } from '@/api'
 import type { ReadingNote } from '../reading'
+import { NoteImageExportDialog } from './NoteImageExportDialog'
+import { lendImageExportDialog } from './NoteImageExportHost'
 import { type NoteImageExportOptions, requestNoteImageExport } from './request'
 
 /** true: the pictures are there. false: canceled, or failed. */
 export async function exportNoteAsImage(note: ReadingNote, options: NoteImageExportOptions = {}): Promise<boolean> {
   try {
+    lendImageExportDialog(NoteImageExportDialog)
     return await requestNoteImageExport(note, options)
   } catch (error) {
     console.error('导出图片失败:', error)

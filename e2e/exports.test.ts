@@ -1,0 +1,42 @@
+import { readFile } from 'node:fs/promises'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { createWorld, editor, openNewNote, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+async function saved(page: Page, act: () => Promise<unknown>): Promise<{ name: string; bytes: Buffer }> {
+  const [download] = await Promise.all([page.waitForEvent('download', { timeout: 30_000 }), act()])
+  return { name: download.suggestedFilename(), bytes: await readFile(await download.path()) }
+}
+
+async function choose(page: Page, title: string, format: string) {
+  await page.locator('[role=option][data-note-id]', { hasText: title }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Export...' }).click()
+  await page.getByRole('menuitem', { name: format }).click()
+}
+
+it('a note leaves with its last words: as Markdown, and without the server as PDF and picture', async () => {
+  const { page } = await openNewNote(world, 'Harvest', 'tiptap-json')
+  await editor(page).click()
+  await page.keyboard.type('Ten apples <b and 3 * 4')
+  const text = await saved(page, () => choose(page, 'Harvest', 'Export as Markdown'))
+  expect(text.name).toBe('Harvest.md')
+  expect(text.bytes.toString()).toMatch(/^---\ntitle: "Harvest"\n[^#]*---\nTen apples \\<b and 3 \* 4$/)
+
+  await world.stopServer()
+  await editor(page).click()
+  await page.keyboard.type('Pears. ')
+  const paper = await saved(page, () => choose(page, 'Harvest', 'Export as PDF'))
+  expect([paper.name, paper.bytes.subarray(0, 5).toString()]).toEqual(['Harvest.pdf', '%PDF-'])
+  await choose(page, 'Harvest', 'Export as PNG')
+  const dialog = page.getByRole('dialog', { name: 'Export note as image' })
+  const picture = await saved(page, () => dialog.getByRole('button', { name: 'Export', exact: true }).click())
+  expect([picture.name, picture.bytes.subarray(1, 4).toString()]).toEqual(['Harvest.png', 'PNG'])
+  await page.getByRole('dialog', { name: 'Export complete' }).getByRole('button', { name: 'Close' }).last().click()
+  await page.close()
+})
