@@ -806,6 +806,57 @@ const keptFiles = `
 /** Files that are on the disk before anything is stored that shows them. */
 const arrivingFiles = 'CREATE TABLE arriving_files (id TEXT PRIMARY KEY) WITHOUT ROWID'
 
+/**
+ * Imports of packages. `import_changes`: what one of them made (`before` NULL) or changed, and how it left it, so that it
+ * can be taken back. `import_origins`: where an imported thing came from, what it was there, and what was stored here.
+ */
+const packageImports = `
+  CREATE TABLE import_batches (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    workspaceId TEXT REFERENCES workspaces(id) ON DELETE CASCADE,
+    status TEXT NOT NULL CHECK (status IN ('running', 'completed', 'failed', 'undone')),
+    importMode TEXT NOT NULL,
+    packageKind TEXT NOT NULL,
+    sourceInstanceId TEXT,
+    sourceExportBatchId TEXT,
+    counts TEXT NOT NULL,
+    result TEXT NOT NULL,
+    createdAt TEXT NOT NULL,
+    completedAt TEXT,
+    undoneAt TEXT
+  );
+  CREATE INDEX import_batches_by_user ON import_batches(userId, createdAt);
+  CREATE TABLE import_changes (
+    batchId TEXT NOT NULL REFERENCES import_batches(id) ON DELETE CASCADE,
+    position INTEGER NOT NULL,
+    kind TEXT NOT NULL CHECK (kind IN ('notebook', 'note', 'tag', 'file', 'member', 'grant')),
+    thing TEXT NOT NULL,
+    before BLOB,
+    after TEXT NOT NULL,
+    PRIMARY KEY (batchId, position)
+  ) WITHOUT ROWID;
+  CREATE INDEX import_changes_by_thing ON import_changes(thing);
+  CREATE TABLE import_origins (
+    node TEXT PRIMARY KEY,
+    sourceInstanceId TEXT NOT NULL,
+    sourceId TEXT NOT NULL,
+    sourceState TEXT NOT NULL,
+    storedState TEXT NOT NULL,
+    importedAt TEXT NOT NULL
+  ) WITHOUT ROWID;
+  CREATE INDEX import_origins_by_source ON import_origins(sourceInstanceId, sourceId);
+  CREATE TRIGGER note_origins_go AFTER DELETE ON notes BEGIN
+    DELETE FROM import_origins WHERE node = 'note:' || old.id;
+  END;
+  CREATE TRIGGER notebook_origins_go AFTER DELETE ON notebooks BEGIN
+    DELETE FROM import_origins WHERE node = 'notebook:' || old.id;
+  END;
+  CREATE TRIGGER file_origins_go AFTER DELETE ON attachments BEGIN
+    DELETE FROM import_origins WHERE node = 'file:' || old.id;
+  END;
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -846,4 +897,5 @@ export const migrations: readonly Migration[] = [
   { name: 'document texts', up: documentTables },
   { name: 'kept files', up: keptFiles },
   { name: 'arriving files', up: arrivingFiles },
+  { name: 'package imports', up: packageImports },
 ]

@@ -125,6 +125,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   user_preferences: personal,
   note_icons: personal,
   access_tokens: personal,
+  import_batches: personal,
   ai_profiles: personal,
   ai_settings: personal,
   ai_conversations: personal,

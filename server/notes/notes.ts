@@ -161,11 +161,12 @@ function order({ sortBy, sortOrder }: NoteQuery): string {
 export interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
   id?: string
   parent: NodeKey | null
+  /** Thousands at once are found by search a little later: whoever stores them calls `indexRest`. */
+  isIndexedLater?: boolean
 }
 
-/** What follows from a note's text, in the transaction that stores it. */
+/** What follows from a note's text beside the search index, in the transaction that stores it. */
 const followers: readonly ((notes: Notes, writer: Asker, note: StoredNote) => void)[] = [
-  ({ db }, _, note) => indexNote(db, note),
   (notes, writer, note) => recordFileUses(notes, writer, 'noteId', note.id, note.content),
   ({ db }, _, note) => recordLinks(db, note),
 ]
@@ -201,6 +202,7 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
   db.prepare(`INSERT INTO notes (${names.join(', ')}) VALUES (${names.map((name) => `@${name}`).join(', ')})`).run(
     stored,
   )
+  if (!note.isIndexedLater) indexNote(db, stored)
   for (const follow of followers) follow(notes, writer, stored)
   return stored
 }
@@ -243,6 +245,7 @@ export function saveText(
        version = @version, updatedAt = @updatedAt WHERE id = @id`,
     )
     .run(note)
+  indexNote(notes.db, note)
   for (const follow of followers) follow(notes, writer, note)
   return 'saved'
 }

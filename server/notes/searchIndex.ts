@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Database } from 'better-sqlite3'
 import type { ContentFormat } from '@/api/records'
 import { findCodeRanges } from '@/content/codeRanges'
@@ -47,4 +48,22 @@ export function indexMarkdownAgain(db: Database) {
     .all()
   const read = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
   for (const id of ids) indexNote(db, read.get(id) as IndexedNote)
+}
+
+const portion = 50
+
+/** For notes that were stored by the thousand, also those that a stopped server left. Other requests go between. */
+export async function indexRest(db: Database) {
+  const missing = db.prepare('SELECT id FROM notes WHERE id NOT IN (SELECT noteId FROM note_search_ids)').pluck().all()
+  const find = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
+  const index = db.transaction((ids: unknown[]) => {
+    for (const id of ids) {
+      const note = find.get(id) as IndexedNote | undefined
+      if (note) indexNote(db, note)
+    }
+  })
+  while (missing.length > 0 && db.open) {
+    index.immediate(missing.splice(0, portion))
+    await nextTurn()
+  }
 }

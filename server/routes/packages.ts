@@ -1,16 +1,26 @@
 import type { FastifyReply, FastifyRequest } from 'fastify'
+import type { PackageImportMode, PackageImportPreview } from '@/api/routes/packageImports'
 import { contentDisposition } from '../attachments'
 import { createPackages } from '../exports/package'
+import type { IncomingFile } from '../fileStore'
+import { importSpace } from '../imports/notes'
+import { createPackageImports, type PackageOrder } from '../imports/package'
+import { type Input, inputOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { invalid, isUuid, type Said, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type PackageQuery = Partial<Record<'workspaceId' | 'includePermissions' | 'notebookId' | 'includeSubNotebooks', string>>
 
+type ImportQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'importMode' | 'dryRun', string>>
+type OneBatch = { Params: { id: string } }
+
 /** Whole spaces on their way out and in again. */
 export const packageRoutes: RouteFamily = (app, services) => {
-  const { auth, access } = services
+  const { auth, access, files, longWork } = services
   const library = createLibrary(services)
   const packages = createPackages(services)
+  const imports = createPackageImports(services, library)
   const forPrograms = { config: { scope: 'export:import' } } as const
 
   async function sendPackage(request: FastifyRequest<{ Querystring: PackageQuery }>, reply: FastifyReply) {
@@ -40,4 +50,85 @@ export const packageRoutes: RouteFamily = (app, services) => {
   app.get('/settings/import-batches/package', forPrograms, sendPackage)
   // Clients of before.
   app.get('/export/sorna-package', forPrograms, sendPackage)
+
+  /** Rights first: nobody sends gigabytes only to be refused. */
+  function orderOf(request: FastifyRequest<{ Querystring: ImportQuery }>): PackageOrder {
+    const user = auth.requireUser(request)
+    const { workspaceId, targetNotebookId, importMode, dryRun } = request.query
+    const space = importSpace(services, user, workspaceId)
+    const isTarget = targetNotebookId && importMode !== 'sync'
+    const target = isTarget ? library.notebook(user, targetNotebookId, 'write') : undefined
+    if (target && !sameSpace(target, space)) throw crossWorkspace()
+    const mode = (importMode || (target ? 'into-target' : 'new-root')) as PackageImportMode
+    if (!['new-root', 'into-target', 'merge', 'sync'].includes(mode)) {
+      throw invalid('There is no such way to import.', '导入方式无效')
+    }
+    const isChinese = speaksChinese(request)
+    const say = (said: Said) => (isChinese ? said.zh : said.en)
+    const locked = access.lockedFor(request, user)
+    return { user, space, target, mode, locked, say, dryRun: dryRun === '1' || dryRun === 'true', mappings: undefined }
+  }
+
+  async function receive(request: FastifyRequest): Promise<{ incoming: IncomingFile; fields: Input }> {
+    const fields: Input = {}
+    let incoming: IncomingFile | undefined
+    try {
+      for await (const part of request.parts({
+        limits: { fileSize: Number.POSITIVE_INFINITY, files: 1, fields: 10 },
+      })) {
+        if (part.type === 'field') fields[part.fieldname] = part.value
+        else incoming = await files.receive(part.file)
+      }
+    } catch (error) {
+      await incoming?.drop()
+      throw error
+    }
+    if (!incoming) throw invalid('The file is missing.', '缺少文件')
+    return { incoming, fields }
+  }
+
+  async function takePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
+    const order = orderOf(request)
+    const { incoming, fields } = await receive(request)
+    const mappings = fields.applyPermissions === 'true' ? mappingsOf(fields.permissionMappings) : undefined
+    return { incoming, order: { ...order, mappings } }
+  }
+
+  app.post<{ Querystring: ImportQuery }>('/settings/import-batches/package', forPrograms, async (request) => {
+    const { incoming, order } = await takePackage(request)
+    return longWork.start(order.user, (onProgress) => imports.take(incoming, order, onProgress))
+  })
+
+  /** For clients of before, which wait for the answer itself. */
+  app.post<{ Querystring: ImportQuery }>(
+    '/export/import/sorna-package',
+    forPrograms,
+    async (request): Promise<PackageImportPreview> => {
+      const { incoming, order } = await takePackage(request)
+      return imports.take(incoming, order, () => {})
+    },
+  )
+
+  const sayTo = (request: FastifyRequest) => (said: Said) => (speaksChinese(request) ? said.zh : said.en)
+
+  app.get<{ Querystring: { limit?: string } }>('/settings/import-batches', (request) => {
+    const limit = Math.min(Math.max(Number(request.query.limit) || 50, 1), 200)
+    return { items: imports.history.list(auth.requireUser(request), limit) }
+  })
+
+  app.get<OneBatch>('/settings/import-batches/:id', (request) =>
+    imports.history.get(auth.requireUser(request), request.params.id, sayTo(request)),
+  )
+
+  app.post<OneBatch>('/settings/import-batches/:id/undo', (request) =>
+    imports.history.undo(auth.requireUser(request), request.params.id, sayTo(request)),
+  )
+}
+
+function mappingsOf(text: unknown): Record<string, unknown> {
+  try {
+    return Object.fromEntries(Object.entries(inputOf(JSON.parse(String(text)))).filter(([, id]) => isUuid(id)))
+  } catch {
+    throw invalid('The chosen accounts could not be read.', '成员映射无法读取')
+  }
 }

@@ -51,8 +51,9 @@ const groups = {
   tokens: 'list create revoke usage',
   folderSync: 'importFile importAttachment checkDedup',
   noteTransfers: 'preview execute',
+  packageImports: 'send list get undo',
   dataFile: 'getInfo downloadExport uploadImport cleanupOrphans vacuum',
-  backup: 'status list create upload setAuto remove restore getDir setDir sendEmail',
+  backup: 'status list create upload download setAuto remove restore getDir setDir sendEmail webDav',
   email: 'getSmtp putSmtp testSmtp',
   attachmentsAdmin:
     'getStorageStatus getStorageConfig putStorageConfig deleteStorageConfig testStorageConfig checkRemoteStorage scanOrphans scanHealth uploadMissingReplacement removeDanglingReferences',

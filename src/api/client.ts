@@ -19,6 +19,7 @@ import { mindMapRoutes } from './routes/mindmaps'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
 import { noteTransferRoutes } from './routes/noteTransfers'
+import { packageImportRoutes } from './routes/packageImports'
 import { sharingRoutes } from './routes/sharing'
 import { siteRoutes } from './routes/site'
 import { tagRoutes } from './routes/tags'
@@ -54,6 +55,7 @@ const plain = {
   ...accountRoutes,
   ...transferRoutes,
   ...noteTransferRoutes,
+  ...packageImportRoutes,
   ...adminRoutes,
 }
 

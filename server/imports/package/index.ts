@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import type { PackageImportPreview } from '@/api/routes/packageImports'
+import type { OnProgress } from '@/lib/transferProgress'
+import { createArrivals } from '../../arrivingFiles'
+import { openWorkFolder } from '../../exports/workFolder'
+import type { IncomingFile } from '../../fileStore'
+import type { Library } from '../../notes/library'
+import { indexRest } from '../../notes/searchIndex'
+import { serverTimestamp } from '../../notes/time'
+import { Refusal } from '../../refusal'
+import type { Services } from '../../services'
+import { inspectMembers } from './members'
+import { findOrigins, type ImportOrder, type Plan, planImport } from './plan'
+import { checkFiles, type OpenedPackage, openPackage } from './read'
+import { createHistory } from './undo'
+import { writePackage } from './write'
+
+export interface PackageOrder extends ImportOrder {
+  dryRun: boolean
+  /** Accounts for the package's members, when they are to be restored. */
+  mappings: Readonly<Record<string, unknown>> | undefined
+}
+
+/** Packages that come in: looked through, planned, stored as a whole, and taken back if somebody thinks better of it. */
+export function createPackageImports(services: Services, library: Library) {
+  const { db, files, realtime, settings } = services
+  const workFolder = openWorkFolder(settings.dataFolder, 'imports')
+  const arrivals = createArrivals(services)
+  const history = createHistory(services, library)
+  history.settleInterrupted()
+  indexLater()
+
+  function indexLater() {
+    indexRest(db).catch((error) => {
+      if (db.open) console.error('Search does not know all notes yet:', error)
+    })
+  }
+
+  /** With a package that has arrived whole; afterwards it goes. */
+  async function take(
+    incoming: IncomingFile,
+    order: PackageOrder,
+    onProgress: OnProgress,
+  ): Promise<PackageImportPreview> {
+    try {
+      const path = join(files.folder, incoming.place)
+      const opened = await openPackage(path, join(workFolder, randomUUID()), order.say, onProgress)
+      try {
+        return order.dryRun ? await preview(opened, order, onProgress) : await store(opened, order, onProgress)
+      } finally {
+        await opened.close()
+      }
+    } finally {
+      await incoming.drop()
+    }
+  }
+
+  async function preview(opened: OpenedPackage, order: PackageOrder, onProgress: OnProgress) {
+    await checkFiles(opened, order.say, onProgress)
+    return answer(opened, order, planImport(library, opened, order))
+  }
+
+  async function store(opened: OpenedPackage, order: PackageOrder, onProgress: OnProgress) {
+    const { user, space, mode, mappings } = order
+    const [first] = opened.errors
+    if (first) throw new Refusal(400, 'PACKAGE_DAMAGED', { en: first, zh: first }, { errors: opened.errors })
+    const { packageKind, sourceInstanceId, exportBatchId } = opened.manifest
+    const batchId = randomUUID()
+    db.prepare(
+      `INSERT INTO import_batches (id, userId, workspaceId, status, importMode, packageKind, sourceInstanceId,
+         sourceExportBatchId, counts, result, createdAt)
+       VALUES (@batchId, @userId, @workspaceId, 'running', @mode, @packageKind, @sourceInstanceId, @exportBatchId,
+         '{}', '{}', @now)`,
+    ).run({
+      ...{ batchId, userId: user.id, workspaceId: space.workspaceId, mode, now: serverTimestamp() },
+      packageKind: packageKind ?? 'sorna',
+      sourceInstanceId: sourceInstanceId ?? null,
+      exportBatchId: exportBatchId ?? null,
+    })
+    try {
+      const target = { batchId, mappings }
+      const { plan, updated } = await writePackage(services, library, arrivals, opened, order, target, onProgress)
+      for (const note of updated) realtime.publishNoteUpdated(note, user)
+      realtime.publishNotesImported(space, 'notes-imported')
+      if (mappings && space.workspaceId) realtime.publishWorkspaceUpdated(space.workspaceId)
+      indexLater()
+      return { ...answer(opened, order, plan), importBatch: { id: batchId } }
+    } catch (error) {
+      const message = error instanceof Refusal ? order.say(error.said) : String((error as Error).message)
+      db.prepare("UPDATE import_batches SET status = 'failed', result = ? WHERE id = ?").run(
+        JSON.stringify({ errors: [{ message }] }),
+        batchId,
+      )
+      throw error
+    }
+  }
+
+  function answer(opened: OpenedPackage, order: PackageOrder, plan: Plan): PackageImportPreview {
+    const { packageKind, formatVersion, schemaVersion, exportedAt, sourceInstanceId } = opened.manifest
+    return {
+      success: true,
+      errors: opened.errors,
+      warnings: [...opened.warnings, ...plan.warnings],
+      conflicts: plan.conflicts,
+      strategy: order.mode === 'merge' || order.mode === 'sync' ? order.mode : 'copy',
+      counts: plan.counts,
+      package: {
+        ...{ packageKind, formatVersion, schemaVersion, exportedAt, sourceInstanceId },
+        counts: opened.manifest.counts,
+        formatStats: opened.manifest.formatStats,
+        sync: syncOffer(opened, order),
+        permissions: inspectMembers(library, opened.permissions, order),
+      },
+    }
+  }
+
+  function syncOffer(opened: OpenedPackage, { space, say }: PackageOrder) {
+    const origins = findOrigins(library, opened, { space })
+    const linkedResources = opened.nodes.filter(({ record }) => origins.has(record.id)).length
+    if (linkedResources > 0) return { available: true, linkedResources }
+    const reason = say({
+      en: 'Nothing of this package has been imported into this space yet.',
+      zh: '目标空间中还没有从该数据包来源导入过的内容',
+    })
+    return { available: false, reason, linkedResources }
+  }
+
+  return { take, history }
+}

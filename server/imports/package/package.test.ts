@@ -1,0 +1,177 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Attachment, LongJob, Note, Notebook, NoteListItem, Tag } from '@/api/records'
+import type { ImportBatch, PackageImportPreview } from '@/api/routes/packageImports'
+import { replaceIds } from '@/lib/replaceIds'
+import type { KnowledgeTreeNode } from '@/tree/model'
+import { startTestServer, type Visitor } from '../../testServer'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let ann: Visitor
+let trip: Notebook
+let first: Note
+let second: Note
+let photo: Attachment
+let teamId: string
+let folders = 0
+
+const make = async <T>(path: string, body: object, who = ann) => (await who.ask<T>(path, { method: 'POST', body })).body
+const save = async (note: Pick<Note, 'id'>, text: string) => {
+  const { version } = (await ann.ask<Note>(`/notes/${note.id}`)).body
+  const body = { content: text, contentText: text, version }
+  return (await ann.ask<Note>(`/notes/${note.id}`, { method: 'PUT', body })).body
+}
+
+beforeAll(async () => {
+  server = await startTestServer()
+  ann = await server.register('ann')
+  teamId = (await make<{ id: string }>('/workspaces', { name: 'Team' })).id
+  trip = await make<Notebook>('/notebooks', { name: 'Trip' })
+  second = await make<Note>('/notes', { notebookId: trip.id, title: 'Second', contentFormat: 'markdown' })
+  first = await make<Note>('/notes', { notebookId: trip.id, title: 'First', contentFormat: 'markdown' })
+  const form = new FormData()
+  form.append('noteId', first.id)
+  form.append('file', new File(['waves'], 'photo.txt'))
+  photo = (await (await ann.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
+  first = await save(first, `![](${photo.url}) [[note:${second.id}]]`)
+  const tag = await make<Tag>('/tags', { name: 'sea' })
+  await make(`/tags/note/${first.id}/tag/${tag.id}`, {})
+  // A page below a page, with a folder of its own.
+  await ann.ask(`/knowledge-tree/nodes/note:${second.id}/move`, {
+    method: 'PUT',
+    body: { parentId: `note:${first.id}`, sortOrder: 0 },
+  })
+})
+afterAll(() => server.close())
+
+async function exported(): Promise<Blob> {
+  return (await ann.fetch('/api/settings/import-batches/package')).blob()
+}
+
+async function send(file: Blob, query: Record<string, string>): Promise<PackageImportPreview> {
+  const form = new FormData()
+  form.append('file', file, 'space.sorna.zip')
+  const path = `/api/settings/import-batches/package?${new URLSearchParams({ workspaceId: teamId, ...query })}`
+  const answer = (await (await ann.fetch(path, { method: 'POST', body: form })).json()) as { job: LongJob }
+  for (;;) {
+    const { body } = await ann.ask<{ result?: PackageImportPreview; failed?: { error: string } }>(
+      `/jobs/${answer.job.id}`,
+    )
+    if (body.result) return body.result
+    if (body.failed) throw new Error(body.failed.error)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+}
+
+const notesOf = async () => (await ann.ask<NoteListItem[]>(`/notes?workspaceId=${teamId}`)).body
+const foldersOf = async () => (await ann.ask<Notebook[]>(`/notebooks?workspaceId=${teamId}`)).body
+const find = async (title: string) => {
+  const listed = (await notesOf()).find((note) => note.title === title)
+  return (await ann.ask<Note>(`/notes/${listed?.id}`)).body
+}
+const undo = (id: string | number | undefined) =>
+  ann.ask<ImportBatch & { conflicts?: string[] }>(`/settings/import-batches/${id}/undo`, { method: 'POST' })
+const files = async () =>
+  (await readdir(join(server.dataFolder, 'files'), { recursive: true })).filter((name) => name.length > 36).length
+
+it('brings everything back under new ids, and takes it away again without a trace', async () => {
+  const file = await exported()
+  const before = await files()
+  const plan = await send(file, { dryRun: '1' })
+  expect(plan).toMatchObject({ success: true, errors: [], counts: { notebooks: 2, notes: 2, attachments: 1 } })
+  expect(await notesOf()).toEqual([])
+
+  const done = await send(file, {})
+  const copy = await find('First')
+  const below = await find('Second')
+  expect(copy.tags).toMatchObject([{ name: 'sea' }])
+  expect(copy.content).toMatch(/^!\[\]\(\/api\/attachments\/[\w-]+\)/)
+  expect(copy.content).toContain(`[[note:${below.id}]]`)
+  expect(replaceIds(copy.content, new Map([[below.id, second.id]]))).not.toContain(photo.id)
+  const address = /\/api\/attachments\/[\w-]+/.exec(copy.content)?.[0] ?? ''
+  expect(await (await ann.fetch(address)).text()).toBe('waves')
+  const { body } = await ann.ask<{ nodes: KnowledgeTreeNode[] }>(`/knowledge-tree/?workspaceId=${teamId}`)
+  expect(body.nodes.find(({ id }) => id === `note:${below.id}`)?.parentId).toBe(`note:${copy.id}`)
+  await expect
+    .poll(async () => JSON.stringify((await ann.ask(`/search?q=Second&workspaceId=${teamId}`)).body))
+    .toContain(below.id)
+
+  const undone = await undo(done.importBatch?.id)
+  expect(undone.body).toMatchObject({ status: 'undone', undo: { available: false } })
+  expect(await notesOf()).toEqual([])
+  expect((await ann.ask<Tag[]>(`/tags?workspaceId=${teamId}`)).body).toEqual([])
+  expect(await files()).toBe(before)
+  folders = (await foldersOf()).length
+})
+
+it('merges into folders of the same name, and numbers what is there already', async () => {
+  const file = await exported()
+  await send(file, {})
+  const merged = await send(file, { importMode: 'merge' })
+  expect(merged.counts).toMatchObject({ notebooks: 0, mergedNotebooks: 2, notes: 2, renamedNotes: 1 })
+  expect((await foldersOf()).length).toBe(folders + 2)
+  // The second lies below the first, where nothing has its name.
+  expect((await notesOf()).map(({ title }) => title).sort()).toEqual(['First', 'First (2)', 'Second', 'Second'])
+  await undo(merged.importBatch?.id)
+  const copied = await send(file, { dryRun: '1' })
+  expect(copied.conflicts).toContainEqual(expect.objectContaining({ originalName: 'Trip', importedName: 'Trip (2)' }))
+})
+
+it('follows the source where nobody has written here, and loses no text where somebody has', async () => {
+  await save(second, 'the source goes on')
+  await save(first, 'changed at the source')
+  const local = await find('First')
+  await save(local, 'changed here')
+  const third = await make<Note>('/notes', { notebookId: trip.id, title: 'Third', contentFormat: 'markdown' })
+  const synced = await send(await exported(), { importMode: 'sync' })
+  expect(synced.counts).toMatchObject({ notes: 1, updatedNotes: 1, localConflicts: 1, notebooks: 0 })
+  expect((await find('First')).content).toBe('changed here')
+  expect((await find('Second')).content).toBe('the source goes on')
+
+  const again = await send(await exported(), { importMode: 'sync', dryRun: '1' })
+  expect(again.counts).toMatchObject({ notes: 0, updatedNotes: 0, unchangedNotes: 2 })
+
+  await save(await find('Third'), 'somebody writes')
+  const refused = await undo(synced.importBatch?.id)
+  expect(refused).toMatchObject({ status: 409, body: { conflicts: [expect.stringContaining('Third')] } })
+  expect((await find('Second')).content).toBe('the source goes on')
+  await ann.ask(`/notes/${(await find('Third')).id}`, { method: 'DELETE' })
+  expect((await undo(synced.importBatch?.id)).body.status).toBe('undone')
+  expect((await find('Second')).content).toBe('')
+  await ann.ask(`/notes/${third.id}`, { method: 'DELETE' })
+})
+
+it('restores members only as they were mapped, and never downwards', async () => {
+  const ben = await server.register('ben')
+  const { body: me } = await ben.ask<{ id: string }>('/me')
+  const { code } = await make<{ code: string }>(`/workspaces/${teamId}/invites`, { role: 'editor' })
+  await make('/workspaces/join', { code }, ben)
+  const file = await (
+    await ann.fetch(`/api/settings/import-batches/package?workspaceId=${teamId}&includePermissions=true`)
+  ).blob()
+  const otherTeam = (await make<{ id: string }>('/workspaces', { name: 'Other' })).id
+  const plan = await send(file, { workspaceId: otherTeam, dryRun: '1' })
+  const member = plan.package?.permissions?.principals?.find(({ username }) => username === 'ben')
+  expect(member).toMatchObject({ workspaceRole: 'editor', match: 'username', suggestedTarget: { id: me.id } })
+
+  const form = new FormData()
+  form.append('applyPermissions', 'true')
+  form.append('permissionMappings', JSON.stringify({ [member?.sourceUserId ?? '']: me.id }))
+  form.append('file', file, 'team.sorna.zip')
+  const path = `/api/export/import/sorna-package?workspaceId=${otherTeam}`
+  const done = (await (await ann.fetch(path, { method: 'POST', body: form })).json()) as PackageImportPreview
+  expect((await ben.ask<{ id: string; role: string }[]>('/workspaces')).body).toContainEqual(
+    expect.objectContaining({ id: otherTeam, role: 'editor' }),
+  )
+  await undo(done.importBatch?.id)
+  expect((await ben.ask<{ id: string }[]>('/workspaces')).body.map(({ id }) => id)).toEqual([teamId])
+})
+
+it('says what is wrong with a file, and leaves nothing of it', async () => {
+  await expect(send(new Blob(['no zip at all']), {})).rejects.toThrow('no Sorna package')
+  const whole = Buffer.from(await (await exported()).arrayBuffer())
+  await expect(send(new Blob([whole.subarray(0, whole.length / 2)]), {})).rejects.toThrow()
+  expect(await readdir(join(server.dataFolder, 'files', 'incoming'))).toEqual([])
+  expect(await readdir(join(server.dataFolder, 'work', 'imports'))).toEqual([])
+})

@@ -1,0 +1,257 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  PackageConflictEntry,
+  PackageCounts,
+  PackageImportMode,
+  PackageWarning,
+} from '@/api/routes/packageImports'
+import type { Thing } from '../../access'
+import type { SignedInUser } from '../../auth'
+import { findNotebook, type StoredNotebook } from '../../notes/folders'
+import { type Library, sameSpace } from '../../notes/library'
+import { findNote } from '../../notes/notes'
+import { type NodeKey, notebookKey, noteKey } from '../../notes/tree'
+import type { PackageFile } from '../../packageFormat'
+import type { Said } from '../../refusal'
+import { type OpenedPackage, type PackageNode, stateOf } from './read'
+
+export interface ImportOrder {
+  user: SignedInUser
+  space: Thing
+  /** What is created goes below this folder. */
+  target: StoredNotebook | undefined
+  mode: PackageImportMode
+  /** Folders that are closed to the user. */
+  locked: ReadonlySet<string>
+  say(said: Said): string
+}
+
+/**
+ * What becomes of one folder or note of the package. `keep`: what is here stays, and takes in what hangs on it. `skip`:
+ * it lies in a locked folder, and so does all below it.
+ */
+export interface Step {
+  node: PackageNode
+  action: 'create' | 'update' | 'keep' | 'skip'
+  /** The thing here. */
+  key: NodeKey
+  parent: NodeKey | null
+  /** With a number, where the package's own is taken. */
+  name: string
+}
+
+export interface Plan {
+  steps: ReadonlyMap<NodeKey, Step>
+  /** Files of the package that are here already, by their id there. */
+  filesHere: ReadonlyMap<string, string>
+  /** Those that have to be brought. */
+  filesNeeded: readonly PackageFile[]
+  conflicts: PackageConflictEntry[]
+  warnings: PackageWarning[]
+  counts: PackageCounts
+}
+
+interface Origin {
+  node: string
+  sourceId: string
+  sourceState: string
+  storedState: string
+}
+
+/** Reads only. The same plan is shown before an import, and made anew inside its transaction. */
+export function planImport(library: Library, opened: OpenedPackage, order: ImportOrder): Plan {
+  const { db, access } = library
+  const { user, mode, locked, say } = order
+  const steps = new Map<NodeKey, Step>()
+  const conflicts: PackageConflictEntry[] = []
+  const warnings: PackageWarning[] = []
+  const counts = {
+    ...{ notebooks: 0, mergedNotebooks: 0, updatedNotebooks: 0, notes: 0, renamedNotes: 0, updatedNotes: 0 },
+    ...{ unchangedNotes: 0, localConflicts: 0, recreatedResources: 0, attachments: 0, tags: 0 },
+  }
+  const origins = mode === 'sync' ? findOrigins(library, opened, order) : new Map<string, Origin>()
+  const created = new Set<NodeKey>()
+  const root = mode === 'sync' ? null : (order.target?.node ?? null)
+  const takenAt = takenNames(library, order)
+
+  const isLocked = (notebookId: string | null) => notebookId !== null && locked.has(notebookId)
+  const report = (action: string, { record }: PackageNode, originalName: string, importedName?: string) =>
+    conflicts.push({ action, originalName, sourceId: record.id, ...(importedName && { importedName }) })
+
+  function create(node: PackageNode, parent: NodeKey | null): Step {
+    const own = nameOf(node)
+    const isAmongOthers = parent === null || !created.has(parent)
+    let name = own
+    if (isAmongOthers && (node.kind === 'notebook' || mode === 'merge')) {
+      name = takenAt(parent, node.kind).take(own)
+      if (name !== own) {
+        report(node.kind === 'note' ? 'rename-note' : 'rename-root', node, own, name)
+        if (node.kind === 'note') counts.renamedNotes += 1
+      }
+    }
+    counts[node.kind === 'note' ? 'notes' : 'notebooks'] += 1
+    const key = node.kind === 'note' ? noteKey(randomUUID()) : notebookKey(randomUUID())
+    created.add(key)
+    return { node, action: 'create', key, parent, name }
+  }
+
+  /** Only folders of that very name among those that are there, each once. */
+  function merge(node: PackageNode, parent: NodeKey | null): Step {
+    if (node.kind === 'notebook' && (parent === null || !created.has(parent))) {
+      const known = takenAt(parent, 'notebook').reuse(node.record.name)
+      if (known) {
+        counts.mergedNotebooks += 1
+        report('merge-directory', node, node.record.name)
+        return { node, action: 'keep', key: notebookKey(known), parent, name: node.record.name }
+      }
+    }
+    return create(node, parent)
+  }
+
+  function sync(node: PackageNode, parent: NodeKey | null): Step {
+    const origin = origins.get(node.record.id)
+    const own = nameOf(node)
+    const here =
+      origin && (node.kind === 'note' ? findNote(db, origin.node.slice(5)) : findNotebook(db, origin.node.slice(9)))
+    const isGone = here && ('isTrashed' in here ? here.isTrashed : here.isDeleted)
+    if (!origin || !here || isGone) {
+      if (here) counts.recreatedResources += 1
+      const step = create(node, parent)
+      report(node.kind === 'note' ? 'sync-create-note' : 'sync-create-directory', node, own)
+      return step
+    }
+    const step = { node, key: here.node, parent: here.treeParent, name: own }
+    const folder = 'isTrashed' in here ? here.notebookId : here.id
+    const isHidden = isLocked(folder)
+    if (sourceState(node) === origin.sourceState) {
+      if (node.kind === 'note') counts.unchangedNotes += 1
+      return { ...step, action: isHidden && node.kind === 'notebook' ? 'skip' : 'keep' }
+    }
+    const now =
+      'isTrashed' in here ? stateOf(here.title, here.contentFormat, here.content) : stateOf(here.name, here.icon)
+    const mayChange = access.may(user, 'maintain', here) && !('isTrashed' in here && here.isLocked)
+    if (isHidden || !mayChange || now !== origin.storedState) {
+      counts.localConflicts += 1
+      report('sync-local-conflict', node, own)
+      return { ...step, action: isHidden && node.kind === 'notebook' ? 'skip' : 'keep' }
+    }
+    counts[node.kind === 'note' ? 'updatedNotes' : 'updatedNotebooks'] += 1
+    report(node.kind === 'note' ? 'sync-update-note' : 'sync-update-directory', node, own)
+    return { ...step, action: 'update' }
+  }
+
+  const planned = { 'new-root': create, 'into-target': create, merge, sync }[mode]
+  let skipped = 0
+  for (const node of opened.nodes) {
+    const above = node.record.parent ? steps.get(node.record.parent) : undefined
+    if (above?.action === 'skip') {
+      skipped += 1
+      steps.set(node.key, { node, action: 'skip', key: node.key, parent: null, name: nameOf(node) })
+    } else steps.set(node.key, planned(node, above?.key ?? root))
+  }
+  if (skipped > 0) {
+    const message = say({
+      en: `Left out, because their folder here is locked: ${skipped}.`,
+      zh: `有 ${skipped} 项内容所在的本地文件夹已锁定，已跳过`,
+    })
+    warnings.push({ type: 'locked-folder', message })
+  }
+
+  const { filesHere, filesNeeded } = planFiles()
+  counts.attachments = filesNeeded.length
+  counts.tags = opened.tags.size
+  return { steps, filesHere, filesNeeded, conflicts, warnings, counts }
+
+  function planFiles() {
+    const filesHere = new Map<string, string>()
+    const filesNeeded: PackageFile[] = []
+    const isShown = new Set<string>()
+    for (const { node, action } of steps.values()) {
+      if (node.kind === 'note' && (action === 'create' || action === 'update')) {
+        for (const id of node.record.files) isShown.add(id)
+      }
+    }
+    const findHere = db.prepare('SELECT hash FROM attachments WHERE id = ?').pluck()
+    for (const file of opened.files.values()) {
+      const here = origins.get(file.id)?.node.slice(5)
+      const isSame = here && findHere.get(here) === file.sha256
+      if (isSame) filesHere.set(file.id, here)
+      if (isSame || file.isMissing) continue
+      const holder = file.noteId ? steps.get(noteKey(file.noteId))?.action : undefined
+      if (!isShown.has(file.id) && holder !== 'create' && !(file.isDirect && !file.noteId)) continue
+      filesNeeded.push(file)
+      if (here) {
+        conflicts.push({ action: 'sync-replace-attachment', originalName: file.filename, sourceId: file.id })
+      }
+    }
+    return { filesHere, filesNeeded }
+  }
+}
+
+export const sourceState = (node: PackageNode) =>
+  node.kind === 'note' ? node.record.state : stateOf(node.record.name, node.record.icon)
+
+export const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title : node.record.name)
+
+/** The latest living import of each thing of that server into this space. */
+export function findOrigins(
+  { db }: Library,
+  { manifest }: Pick<OpenedPackage, 'manifest'>,
+  { space }: Pick<ImportOrder, 'space'>,
+): Map<string, Origin> {
+  if (!manifest.sourceInstanceId) return new Map()
+  const rows = db
+    .prepare(
+      `SELECT node, sourceId, sourceState, storedState, userId, workspaceId, gone FROM import_origins JOIN (
+         SELECT 'note:' || id AS thing, userId, workspaceId, isTrashed AS gone FROM notes
+         UNION ALL SELECT 'notebook:' || id, userId, workspaceId, isDeleted FROM notebooks
+         UNION ALL SELECT 'file:' || id, userId, workspaceId, 0 FROM attachments
+       ) ON thing = node WHERE sourceInstanceId = ? ORDER BY gone DESC, importedAt`,
+    )
+    .all(manifest.sourceInstanceId) as (Origin & Thing)[]
+  return new Map(rows.filter((row) => sameSpace(row, space)).map((row) => [row.sourceId, row]))
+}
+
+/** The names that are taken below a node that was there before. */
+function takenNames({ db, access }: Library, { user, space, locked }: ImportOrder) {
+  const known = new Map<string, ReturnType<typeof readNames>>()
+  const owner = space.workspaceId === null ? 'workspaceId IS NULL AND userId = ?' : 'workspaceId = ?'
+  const find = {
+    notebook: db.prepare(
+      `SELECT id, name FROM notebooks WHERE ${owner} AND treeParent IS ? AND isDeleted = 0 ORDER BY sortOrder DESC`,
+    ),
+    note: db.prepare(`SELECT id, title AS name FROM notes WHERE ${owner} AND treeParent IS ? AND isTrashed = 0`),
+  }
+
+  function readNames(parent: NodeKey | null, kind: PackageNode['kind']) {
+    const rows = find[kind].all(space.workspaceId ?? space.userId, parent) as { id: string; name: string }[]
+    const names = new Set(rows.map(({ name }) => name))
+    const open = new Map(
+      kind === 'note'
+        ? []
+        : rows
+            .filter(({ id }) => !locked.has(id) && access.may(user, 'write', { ...space, node: notebookKey(id) }))
+            .map(({ id, name }) => [name, id]),
+    )
+    return {
+      take(name: string): string {
+        let free = name
+        for (let number = 2; name && names.has(free); number += 1) free = `${name} (${number})`
+        names.add(free)
+        return free
+      },
+      reuse(name: string): string | undefined {
+        const id = open.get(name)
+        open.delete(name)
+        return id
+      },
+    }
+  }
+
+  return (parent: NodeKey | null, kind: PackageNode['kind']) => {
+    const at = `${kind} ${parent}`
+    const names = known.get(at) ?? readNames(parent, kind)
+    known.set(at, names)
+    return names
+  }
+}

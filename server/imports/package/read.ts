@@ -1,0 +1,378 @@
+import { createHash } from 'node:crypto'
+import { closeSync, createWriteStream, openSync, readSync } from 'node:fs'
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type { ContentFormat } from '@/api/records'
+import type { PackageWarning } from '@/api/routes/packageImports'
+import type { OnProgress } from '@/lib/transferProgress'
+import { filesNamedIn } from '../../fileUses'
+import { flagOf, type Input, inputOf, numberOf, textOf } from '../../input'
+import { noteFieldsOf } from '../../notes/noteFields'
+import { type NodeKey, notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
+import {
+  fileName,
+  lists,
+  newestForm,
+  type PackageFile,
+  type PackageManifest,
+  type PackageNote,
+  type PackageNotebook,
+  type PackagePermissions,
+  type PackageTag,
+  permissionsFile,
+} from '../../packageFormat'
+import { isUuid, Refusal, type Said } from '../../refusal'
+import { type Archive, ArchiveError, openZip } from '../../zip'
+
+/** A note without its text, which is read again when it is stored. */
+export interface NoteHead extends Omit<PackageNote, 'content' | 'contentText'> {
+  /** Changes when title or text do. */
+  state: string
+  /** The files that its text names. */
+  files: ReadonlySet<string>
+}
+
+export type PackageNode = { key: NodeKey; depth: number } & (
+  | { kind: 'notebook'; record: PackageNotebook }
+  | { kind: 'note'; record: NoteHead }
+)
+
+export interface OpenedPackage {
+  manifest: PackageManifest
+  /** Folders and notes, parents before what hangs on them, each level in its order. */
+  nodes: readonly PackageNode[]
+  tags: ReadonlyMap<string, PackageTag>
+  files: ReadonlyMap<string, PackageFile>
+  permissions: PackagePermissions | undefined
+  /** What can't be imported, and why. */
+  errors: string[]
+  warnings: PackageWarning[]
+  /** One after the other, as they stand in the package. */
+  readNotes(): Iterable<PackageNote>
+  openFile(id: string): Promise<Readable>
+  close(): Promise<void>
+}
+
+/** So many complaints say enough. */
+const mostErrors = 20
+const portion = 100
+
+/** Opens a package that has arrived, and looks through all of it but its files. */
+export async function openPackage(
+  path: string,
+  folder: string,
+  say: (said: Said) => string,
+  onProgress: OnProgress = () => {},
+): Promise<OpenedPackage> {
+  const archive = await openZip(path).catch((error: unknown) => {
+    throw error instanceof ArchiveError ? noPackage() : error
+  })
+  const errors: string[] = []
+  const warnings: PackageWarning[] = []
+  const complain = (en: string, zh: string) => {
+    if (errors.length < mostErrors) errors.push(say({ en, zh }))
+  }
+  const close = async () => {
+    archive.close()
+    await rm(folder, { recursive: true, force: true })
+  }
+
+  try {
+    await mkdir(folder, { recursive: true, mode: 0o700 })
+    const manifest = await readManifest(archive)
+    for (const name of Object.values(lists)) await unpack(archive, name, join(folder, name))
+
+    const notebooks = readList(join(folder, lists.notebooks), notebookOf, complain)
+    const tags = readList(join(folder, lists.tags), tagOf, complain)
+    const files = readList(join(folder, lists.files), fileOf, complain)
+    const heads = new Map<string, NoteHead>()
+    let count = 0
+    for (const line of readLines(join(folder, lists.notes))) {
+      const note = recordIn(line, noteOf)
+      if (!note || heads.has(note.id)) complain('The package holds a damaged note.', '数据包中有一篇笔记已损坏')
+      else heads.set(note.id, headOf(note))
+      count += 1
+      if (count % portion === 0) {
+        onProgress({ phase: 'read', current: count, total: manifest.counts.notes, message: '' })
+        await nextTurn()
+      }
+    }
+
+    const { attachments, notes } = manifest.counts
+    if (heads.size !== notes || files.size !== attachments || notebooks.size !== manifest.counts.notebooks) {
+      complain(
+        'The package does not hold as much as it says. It may not have been saved completely.',
+        '数据包内容与清单数量不符，可能没有完整保存',
+      )
+    }
+    for (const { id, filename, size, isMissing } of files.values()) {
+      const entry = archive.entries.get(fileName(id))
+      if (isMissing) {
+        const message = say({
+          en: `Attachment “${filename}” is missing from the package. Its note keeps the link.`,
+          zh: `附件「${filename}」在数据包中缺失，笔记会保留原链接`,
+        })
+        warnings.push({ type: 'missing-attachment', message })
+      } else if (entry?.size !== size) {
+        complain(`The attachment “${filename}” is damaged.`, `附件「${filename}」已损坏`)
+      }
+    }
+    const permissions = await archive.entries.get(permissionsFile)?.bytes()
+    return {
+      manifest,
+      nodes: inOrder(notebooks, heads, complain),
+      tags,
+      files,
+      permissions: permissions && permissionsOf(permissions.toString()),
+      errors,
+      warnings,
+      *readNotes() {
+        for (const line of readLines(join(folder, lists.notes))) {
+          const note = recordIn(line, noteOf)
+          if (note) yield note
+        }
+      },
+      openFile: async (id) => {
+        const entry = archive.entries.get(fileName(id))
+        if (!entry) throw new ArchiveError(`missing: ${id}`)
+        return entry.open()
+      },
+      close,
+    }
+  } catch (error) {
+    await close()
+    throw error instanceof ArchiveError ? damaged() : error
+  }
+}
+
+/** Reads every file once, as the import will. */
+export async function checkFiles(opened: OpenedPackage, say: (said: Said) => string, onProgress: OnProgress) {
+  let current = 0
+  for (const { id, filename, sha256, isMissing } of opened.files.values()) {
+    onProgress({ phase: 'check', current, total: opened.files.size, message: filename })
+    current += 1
+    if (isMissing || opened.errors.length >= mostErrors) continue
+    const hash = createHash('sha256')
+    const isWhole = await opened
+      .openFile(id)
+      .then((stream) => pipeline(stream, hash))
+      .then(
+        () => hash.digest('hex') === sha256,
+        (error) => {
+          if (error instanceof ArchiveError) return false
+          throw error
+        },
+      )
+    if (!isWhole) {
+      opened.errors.push(say({ en: `The attachment “${filename}” is damaged.`, zh: `附件「${filename}」已损坏` }))
+    }
+  }
+}
+
+/** What two texts have to share so that neither counts as changed. */
+export function stateOf(...parts: readonly string[]): string {
+  return createHash('sha256').update(JSON.stringify(parts)).digest('base64')
+}
+
+async function readManifest(archive: Archive): Promise<PackageManifest> {
+  const bytes = await archive.entries.get('manifest.json')?.bytes()
+  const manifest = (bytes && parse(bytes.toString())) as PackageManifest | undefined
+  if (manifest?.format !== 'sorna-package' || manifest.app !== 'sorna-note') throw noPackage()
+  const form = Number(manifest.formatVersion)
+  if (form > newestForm) {
+    throw new Refusal(400, 'PACKAGE_TOO_NEW', {
+      en: 'This package comes from a newer version. Please update this server first.',
+      zh: '该数据包由更新的版本导出，请先升级本服务器',
+    })
+  }
+  if (!archive.entries.has(lists.notes) || !archive.entries.has(lists.notebooks)) {
+    throw new Refusal(400, 'PACKAGE_FORM_UNKNOWN', {
+      en: 'This kind of package can’t be read here.',
+      zh: '无法读取这种格式的数据包',
+    })
+  }
+  const counts = inputOf(manifest.counts)
+  const number = (name: string) => numberOf(counts, name) ?? 0
+  return {
+    ...manifest,
+    counts: {
+      notebooks: number('notebooks'),
+      notes: number('notes'),
+      tags: number('tags'),
+      attachments: number('attachments'),
+    },
+  }
+}
+
+async function unpack(archive: Archive, name: string, path: string) {
+  const entry = archive.entries.get(name)
+  const target = createWriteStream(path, { mode: 0o600 })
+  if (entry) await pipeline(await entry.open(), target)
+  else await new Promise((resolve) => target.end(resolve))
+}
+
+/** By bytes: a text may hold every kind of line end but this one. */
+function* readLines(path: string): Generator<string> {
+  const file = openSync(path, 'r')
+  const chunk = Buffer.allocUnsafe(2 ** 20)
+  let rest: Buffer[] = []
+  try {
+    for (let length = readSync(file, chunk); length > 0; length = readSync(file, chunk)) {
+      const bytes = chunk.subarray(0, length)
+      let from = 0
+      for (let at = bytes.indexOf(10); at !== -1; at = bytes.indexOf(10, from)) {
+        yield Buffer.concat([...rest, bytes.subarray(from, at)]).toString()
+        rest = []
+        from = at + 1
+      }
+      if (from < length) rest.push(Buffer.from(bytes.subarray(from)))
+    }
+    if (rest.length > 0) yield Buffer.concat(rest).toString()
+  } finally {
+    closeSync(file)
+  }
+}
+
+function readList<T extends { id: string }>(
+  path: string,
+  read: (input: Input) => T,
+  complain: (en: string, zh: string) => void,
+): Map<string, T> {
+  const records = new Map<string, T>()
+  for (const line of readLines(path)) {
+    const record = recordIn(line, read)
+    if (!record || records.has(record.id)) complain('The package holds a damaged record.', '数据包中有一条记录已损坏')
+    else records.set(record.id, record)
+  }
+  return records
+}
+
+/** Packages come from anywhere: whatever is no record of ours is none. */
+function recordIn<T extends { id: string }>(line: string, read: (input: Input) => T): T | undefined {
+  try {
+    const record = read(inputOf(parse(line)))
+    return isUuid(record.id) ? { ...record, id: record.id.toLowerCase() } : undefined
+  } catch (error) {
+    if (error instanceof Refusal) return undefined
+    throw error
+  }
+}
+
+function parse(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+const now = () => new Date().toISOString().slice(0, 19).replace('T', ' ')
+const parentOf = (input: Input) => {
+  const parent = textOf(input, 'parent')
+  return parent && splitNodeKey(parent) ? (parent.toLowerCase() as NodeKey) : null
+}
+
+function notebookOf(input: Input): PackageNotebook {
+  const { createdAt = now(), updatedAt = now(), sortOrder = 0 } = noteFieldsOf(input)
+  const [name, icon] = [textOf(input, 'name') || '—', textOf(input, 'icon') ?? '']
+  return { id: textOf(input, 'id') ?? '', name, icon, parent: parentOf(input), sortOrder, createdAt, updatedAt }
+}
+
+function tagOf(input: Input): PackageTag {
+  const color = textOf(input, 'color') ?? ''
+  const isColor = /^#[0-9a-f]{3,8}$/i.test(color)
+  return { id: textOf(input, 'id') ?? '', name: textOf(input, 'name') || '—', color: isColor ? color : '#58a6ff' }
+}
+
+function fileOf(input: Input): PackageFile {
+  const mimeType = textOf(input, 'mimeType') ?? ''
+  return {
+    id: textOf(input, 'id') ?? '',
+    filename: textOf(input, 'filename') || 'file',
+    mimeType: /^[\w.+-]+\/[\w.+-]+$/.test(mimeType) ? mimeType.toLowerCase() : 'application/octet-stream',
+    size: numberOf(input, 'size') ?? 0,
+    sha256: textOf(input, 'sha256') ?? '',
+    noteId: textOf(input, 'noteId')?.toLowerCase() ?? null,
+    isDirect: flagOf(input, 'isDirect') ?? 0,
+    createdAt: noteFieldsOf(input).createdAt ?? now(),
+    ...(input.isMissing === true && { isMissing: true }),
+  }
+}
+
+function noteOf(input: Input): PackageNote {
+  const fields = noteFieldsOf(input)
+  const { title = '', content = '', contentText = '', contentFormat = 'markdown' as ContentFormat } = fields
+  const { createdAt = now(), updatedAt = now(), sortOrder = 0 } = fields
+  const { isPinned = 0, isFavorite = 0, isLocked = 0, isArchived = 0 } = fields
+  const tagIds = Array.isArray(input.tagIds) ? input.tagIds.filter(isUuid).map((id) => id.toLowerCase()) : []
+  return {
+    ...{ id: textOf(input, 'id') ?? '', title, parent: parentOf(input), sortOrder, createdAt, updatedAt },
+    ...{ isPinned, isFavorite, isLocked, isArchived, icon: textOf(input, 'icon') ?? null, tagIds },
+    ...{ contentFormat, contentText, content },
+  }
+}
+
+function headOf({ content, contentText: _, ...head }: PackageNote): NoteHead {
+  return { ...head, state: stateOf(head.title, head.contentFormat, content), files: filesNamedIn(content) }
+}
+
+function permissionsOf(text: string): PackagePermissions | undefined {
+  const read = inputOf(parse(text)) as unknown as Partial<PackagePermissions>
+  if (!Array.isArray(read.principals)) return undefined
+  const principals = read.principals.filter(
+    (one) => typeof one?.sourceUserId === 'string' && typeof one.username === 'string',
+  )
+  return { principals, notebookGrants: Array.isArray(read.notebookGrants) ? read.notebookGrants : [] }
+}
+
+function inOrder(
+  notebooks: ReadonlyMap<string, PackageNotebook>,
+  notes: ReadonlyMap<string, NoteHead>,
+  complain: (en: string, zh: string) => void,
+): PackageNode[] {
+  const nodes = new Map<NodeKey, PackageNode>()
+  for (const record of notebooks.values()) {
+    const key = notebookKey(record.id)
+    nodes.set(key, { kind: 'notebook', key, depth: -1, record })
+  }
+  for (const record of notes.values()) {
+    const key = noteKey(record.id)
+    nodes.set(key, { kind: 'note', key, depth: -1, record })
+  }
+  for (const node of nodes.values()) {
+    const path: PackageNode[] = []
+    let at: PackageNode | undefined = node
+    while (at && at.depth === -1 && !path.includes(at)) {
+      path.push(at)
+      const parent: NodeKey | null = at.record.parent
+      if (parent && !nodes.has(parent)) {
+        complain('A note or folder of the package hangs on one that is not in it.', '数据包中有内容的上级目录缺失')
+      }
+      at = parent ? nodes.get(parent) : undefined
+    }
+    if (at && at.depth === -1) complain('Folders of the package lie in each other.', '数据包中的目录互相嵌套')
+    let depth = at?.depth ?? -1
+    for (const one of path.reverse()) {
+      depth += 1
+      one.depth = depth
+    }
+  }
+  return [...nodes.values()].sort((a, b) => a.depth - b.depth || a.record.sortOrder - b.record.sortOrder)
+}
+
+function noPackage(): Refusal {
+  return new Refusal(400, 'NOT_A_PACKAGE', {
+    en: 'This file is no Sorna package.',
+    zh: '该文件不是 Sorna 数据包',
+  })
+}
+
+function damaged(): Refusal {
+  return new Refusal(400, 'PACKAGE_DAMAGED', {
+    en: 'The package is damaged. Please export it again.',
+    zh: '数据包已损坏，请重新导出',
+  })
+}
