@@ -132,8 +132,10 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   noteChanged(note: Note): void {
     this.titleChanged(note.title)
     const content = noteText(note)
+    // Also for the text on screen: that its save has arrived tells a later return from a late one.
+    const isEcho = this.emitted.isEcho(content, note.version)
     if (content === this.base) return
-    if (!this.emitted.isEcho(content, note.version)) {
+    if (!isEcho) {
       const shown = this.text
       const hasUnsaved = shown !== this.base && shown !== content
       const changes = mergeIncoming(this.base, shown, content)

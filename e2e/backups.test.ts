@@ -1,0 +1,62 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { admin, createWorld, editor, openNewNote, type World } from './world'
+
+const wait = { timeout: 20_000 }
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+test('yesterday is restored on all open pages, and unsent words are kept beside it', async () => {
+  const { page, note } = await openNewNote(world, 'Diary', 'markdown')
+  await editor(page).click()
+  await page.keyboard.type('Yesterday')
+  const text = () => world.request<{ content: string }>(`/notes/${note.id}`).then(({ content }) => content)
+  await expect.poll(text, wait).toContain('Yesterday')
+
+  // Made, and later restored, where an administrator does it.
+  const settings = await world.open()
+  await settings.getByRole('button', { name: 'Settings', exact: true }).first().click()
+  const dialog = settings.getByRole('dialog').first()
+  await dialog.getByRole('tab', { name: 'Data', exact: true }).click()
+  await dialog.getByRole('tab', { name: 'System', exact: true }).click()
+  await dialog.getByRole('tab', { name: 'Backup', exact: true }).click()
+  await dialog.getByRole('button', { name: 'Full backup now' }).click()
+  await settings.getByPlaceholder('Your password').fill(admin.password)
+  await settings.keyboard.press('Enter')
+  await dialog.getByText(/^manual-.*-full\.zip$/).waitFor(wait)
+  const name = await dialog.getByText(/^manual-.*-full\.zip$/).innerText()
+
+  const away = await world.open()
+  await away.locator('[role=option][data-note-id]', { hasText: 'Diary' }).click()
+  await editor(away).waitFor(wait)
+  await expect.poll(() => editor(away).innerText(), wait).toContain('Yesterday')
+  await editor(page).click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' and today')
+  await expect.poll(text, wait).toContain('today')
+  await expect.poll(() => editor(away).innerText(), wait).toContain('today')
+  await away.context().setOffline(true)
+  await editor(away).click()
+  await away.keyboard.press('Control+End')
+  await away.keyboard.type(' on the train')
+
+  await dialog
+    .getByRole('button', { name: /^Restore from this backup/ })
+    .first()
+    .click()
+  await settings.getByPlaceholder(name).fill(name)
+  await settings.getByRole('button', { name: 'Restore', exact: true }).click()
+  await settings.getByText(/^Restored/).waitFor(wait)
+
+  await expect.poll(() => text().catch(() => ''), wait).toBe('Yesterday')
+  // The line is tried again at ever longer distances.
+  await expect.poll(() => editor(page).innerText(), { timeout: 45_000 }).toBe('Yesterday')
+  await away.context().setOffline(false)
+  const titles = () =>
+    world.request<{ contentText: string }[]>('/notes').then((notes) => notes.map((n) => n.contentText))
+  await expect.poll(() => titles().then((all) => all.join('|')), wait).toContain('on the train')
+  expect(await text()).toBe('Yesterday')
+}, 120_000)
