@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import type { Workspace } from '@/api/routes/accounts'
+import type { Workspace, WorkspaceMember } from '@/api/routes/accounts'
 import { createWorld, editor, signIn, type World } from './world'
 
 const lin = { username: 'lin', password: 'secret-password' }
@@ -53,6 +53,20 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   await world.request(`/workspaces/${team!.id}/features`, { method: 'PUT', body: { tasks: false } })
   await tasks.waitFor({ state: 'detached' })
 
+  // Whoever only reads is offered nothing that would be refused.
+  const [, { userId }] = await world.request<[WorkspaceMember, WorkspaceMember]>(`/workspaces/${team!.id}/members`)
+  const give = (role: string) =>
+    world.request(`/workspaces/${team!.id}/members/${userId}`, { method: 'PUT', body: { role } })
+  const newNote = guest.getByRole('button', { name: 'New note' }).first()
+  const pin = (disabled: boolean) => guest.getByRole('button', { name: 'Pin', exact: true, disabled })
+  await give('viewer')
+  await newNote.waitFor({ state: 'detached' })
+  await pin(true).waitFor()
+  await give('editor')
+  await newNote.waitFor()
+  await pin(false).waitFor()
+
+  await editor(guest).click()
   await guest.keyboard.type('Peas in the north.')
   await switcher(owner).click()
   await owner.getByRole('button', { name: 'Manage members' }).click()

@@ -229,12 +229,16 @@ function mirror(session: NoteSession): void {
   dispatchEditorSplitMirrorUpdate(noteId, { title, content, contentText, _noteId: noteId })
 }
 
+/** Nobody loses the keyboard in the middle of a word. */
+const SENTENCE_PAUSE = 1000
+
 /** What happens on the server, and to the line between it and this page. */
 function followServer(store: StoreAccess, session: NoteSession | null): () => void {
   const meetServer = (reason: string) => {
     for (const waiting of allSessions()) void saveAgain(waiting)
     if (session) void checkVersion(session, reason)
   }
+  let rightsTimer: ReturnType<typeof setTimeout> | undefined
   const isOnline = () => meetServer('online')
   const isVisible = () => document.visibilityState === 'visible' && meetServer('visible')
   if (realtimeClient.isOpen()) meetServer('ws-open')
@@ -245,11 +249,17 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
       showListedNote(store, note)
       if (session) takeListedNote(session, note)
     }),
+    realtimeClient.on('notes:imported', ({ reason }) => {
+      if (reason !== 'rights-changed' || !session) return
+      clearTimeout(rightsTimer)
+      rightsTimer = setTimeout(() => checkVersion(session, 'rights'), SENTENCE_PAUSE)
+    }),
     ...(session ? [followQueue(session)] : []),
   ]
   window.addEventListener('online', isOnline)
   document.addEventListener('visibilitychange', isVisible)
   return () => {
+    clearTimeout(rightsTimer)
     for (const stop of stops) stop()
     window.removeEventListener('online', isOnline)
     document.removeEventListener('visibilitychange', isVisible)

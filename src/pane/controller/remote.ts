@@ -69,10 +69,19 @@ export function flushEditor(session: NoteSession): void {
 export async function checkVersion(session: NoteSession, reason: string): Promise<void> {
   try {
     const listed = await api.getNoteSlim(session.noteId)
+    takeRights(session, listed)
     takeListedNote(session, listed)
   } catch (error) {
     console.warn(`[EditorPane] active note version check failed (${reason}):`, error)
   }
+}
+
+/** Words that are on their way decide first: a save that is refused keeps them in a copy, and brings the new rights. */
+function takeRights(session: NoteSession, { permission, canReshare, mayDownload }: Partial<Note>): void {
+  if (!session.isShown || permission === session.note.permission) return
+  flushEditor(session)
+  if (session.unsaved || session.isSaving || typedBeyondNote(session)) return
+  session.put({ ...session.note, permission, canReshare, mayDownload })
 }
 
 async function takeNewerVersion(session: NoteSession): Promise<void> {
