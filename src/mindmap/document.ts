@@ -62,7 +62,7 @@ export function parseMindMapData(data: string | undefined): MindMapDocument | nu
     const stored = JSON.parse(data ?? '') as { root?: unknown } | null
     if (!stored || typeof stored !== 'object' || !isRecord(stored.root)) return null
     const seen = new Set<string>()
-    const document = { ...stored, root: completed(stored.root, seen) } as MindMapDocument
+    const document = { ...stored, root: completed(stored.root, seen, 'node') } as MindMapDocument
     return {
       ...document,
       ...(document.relations && { relations: listOf(document.relations).filter(hasEnds) }),
@@ -98,14 +98,20 @@ function newId(kind: string, characters: number): string {
 
 type Stored = Record<string, unknown>
 
-function completed(node: Stored, seen: Set<string>): MindMapNode {
-  const wanted = typeof node.id === 'string' ? node.id : ''
+/** The same text always gives the same ids: by them, others see whether something was changed. */
+function completed(node: Stored, seen: Set<string>, place: string): MindMapNode {
+  let id = typeof node.id === 'string' && node.id ? node.id : place
   // Two nodes of one name would be edited as one.
-  const id = wanted && !seen.has(wanted) ? wanted : newMindMapNodeId()
+  while (seen.has(id)) id = `${id}_${place}`
   seen.add(id)
   const children = listOf(node.children as readonly unknown[]).filter(isRecord)
   const text = typeof node.text === 'string' ? node.text : ''
-  const complete: Stored = { ...node, id, text, children: children.map((child) => completed(child, seen)) }
+  const complete: Stored = {
+    ...node,
+    id,
+    text,
+    children: children.map((child, index) => completed(child, seen, `${place}_${index}`)),
+  }
   if (complete.markers !== undefined && !Array.isArray(complete.markers)) delete complete.markers
   if (complete.style !== undefined && !isRecord(complete.style)) delete complete.style
   for (const name of ['link', 'note']) if (typeof complete[name] !== 'string') delete complete[name]

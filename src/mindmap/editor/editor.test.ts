@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { MindMapDocument, MindMapNode } from '../document'
+import { type MindMapDocument, type MindMapNode, parseMindMapData } from '../document'
 import * as act from './operations'
 import { planNodeMove } from './planNodeMove'
 import { applyChange, type EditorState, type Operation, openState, travelled } from './state'
@@ -81,4 +81,12 @@ it('sets, toggles and clears what a node carries', () => {
     act.setNodeLink('b', 'https://'),
   )
   expect(nodesOf(twice.document.root).find(({ id }) => id === 'b')).toEqual(node('b'))
+})
+
+it('reads a map without ids the same way each time, so that a mere look at it is no change', () => {
+  const data = JSON.stringify({ root: { text: 'a', children: [{ id: 'x' }, { id: 'x', children: [{}] }, {}] } })
+  const document = parseMindMapData(data)
+  expect(parseMindMapData(data)).toEqual(document)
+  const ids = [...JSON.stringify(document).matchAll(/"id":"([^"]+)"/g)].map(([, id]) => id)
+  expect(new Set(ids).size).toBe(5)
 })
