@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { inlineText } from '@/i18n/inlineTexts'
+import { decodeText } from '@/lib/decodeText'
 
 /*
  * What the imports share that bring notes together with files. A file can only be uploaded to a note, so the note is
@@ -21,8 +22,14 @@ export interface PlacedNote {
   place: number
 }
 
+/** Where they go, when not below the folders that they bring in the current workspace. */
+interface NoteTarget {
+  notebookId?: string
+  workspaceId?: string
+}
+
 /** Stores notes one list after the other, each in its place among `total`. */
-export function createNoteStore(total: number) {
+export function createNoteStore(total: number, { notebookId, workspaceId }: NoteTarget = {}) {
   /** Where the server has put the first place of all. */
   let start: number | undefined
 
@@ -31,7 +38,8 @@ export function createNoteStore(total: number) {
     const [first, ...others] = notes
     if (start === undefined && first && others.length > 0) return [...(await store([first])), ...(await store(others))]
     const sent = notes.map(({ note, place }) => (start === undefined ? note : { ...note, sortOrder: start + place }))
-    const answer = await api.importNotes(sent, undefined, undefined, undefined, start === undefined ? total : undefined)
+    const room = start === undefined ? total : undefined
+    const answer = await api.importNotes(sent, notebookId, undefined, workspaceId, room)
     if (!answer.success || answer.notes.length < notes.length) {
       throw new Error(inlineText(['服务器未能保存笔记', 'The server did not store the note']))
     }
@@ -107,5 +115,34 @@ export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
     window.removeEventListener('beforeunload', ask)
   }
 }
+
+const readAhead = 10
+
+/**
+ * Texts of files, each asked for a little before its turn: the way to the disk takes longer than the reading. Nobody keeps
+ * them afterwards.
+ */
+export function textsInTurn<T>(
+  items: readonly T[],
+  open: (item: T) => Promise<Blob>,
+): (index: number) => Promise<string> {
+  const asked = new Map<number, Promise<string>>()
+  const read = async (item: T) => decodeText(await (await open(item)).arrayBuffer()).replace(/^\ufeff/, '')
+  return (index) => {
+    for (let next = index; next < Math.min(items.length, index + readAhead); next += 1) {
+      if (asked.has(next)) continue
+      const text = read(items[next] as T)
+      // Whoever takes its turn hears of a failure.
+      text.catch(() => {})
+      asked.set(next, text)
+    }
+    const text = asked.get(index) as Promise<string>
+    asked.delete(index)
+    return text
+  }
+}
+
+/** Pickers and archives tell files in any order; people see them by name. */
+export const comparePaths = new Intl.Collator('zh', { numeric: true }).compare
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

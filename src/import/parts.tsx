@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { ChevronRight, CircleAlert, CircleCheck } from 'lucide-react'
-import { type ReactNode, useId, useRef } from 'react'
+import { type ReactNode, useCallback, useId, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { useAppActions } from '@/shell/store'
@@ -208,6 +208,21 @@ export function ImportReport({ title, lines }: { title: string; lines: readonly 
       </ul>
     </details>
   )
+}
+
+const shownEvery = 100
+
+/** Hundreds of small steps a second would keep the page busy with telling them. */
+export function useImportProgress() {
+  const [progress, setProgress] = useState<TransferProgress | null>(null)
+  const last = useRef(0)
+  const show = useCallback((next: TransferProgress | null) => {
+    const now = performance.now()
+    if (next && now - last.current < shownEvery) return
+    last.current = now
+    setProgress(next)
+  }, [])
+  return [progress, show] as const
 }
 
 /** The folders and the list show what has arrived. Whoever can't reload sees it later. */

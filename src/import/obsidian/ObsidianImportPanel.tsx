@@ -3,10 +3,9 @@ import { FileArchive, FolderOpen } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
-import type { TransferProgress } from '@/lib/transferProgress'
 import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
-import { formatImportFileSize, messageOf } from '../importRun'
+import { comparePaths, formatImportFileSize, messageOf } from '../importRun'
 import {
   FilePickerButton,
   ImportFigures,
@@ -16,6 +15,7 @@ import {
   ImportRows,
   type ImportStatus,
   ImportStatusLine,
+  useImportProgress,
   useReloadNotes,
 } from '../parts'
 import { importedText, importObsidianVault, type VaultImportResult, type VaultNoteFormat } from './importVault'
@@ -78,7 +78,7 @@ export function ObsidianImportPanel() {
   const [scan, setScan] = useState<VaultScan | null>(null)
   const [rootName, setRootName] = useState('')
   const [message, setMessage] = useState('')
-  const [progress, setProgress] = useState<TransferProgress | null>(null)
+  const [progress, setProgress] = useImportProgress()
   const [result, setResult] = useState<VaultImportResult | null>(null)
   const [format, setFormat] = useState(loadObsidianImportFormat)
 
@@ -100,7 +100,7 @@ export function ObsidianImportPanel() {
       const found = await look()
       if (!isLatest()) return
       const { notes, folders, attachments } = found.stats
-      setScan(found)
+      setScan({ ...found, entries: found.entries.sort((a, b) => comparePaths(a.vaultPath, b.vaultPath)) })
       setRootName(found.rootFolderName)
       setResult(null)
       setStatus('ready')

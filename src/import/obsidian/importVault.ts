@@ -5,7 +5,6 @@ import { findCodeRanges } from '@/content/codeRanges'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { runConversion } from '@/content/runConversion'
 import { inlineText } from '@/i18n/inlineTexts'
-import { decodeText } from '@/lib/decodeText'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
   askBeforeLeaving,
@@ -16,6 +15,7 @@ import {
   type PlacedNote,
   plainDocument,
   safeUploadFileName,
+  textsInTurn,
   withStoredPictures,
 } from '../importRun'
 import { openVaultFile, type VaultEntry, type VaultScan } from './scanVault'
@@ -69,6 +69,7 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress }: Vau
   const missing = new Set<string>()
   const ambiguous = new Set<string>()
   const store = createNoteStore(notes.length)
+  const textOf = textsInTurn(notes, openVaultFile)
   const total = notes.length
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
@@ -93,7 +94,7 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress }: Vau
     const { vaultPath } = entry
     report('reading', place, `${inlineText(['解析', 'Reading'])} ${place + 1}/${total}: ${vaultPath}`)
     try {
-      const text = decodeText(await (await openVaultFile(entry)).arrayBuffer()).replace(/^\ufeff/, '')
+      const text = await textOf(place)
       const notebookPath = [root, ...entry.notebookPath.map(sanitizeVaultFolderName)]
       const { content, text: contentText } = buildVaultNoteContent(text, entry, contentFormat)
       const note: ImportNote = {

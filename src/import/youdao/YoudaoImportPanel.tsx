@@ -1,10 +1,9 @@
 import { FolderOpen } from 'lucide-react'
 import { useState } from 'react'
 import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
-import type { TransferProgress } from '@/lib/transferProgress'
 import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
-import { formatImportFileSize, messageOf } from '../importRun'
+import { comparePaths, formatImportFileSize, messageOf } from '../importRun'
 import {
   FilePickerButton,
   ImportFigures,
@@ -14,6 +13,7 @@ import {
   ImportRows,
   type ImportStatus,
   ImportStatusLine,
+  useImportProgress,
   useReloadNotes,
 } from '../parts'
 import { defaultYoudaoRoot, importedText, importYoudaoExport } from './importYoudao'
@@ -48,7 +48,7 @@ export function YoudaoImportPanel() {
   const [scan, setScan] = useState<YoudaoScan | null>(null)
   const [rootName, setRootName] = useState(defaultYoudaoRoot)
   const [message, setMessage] = useState('')
-  const [progress, setProgress] = useState<TransferProgress | null>(null)
+  const [progress, setProgress] = useImportProgress()
   const [errors, setErrors] = useState<readonly string[]>([])
 
   const read = (files: readonly File[]) => {
@@ -59,7 +59,7 @@ export function YoudaoImportPanel() {
       try {
         const found = scanYoudaoExport(files)
         const { notes, attachments } = found.stats
-        setScan(found)
+        setScan({ ...found, entries: found.entries.sort((a, b) => comparePaths(a.relPath, b.relPath)) })
         setStatus('ready')
         setMessage(
           inlineText([
