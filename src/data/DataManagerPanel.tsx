@@ -15,6 +15,7 @@ import { DesktopDataDirCard } from './DesktopDataDirCard'
 import { DatabaseTab } from './database/DatabaseTab'
 import { DATA_MANAGER_SCOPE_TABS, type DataManagerTab, type DataScope, type ScopeTarget, tabIn } from './dataScope'
 import { FactoryReset } from './FactoryReset'
+import { ImportHub } from './importHub/ImportHub'
 import { LocalFirstSyncCard } from './LocalFirstSyncCard'
 import { ScopeExport } from './ScopeExport'
 
@@ -140,6 +141,7 @@ export function DataManagerPanel() {
       >
         <TabPanel value={tab} className="pt-4">
           {tab === 'export' && <ScopeExport key={target.workspaceId} target={target} />}
+          {tab === 'import' && <ImportHub key={target.workspaceId} target={target} />}
           {tab === 'database' && <DatabaseTab />}
           {tab === 'backup' && <BackupTab isAdmin={isAdmin} ownAddress={user?.email ?? ''} />}
           {tab === 'danger' && <FactoryReset />}

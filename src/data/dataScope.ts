@@ -3,8 +3,8 @@ export type DataScope = 'personal' | 'workspace' | 'system'
 export type DataManagerTab = 'export' | 'import' | 'database' | 'backup' | 'danger'
 
 export const DATA_MANAGER_SCOPE_TABS: Readonly<Record<DataScope, readonly DataManagerTab[]>> = {
-  personal: ['export'],
-  workspace: ['export'],
+  personal: ['export', 'import'],
+  workspace: ['export', 'import'],
   system: ['database', 'backup', 'danger'],
 }
 

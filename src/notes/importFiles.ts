@@ -10,8 +10,14 @@ import { findImportNotebook, warnOfNoPlace } from './lockedNotebooks'
 
 const wordService = () => import('@/files/wordNoteService')
 
+const importText = async (notebookId: string, file: File) =>
+  (await (await import('@/import/importService')).importMarkdownAsNote({ notebookId, file })).note
+
 /** How a file becomes a note, by its ending. */
 const imports: Record<(typeof importedKinds)[number], (notebookId: string, file: File) => Promise<Note>> = {
+  '.md': importText,
+  '.markdown': importText,
+  '.txt': importText,
   '.docx': async (notebookId, file) => (await (await wordService()).importDocxAsNote({ notebookId, file })).note,
 }
 
@@ -20,18 +26,16 @@ const importOf = ({ name }: File) => {
   return kind && imports[kind]
 }
 
-/** Asks for a Word document and opens the note that it becomes. null: there is none, and the user knows why. */
-export async function importWordNote(context: NoteContext, notebookId: string): Promise<Note | null> {
+/** Opens the note that a Word document becomes. null: there is none, and the user knows why. */
+export async function importWordNote(context: NoteContext, notebookId: string, file: File): Promise<Note | null> {
   try {
-    const { pickDocxFile, importDocxAsNote } = await wordService()
-    const file = await pickDocxFile()
-    if (!file) return null
-    const { note } = await importDocxAsNote({ notebookId, file })
+    const note = await imports['.docx'](notebookId, file)
     toast.success(t('fixed.notes.imported'))
     return await showNewNote(context, note)
   } catch (error) {
+    if (codeOf(error) === 'IMPORT_CANCELLED') return null
     console.error('创建笔记失败:', error)
-    if (codeOf(error) !== 'IMPORT_CANCELLED') toast.error(messageOf(error) || t('noteList.createFailed'))
+    toast.error(messageOf(error) || t('noteList.createFailed'))
     return null
   }
 }

@@ -1,0 +1,81 @@
+import clsx from 'clsx'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ScopeTarget } from '../dataScope'
+import { Notice } from '../parts'
+import { FileImportPanel } from './FileImportPanel'
+import {
+  IMPORT_METHOD_GROUPS,
+  type ImportMethodId,
+  importMethods,
+  loadImportMethod,
+  saveImportMethod,
+} from './importMethods'
+
+const titles = {
+  siyuan: 'importMethodSiyuan',
+  obsidian: 'importMethodObsidian',
+  youdao: 'importMethodYoudao',
+  generic: 'importMethodGeneric',
+  sorna: 'importMethodSorna',
+} as const
+const groups = { migration: 'Migration', general: 'General', restore: 'Restore' } as const
+
+/** First where the notes come from, then the files. */
+export function ImportHub({ target }: { target: ScopeTarget }) {
+  const { t } = useTranslation()
+  const [method, setMethod] = useState(loadImportMethod)
+  const { Panel } = importMethods[method]
+
+  const choose = (next: ImportMethodId) => {
+    setMethod(next)
+    saveImportMethod(next)
+  }
+
+  return (
+    <>
+      <h4 className="font-semibold">{t('dataManager.importNotes')}</h4>
+      <p className="mt-0.5 text-sm text-tertiary">{t('dataManager.importHubDescription')}</p>
+      {target.isImportOff && (
+        <div className="mt-3">
+          <Notice message={{ kind: 'error', text: t('dataManager.scope.personalImportDisabled') }} />
+        </div>
+      )}
+      {IMPORT_METHOD_GROUPS.map((group) => (
+        <section key={group.id} aria-labelledby={`import-group-${group.id}`} className="mt-4">
+          <h5 id={`import-group-${group.id}`} className="font-medium text-secondary text-sm">
+            {t(`dataManager.importGroup${groups[group.id]}`)}
+          </h5>
+          <div className="mt-1.5 grid gap-2 sm:grid-cols-2 lg:grid-cols-3">
+            {group.methods.map((id) => (
+              <button
+                key={id}
+                type="button"
+                aria-pressed={id === method}
+                disabled={target.isImportOff}
+                onClick={() => choose(id)}
+                className={clsx(
+                  'flex min-w-0 items-center gap-2.5 rounded-card border border-line px-3 py-2 text-left hover:bg-hover disabled:opacity-50',
+                  'aria-pressed:border-accent aria-pressed:bg-active [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-tertiary',
+                )}
+              >
+                {importMethods[id].icon}
+                <span className="min-w-0">
+                  <span className="block truncate font-medium">{t(`dataManager.${titles[id]}`)}</span>
+                  <span className="block truncate text-sm text-tertiary">{t(`dataManager.${titles[id]}Desc`)}</span>
+                </span>
+              </button>
+            ))}
+          </div>
+        </section>
+      ))}
+      <div className="mt-5 border-line border-t pt-5">
+        {Panel
+          ? !target.isImportOff && <Panel key={method} />
+          : (method === 'siyuan' || method === 'generic') && (
+              <FileImportPanel key={method} method={method} target={target} />
+            )}
+      </div>
+    </>
+  )
+}

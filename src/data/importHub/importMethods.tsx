@@ -1,0 +1,51 @@
+import { Box, FileText, FolderOpen, NotebookPen, PackageOpen } from 'lucide-react'
+import type { ComponentType, ReactNode } from 'react'
+import { ObsidianImportPanel } from '@/import/obsidian/ObsidianImportPanel'
+import { YoudaoImportPanel } from '@/import/youdao/YoudaoImportPanel'
+import { readChoice, writeChoice } from '@/lib/choices'
+import { PackageRestoreCard } from './PackageRestoreCard'
+
+export type ImportMethodId = 'siyuan' | 'obsidian' | 'youdao' | 'generic' | 'sorna'
+
+export type ImportFormat = 'markdown' | 'tiptap-json'
+
+export const IMPORT_METHOD_GROUPS: readonly { id: 'migration' | 'general' | 'restore'; methods: ImportMethodId[] }[] = [
+  { id: 'migration', methods: ['siyuan', 'obsidian', 'youdao'] },
+  { id: 'general', methods: ['generic'] },
+  { id: 'restore', methods: ['sorna'] },
+]
+
+/** A source is offered once its panel stands. Two of them share the panel for files. */
+export const importMethods: Readonly<Record<ImportMethodId, { icon: ReactNode; Panel?: ComponentType }>> = {
+  siyuan: { icon: <Box /> },
+  obsidian: { icon: <FolderOpen />, Panel: ObsidianImportPanel },
+  youdao: { icon: <NotebookPen />, Panel: YoudaoImportPanel },
+  generic: { icon: <FileText /> },
+  sorna: { icon: <PackageOpen />, Panel: PackageRestoreCard },
+}
+
+const methodKey = 'sorna-data-manager-import-method'
+
+export const isImportMethodId = (value: unknown): value is ImportMethodId =>
+  typeof value === 'string' && Object.hasOwn(importMethods, value)
+
+export function loadImportMethod(): ImportMethodId {
+  const stored = readChoice(methodKey)
+  return isImportMethodId(stored) ? stored : 'generic'
+}
+
+export const saveImportMethod = (method: ImportMethodId) => writeChoice(methodKey, method)
+
+export const IMPORT_FORMAT_PREF_KEYS = {
+  siyuan: 'sorna-import-format:siyuan',
+  generic: 'sorna-import-format:generic-markdown',
+} as const
+
+export function loadImportFormatPref(method: keyof typeof IMPORT_FORMAT_PREF_KEYS): ImportFormat {
+  const stored = readChoice(IMPORT_FORMAT_PREF_KEYS[method])
+  if (stored === 'markdown' || stored === 'tiptap-json') return stored
+  return method === 'siyuan' ? 'tiptap-json' : 'markdown'
+}
+
+export const saveImportFormatPref = (method: keyof typeof IMPORT_FORMAT_PREF_KEYS, format: ImportFormat) =>
+  writeChoice(IMPORT_FORMAT_PREF_KEYS[method], format)

@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest'
+import { convertRecord, readFrontMatter, unwrapWholeDocumentFence } from './convert'
+import { notebookPathOf } from './readers/readFiles'
+import { detectSavedPageSource, titleFromHtml } from './readers/savedPage'
+
+const types = (content: string) => JSON.parse(content).content.map(({ type }: { type: string }) => type)
+
+it('takes back title, times and text of a note that left from here', () => {
+  const head = '---\ntitle: "Plan: \\"A\\""\ncontentFormat: "markdown"\ncreated: 2020-01-02\n---\n'
+  expect(readFrontMatter(`${head}Text`)).toMatchObject({ title: 'Plan: "A"', createdAt: '2020-01-02', body: 'Text' })
+  const note = { source: 'md', name: 'a.md' }
+  expect(convertRecord(note, `${head}Text`, 'markdown').content).toBe('Text')
+  // Other people's settings, and a rule in the text, belong to the note.
+  const foreign = '---\ntags: [a]\n---\nText\n\n---\ncreated: today\n---\n'
+  expect(convertRecord(note, foreign, 'markdown').content).toBe(foreign.trim())
+  expect(readFrontMatter('Text\n---\ncreated: today\n---\n').createdAt).toBeUndefined()
+})
+
+it('reads each kind of file, and nothing in it runs', () => {
+  const rich = convertRecord({ source: 'md', name: 'a' }, '````markdown\n# Hi\n\n- [x] done\n````', 'tiptap-json')
+  expect(types(rich.content)).toEqual(['heading', 'taskList'])
+  const page =
+    '<body><nav>menu</nav><article><p onclick="x()">a<script>x()</script></p><a href="javascript:x()">b</a></article>'
+  const clean = convertRecord({ source: 'html', name: 'a' }, page, 'tiptap-json').content
+  expect(clean).toContain('"a"')
+  expect(clean).not.toMatch(/menu|x\(\)/)
+  expect(convertRecord({ source: 'txt', name: 'a' }, '<b>\n\n2', 'markdown').content).toContain('"<b>"')
+  expect(unwrapWholeDocumentFence('```python\na\n```')).toBe('```python\na\n```')
+})
+
+it('knows saved pages and the folders of an archive', () => {
+  expect(titleFromHtml('<title> </title><h1>A &amp; <b>B</b></h1>', 'x')).toBe('A & B')
+  expect(detectSavedPageSource('<p>from my OPPO phone')).toBe('oppo')
+  expect(notebookPathOf('Work/assets/a.md', 'Notes')).toEqual(['Notes', 'Work'])
+  expect(notebookPathOf('Notes/a.md', 'Notes')).toEqual(['Notes'])
+})

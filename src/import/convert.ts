@@ -1,0 +1,121 @@
+import type { ContentFormat } from '@/api/records'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { parseInertHtml } from '@/content/richTextHtml'
+import { runConversion } from '@/content/runConversion'
+import { plainDocument } from './importRun'
+import type { VaultEntry } from './obsidian/scanVault'
+import { collectVaultReferences, resolveVaultLink, rewriteVaultReferences } from './obsidian/vaultLinks'
+import { SAVED_PAGE_SOURCES, savedPageContent } from './readers/savedPage'
+import type { ImportFileRecord } from './records'
+
+export interface ImportedText {
+  content: string
+  contentText: string
+  contentFormat: ContentFormat
+}
+
+/** The head that notes leave with, or the settings of another program. */
+export interface FrontMatter {
+  title?: string
+  createdAt?: string
+  updatedAt?: string
+  /** Our own: it goes. Others belong to the text. */
+  isOwn: boolean
+  body: string
+}
+
+const isPage = (source: string) => (SAVED_PAGE_SOURCES as readonly string[]).includes(source)
+const isHtml = (source: string) => source === 'pdf' || isPage(source)
+
+/** Only what stands at the very top counts: a rule further down belongs to the note. */
+export function readFrontMatter(text: string): FrontMatter {
+  const [block = '', settings] = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
+  if (settings === undefined) return { isOwn: false, body: text }
+  const value = (name: string) => new RegExp(`^${name}:[ \\t]*(.*?)[ \\t]*$`, 'im').exec(settings)?.[1]
+  const isOwn = value('contentformat') !== undefined || value('sourcecontentformat') !== undefined
+  return {
+    title: isOwn ? unquoteYamlScalar(value('title') ?? '').trim() || undefined : undefined,
+    createdAt: value('created'),
+    updatedAt: value('updated'),
+    isOwn,
+    body: text.slice(block.length),
+  }
+}
+
+export function unquoteYamlScalar(text: string): string {
+  if (/^'.*'$/s.test(text)) return text.slice(1, -1).replaceAll("''", "'")
+  if (!/^".*"$/s.test(text)) return text.trim()
+  try {
+    return JSON.parse(text) as string
+  } catch {
+    return text.slice(1, -1).replaceAll('\\"', '"')
+  }
+}
+
+/** A whole document inside one fence is that document; code of a named language stays code. */
+export function unwrapWholeDocumentFence(text: string): string {
+  const lines = text.split('\n')
+  const first = lines.findIndex((line) => line.trim())
+  const last = lines.findLastIndex((line) => line.trim())
+  const [, fence = '', language = ''] = /^\s*(`{3,}|~{3,})\s*(\S*)/.exec(lines[first] ?? '') ?? []
+  if (!fence || first === last || (language && !/^(?:markdown|md)$/i.test(language))) return text
+  const end = lines[last]?.trim() ?? ''
+  const isClosed = end.length >= fence.length && [...end].every((character) => character === fence[0])
+  return isClosed ? lines.slice(first + 1, last).join('\n') : text
+}
+
+/** The note's text in the wanted format. A text that no conversion takes arrives as plain paragraphs. */
+export function convertRecord(
+  { source, name }: Pick<ImportFileRecord, 'source' | 'name'>,
+  text: string,
+  format: 'markdown' | 'tiptap-json',
+): ImportedText {
+  if (source === 'txt') return { content: plainDocument(text), contentText: text.trim(), contentFormat: 'tiptap-json' }
+  if (format === 'markdown' && !isHtml(source)) {
+    const { isOwn, body } = readFrontMatter(text)
+    const content = (isOwn ? body : text).trim()
+    return { content, contentText: markdownToPlainText(body), contentFormat: 'markdown' }
+  }
+  const job = isHtml(source)
+    ? ({ text: isPage(source) ? savedPageContent(text) : text, from: 'html' } as const)
+    : ({ text: unwrapWholeDocumentFence(readFrontMatter(text).body), from: 'markdown' } as const)
+  try {
+    return runConversion({ ...job, to: 'tiptap-json' })
+  } catch (error) {
+    console.warn(`${name} is kept as plain text:`, error)
+    const plain = isHtml(source) ? (parseInertHtml(text).textContent ?? '') : text
+    return { content: plainDocument(plain), contentText: plain.trim(), contentFormat: 'tiptap-json' }
+  }
+}
+
+/** The files beside it that the text shows. */
+export function filesShownIn({ files, name, source }: ImportFileRecord, text: string): VaultEntry[] {
+  if (!files) return []
+  const found = isHtml(source)
+    ? addressesIn(text).map((address) => resolveVaultLink(address, name, files).entry)
+    : collectVaultReferences(text, name, files).map(({ resolution }) => resolution.entry)
+  return [...new Set(found.filter((entry) => entry !== undefined))]
+}
+
+/** Puts the addresses of uploaded files (by their paths) where the text names them. */
+export function withUploadedFiles(
+  { files, name, source }: ImportFileRecord,
+  text: string,
+  urls: ReadonlyMap<string, string>,
+): string {
+  if (!files) return text
+  if (!isHtml(source)) return rewriteVaultReferences(text, name, files, urls)
+  const body = parseInertHtml(text)
+  for (const element of body.querySelectorAll('[src], a[href]')) {
+    const attribute = element.hasAttribute('src') ? 'src' : 'href'
+    const { entry } = resolveVaultLink(element.getAttribute(attribute) ?? '', name, files)
+    const address = entry && urls.get(entry.vaultPath)
+    if (address) element.setAttribute(attribute, address)
+  }
+  return body.innerHTML
+}
+
+const addressesIn = (html: string) =>
+  [...parseInertHtml(html).querySelectorAll('[src], a[href]')].map(
+    (element) => element.getAttribute('src') ?? element.getAttribute('href') ?? '',
+  )

@@ -1,0 +1,43 @@
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { inlineText } from '@/i18n/inlineTexts'
+import { decodeText } from '@/lib/decodeText'
+import { convertRecord, readFrontMatter } from './convert'
+import { withoutEnding } from './records'
+
+export const MAX_MARKDOWN_NOTE_FILE_SIZE = 10 * 2 ** 20
+const previewLength = 200
+
+/** One Markdown or text file as one note. Nothing half-made stays when it fails. */
+export async function importMarkdownAsNote({
+  notebookId,
+  file,
+}: {
+  notebookId: string
+  file: File
+}): Promise<{ note: Note; previewText: string }> {
+  if (file.size > MAX_MARKDOWN_NOTE_FILE_SIZE) {
+    const size = (file.size / 2 ** 20).toFixed(1)
+    throw new Error(
+      inlineText([`文件过大（${size} MB），上限 10 MB`, `This file is too large (${size} MB); 10 MB are possible`]),
+    )
+  }
+  const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
+  const source = /\.(?:md|markdown)$/i.test(file.name) ? 'md' : 'txt'
+  const head = source === 'md' ? readFrontMatter(text) : undefined
+  const heading = head && /^[ \t]*#[ \t]+(\S.*)$/m.exec(head.body)?.[1]?.trim()
+  const { content, contentText, contentFormat } = convertRecord({ source, name: file.name }, text, 'tiptap-json')
+  const answer = await api.importNotes(
+    [
+      {
+        title: head?.title || heading || withoutEnding(file.name),
+        ...{ content, contentText, contentFormat },
+        createdAt: head?.createdAt,
+        updatedAt: head?.updatedAt,
+      },
+    ],
+    notebookId,
+  )
+  const note = await api.getNote(answer.notes[0]?.id ?? '')
+  return { note, previewText: contentText.slice(0, previewLength) }
+}

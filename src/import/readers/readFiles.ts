@@ -1,0 +1,131 @@
+import { inlineText } from '@/i18n/inlineTexts'
+import { decodeText } from '@/lib/decodeText'
+import { openVaultFile, readVaultZip, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
+import { buildAttachmentIndex, collectVaultReferences, type VaultAttachmentIndex } from '../obsidian/vaultLinks'
+import { cleanFolderName } from '../obsidian/vaultPaths'
+import {
+  type ExportMetadata,
+  type ImportFileRecord,
+  isImportable,
+  withoutEnding,
+  type ZipImportResult,
+} from '../records'
+import { readPdfText } from './pdf'
+import { detectSavedPageSource, titleFromHtml } from './savedPage'
+
+export const DEFAULT_IMPORT_NOTEBOOK_NAME = ['导入的笔记', 'Imported notes'] as const
+
+const assetFolders = new Set(['assets', 'images'])
+
+/** Loose files: notes, and the pictures that lie beside them. */
+export async function readMarkdownFiles(picked: readonly File[]): Promise<ImportFileRecord[]> {
+  const { entries } = scanVaultFolder(picked)
+  const others = entries.filter(({ fileName, kind }) => kind !== 'skipped' && !isImportable(fileName))
+  const files = others.length > 0 ? buildAttachmentIndex(others) : undefined
+  const notes = entries.filter(({ fileName, kind }) => kind !== 'skipped' && isImportable(fileName))
+  const records: ImportFileRecord[] = []
+  // A file that can't be read ends it here, while people still see what they have picked.
+  for (const entry of notes) records.push({ ...(await recordOf(entry)), ...(files && { files }) })
+  return records
+}
+
+async function recordOf(entry: VaultEntry): Promise<ImportFileRecord> {
+  const { fileName, vaultPath, size } = entry
+  const base = { name: vaultPath, title: withoutEnding(fileName), size, selected: true }
+  const open = () => openVaultFile(entry)
+  const readText = async () => decodeText(await (await open()).arrayBuffer()).replace(/^\ufeff/, '')
+  if (/\.pdf$/i.test(fileName)) {
+    const text = await readPdfText(await open(), fileName)
+    return { ...base, source: 'pdf', read: async () => text }
+  }
+  if (/\.html?$/i.test(fileName)) {
+    const page = await readText()
+    return { ...base, title: titleFromHtml(page, base.title), source: detectSavedPageSource(page), read: readText }
+  }
+  return { ...base, source: /\.txt$/i.test(fileName) ? 'txt' : 'md', read: readText }
+}
+
+/** One archive: a package of our own as a whole, or any folder of notes. */
+export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImportResult> {
+  const { entries } = await readVaultZip(file)
+  const find = (name: string) => entries.find(({ vaultPath }) => vaultPath === name)
+  const manifest = await readJson(find('manifest.json'))
+  if (isOwnPackage(manifest)) {
+    const title = file.name.replace(/(?:\.sorna)?\.zip$/i, '') || inlineText(['Sorna 数据包', 'Sorna package'])
+    const record: ImportFileRecord = {
+      ...{ name: file.name, title, size: file.size, selected: true, source: 'sorna-package' },
+      read: async () => '',
+      __sornaRoundTripPackage: file,
+    }
+    return { files: [record], meta: { version: String(manifest.formatVersion), app: 'sorna-note' } }
+  }
+  const metadata = (await readJson(find('metadata.json'))) as ExportMetadata | null
+  const meta = metadata?.app === 'sorna-note' ? metadata : null
+  const rootName = cleanFolderName(file.name.replace(/\.zip$/i, '')) || inlineText([...DEFAULT_IMPORT_NOTEBOOK_NAME])
+
+  const index = buildAttachmentIndex(entries)
+  const shown = await shownFiles(entries, index)
+  const files: ImportFileRecord[] = []
+  for (const entry of entries) {
+    const { fileName, vaultPath, kind } = entry
+    if (kind === 'skipped' || !isImportable(fileName) || shown.has(vaultPath) || vaultPath === 'README.txt') continue
+    const notebookPath = notebookPathOf(vaultPath, rootName)
+    const record = await archivedRecord(entry)
+    files.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index })
+  }
+  return { files, meta }
+}
+
+/** A PDF without text still comes along: as a note that holds the file. */
+async function archivedRecord(entry: VaultEntry): Promise<ImportFileRecord> {
+  if (!/\.pdf$/i.test(entry.fileName)) return recordOf(entry)
+  const { vaultPath: name, fileName, size } = entry
+  const link = `[${fileName.replace(/[\\[\]]/g, '\\$&')}](</${name}>)`
+  return { name, title: withoutEnding(fileName), size, selected: true, source: 'md', read: async () => link }
+}
+
+/** A file that some note shows is no note of its own. */
+async function shownFiles(entries: readonly VaultEntry[], index: VaultAttachmentIndex): Promise<Set<string>> {
+  const shown = new Set<string>()
+  const candidates = entries.filter(({ fileName, kind }) => kind !== 'note' && isImportable(fileName))
+  if (candidates.length === 0) return shown
+  for (const entry of entries) {
+    if (entry.kind !== 'note') continue
+    const text = decodeText(await (await openVaultFile(entry)).arrayBuffer())
+    for (const { resolution } of collectVaultReferences(text, entry.vaultPath, index)) {
+      if (resolution.entry) shown.add(resolution.entry.vaultPath)
+    }
+  }
+  return shown
+}
+
+async function readJson(entry: VaultEntry | undefined): Promise<Record<string, unknown> | null> {
+  if (!entry) return null
+  try {
+    return JSON.parse(decodeText(await (await openVaultFile(entry)).arrayBuffer())) as Record<string, unknown>
+  } catch (error) {
+    console.warn(`${entry.fileName} is no JSON:`, error)
+    return null
+  }
+}
+
+function isOwnPackage(manifest: Record<string, unknown> | null): manifest is Record<string, unknown> {
+  const form = Number(manifest?.formatVersion)
+  return manifest?.format === 'sorna-package' && manifest.app === 'sorna-note' && (form === 1 || form === 2)
+}
+
+/** Folder names from the top, which is the archive's own name. */
+export function notebookPathOf(path: string, rootName: string): string[] {
+  const folders = path
+    .split('/')
+    .slice(0, -1)
+    .filter((name) => !assetFolders.has(name.toLowerCase()))
+    .map(cleanFolderName)
+    .filter(Boolean)
+  return folders[0] === rootName ? folders : [rootName, ...folders]
+}
+
+/** One notebook for each file takes its name. */
+export function deriveNotebookNameFromFile(name: string | null | undefined): string | null {
+  return cleanFolderName(withoutEnding((name ?? '').split(/[\\/]/).at(-1) ?? '')) || null
+}

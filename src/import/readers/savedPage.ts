@@ -1,0 +1,51 @@
+import { parseInertHtml } from '@/content/richTextHtml'
+
+export const SAVED_PAGE_SOURCES = ['html', 'xiaomi', 'oppo', 'vivo', 'oneplus'] as const
+
+const marks: readonly (readonly [source: string, words: readonly string[]])[] = [
+  ['xiaomi', ['mi note', '小米笔记', 'miui', 'xiaomi']],
+  ['oppo', ['coloros', 'oppo', 'oplus']],
+  ['vivo', ['vivo', 'funtouch', 'originos']],
+  ['oneplus', ['oneplus', '一加', 'h2os', 'oxygenos']],
+]
+
+/** Whose notes a page holds, as far as it says so anywhere. */
+export function detectSavedPageSource(page: string): string {
+  const text = page.toLowerCase()
+  return marks.find(([, words]) => words.some((word) => text.includes(word)))?.[0] ?? 'html'
+}
+
+export function titleFromHtml(page: string, fallback: string): string {
+  const titles = [/<title\b[^>]*>([\s\S]*?)<\/title>/i, /<h[12]\b[^>]*>([\s\S]*?)<\/h[12]>/i]
+  const wordsOf = (markup: string) => parseInertHtml(markup).textContent?.trim()
+  return titles.map((pattern) => wordsOf(pattern.exec(page)?.[1] ?? '')).find(Boolean) ?? fallback
+}
+
+const contentOf = ['#js_content', '.rich_media_content', 'article', 'main', '[role=main]']
+const removed =
+  'script,style,noscript,iframe,frame,form,button,input:not([type=checkbox]),textarea,select,option,canvas,template,meta,link'
+const lazyAddresses = ['data-src', 'data-original', 'data-lazy-src', 'data-actualsrc']
+const holdsSomething = 'img,video,audio,table,pre,blockquote'
+
+/** What people wrote on a saved page, without the page around it. Nothing in it runs. */
+export function savedPageContent(page: string): string {
+  const body = parseInertHtml(page)
+  const found = contentOf.map((selector) => body.querySelector<HTMLElement>(selector)).find(Boolean)
+  const container = found && (found.textContent?.trim() || found.querySelector(holdsSomething)) ? found : body
+  for (const element of container.querySelectorAll(removed)) element.remove()
+  for (const image of container.querySelectorAll('img[src^="data:image/" i]')) {
+    const address = lazyAddresses
+      .map((name) => image.getAttribute(name)?.trim() ?? '')
+      .find((value) => /^(?:https?:)?\/\//i.test(value))
+    if (address) image.setAttribute('src', address.startsWith('//') ? `https:${address}` : address)
+  }
+  // A page that is only lines keeps them.
+  for (const block of container.querySelectorAll('div')) {
+    if (!block.querySelector('div,p,ul,ol,table,pre,blockquote,h1,h2,h3,h4,h5,h6')) {
+      const paragraph = block.ownerDocument.createElement('p')
+      paragraph.append(...block.childNodes)
+      block.replaceWith(paragraph)
+    }
+  }
+  return container.innerHTML.trim()
+}
