@@ -143,7 +143,10 @@ export function buildSlashCommandItems(translate: (key: TextKey) => string): Sla
 export function filterSlashItems(items: readonly SlashCommandItem[], query: string): readonly SlashCommandItem[] {
   const wanted = query.toLowerCase()
   if (!wanted) return items
-  return items.filter(({ id, label, description, keywords }) =>
+  const found = items.filter(({ id, label, description, keywords }) =>
     [label, description, id, ...keywords].some((text) => text.toLowerCase().includes(wanted)),
   )
+  // Whoever has typed a whole name means it: "ai" is in "daily", too.
+  const named = found.find(({ id }) => id.toLowerCase() === wanted)
+  return named ? [named, ...found.filter((item) => item !== named)] : found
 }
