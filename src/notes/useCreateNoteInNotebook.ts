@@ -1,7 +1,9 @@
 import { useCallback } from 'react'
+import type { Note } from '@/api/records'
+import { pickDocxFile } from '@/files/word/docxFile'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
-import { useNoteContext } from './commands/context'
+import { type NoteContext, useNoteContext } from './commands/context'
 import { createNote, type NoteCreateKind, newNote } from './commands/createNote'
 
 export type CreateNoteInNotebook = (notebookId: string, kind?: NoteCreateKind) => Promise<void>
@@ -14,7 +16,7 @@ export function useCreateNoteInNotebook(): CreateNoteInNotebook {
       const { viewMode, selectedNotebookId, notebooks } = context.getState()
       const note =
         kind === 'word'
-          ? await (await import('./importFiles')).importWordNote(context, notebookId)
+          ? await createFromWord(context, notebookId)
           : await createNote(context, newNote(notebookId, kind))
       const notebook = notebooks.find(({ id }) => id === notebookId)
       if (note && !selectedNotebookId && viewMode !== 'notebook' && notebook) {
@@ -23,4 +25,10 @@ export function useCreateNoteInNotebook(): CreateNoteInNotebook {
     },
     [context],
   )
+}
+
+/** The file comes first: after a load, browsers may open no chooser any more. */
+async function createFromWord(context: NoteContext, notebookId: string): Promise<Note | null> {
+  const file = await pickDocxFile()
+  return file && (await import('./importFiles')).importWordNote(context, notebookId, file)
 }

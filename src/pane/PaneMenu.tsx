@@ -19,7 +19,7 @@ import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { announce } from '@/lib/events'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
-import { pictureCommands, printNote } from '@/notes/commands/exports'
+import { exportsOfOpenNote, printNote } from '@/notes/commands/exports'
 import { useAppValue } from '@/shell/store'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
@@ -37,7 +37,7 @@ import { backlinkBadge, useBacklinkCount } from './relations/useBacklinkCount'
 import { shareNote } from './share/command'
 
 /** What makes something else of the note. */
-const takingAway: readonly NoteCommand[] = [printNote, ...pictureCommands]
+const takingAway: readonly NoteCommand[] = [printNote, ...exportsOfOpenNote]
 
 interface PaneMenuProps {
   note: Note

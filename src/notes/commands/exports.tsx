@@ -48,6 +48,6 @@ export const exportCommands: readonly NoteCommand[] = [...ofList, ...ofTree]
 
 export const exportIdsOfList = ofList.map(({ id }) => id)
 /** For the menus of the open note. */
-export const pictureCommands = ofList.filter(({ id }) => /png|jpg/.test(id))
+export const exportsOfOpenNote = ofList.filter(({ id }) => /png|jpg|docx/.test(id))
 
 export const exportIdsOfTree = ofTree.map(({ id }) => id)
