@@ -55,6 +55,9 @@ export interface SornaEvents {
   /** What was copied or moved between spaces. */
   'sorna:note-transfer-complete': object | undefined
   'sorna:open-note-transfer': undefined
+  /** A package has come in; its history opens on it. */
+  'sorna:roundtrip-import-completed': { batchId: string }
+  'sorna:open-roundtrip-import-history': { batchId?: string | undefined }
   'sorna:storage-changed': { reason: string }
   /** The note as the server has it, and what this page had written: records of the room that announces them. */
   'sorna:note-conflict-auto-resolved': { noteId: string; note: object | null; resolvedLocal: object; copy?: object }

@@ -26,6 +26,7 @@ import {
 } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
 import { reportSiyuanImport } from '../siyuanImport'
+import type { PackageImportPreview } from './packageImports'
 
 export interface ExportedNote {
   id: string
@@ -87,17 +88,6 @@ export interface PackageExportOptions {
   notebookId?: string
   includeSubNotebooks?: boolean
   includeTrashed?: boolean
-}
-
-export interface PackageImportAnswer extends Done {
-  error?: string
-  errors?: string[]
-  counts?: Record<string, number>
-}
-
-export interface PackageImportPreview extends PackageImportAnswer {
-  /** What the package holds. */
-  package?: Record<string, unknown>
 }
 
 export interface SiyuanImportAnswer extends Partial<Done> {
@@ -285,22 +275,25 @@ export const transferRoutes = {
         includeTrashed: options.includeTrashed === true ? 'true' : undefined,
       }),
     ),
-  /** What an import would do. */
-  dryRunSornaPackage: (file: File) =>
-    sendForm<PackageImportPreview>('/export/import/sorna-package?dryRun=1', [['file', file]], {
-      credentials: 'include',
-      failure: httpFailure,
-    }),
-  importSornaPackage: (file: File, options: { importMode?: string; targetNotebookId?: string } = {}) =>
-    sendForm<PackageImportAnswer>(
+  /** A package, as servers of before take it: `packageImports` shows a plan first, and can take it back. */
+  importSornaPackage: (
+    file: File,
+    options: { workspaceId?: string; importMode?: string; targetNotebookId?: string } = {},
+  ) =>
+    sendForm<PackageImportPreview>(
       withQuery('/export/import/sorna-package', {
+        ...workspaceQuery(options.workspaceId),
         importMode: options.importMode,
         targetNotebookId: options.targetNotebookId,
       }),
       [['file', file]],
       { credentials: 'include', failure: httpFailure },
     ),
-  /** As long as it takes. `onSiyuanImport` tells how far it is. */
+  dryRunSornaPackage: (file: File) =>
+    sendForm<PackageImportPreview>('/export/import/sorna-package?dryRun=1', [['file', file]], {
+      credentials: 'include',
+      failure: httpFailure,
+    }),
   importSiyuanPackage: async (
     file: File,
     options: { workspaceId?: string; targetNotebookId?: string; contentFormat?: ContentFormat } = {},

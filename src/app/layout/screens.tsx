@@ -2,6 +2,7 @@ import type { ComponentType, ReactNode } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { NoteImageExportHost } from '@/export/image/NoteImageExportHost'
 import { PackageExportOptionsHost } from '@/export/package/PackageExportOptionsHost'
+import { PackageImportHost } from '@/import/package/PackageImportHost'
 import { LivePreviewOnFirstUse } from '@/markdown/live/LivePreviewOnFirstUse'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
 import { NoteIconPlace } from '@/notes/icons/iconDialog'
@@ -86,6 +87,7 @@ export const companions: readonly ComponentType[] = [
   NoteImageExportHost,
   PackageExportOptionsHost,
   NoteTransferHost,
+  PackageImportHost,
 ]
 
 function NewNotes() {

@@ -1,0 +1,280 @@
+import clsx from 'clsx'
+import { Clock, RefreshCw, Undo2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { ImportBatch, PackageReport, PackageWarning } from '@/api/routes/packageImports'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Badge, type BadgeProps } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { IconButton } from '@/ui/IconButton'
+import { IconText } from '@/ui/IconText'
+import { Spinner } from '@/ui/Spinner'
+import { countOrZero, formatImportTime } from './figures'
+import { modeTexts, statusTexts, texts } from './historyTexts'
+import { type ImportHistory, useImportHistory } from './useImportHistory'
+
+const tones: Readonly<Record<string, BadgeProps['tone']>> = {
+  completed: 'success',
+  undone: 'plain',
+  failed: 'danger',
+}
+
+interface ImportHistoryDialogProps {
+  open: boolean
+  /** Empty: the one looked at last, else the newest. */
+  initialBatchId: string
+  onClose(): void
+}
+
+export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHistoryDialogProps) {
+  const { text } = useInlineTexts(texts)
+  const history = useImportHistory(open, initialBatchId)
+  const { isListLoading, isUndoing } = history
+  return (
+    <Dialog
+      open={open}
+      size="xl"
+      dismissible={!isUndoing}
+      onOpenChange={(next) => !next && onClose()}
+      title={<span id="round-trip-import-history-title">{text('title')}</span>}
+      description={text('subtitle')}
+      closeLabel={text('closeHistory')}
+      headerEnd={
+        <IconButton
+          label={text('refresh')}
+          size="md"
+          className="-mt-1"
+          disabled={isListLoading || isUndoing}
+          onClick={history.refresh}
+        >
+          <RefreshCw className={clsx(isListLoading && 'animate-spin')} />
+        </IconButton>
+      }
+      footer={
+        <Button variant="outline" disabled={isUndoing} onClick={onClose}>
+          {text('close')}
+        </Button>
+      }
+    >
+      <div className="grid gap-5 border-line border-t pt-4 md:min-h-96 md:grid-cols-[280px_minmax(0,1fr)]">
+        <BatchList history={history} />
+        <Details history={history} />
+      </div>
+    </Dialog>
+  )
+}
+
+function BatchList({ history }: { history: ImportHistory }) {
+  const { text } = useInlineTexts(texts)
+  const { items, isListLoading, selectedId, isUndoing, select } = history
+  if (items.length === 0) {
+    return <Waiting isBusy={isListLoading}>{text(isListLoading ? 'loadingList' : 'noBatches')}</Waiting>
+  }
+  return (
+    <ul className="flex flex-col gap-1 max-md:max-h-48 max-md:overflow-y-auto">
+      {items.map((batch) => (
+        <li key={batch.id}>
+          <button
+            type="button"
+            aria-current={batch.id === selectedId || undefined}
+            disabled={isUndoing}
+            onClick={() => select(batch.id)}
+            className={clsx(
+              'flex w-full flex-col gap-0.5 rounded-button px-2.5 py-2 text-left text-sm',
+              batch.id === selectedId ? 'bg-active' : 'hover:bg-hover',
+            )}
+          >
+            <span className="flex items-center gap-2 text-base">
+              <span className="min-w-0 flex-1 truncate font-medium">
+                {text(modeTexts[batch.importMode] ?? 'newRoot')}
+              </span>
+              <Badge tone={batch.status in tones ? tones[batch.status] : 'warning'}>
+                {text(statusTexts[batch.status] ?? 'running')}
+              </Badge>
+            </span>
+            <span className="flex items-center gap-1 text-tertiary">
+              <Clock className="size-3" />
+              {formatImportTime(batch.completedAt || batch.createdAt)}
+            </span>
+            <span className="text-tertiary">
+              {text('notes')} {countOrZero(batch.counts.notes) + countOrZero(batch.counts.updatedNotes)} ·{' '}
+              {text('files')} {countOrZero(batch.counts.attachments)}
+            </span>
+          </button>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function Details({ history }: { history: ImportHistory }) {
+  const { text } = useInlineTexts(texts)
+  const { details, isDetailLoading, error, undoConflicts } = history
+  const problem = (error || undoConflicts.length > 0) && (
+    <div role="alert" className="rounded-card bg-danger-muted px-3 py-2 text-danger text-sm">
+      <strong className="font-semibold">{error}</strong>
+      {undoConflicts.length > 0 && <Lines>{undoConflicts}</Lines>}
+    </div>
+  )
+  if (isDetailLoading) return <Waiting isBusy>{text('loadingReport')}</Waiting>
+  if (!details) return problem || <Waiting>{text('chooseBatch')}</Waiting>
+  return (
+    <div className="flex min-w-0 flex-col gap-4">
+      <About batch={details} />
+      <UndoBlock history={history} batch={details} />
+      {problem}
+      <Report batch={details} />
+    </div>
+  )
+}
+
+function About({ batch }: { batch: ImportBatch }) {
+  const { text } = useInlineTexts(texts)
+  const { counts } = batch
+  const sum = (...values: unknown[]) => values.reduce<number>((total, value) => total + countOrZero(value), 0)
+  const facts = [
+    [text('package'), text(batch.packageKind === 'markdown' ? 'markdownPackage' : 'sornaPackage')],
+    [text('source'), batch.sourceInstanceId || text('unknown')],
+    [text('target'), batch.workspaceId || text('personal')],
+    [text('exportBatch'), batch.sourceExportBatchId || text('unknown')],
+  ] as const
+  const figures = [
+    [text('folders'), sum(counts.notebooks, counts.updatedNotebooks)],
+    [text('notes'), sum(counts.notes, counts.updatedNotes)],
+    [text('tags'), sum(counts.tags)],
+    [text('files'), sum(counts.attachments)],
+  ] as const
+  return (
+    <section>
+      <h3 className="flex flex-wrap items-center gap-2 text-base">
+        <strong className="font-semibold">{text(modeTexts[batch.importMode] ?? 'newRoot')}</strong>
+        <Badge>{text(statusTexts[batch.status] ?? 'running')}</Badge>
+        <span className="text-sm text-tertiary">{formatImportTime(batch.completedAt || batch.createdAt)}</span>
+      </h3>
+      <div className="mt-2 grid gap-x-6 gap-y-1 text-sm text-tertiary md:grid-cols-2">
+        {facts.map(([label, value]) => (
+          <span key={label} className="truncate" title={value}>
+            {label}
+            <span className="text-primary">{value}</span>
+          </span>
+        ))}
+      </div>
+      <div className="mt-3 flex flex-wrap gap-x-8 gap-y-2 border-line border-y py-2.5">
+        {figures.map(([label, value]) => (
+          <div key={label} className="min-w-16">
+            <div className="font-semibold text-lg tabular-nums leading-6">{value}</div>
+            <div className="text-tertiary text-xs">{label}</div>
+          </div>
+        ))}
+      </div>
+    </section>
+  )
+}
+
+function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBatch }) {
+  const { text } = useInlineTexts(texts)
+  const { status, undo, undoneAt } = batch
+  const mayUndo = undo?.available === true
+  const [title, words, tone] =
+    status === 'undone'
+      ? [text('undone'), text('undoneAt') + formatImportTime(undoneAt), 'bg-success-muted']
+      : mayUndo
+        ? [
+            text('canUndo'),
+            text('canUndoUntil') + formatImportTime(undo.expiresAt) + text('willCheck'),
+            'bg-accent-muted',
+          ]
+        : [text('cannotUndo'), undo?.reason || undo?.error || text('noSnapshot'), 'bg-surface']
+  return (
+    <section className={clsx('flex flex-wrap items-center gap-3 rounded-card px-3 py-2.5', tone)}>
+      <div className="min-w-0 flex-1 basis-60">
+        <h4 className="font-semibold">{title}</h4>
+        <p className="text-secondary text-sm">{words}</p>
+      </div>
+      {mayUndo && (
+        <Button
+          variant="destructive"
+          size="sm"
+          icon={<Undo2 className="size-3.5" />}
+          busy={history.isUndoing}
+          disabled={history.isDetailLoading}
+          onClick={history.undo}
+        >
+          {text('undo')}
+        </Button>
+      )}
+    </section>
+  )
+}
+
+function Report({ batch }: { batch: ImportBatch }) {
+  const { text } = useInlineTexts(texts)
+  const listOf = <Key extends keyof PackageReport>(key: Key) => batch.result?.[key] ?? batch.preview?.[key] ?? []
+  const errors = listOf('errors') as (string | PackageWarning)[]
+  const warnings = listOf('warnings') as (string | PackageWarning)[]
+  const conflicts = listOf('conflicts') as NonNullable<PackageReport['conflicts']>
+  const lines = [
+    ...errors.map((error) => (typeof error === 'string' ? error : error.message || JSON.stringify(error))),
+    ...warnings.map((warning) =>
+      typeof warning === 'string' ? warning : warning.message || warning.type || JSON.stringify(warning),
+    ),
+  ]
+  return (
+    <>
+      <section className="text-sm">
+        <h4 className={clsx('font-semibold', errors.length > 0 && 'text-danger')}>
+          {text('errors')}
+          {errors.length}
+          {text('warnings')}
+          {warnings.length}
+        </h4>
+        {lines.length > 0 ? <Lines>{lines}</Lines> : <p className="text-tertiary">{text('noIssues')}</p>}
+      </section>
+      <section className="text-sm">
+        <h4 className="font-semibold">
+          {text('changes')}
+          {conflicts.length}
+        </h4>
+        {conflicts.length === 0 && <p className="text-tertiary">{text('noChanges')}</p>}
+        <ul className="mt-1 flex max-h-56 flex-col gap-1 overflow-y-auto">
+          {conflicts.slice(0, mostShown).map(({ action, originalName, importedName, sourceId }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
+            <li key={index} className="flex min-w-0 items-center gap-2">
+              <Badge>{action || 'change'}</Badge>
+              <span className="truncate">
+                <IconText text={originalName || sourceId || text('resource')} />
+                {importedName && importedName !== originalName && ` → ${importedName}`}
+              </span>
+            </li>
+          ))}
+          {conflicts.length > mostShown && <li className="text-tertiary">+{conflicts.length - mostShown}</li>}
+        </ul>
+      </section>
+    </>
+  )
+}
+
+/** Nobody reads thousands of lines here, and the page would feel them. */
+const mostShown = 500
+
+function Lines({ children }: { children: readonly string[] }) {
+  return (
+    <ul className="mt-1 flex max-h-40 list-disc flex-col gap-0.5 overflow-y-auto pl-4">
+      {children.map((line, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
+        <li key={index} className="[overflow-wrap:anywhere]">
+          {line}
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function Waiting({ isBusy, children }: { isBusy?: boolean; children: ReactNode }) {
+  return (
+    <p className="flex min-h-24 items-center justify-center gap-2 text-center text-tertiary">
+      {isBusy && <Spinner />}
+      {children}
+    </p>
+  )
+}

@@ -1,0 +1,39 @@
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { on } from '@/lib/events'
+import { onFirstUse } from '@/ui/onFirstUse'
+import { packageReviews, permissionQuestions } from './requests'
+
+const nothing = { Waiting: () => null }
+const PackageReviewDialog = onFirstUse(async () => (await import('./PackageReviewDialog')).PackageReviewDialog, nothing)
+const PermissionMappingDialog = onFirstUse(
+  async () => (await import('./PermissionMappingDialog')).PermissionMappingDialog,
+  nothing,
+)
+const ImportHistoryDialog = onFirstUse(async () => (await import('./ImportHistoryDialog')).ImportHistoryDialog, nothing)
+
+/** Where packages ask how they should come in, and where one sees what came. The history lies above a waiting review. */
+export function PackageImportHost() {
+  const review = useSyncExternalStore(packageReviews.subscribe, packageReviews.first)
+  const members = useSyncExternalStore(permissionQuestions.subscribe, permissionQuestions.first)
+  const [history, setHistory] = useState<{ batchId: string; isOpen: boolean } | null>(null)
+  useEffect(() => {
+    const open = (detail?: { batchId?: string }) => setHistory({ batchId: detail?.batchId ?? '', isOpen: true })
+    const stops = [on('sorna:roundtrip-import-completed', open), on('sorna:open-roundtrip-import-history', open)]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [])
+  return (
+    <>
+      {review && <PackageReviewDialog key={`review ${review.id}`} request={review} />}
+      {history && (
+        <ImportHistoryDialog
+          open={history.isOpen}
+          initialBatchId={history.batchId}
+          onClose={() => setHistory({ ...history, isOpen: false })}
+        />
+      )}
+      {members && <PermissionMappingDialog key={`members ${members.id}`} request={members} />}
+    </>
+  )
+}

@@ -1,0 +1,435 @@
+import clsx from 'clsx'
+import {
+  CircleCheck,
+  CopyPlus,
+  FolderTree,
+  History,
+  type LucideIcon,
+  RefreshCw,
+  ShieldCheck,
+  TriangleAlert,
+} from 'lucide-react'
+import { type CSSProperties, type ReactNode, useRef, useState } from 'react'
+import type {
+  PackageConflictEntry,
+  PackageCounts,
+  PackageImportPreview,
+  PackageImportStrategy,
+} from '@/api/routes/packageImports'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import type { QueuedRequest } from '@/lib/requestQueue'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { IconText } from '@/ui/IconText'
+import { Spinner } from '@/ui/Spinner'
+import { Tooltip } from '@/ui/Tooltip'
+import { VirtualRows } from '@/ui/VirtualRows'
+import { countOrZero, formatImportTime } from './figures'
+import { openImportHistory, type PackageReview, type PackageReviewDecision } from './requests'
+import { actionTexts, type ReviewText, texts } from './reviewTexts'
+
+interface Way {
+  icon: LucideIcon
+  /** The one colour of the card, its summary and the button. */
+  colour: string
+  title: ReviewText
+  description: ReviewText
+  planTitle: ReviewText
+  planDescription: ReviewText
+  noPlan: ReviewText
+  confirm: ReviewText
+  safety: readonly ReviewText[]
+  summary: readonly (readonly [ReviewText, keyof PackageCounts])[]
+}
+
+const ways: Readonly<Record<PackageImportStrategy, Way>> = {
+  copy: {
+    icon: CopyPlus,
+    colour: 'var(--color-accent-secondary)',
+    title: 'copyTitle',
+    description: 'copyDesc',
+    planTitle: 'copyPlanTitle',
+    planDescription: 'copyPlanDesc',
+    noPlan: 'copyNoPlan',
+    confirm: 'copyConfirm',
+    safety: ['copySafety', 'newIds', 'rollBack'],
+    summary: [],
+  },
+  merge: {
+    icon: FolderTree,
+    colour: 'var(--syntax-word)',
+    title: 'mergeTitle',
+    description: 'mergeDesc',
+    planTitle: 'mergePlanTitle',
+    planDescription: 'mergePlanDesc',
+    noPlan: 'mergeNoPlan',
+    confirm: 'mergeConfirm',
+    safety: ['mergeSafety', 'newIds', 'rollBack'],
+    summary: [
+      ['createdDirectories', 'notebooks'],
+      ['mergedDirectories', 'mergedNotebooks'],
+      ['renamedNotes', 'renamedNotes'],
+    ],
+  },
+  sync: {
+    icon: RefreshCw,
+    colour: 'var(--color-accent-strong)',
+    title: 'syncTitle',
+    description: 'syncDesc',
+    planTitle: 'syncPlanTitle',
+    planDescription: 'syncPlanDesc',
+    noPlan: 'syncNoPlan',
+    confirm: 'syncConfirm',
+    safety: ['syncSafety', 'localWins', 'noDeletion', 'rollBack'],
+    summary: [
+      ['createdDirectories', 'notebooks'],
+      ['createdNotes', 'notes'],
+      ['updatedDirectories', 'updatedNotebooks'],
+      ['updatedNotes', 'updatedNotes'],
+      ['unchangedNotes', 'unchangedNotes'],
+      ['localConflicts', 'localConflicts'],
+    ],
+  },
+}
+
+const strategies: readonly PackageImportStrategy[] = ['copy', 'merge', 'sync']
+
+/** What a package holds, the ways to bring it in, and what each would do. Nothing is written before it is confirmed. */
+export function PackageReviewDialog({ request }: { request: QueuedRequest<PackageReview, PackageReviewDecision> }) {
+  const { text } = useInlineTexts(texts)
+  const { question, answer } = request
+  const first = question.preview
+  const [strategy, setStrategy] = useState(question.initialStrategy ?? first.strategy ?? 'copy')
+  const [plans, setPlans] = useState<Partial<Record<PackageImportStrategy, PackageImportPreview>>>({
+    [strategy]: first,
+  })
+  const [isLoading, setLoading] = useState(false)
+  const [loadError, setLoadError] = useState('')
+
+  const plan = plans[strategy] ?? first
+  const way = ways[strategy]
+  const errors = [...(plan.errors ?? []), ...(loadError ? [loadError] : [])]
+  const WayIcon = way.icon
+
+  async function choose(next: PackageImportStrategy) {
+    if (next === strategy || isLoading) return
+    setStrategy(next)
+    setLoadError('')
+    if (plans[next] || !question.loadPreview) return
+    setLoading(true)
+    try {
+      const loaded = await question.loadPreview(next)
+      setPlans((known) => ({ ...known, [next]: loaded }))
+    } catch (error) {
+      setLoadError(`${text('loadFailed')}：${error instanceof Error ? error.message : String(error)}`)
+    }
+    setLoading(false)
+  }
+
+  return (
+    <Dialog
+      open
+      size="xl"
+      style={{ '--way': way.colour } as CSSProperties}
+      dismissible={!isLoading}
+      onOpenChange={() => answer({ accepted: false })}
+      title={<span id="round-trip-import-review-title">{text('title')}</span>}
+      description={text('subtitle')}
+      closeLabel={text('cancel')}
+      headerEnd={
+        <Tooltip content={text('historyHint')}>
+          <Button
+            variant="ghost"
+            size="sm"
+            aria-label={text('history')}
+            icon={<History className="size-4" />}
+            onClick={() => openImportHistory()}
+          >
+            <span className="max-md:hidden">{text('history')}</span>
+          </Button>
+        </Tooltip>
+      }
+      footer={
+        <>
+          <Button
+            variant="outline"
+            className="max-md:flex-1"
+            disabled={isLoading}
+            onClick={() => answer({ accepted: false })}
+          >
+            {text('cancel')}
+          </Button>
+          <Button
+            className="bg-(--way)! max-md:flex-1"
+            busy={isLoading}
+            disabled={errors.length > 0}
+            icon={<WayIcon className="size-4" />}
+            onClick={() => answer({ accepted: true, strategy })}
+          >
+            {text(isLoading ? 'loadingPlan' : way.confirm)}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex flex-col gap-4">
+        <Facts question={question} plan={plan} />
+        {question.loadPreview && (
+          <Ways first={first} strategy={strategy} isLoading={isLoading} onChoose={(next) => void choose(next)} />
+        )}
+        <Contents plan={plan} />
+        <div className="grid gap-x-8 gap-y-5 md:grid-cols-[minmax(0,1fr)_320px]">
+          <div className="flex min-w-0 flex-col gap-5">
+            <Summary way={way} counts={plan.counts ?? {}} />
+            <Conflicts way={way} entries={plan.conflicts ?? []} />
+          </div>
+          <div className="flex min-w-0 flex-col gap-5 text-sm">
+            <Attention errors={errors} warnings={plan.warnings ?? []} />
+            <section>
+              <Heading icon={<ShieldCheck className="text-tertiary" />}>{text('safetyTitle')}</Heading>
+              <Lines>{way.safety.map((key) => text(key))}</Lines>
+            </section>
+          </div>
+        </div>
+      </div>
+    </Dialog>
+  )
+}
+
+function Facts({ question, plan }: { question: PackageReview; plan: PackageImportPreview }) {
+  const { text } = useInlineTexts(texts)
+  const about = plan.package ?? {}
+  const kind = text(about.packageKind === 'markdown' ? 'packageKindMarkdown' : 'packageKindSorna')
+  const schema = about.schemaVersion ? ` · schema ${about.schemaVersion}` : ''
+  const facts: [string, ReactNode][] = [
+    [text('packageFile'), question.fileName],
+    [text('target'), <IconText key="target" text={question.targetLabel || text('currentSpace')} />],
+    [text('protocol'), `${kind} · v${about.formatVersion ?? '?'}${schema}`],
+    [text('exportedAt'), formatImportTime(about.exportedAt)],
+  ]
+  return (
+    <dl className="grid gap-x-8 gap-y-1.5 border-line border-t pt-3 text-sm md:grid-cols-2">
+      {facts.map(([label, value]) => (
+        <div key={label} className="flex min-w-0 gap-3">
+          <dt className="w-24 shrink-0 text-tertiary">{label}</dt>
+          <dd className="truncate" title={typeof value === 'string' ? value : undefined}>
+            {value}
+          </dd>
+        </div>
+      ))}
+      {about.sourceInstanceId && (
+        <div className="flex min-w-0 gap-3 md:col-span-2">
+          <dt className="w-24 shrink-0 text-tertiary">{text('sourceInstance')}</dt>
+          <dd className="truncate font-mono text-xs leading-5">{about.sourceInstanceId}</dd>
+        </div>
+      )}
+    </dl>
+  )
+}
+
+interface WaysProps {
+  first: PackageImportPreview
+  strategy: PackageImportStrategy
+  isLoading: boolean
+  onChoose(strategy: PackageImportStrategy): void
+}
+
+function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
+  const { text } = useInlineTexts(texts)
+  const offer = first.package?.sync
+  const maySync = offer?.available === true
+  return (
+    <section aria-label={text('strategyTitle')}>
+      <Heading>{text('strategyTitle')}</Heading>
+      <div className="mt-2 grid gap-2.5 md:grid-cols-3">
+        {strategies.map((key) => {
+          const { icon: Icon, title, description, colour } = ways[key]
+          const isChosen = key === strategy
+          return (
+            <button
+              key={key}
+              type="button"
+              aria-pressed={isChosen}
+              disabled={isLoading || (key === 'sync' && !maySync)}
+              onClick={() => onChoose(key)}
+              style={{ '--way': colour } as CSSProperties}
+              className={clsx(
+                'flex flex-col gap-1.5 rounded-card border p-3 text-left text-sm text-tertiary disabled:cursor-not-allowed',
+                isChosen
+                  ? 'border-(--way) bg-[color-mix(in_srgb,var(--way)_6%,transparent)] ring-(--way) ring-1 ring-inset'
+                  : 'border-line enabled:hover:bg-hover disabled:opacity-60',
+              )}
+            >
+              <span className="flex items-center gap-2 text-base text-primary">
+                {isLoading && isChosen ? (
+                  <Spinner className="size-4 shrink-0 text-(--way)" />
+                ) : (
+                  <Icon className={clsx('size-4 shrink-0', isChosen ? 'text-(--way)' : 'text-tertiary')} />
+                )}
+                <span className="font-medium">{text(title)}</span>
+                {key === 'copy' && <Badge tone="success">{text('copyBadge')}</Badge>}
+              </span>
+              <span>{text(description)}</span>
+              {key === 'sync' && (
+                <span className="font-medium text-secondary">
+                  {maySync
+                    ? `${text('linkedResources')}：${countOrZero(offer.linkedResources)}`
+                    : offer?.reason || text('syncUnavailable')}
+                </span>
+              )}
+            </button>
+          )
+        })}
+      </div>
+    </section>
+  )
+}
+
+function Contents({ plan }: { plan: PackageImportPreview }) {
+  const { text } = useInlineTexts(texts)
+  const counts = plan.package?.counts ?? plan.counts ?? {}
+  const formats = plan.package?.formatStats ?? {}
+  return (
+    <section className="flex flex-wrap items-center gap-x-6 gap-y-3 border-line border-y py-2.5">
+      {(['notebooks', 'notes', 'tags', 'attachments'] as const).map((key) => (
+        <Figure key={key} label={text(key)} value={countOrZero(counts[key])} />
+      ))}
+      <div className="min-w-0 md:border-line md:border-l md:pl-6">
+        <h4 className="text-tertiary text-xs">{text('formatTitle')}</h4>
+        <p className="flex flex-wrap gap-x-4 text-secondary">
+          {(['markdown', 'richText', 'html'] as const).map((key) => (
+            <span key={key}>
+              {text(key)} <strong className="font-semibold text-primary">{countOrZero(formats[key])}</strong>
+            </span>
+          ))}
+        </p>
+      </div>
+    </section>
+  )
+}
+
+function Figure({ label, value, isWarning }: { label: string; value: number; isWarning?: boolean }) {
+  const tone = value === 0 ? 'text-tertiary' : isWarning ? 'text-warning' : 'text-primary'
+  return (
+    <div className="min-w-20">
+      <div className={clsx('font-semibold text-lg tabular-nums leading-6', tone)}>{value}</div>
+      <div className="text-tertiary text-xs">{label}</div>
+    </div>
+  )
+}
+
+function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
+  const { text } = useInlineTexts(texts)
+  if (way.summary.length === 0) return null
+  const recreated = countOrZero(counts.recreatedResources)
+  return (
+    <section>
+      <Heading>{text('actionSummary')}</Heading>
+      <div className="mt-2 flex flex-wrap gap-x-4 gap-y-2 rounded-card bg-[color-mix(in_srgb,var(--way)_6%,transparent)] px-3.5 py-2.5">
+        {way.summary.map(([label, key]) => (
+          <Figure key={key} label={text(label)} value={countOrZero(counts[key])} isWarning={key === 'localConflicts'} />
+        ))}
+      </div>
+      {way === ways.sync && recreated > 0 && (
+        <p className="mt-1.5 text-sm text-tertiary">
+          {text('recreatedResources')}：{recreated}
+        </p>
+      )}
+    </section>
+  )
+}
+
+/** That of `h-8`. */
+const rowHeight = 32
+
+function Conflicts({ way, entries }: { way: Way; entries: readonly PackageConflictEntry[] }) {
+  const { text } = useInlineTexts(texts)
+  const scroller = useRef<HTMLDivElement>(null)
+  const icon =
+    entries.length > 0 ? <TriangleAlert className="text-warning" /> : <CircleCheck className="text-success" />
+  return (
+    <section>
+      <Heading icon={icon} count={entries.length}>
+        {text(way.planTitle)}
+      </Heading>
+      <p className="text-sm text-tertiary">{text(entries.length > 0 ? way.planDescription : way.noPlan)}</p>
+      {entries.length > 0 && (
+        <div ref={scroller} className="mt-2 max-h-64 overflow-y-auto overscroll-contain border-line border-t">
+          <VirtualRows
+            count={entries.length}
+            rowHeight={rowHeight}
+            scroller={scroller}
+            row={(index) => {
+              const { action, originalName, importedName } = entries[index] ?? { action: '' }
+              return (
+                <div key={index} className="flex h-8 items-center gap-3 border-line border-b">
+                  <span
+                    className={clsx(
+                      'w-28 shrink-0 truncate text-sm',
+                      action === 'sync-local-conflict' ? 'text-warning' : 'text-tertiary',
+                    )}
+                  >
+                    {text(actionTexts[action] ?? 'renameRoot')}
+                  </span>
+                  <span className="min-w-0 truncate" title={originalName}>
+                    <IconText text={originalName || '—'} />
+                  </span>
+                  {importedName !== undefined && importedName !== originalName && (
+                    <span className="min-w-0 truncate font-medium">
+                      → <IconText text={importedName || '—'} />
+                    </span>
+                  )}
+                </div>
+              )
+            }}
+          />
+        </div>
+      )}
+    </section>
+  )
+}
+
+interface AttentionProps {
+  errors: readonly string[]
+  warnings: NonNullable<PackageImportPreview['warnings']>
+}
+
+function Attention({ errors, warnings }: AttentionProps) {
+  const { text } = useInlineTexts(texts)
+  const lines = [...errors, ...warnings.map(({ message, type }) => message || type || 'warning')]
+  const isFine = lines.length === 0
+  return (
+    <section className={clsx(!isFine && 'rounded-card bg-danger-muted px-3 py-2.5')}>
+      <Heading
+        icon={isFine ? <CircleCheck className="text-success" /> : <TriangleAlert className="text-danger" />}
+        count={lines.length}
+      >
+        {text('warningsTitle')}
+      </Heading>
+      {isFine ? <p className="mt-1 text-tertiary">{text('noWarnings')}</p> : <Lines>{lines}</Lines>}
+    </section>
+  )
+}
+
+function Heading({ icon, count, children }: { icon?: ReactNode; count?: number; children: ReactNode }) {
+  return (
+    <h3 className="flex items-center gap-2 font-semibold text-base [&_svg]:size-4">
+      {icon}
+      {children}
+      {count !== undefined && <span className="font-normal text-tertiary">· {count}</span>}
+    </h3>
+  )
+}
+
+function Lines({ children }: { children: readonly string[] }) {
+  return (
+    <ul className="mt-1.5 flex max-h-56 list-disc flex-col gap-1 overflow-y-auto pl-4 text-secondary">
+      {children.map((line, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
+        <li key={index} className="[overflow-wrap:anywhere]">
+          {line}
+        </li>
+      ))}
+    </ul>
+  )
+}

@@ -1,0 +1,61 @@
+import type {
+  PackageImportPreview,
+  PackageImportStrategy,
+  PackagePermissionInspection,
+} from '@/api/routes/packageImports'
+import { announce } from '@/lib/events'
+import { createRequestQueue } from '@/lib/requestQueue'
+
+export interface PackageReview {
+  fileName: string
+  targetLabel: string
+  preview: PackageImportPreview
+  initialStrategy?: PackageImportStrategy
+  /** Another plan for the same file. */
+  loadPreview?(strategy: PackageImportStrategy): Promise<PackageImportPreview>
+}
+
+export type PackageReviewDecision = { accepted: false } | { accepted: true; strategy: PackageImportStrategy }
+
+export interface PermissionMappingAnswer {
+  applyPermissions: boolean
+  /** Source user id → account of this server. */
+  permissionMappings: Record<string, string>
+}
+
+/** What people decide before a package is imported. `PackageImportHost` draws the questions. */
+export const packageReviews = createRequestQueue<PackageReview, PackageReviewDecision>()
+export const permissionQuestions = createRequestQueue<PackagePermissionInspection, PermissionMappingAnswer>()
+
+export function enqueuePackageReview(
+  preview: PackageImportPreview,
+  options: Omit<PackageReview, 'preview'>,
+): Promise<PackageReviewDecision> {
+  return packageReviews.ask({ preview, ...options })
+}
+
+/** Packages without members ask nothing. */
+export async function requestPermissionMapping(
+  inspection: PackagePermissionInspection | undefined,
+): Promise<PermissionMappingAnswer> {
+  if (inspection?.included !== true) return { applyPermissions: false, permissionMappings: {} }
+  return permissionQuestions.ask(inspection)
+}
+
+const lastBatchKey = 'sorna-last-roundtrip-import-batch'
+
+/** The history opens on what was just imported. */
+export function notifyImportCompleted(batchId: string): void {
+  if (!batchId) return
+  try {
+    localStorage.setItem(lastBatchKey, batchId)
+  } catch {
+    // The event says it all the same.
+  }
+  announce('sorna:roundtrip-import-completed', { batchId })
+}
+
+/** Without an id on the batch looked at last, else on the newest. */
+export function openImportHistory(batchId?: string): void {
+  announce('sorna:open-roundtrip-import-history', { batchId })
+}

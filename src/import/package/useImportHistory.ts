@@ -1,0 +1,113 @@
+import { useEffect, useRef, useState } from 'react'
+import { api } from '@/api'
+import type { ImportBatch } from '@/api/routes/packageImports'
+import { inlineText } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { showConfirmDialog } from '@/shell/feedback'
+import { texts } from './historyTexts'
+
+const shownBatches = 50
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+/** The imports of this user, the report of one of them, and the way back. It outlives the dialog's closing. */
+export function useImportHistory(isOpen: boolean, initialBatchId: string) {
+  const [items, setItems] = useState<readonly ImportBatch[]>([])
+  const [selectedId, setSelectedId] = useState('')
+  const [details, setDetails] = useState<ImportBatch | null>(null)
+  const [isListLoading, setListLoading] = useState(false)
+  const [isDetailLoading, setDetailLoading] = useState(false)
+  const [isUndoing, setUndoing] = useState(false)
+  const [error, setError] = useState('')
+  const [undoConflicts, setUndoConflicts] = useState<readonly string[]>([])
+  const [askList] = useState(latest)
+  const [askDetails] = useState(latest)
+
+  /** Answers the batch to show. */
+  async function loadList(preferredId: string): Promise<string> {
+    const isLatest = askList()
+    setListLoading(true)
+    setError('')
+    let chosen = preferredId || selectedId
+    try {
+      const loaded = await api.packageImports.list(shownBatches)
+      if (!isLatest()) return ''
+      setItems(loaded)
+      chosen ||= loaded[0]?.id ?? ''
+      setSelectedId(chosen)
+    } catch (caught) {
+      if (!isLatest()) return ''
+      setError(messageOf(caught))
+      chosen = ''
+    }
+    setListLoading(false)
+    return chosen
+  }
+
+  async function loadDetails(id: string) {
+    const isLatest = askDetails()
+    if (!id) {
+      setDetails(null)
+      return
+    }
+    setDetailLoading(true)
+    setError('')
+    setUndoConflicts([])
+    try {
+      const loaded = await api.packageImports.get(id)
+      if (!isLatest()) return
+      setDetails(loaded)
+    } catch (caught) {
+      if (!isLatest()) return
+      setDetails(null)
+      setError(messageOf(caught))
+    }
+    setDetailLoading(false)
+  }
+
+  async function refresh(preferredId = '') {
+    const id = await loadList(preferredId)
+    if (id) await loadDetails(id)
+  }
+
+  function select(id: string) {
+    setSelectedId(id)
+    void loadDetails(id)
+  }
+
+  async function undo() {
+    if (!details?.undo?.available || isUndoing || isDetailLoading) return
+    const isConfirmed = await showConfirmDialog({
+      title: inlineText(texts.undoTitle),
+      description: inlineText(texts.undoText),
+      confirmText: inlineText(texts.undoConfirm),
+      cancelText: inlineText(texts.cancel),
+      danger: true,
+    })
+    if (!isConfirmed) return
+    setUndoing(true)
+    setError('')
+    setUndoConflicts([])
+    try {
+      setDetails(await api.packageImports.undo(details.id))
+      await loadList(details.id)
+    } catch (caught) {
+      const { conflicts } = caught as { conflicts?: unknown }
+      setError(messageOf(caught))
+      setUndoConflicts(Array.isArray(conflicts) ? conflicts.map(String) : [])
+    }
+    setUndoing(false)
+  }
+
+  const load = useRef(refresh)
+  load.current = refresh
+  useEffect(() => {
+    if (isOpen) void load.current(initialBatchId)
+  }, [isOpen, initialBatchId])
+
+  return {
+    ...{ items, selectedId, details, isListLoading, isDetailLoading, isUndoing, error, undoConflicts },
+    ...{ refresh: () => refresh(selectedId), select, undo },
+  }
+}
+
+export type ImportHistory = ReturnType<typeof useImportHistory>
