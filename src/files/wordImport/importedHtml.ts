@@ -6,6 +6,35 @@ import { t } from '@/i18n'
 import { DocxImportError, importError } from './importError'
 import { placeholderScheme } from './placeholder'
 
+/** Footnotes become the note's own. Links to other places of the document would lead nowhere, and stay as text. */
+export function settleInnerLinks(html: string): string {
+  const body = parseInertHtml(html)
+  for (const link of body.querySelectorAll('a[href^="#"]')) {
+    const target = link.getAttribute('href')?.slice(1) ?? ''
+    const text = /^(?:foot|end)note-\d+$/.test(target) && body.querySelector(`li[id="${target}"]`)
+    const identifier = /^\[(\d+)\]$/.exec(link.textContent ?? '')?.[1]
+    if (!text || !identifier) {
+      link.replaceWith(...link.childNodes)
+      continue
+    }
+    for (const back of text.querySelectorAll('a[href^="#"]')) back.remove()
+    const definition = body.ownerDocument.createElement('div')
+    const content = oneLine(text.textContent)
+    definition.dataset.footnoteDef = definition.dataset.footnoteIdentifier = identifier
+    definition.dataset.footnoteContent = content
+    definition.textContent = `[^${identifier}]: ${content}`
+    const list = text.parentElement
+    text.remove()
+    body.append(definition)
+    if (list?.childElementCount === 0) list.remove()
+    const reference = body.ownerDocument.createElement('sup')
+    reference.dataset.footnoteRef = reference.dataset.footnoteIdentifier = identifier
+    reference.textContent = `[^${identifier}]`
+    ;(link.parentElement?.matches('sup') ? link.parentElement : link).replaceWith(reference)
+  }
+  return body.innerHTML
+}
+
 /** Puts the stored pictures in the places of the document's own. Fails rather than losing one. */
 export function replaceDocxImageSources(html: string, urls: ReadonlyMap<string, string>): string {
   const body = parseInertHtml(html)

@@ -11,7 +11,13 @@ import { withoutDocxEnding } from '../word/docxFile'
 import { checkWordImportFile, verifyReloadedWordImport, verifySavedWordImport } from './checks'
 import type { DocxExtractedImage } from './convertDocx'
 import { asImportError, DocxImportError, type ImportRemains, importError } from './importError'
-import { deriveDocxTitle, htmlPlainText, htmlToRichTextJson, replaceDocxImageSources } from './importedHtml'
+import {
+  deriveDocxTitle,
+  htmlPlainText,
+  htmlToRichTextJson,
+  replaceDocxImageSources,
+  settleInnerLinks,
+} from './importedHtml'
 import { parseDocxInWorker } from './parseDocxInWorker'
 import type { WordImportMetrics, WordImportProgress, WordImportStage } from './wordImportJob'
 
@@ -50,8 +56,9 @@ export async function runDocxImport(options: DocxImportOptions): Promise<WordImp
   const imageCount = images.length
   Object.assign(metrics, { archiveStats, imageCount, parseDurationMs, converterWarnings: warnings })
   metrics.htmlChars = keepLimit(parsed.html, 'maxHtmlChars', 'DOCX_HTML_TOO_LARGE', 'htmlTooLarge')
-  const title = deriveDocxTitle(parsed.html, withoutDocxEnding(file.name))
-  const contentText = htmlPlainText(parsed.html)
+  let html = settleInnerLinks(parsed.html)
+  const title = deriveDocxTitle(html, withoutDocxEnding(file.name))
+  const contentText = htmlPlainText(html)
   if (!contentText && imageCount === 0) throw importError('DOCX_EMPTY', 'empty')
   metrics.contentTextChars = keepLimit(contentText, 'maxPlainTextChars', 'DOCX_TEXT_TOO_LARGE', 'textTooLarge')
   report('create', 47)
@@ -72,7 +79,6 @@ export async function runDocxImport(options: DocxImportOptions): Promise<WordImp
         contentText: '',
       },
     })
-    let { html } = parsed
     if (imageCount > 0) {
       metrics.uploadedImages = 0
       report('upload', 50, t('fixed.wordImport.says.upload', { count: imageCount }))

@@ -1,0 +1,111 @@
+import { strToU8, zipSync } from 'fflate'
+import { expect, it } from 'vitest'
+import type { RichTextNode } from '@/content/formats'
+import { verifySavedWordImport } from './checks'
+import { convertDocx } from './convertDocx'
+import {
+  deriveDocxTitle,
+  htmlPlainText,
+  htmlToRichTextJson,
+  replaceDocxImageSources,
+  settleInnerLinks,
+} from './importedHtml'
+import {
+  closeWordImportJob,
+  getWordImportJob,
+  reportWordImportProgress,
+  retryWordImportJob,
+  startWordImportJob,
+} from './wordImportJob'
+
+const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
+const w = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
+
+function docx(body: string, relations = '') {
+  return zipSync({
+    '[Content_Types].xml': strToU8(
+      '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="png" ContentType="image/png"/></Types>',
+    ),
+    'word/_rels/document.xml.rels': strToU8(
+      `<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships">${relations}</Relationships>`,
+    ),
+    'word/media/a.png': new Uint8Array([1, 2, 3]),
+    'word/document.xml': strToU8(
+      `<w:document xmlns:w="${w}" xmlns:r="${office}" xmlns:wp="wp" xmlns:a="http://schemas.openxmlformats.org/drawingml/2006/main" xmlns:pic="http://schemas.openxmlformats.org/drawingml/2006/picture"><w:body>${body}</w:body></w:document>`,
+    ),
+  })
+}
+
+const picture = (attribute: string) =>
+  `<w:p><w:r><w:drawing><wp:inline xmlns:wp="http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing"><wp:docPr id="1" descr="A dot"/><a:graphic><a:graphicData><pic:pic><pic:blipFill><a:blip ${attribute}/></pic:blipFill></pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r></w:p>`
+
+it('pictures leave the document as bytes of their own, and none is lost on the way into the note', async () => {
+  const relation = `<Relationship Id="p" Type="${office}/image" Target="media/a.png"/><Relationship Id="web" Type="${office}/image" Target="https://example.org/b.png" TargetMode="External"/>`
+  const { html, images } = await convertDocx(
+    docx(picture('r:embed="p"') + picture('r:embed="p"') + picture('r:link="web"'), relation),
+  )
+  expect(images.map(({ id, contentType, buffer }) => [id, contentType, ...new Uint8Array(buffer)])).toEqual([
+    ['docx-image-1', 'image/png', 1, 2, 3],
+    ['docx-image-2', 'image/png', 1, 2, 3],
+  ])
+  const urls = new Map([
+    ['docx-image-1', '/api/attachments/1'],
+    ['docx-image-2', '/api/attachments/2'],
+  ])
+  const content = htmlToRichTextJson(replaceDocxImageSources(html, urls))
+  expect(content.match(/"src":"[^"]*"/g)).toEqual(['"src":"/api/attachments/1"', '"src":"/api/attachments/2"'])
+  urls.delete('docx-image-2')
+  expect(() => replaceDocxImageSources(html, urls)).toThrow('docx-image-2')
+})
+
+it('words of neighbouring blocks stay apart, scripts stay out', () => {
+  const html = '<h2> A  title\n</h2><p>one</p><ul><li>two<ul><li>three</li></ul></li></ul><p>10<sup>2</sup><br>x</p>'
+  expect(htmlPlainText(html)).toBe('A title one two three 10² x')
+  expect(deriveDocxTitle(html, 'file')).toBe('A title')
+  expect(deriveDocxTitle(`<p>${'x'.repeat(80)}</p>`, 'file')).toHaveLength(60)
+  expect(deriveDocxTitle('<p><img></p>', 'file')).toBe('file')
+  expect(htmlToRichTextJson('<p><a href="javascript:alert(1)">x</a></p>')).not.toContain('javascript')
+})
+
+it('footnotes become the note’s own, and links within the document plain text', () => {
+  const html = settleInnerLinks(
+    '<p>a<sup><a href="#footnote-7" id="r">[1]</a></sup> see <a href="#_Toc1">chapter</a></p><ol><li id="footnote-7"><p>text <a href="#r">↑</a></p></li></ol>',
+  )
+  const { content } = JSON.parse(htmlToRichTextJson(html))
+  expect(content[0].content.map((node: RichTextNode) => node.text ?? node.attrs?.identifier)).toEqual([
+    'a',
+    '1',
+    ' see chapter',
+  ])
+  expect(content.slice(1)).toMatchObject([{ type: 'footnoteDefinition', attrs: { identifier: '1', content: 'text' } }])
+})
+
+it('names the picture that the server has lost', () => {
+  const saved = { id: 'n', contentFormat: 'tiptap-json', version: 2, contentText: 'a b' } as const
+  const urls = ['1', '2'].map((end) => `/api/attachments/00000000-0000-4000-8000-00000000000${end}`)
+  const content = JSON.stringify({ src: urls[0] })
+  expect(verifySavedWordImport(saved, { ...saved, contentText: 'a  b', content }, urls.slice(0, 1))).toBeNull()
+  expect(verifySavedWordImport(saved, { ...saved, content }, urls)).toContain(urls[1])
+  expect(verifySavedWordImport({ ...saved, version: 3 }, { ...saved, content }, [])).not.toBeNull()
+})
+
+it('a failed import waits for another try, and only one runs at a time', async () => {
+  let attempts = 0
+  const file = new File(['x'], 'a.docx')
+  const imported = startWordImportJob(file, async () => {
+    attempts += 1
+    reportWordImportProgress({ stage: 'save', percent: 130, message: '' })
+    if (attempts === 1) throw new Error('away')
+    return 'note'
+  })
+  await expect.poll(() => getWordImportJob()).toMatchObject({ status: 'error', error: 'away', percent: 100 })
+  await expect(startWordImportJob(file, async () => 'other')).rejects.toThrow()
+  retryWordImportJob()
+  expect(await imported).toBe('note')
+
+  const closed = startWordImportJob(file, () => Promise.reject(new Error('gone')))
+  await expect.poll(() => getWordImportJob()?.status).toBe('error')
+  closeWordImportJob()
+  await expect(closed).rejects.toThrow('gone')
+  expect(getWordImportJob()).toBeNull()
+})
