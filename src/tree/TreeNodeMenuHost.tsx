@@ -3,6 +3,8 @@ import {
   File,
   FileCode,
   FilePlus,
+  FileText,
+  FileUp,
   Folder,
   FolderInput,
   KeyRound,
@@ -48,6 +50,9 @@ const icons: Record<string, LucideIcon> = {
   new_note: FilePlus,
   new_markdown: FileCode,
   new_folder: Folder,
+  import: FileUp,
+  import_markdown: FileCode,
+  import_word: FileText,
   folder_password: KeyRound,
   change_icon: SmilePlus,
   rename: Pencil,
@@ -87,6 +92,8 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     const isLocked = !actions.isUnlocked(node)
     if (isLocked && (id === 'delete' || id === 'export_folder')) actions.setPassword({ node, mode: 'unlock' })
     else if (kind) actions.startCreate(node, kind)
+    else if (id === 'import_markdown') void actions.importInto(node, 'markdown')
+    else if (id === 'import_word') void actions.importInto(node, 'word')
     else if (id === 'open') actions.open(node)
     else if (id === 'split_right') actions.openBeside(node, 'right')
     else if (id === 'split_down') actions.openBeside(node, 'down')

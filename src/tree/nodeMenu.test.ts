@@ -30,13 +30,13 @@ it.each([
     'own document',
     node('note', all),
     note({}),
-    `${open} - create - ${flags} convert_format - rename share_note move permissions - export_note - delete`,
+    `${open} - create import - ${flags} convert_format - rename share_note move permissions - export_note - delete`,
   ],
   [
     'locked document',
     node('note', all),
     note({ isLocked: 1 }),
-    `${open} - create - ${flags} (convert_format) - (rename) share_note (move) permissions - export_note - (delete)`,
+    `${open} - create import - ${flags} (convert_format) - (rename) share_note (move) permissions - export_note - (delete)`,
   ],
   [
     'document still loading',
@@ -48,14 +48,14 @@ it.each([
     'shared document',
     node('note', all, 'root'),
     note({}),
-    `${open} - create - rename share_note permissions - export_note - delete`,
+    `${open} - create import - rename share_note permissions - export_note - delete`,
   ],
   ['document to read', node('note', {}), note({}), open],
   [
     'own folder',
     node('notebook', all),
     null,
-    'create - change_icon folder_password rename share move permissions - export_folder - delete',
+    'create import - change_icon folder_password rename share move permissions - export_folder - delete',
   ],
   ['folder to read', node('notebook', {}), null, ''],
 ])('offers for a(n) %s', (_, target, loaded, expected) => {

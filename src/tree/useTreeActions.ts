@@ -116,6 +116,28 @@ export function useTreeActions(variant: TreeVariant) {
         setNewNode({ parentId: parent?.id ?? null, kind, title: defaultNodeTitle(kind), saving: false, error: null })
       },
 
+      /** Documents below a node: of the files that were dropped there, or of those chosen now. */
+      async importInto(parent: KnowledgeTreeNode, kind: 'markdown' | 'word' | readonly File[]): Promise<void> {
+        if (!parent.access.capabilities.canCreate) return
+        if (!isUnlocked(parent)) {
+          setPassword({ node: parent, mode: 'unlock' })
+          return
+        }
+        const imports = await import('./imports/importIntoTree')
+        const context = { parent, nodes: treeStore.getState().nodes }
+        const noteId =
+          kind === 'markdown'
+            ? await imports.importMarkdownFilesIntoKnowledgeTree(context)
+            : kind === 'word'
+              ? await imports.importDocxIntoKnowledgeTree(context)
+              : await imports.importDroppedTreeFiles(context, kind)
+        if (!noteId) return
+        setOpen([parent], true)
+        await finish(typeof kind === 'string' ? 'node-imported' : 'knowledge-tree-files-dropped')
+        const node = treeStore.getState().nodes.find(({ resourceId }) => resourceId === noteId)
+        if (node && typeof kind === 'string') openNote(node)
+      },
+
       changeNewNode(title: string): void {
         setNewNode((entry) => entry && { ...entry, title, error: null })
       },

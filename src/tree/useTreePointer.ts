@@ -72,15 +72,19 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
         event.dataTransfer.effectAllowed = 'move'
       },
       onDragOver(event: DragEvent) {
-        if (!event.dataTransfer.types.includes(nodeDragType)) return
+        const { types } = event.dataTransfer
+        const isFiles = types.includes('Files')
+        if (!isFiles && !types.includes(nodeDragType)) return
         const row = rowOf(event.target)
         const node = row === marked.current ? undefined : nodeOf(row)
         const accepts =
-          row === marked.current || (node?.access.capabilities.canCreate && isNodeUnlocked(node, unlocked))
+          row === marked.current ||
+          // A closed folder asks for its password before it takes files.
+          (node?.access.capabilities.canCreate && (isFiles || isNodeUnlocked(node, unlocked)))
         mark(accepts ? row : null)
         if (!row || !accepts) return
         event.preventDefault()
-        event.dataTransfer.dropEffect = 'move'
+        event.dataTransfer.dropEffect = isFiles ? 'copy' : 'move'
       },
       onDragLeave(event: DragEvent) {
         if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget))) mark(null)
@@ -89,6 +93,14 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
       onDrop(event: DragEvent) {
         const target = marked.current?.dataset.knowledgeTreeNodeId
         mark(null)
+        const files = [...event.dataTransfer.files]
+        const folder = files.length > 0 && visible.find(({ id }) => id === target)
+        if (folder) {
+          event.preventDefault()
+          event.stopPropagation()
+          void actions.importInto(folder, files)
+          return
+        }
         const source = event.dataTransfer.getData(nodeDragType)
         if (!source || !target) return
         event.preventDefault()
