@@ -258,7 +258,7 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
       }
       case 'NodeBlockRef': {
         const text = inline(childrenOf(node).filter((child) => typeOf(child) !== 'NodeBlockRefID'))
-        return reference(textIn(childOf(node, 'NodeBlockRefID'), 'Data'), text, false)
+        return reference(textIn(childOf(node, 'NodeBlockRefID'), 'Data'), text)
       }
       case 'NodeKramdownSpanIAL':
       case 'NodeLinkTitle':
@@ -280,7 +280,7 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
     if (style) html = `<span style="${asHtml(style)}">${html}</span>`
     if (words.has('a')) html = link(decode(textIn(node, 'TextMarkAHref')), html, decode(textIn(node, 'TextMarkATitle')))
     if (words.has('block-ref')) {
-      html = reference(textIn(node, 'TextMarkBlockRefID'), html, textIn(node, 'TextMarkBlockRefSubtype') === 'd')
+      html = reference(textIn(node, 'TextMarkBlockRefID'), html)
     }
     if (words.has('file-annotation-ref')) {
       around.simplified('NodeFileAnnotationRef')
@@ -301,18 +301,16 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
 
   function link(address: string, html: string, title = ''): string {
     const blockId = /^siyuan:\/\/blocks\/([\w-]+)/.exec(address)?.[1]
-    if (blockId) return reference(blockId, html, false)
+    if (blockId) return reference(blockId, html)
     const target = isLocal(address) ? around.file(address)?.address : address
     if (!target || !/^(?:https?:|mailto:|\/api\/)/i.test(target)) return html
     return `<a href="${asHtml(target)}"${title && ` title="${asHtml(title)}"`}>${html}</a>`
   }
 
-  /** `followsTitle`: its text is the target's title, also after that changes. */
-  function reference(blockId: string, html: string, followsTitle: boolean): string {
+  /** Keeps its words: lists and search could show nothing of a link that only follows its target's title. */
+  function reference(blockId: string, html: string): string {
     const href = around.link(blockId)
-    if (!href) return html
-    const mode = followsTitle && !href.includes('#') ? 'auto' : 'alias'
-    return `<a href="${href}" data-sorna-title-mode="${mode}" rel="${noteLinkRel(mode)}">${html}</a>`
+    return href ? `<a href="${href}" data-sorna-title-mode="alias" rel="${noteLinkRel('alias')}">${html}</a>` : html
   }
 }
 
