@@ -14,12 +14,21 @@ import { TooltipProvider } from '@/ui/Tooltip'
 import { AppLayout } from './layout/AppLayout'
 import { followSignIn, isClientMode, type SignIn, type SignInState } from './signIn'
 
+function Verifying() {
+  const { t } = useTranslation()
+  return (
+    <div role="status" className="flex h-dvh flex-col items-center justify-center gap-3 bg-bg text-tertiary">
+      <Spinner className="size-5" />
+      {t('auth.verifying')}
+    </div>
+  )
+}
+
 /** Whoever is signed in doesn't wait for it. */
-const LoginPage = onFirstUse(async () => (await import('@/auth/LoginPage')).LoginPage)
+const LoginPage = onFirstUse(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
 
 /** Shows the workspace to whoever is signed in, and the login page to everybody else. */
 export function AuthGate() {
-  const { t } = useTranslation()
   const [{ signedIn, user }, show] = useState<SignInState>({ signedIn: null, user: null })
   const signIn = useRef<SignIn>(null)
 
@@ -49,14 +58,7 @@ export function AuthGate() {
     if (signedIn !== null) void hideNativeSplashScreen()
   }, [signedIn])
 
-  if (signedIn === null) {
-    return (
-      <div role="status" className="flex h-dvh flex-col items-center justify-center gap-3 text-tertiary">
-        <Spinner className="size-5" />
-        {t('auth.verifying')}
-      </div>
-    )
-  }
+  if (signedIn === null) return <Verifying />
   if (signedIn) {
     return (
       <AppProvider>

@@ -37,7 +37,10 @@ export function WorkspaceSwitcher() {
   const isAdmin = useIsAdministrator()
   const mayManage = (one: Workspace) => isAdmin || managesWorkspace(one.role)
   const openMenu = (event: MouseEvent, one: Workspace) => {
-    if (mayManage(one)) contextMenu.openMenu(event, one.id, 'workspace')
+    if (!mayManage(one)) return
+    // The list would lie on top of the menu.
+    setIsOpen(false)
+    contextMenu.openMenu(event, one.id, 'workspace')
   }
 
   const showDialog = (next: WorkspaceDialog | null) => {
