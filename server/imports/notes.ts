@@ -9,6 +9,7 @@ import { mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
 import { crossWorkspace, type Library, sameSpace } from '../notes/library'
 import { firstOrder, insertNote, type NoteFields, type StoredNote } from '../notes/notes'
+import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
 import { looseFolder, type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
 import type { Services } from '../services'
@@ -42,6 +43,9 @@ export interface FiledNotes extends ImportBatchResult {
   stored: StoredNote[]
 }
 
+/** More would hold up everybody else. */
+const indexedAtOnce = 100
+
 type Attachments = ReturnType<typeof createAttachments>
 type Arrived = Awaited<ReturnType<Attachments['arrive']>>
 
@@ -72,6 +76,7 @@ export async function fileNotes(
       const fileIds = new Set(files.map((file) => file.id))
       const first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
       const folders = folderFinder(services, place)
+      const isIndexedLater = notes.length > indexedAtOnce
       const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
       return notes.map(({ folders: path = [], folderIcon, below, icon, tags = [], ...note }, index) => {
         const names = namesBelow(path, root, target.folder)
@@ -80,6 +85,7 @@ export async function fileNotes(
           ...note,
           ...place,
           id,
+          isIndexedLater,
           sortOrder: note.sortOrder ?? first + index,
           content: texts[index] ?? '',
           parent: below
@@ -102,6 +108,11 @@ export async function fileNotes(
         return filed
       })
     })
+    if (notes.length > indexedAtOnce) {
+      indexRest(db).catch((error) => {
+        if (db.open) console.error('Search does not know all notes yet:', error)
+      })
+    }
     realtime.publishNotesImported(space, 'notes-imported')
     const loose = looseFolder(db, space)
     const notebookIds = [...new Set(stored.map((note) => note.notebookId ?? loose))]

@@ -372,7 +372,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
           </IconButton>
         </div>
       )}
-      {method === 'siyuan' && <SiyuanProgressCard />}
+      <SiyuanProgressCard />
     </section>
   )
 }
