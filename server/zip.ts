@@ -48,9 +48,13 @@ async function addAll(archive: ZipFile, parts: Iterable<ZipPart> | AsyncIterable
     }
     const source = 'path' in part ? createReadStream(part.path) : await part.open()
     await new Promise<void>((resolve, reject) => {
+      const end = () => {
+        output.off('close', end)
+        resolve()
+      }
       source.once('error', reject)
-      source.once('close', resolve)
-      output.once('close', resolve)
+      source.once('close', end)
+      output.once('close', end)
       archive.addReadStream(source, part.name, options)
     })
   }

@@ -144,9 +144,7 @@ export function createMarkdownJobs(services: Services) {
     async function* parts(): AsyncGenerator<ZipPart> {
       for await (const note of notesIn(source)) {
         formats.count(note.contentFormat)
-        const home = isFlat
-          ? top
-          : folders.open(sanitizeFileName(note.notebookName, isChinese ? '未分类' : 'Uncategorized'))
+        const home = isFlat ? top : folders.open(note.notebookName || (isChinese ? '未分类' : 'Uncategorized'))
         const place = isFlat ? '' : `${home.name}/`
         const path = place + home.nextNote(sanitizeFileName(note.title, isChinese ? '无标题笔记' : 'Untitled note'))
         const lose = (src: string, error: string) => {
@@ -167,7 +165,7 @@ export function createMarkdownJobs(services: Services) {
             continue
           }
           if (file && inlineImages && file.mimeType.startsWith('image/')) {
-            const bytes = await readFile(join(files.folder, files.place(id)))
+            const bytes = await readFile(await files.localPath(id))
             places.set(id, `data:${file.mimeType};base64,${bytes.toString('base64')}`)
             images.ok += 1
             continue
@@ -175,7 +173,7 @@ export function createMarkdownJobs(services: Services) {
           if (file) {
             const relPath = home.placeAsset(id, sanitizeFileName(assetName(file), id))
             images.ok += 1
-            yield { name: place + relPath, path: join(files.folder, files.place(id)) }
+            yield { name: place + relPath, path: await files.localPath(id) }
           }
           places.set(id, addressOfAsset(home.pathOf(id) as string))
         }
@@ -206,7 +204,7 @@ export function createMarkdownJobs(services: Services) {
   async function fileFor(user: SignedInUser, id: string): Promise<FileRow | undefined> {
     const file = findFile.get(id) as FileRow | undefined
     if (!file || access.heldOnFile(user, id) !== 'download') return undefined
-    const found = await stat(join(files.folder, files.place(id))).catch(() => undefined)
+    const found = await stat(await files.localPath(id)).catch(() => undefined)
     return found?.isFile() ? file : undefined
   }
 

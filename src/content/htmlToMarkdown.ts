@@ -17,7 +17,7 @@ export function htmlToMarkdown(html: string, { forFiles = false } = {}): string 
 
 function dropLayout(body: HTMLElement): void {
   for (const element of body.querySelectorAll('[data-block-id]')) element.removeAttribute('data-block-id')
-  for (const aligned of body.querySelectorAll<HTMLElement>('p, h1, h2, h3, h4, h5, h6')) {
+  for (const aligned of body.querySelectorAll<HTMLElement>(':is(p, h1, h2, h3, h4, h5, h6)[style]')) {
     aligned.style.removeProperty('text-align')
     if (!aligned.getAttribute('style')) aligned.removeAttribute('style')
   }

@@ -85,13 +85,15 @@ export class ArchiveFolder {
 /** Folders of one name share one folder. */
 export class ArchiveFolders {
   private readonly folders = new Map<string, ArchiveFolder>()
+  private readonly byName = new Map<string, ArchiveFolder>()
 
   open(name: string): ArchiveFolder {
-    const unpackable = unpackableName(name)
-    const known = this.folders.get(keyOf(unpackable))
+    const known = this.byName.get(name)
     if (known) return known
-    const folder = new ArchiveFolder(unpackable)
+    const unpackable = unpackableName(sanitizeFileName(name, '_'))
+    const folder = this.folders.get(keyOf(unpackable)) ?? new ArchiveFolder(unpackable)
     this.folders.set(keyOf(unpackable), folder)
+    this.byName.set(name, folder)
     return folder
   }
 

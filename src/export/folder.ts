@@ -71,7 +71,7 @@ export async function exportNotebook(
         const message = t('export.converting', { title: note.title })
         onProgress({ phase: 'converting', current: position, total, message })
         formats.count(note.contentFormat)
-        const folder = folders.open(sanitizeFileName(note.notebookName || notebookName, t('export.uncategorized')))
+        const folder = folders.open(note.notebookName || notebookName)
         await packNote(archive, `${folder.name}/`, folder, note, images, options)
       },
       notesAtOnce,

@@ -5,7 +5,7 @@ import { t } from '@/i18n'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import { sendWaitingNotes } from '@/offline'
-import { ArchiveFolders, sanitizeFileName } from './archiveNames'
+import { ArchiveFolders } from './archiveNames'
 import { withBareAddresses } from './assets'
 import type { MarkdownOptions } from './folder'
 import { waitForMarkdownExportJob } from './job'
@@ -40,20 +40,21 @@ export async function exportAllNotes(
 
     const folders = new ArchiveFolders()
     const pause = createPauses()
+    const blank = { title: '\0' }
+    const converted = blank as (typeof notes)[number]
+    const uncategorized = t('export.uncategorized')
+    // Looking a text up thousands of times takes as long as converting short notes.
+    const converting = t('export.converting', blank)
     const parts: Blob[] = []
     let texts: string[] = []
     let size = 0
     for (let at = 0; at < total; at++) {
       const note = notes[at] as (typeof notes)[number]
       // What is converted isn't needed again.
-      delete notes[at]
-      onProgress({
-        phase: 'converting',
-        current: at + 1,
-        total,
-        message: t('export.converting', { title: note.title }),
-      })
-      const folder = folders.open(sanitizeFileName(note.notebookName, t('export.uncategorized')))
+      notes[at] = converted
+      const message = converting.replace(blank.title, () => note.title)
+      onProgress({ phase: 'converting', current: at + 1, total, message })
+      const folder = folders.open(note.notebookName || uncategorized)
       const { markdown, images } = noteToExportMarkdown(note, inlineImages ? null : folder)
       const { id, title, notebookName, createdAt, updatedAt, contentFormat } = note
       const record: ExportNoteRecord = {

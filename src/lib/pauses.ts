@@ -1,9 +1,12 @@
+/** Newer browsers go on right after the click; others make one wait a few milliseconds. */
+const { scheduler } = globalThis as { scheduler?: { yield?(): Promise<void> } }
+
 /** For long work on the page's one thread: to be awaited between its steps, so that clicks get their answer. */
-export function createPauses(longestStretch = 40): () => Promise<void> {
+export function createPauses(longestStretch = 25): () => Promise<void> {
   let since = performance.now()
   return async () => {
     if (performance.now() - since < longestStretch) return
-    await new Promise((resolve) => setTimeout(resolve))
+    await (scheduler?.yield?.() ?? new Promise((resolve) => setTimeout(resolve)))
     since = performance.now()
   }
 }
