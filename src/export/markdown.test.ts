@@ -1,0 +1,63 @@
+import { expect, it } from 'vitest'
+import { ArchiveFolder, ArchiveFolders, addressOfAsset, sanitizeFileName } from './archiveNames'
+import { findAttachments, rewriteAttachments } from './attachmentAddresses'
+import { htmlToExportMarkdown, noteToExportMarkdown, richTextContentToHtml } from './noteText'
+
+it.each([
+  ['<p>1. a * b_c [x] `d` &lt;b and 3 &lt; 4</p>', '1\\. a * b_c [x] \\`d\\` \\<b and 3 < 4'],
+  ['<p data-block-id="blk_123456" style="text-align:center">- x</p>', '\\- x'],
+  ['<p>one<br>two</p>', 'one  \ntwo'],
+  ['<ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p>done</p></li></ul>', '- [x] done'],
+  ['<p><mark>word</mark></p>', '==word=='],
+  ['<img src="/a.png" width="120" alt="a">', '![a](/a.png)'],
+  ['<p><span data-math-inline="true" data-latex="x^2"></span></p>', '$x^2$'],
+  ['<pre><code class="language-js">a\n\n\nb</code></pre>', '```js\na\n\n\nb\n```'],
+])('writes %s for people and other programs', (html, markdown) => {
+  expect(htmlToExportMarkdown(html)).toBe(markdown)
+})
+
+it('keeps the words of a text that is no document any more', () => {
+  expect(richTextContentToHtml('{"type": broken', 'a <b\nc')).toBe('<p>a &lt;b</p><p>c</p>')
+})
+
+it('takes each pasted picture out once, and keeps those apart that only begin alike', () => {
+  const long = 'A'.repeat(3000)
+  const pictures = [`${long}B`, `${long}C`, `${long}B`]
+  const content = pictures.map((data) => `<img src="data:image/png;base64,${data}">`).join('')
+  const { markdown, images } = noteToExportMarkdown({ content }, new ArchiveFolder(''))
+  expect(images.map(({ base64 }) => base64.at(-1))).toEqual(['B', 'C'])
+  const [first, second] = images.map(({ relPath }) => relPath)
+  expect(second).toBe(first?.replace('.png', '_2.png'))
+  expect(markdown.match(/assets\/\w+\.png/g)).toEqual([first, second, first])
+})
+
+it('finds files however they are written, outside code and on our own server', () => {
+  const id = (digit: number) => `${digit}0000000-0000-0000-0000-000000000000`
+  const text = [
+    `![a](/api/attachments/${id(1)}?exp=1) <video src="https://kb.test/api/attachments/${id(2)}">`,
+    `\`/api/attachments/${id(3)}\` [x]: api/attachments/${id(4)} https://other.test/deep/api/attachments/${id(5)}`,
+  ].join('\n')
+  expect(findAttachments(text).map((mention) => mention.id)).toEqual([id(1), id(2), id(4)])
+  expect(rewriteAttachments(text, (mention) => mention.id.charAt(0))).toBe(
+    `![a](1) <video src="2">\n\`/api/attachments/${id(3)}\` [x]: 4 https://other.test/deep/api/attachments/${id(5)}`,
+  )
+})
+
+it('names files so that every system can unpack them', () => {
+  expect(sanitizeFileName(' a/b:c\u0007 \n d ', 'none')).toBe('a_b_c_ d')
+  expect(sanitizeFileName('  ', 'none')).toBe('none')
+  const folder = new ArchiveFolder('')
+  expect(['A', 'a', 'b', 'A', 'CON', '..', 'assets'].map((title) => folder.nextNote(title))).toEqual([
+    'A.md',
+    'a_2.md',
+    'b.md',
+    'A_4.md',
+    '_CON.md',
+    '...md',
+    'assets.md',
+  ])
+  expect(addressOfAsset('assets/100% #1 (ü).pdf')).toBe('./assets/100%25%20%231%20%28ü%29.pdf')
+  const folders = new ArchiveFolders()
+  expect(folders.open('Work')).toBe(folders.open('work'))
+  expect(folders.open('..').name).toBe('__')
+})
