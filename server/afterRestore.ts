@@ -12,6 +12,11 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
     own('settings', "key = 'backup.directory'"),
     'DELETE FROM main.kept_files',
     own('kept_files', '1'),
+    // Where the bytes lie is this server's own matter.
+    'DELETE FROM main.file_places',
+    'DELETE FROM main.file_storages',
+    own('file_storages', '1'),
+    own('file_places', '1'),
     // Answers to requests that were made against another state.
     'DELETE FROM main.block_patches',
   ].filter(Boolean)

@@ -83,6 +83,7 @@ import { secondFactorRoutes } from './routes/secondFactor'
 import { sharingRoutes } from './routes/sharing'
 import { siteRoutes } from './routes/site'
 import { siyuanImportRoutes } from './routes/siyuanImport'
+import { storageRoutes } from './routes/storage'
 import { tagRoutes } from './routes/tags'
 import { taskCalendarRoutes } from './routes/taskCalendar'
 import { taskFileRoutes } from './routes/taskFiles'
@@ -104,6 +105,7 @@ const families: readonly RouteFamily[] = [
   siteRoutes,
   backupRoutes,
   dataFileRoutes,
+  storageRoutes,
   jobRoutes,
   accountRoutes,
   secondFactorRoutes,

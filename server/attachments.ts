@@ -231,6 +231,7 @@ export function createAttachments(services: Services) {
     const file = findFile.get(id) as Pick<Attachment, 'filename' | 'mimeType'> | undefined
     if (!file) throw notFound()
     const small = isSmall ? await thumbnailPlace(files, id, file.mimeType) : undefined
+    if (!small) await files.localPath(id)
     reply.headers({
       // The page runs scripts of its own server, and this is none.
       'Content-Type': small ? 'image/webp' : file.mimeType.includes('script') ? 'text/plain' : file.mimeType,

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createWriteStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { copyFile, link, mkdir, open, rename, rm, stat } from 'node:fs/promises'
+import { copyFile, link, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
@@ -19,6 +19,14 @@ export interface IncomingFile {
   drop(): Promise<void>
 }
 
+/** Files that don't lie on this disk. */
+export interface RemoteFiles {
+  /** undefined: it isn't there either. */
+  fetch(id: string): Promise<Readable | undefined>
+  sizeOf(id: string): number
+  remove(id: string): Promise<void>
+}
+
 export type FileStore = ReturnType<typeof createFileStore>
 
 /** Uploaded files, each under its id. Names and types stand in the database. */
@@ -31,14 +39,16 @@ export function createFileStore(dataFolder: string) {
     if (statSync(join(incoming, name)).mtimeMs < Date.now() - 86_400_000) rmSync(join(incoming, name))
   }
 
+  let remote: RemoteFiles | undefined
+
   function place(id: string): string {
     return `${id.slice(0, 2)}/${id}`
   }
 
   const placeOfSmall = (id: string) => `small/${place(id)}`
 
-  async function receive(stream: Readable): Promise<IncomingFile> {
-    const name = randomUUID()
+  /** `name`: its later id, where that is known already, so that `remove` finds what a stopped server left of it. */
+  async function receive(stream: Readable, name: string = randomUUID()): Promise<IncomingFile> {
     const path = join(incoming, name)
     const drop = () => rm(path, { force: true })
     const target = createWriteStream(path, { flush: true })
@@ -91,16 +101,17 @@ export function createFileStore(dataFolder: string) {
       postponed.add(id)
       return
     }
-    await rm(join(folder, place(id)), { force: true })
+    await rm(diskPath(id), { force: true })
     await rm(join(folder, placeOfSmall(id)), { force: true })
+    await remote?.remove(id)
   }
 
   /** The first bytes, one character each. */
-  const start = (id: string, length: number) => startOf(join(folder, place(id)), length)
+  const start = async (id: string, length: number) => startOf(await localPath(id), length)
 
-  /** Bytes on the disk; 0 for what is not there. */
+  /** Bytes; 0 for what is nowhere. */
   async function sizeOf(id: string): Promise<number> {
-    return (await stat(join(folder, place(id))).catch(() => undefined))?.size ?? 0
+    return (await stat(diskPath(id)).catch(() => undefined))?.size ?? remote?.sizeOf(id) ?? 0
   }
 
   /** Where a small copy of a picture stands. `draw` makes it from one path to another when it is first asked for. */
@@ -109,7 +120,7 @@ export function createFileStore(dataFolder: string) {
     if (!existsSync(path)) {
       const drawn = join(incoming, randomUUID())
       try {
-        await draw(join(folder, place(id)), drawn)
+        await draw(await localPath(id), drawn)
         await mkdir(dirname(path), { recursive: true })
         await rename(drawn, path)
       } finally {
@@ -119,8 +130,33 @@ export function createFileStore(dataFolder: string) {
     return placeOfSmall(id)
   }
 
-  /** Where a file can be read on this machine. */
-  const localPath = async (id: string): Promise<string> => join(folder, place(id))
+  const diskPath = (id: string) => join(folder, place(id))
+  const arriving = new Map<string, Promise<void>>()
+
+  /** Where a file can be read on this machine. One that lies elsewhere comes here first, and stays for a while. */
+  async function localPath(id: string): Promise<string> {
+    if (remote && !existsSync(diskPath(id))) {
+      const under = arriving.get(id) ?? bring(id).finally(() => arriving.delete(id))
+      arriving.set(id, under)
+      await under
+    }
+    return diskPath(id)
+  }
+
+  async function bring(id: string) {
+    const content = await remote?.fetch(id)
+    if (content) await (await receive(content)).keep(id)
+  }
+
+  /** Takes the copies off the disk that nobody has used for so long. `isSafe`: the file lies elsewhere, too. */
+  async function leaveUnused(age: number, isSafe: (id: string) => boolean) {
+    for (const entry of await readdir(folder, { withFileTypes: true, recursive: true })) {
+      const path = join(entry.parentPath ?? entry.path, entry.name)
+      if (!entry.isFile() || !isSafe(entry.name) || path !== diskPath(entry.name)) continue
+      const { atimeMs, mtimeMs } = await stat(path)
+      if (Date.now() - Math.max(atimeMs, mtimeMs) > age) await rm(path, { force: true })
+    }
+  }
 
   /** Files never change, so on one disk both names stand for the same bytes. */
   async function copy(id: string, newId: string) {
@@ -130,7 +166,25 @@ export function createFileStore(dataFolder: string) {
     await link(source, target).catch(() => copyFile(source, target))
   }
 
-  return { folder, place, localPath, copy, receive, remove, holdRemovals, start, sizeOf, small }
+  return {
+    folder,
+    place,
+    diskPath,
+    localPath,
+    leaveUnused,
+    /** The file is safe elsewhere. Whoever reads it now reads on. */
+    leaveDisk: (id: string) => rm(diskPath(id), { force: true }),
+    connectRemote(next: RemoteFiles) {
+      remote = next
+    },
+    copy,
+    receive,
+    remove,
+    holdRemovals,
+    start,
+    sizeOf,
+    small,
+  }
 }
 
 async function startOf(path: string, length: number): Promise<string> {

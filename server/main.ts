@@ -29,6 +29,7 @@ try {
       publicWebOrigin,
       opensWebPages,
       backupFolder,
+      storage: storageOf(process.env),
       ...(clientFolder && { clientFolder }),
     },
     { port, host },
@@ -39,6 +40,16 @@ try {
   }
 } catch (error) {
   stop(explain(error as NodeJS.ErrnoException))
+}
+
+/** All of it, or none. */
+function storageOf(env: NodeJS.ProcessEnv) {
+  const { SORNA_STORAGE_ENDPOINT: endpoint, SORNA_STORAGE_BUCKET: bucket } = env
+  if (!endpoint || !bucket) return undefined
+  return {
+    ...{ endpoint, bucket, region: env.SORNA_STORAGE_REGION || 'auto', prefix: env.SORNA_STORAGE_PREFIX ?? '' },
+    ...{ accessKeyId: env.SORNA_STORAGE_KEY_ID ?? '', secretAccessKey: env.SORNA_STORAGE_SECRET ?? '' },
+  }
 }
 
 interface Registration {

@@ -857,6 +857,23 @@ const packageImports = `
   END;
 `
 
+/** Files that lie in a bucket, and how each bucket is reached until its last file has left. */
+const fileStorages = `
+  CREATE TABLE file_storages (
+    id TEXT PRIMARY KEY,
+    endpoint TEXT NOT NULL,
+    region TEXT NOT NULL,
+    bucket TEXT NOT NULL,
+    accessKeyId TEXT NOT NULL,
+    prefix TEXT NOT NULL,
+    sealedSecret TEXT NOT NULL
+  );
+  CREATE TABLE file_places (
+    fileId TEXT PRIMARY KEY,
+    storageId TEXT NOT NULL REFERENCES file_storages(id)
+  ) WITHOUT ROWID;
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -898,4 +915,5 @@ export const migrations: readonly Migration[] = [
   { name: 'kept files', up: keptFiles },
   { name: 'arriving files', up: arrivingFiles },
   { name: 'package imports', up: packageImports },
+  { name: 'file storages', up: fileStorages },
 ]

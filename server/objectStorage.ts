@@ -1,5 +1,7 @@
+import { createReadStream } from 'node:fs'
 import { Agent as HttpAgent } from 'node:http'
 import { Agent as HttpsAgent } from 'node:https'
+import type { Readable } from 'node:stream'
 import { isPrivateHost, publicLookup } from './privateNetwork'
 import { invalid } from './refusal'
 
@@ -28,7 +30,9 @@ export async function openObjectStorage(settings: StorageSettings) {
   if (!settings.mayBePrivate && isPrivateHost(hostname)) {
     throw invalid('This address lies in a private network.', '该地址位于内网')
   }
-  const { S3Client, PutObjectCommand, DeleteObjectCommand } = await import('@aws-sdk/client-s3')
+  const { S3Client, PutObjectCommand, GetObjectCommand, HeadObjectCommand, DeleteObjectCommand } = await import(
+    '@aws-sdk/client-s3'
+  )
   const network = settings.mayBePrivate ? {} : { lookup: publicLookup }
   const client = new S3Client({
     endpoint: settings.endpoint,
@@ -52,9 +56,34 @@ export async function openObjectStorage(settings: StorageSettings) {
     await client.send(new DeleteObjectCommand({ Bucket, Key }), soon())
   }
 
+  /** A file of any size; the storage itself refuses one that arrives changed. */
+  async function upload(Key: string, path: string, size: number, md5: string) {
+    const Body = createReadStream(path)
+    await client.send(new PutObjectCommand({ Bucket, Key, Body, ContentLength: size, ContentMD5: md5 }))
+  }
+
+  async function download(Key: string): Promise<Readable> {
+    const { Body } = await client.send(new GetObjectCommand({ Bucket, Key }))
+    return Body as Readable
+  }
+
+  /** undefined: there is none. */
+  async function sizeOf(Key: string): Promise<number | undefined> {
+    try {
+      return (await client.send(new HeadObjectCommand({ Bucket, Key }), soon())).ContentLength ?? 0
+    } catch (error) {
+      const { $metadata } = error as { $metadata?: { httpStatusCode?: number } }
+      if ($metadata?.httpStatusCode === 404) return undefined
+      throw error
+    }
+  }
+
   return {
     put,
     remove,
+    upload,
+    download,
+    sizeOf,
     /** Writes and removes a small object: many keys may do no more than that. */
     async test(folder: string) {
       const key = `${folder}sorna-connection-test.txt`

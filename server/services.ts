@@ -26,8 +26,19 @@ export interface Settings {
   opensWebPages?: boolean
   /** Where backups go until an administrator chooses another folder. */
   backupFolder?: string
+  /** The bucket for files, unless an administrator has entered another. */
+  storage?: StorageEnvironment
   /** Closes everything and begins again, on the data that lie there by then. */
   restart?: () => Promise<void>
+}
+
+export interface StorageEnvironment {
+  endpoint: string
+  region: string
+  bucket: string
+  accessKeyId: string
+  secretAccessKey: string
+  prefix: string
 }
 
 /** Closed while the database is exchanged: whoever writes meanwhile is told to try again. */

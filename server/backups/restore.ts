@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { createWriteStream, existsSync, readFileSync, statSync } from 'node:fs'
+import { createWriteStream, existsSync, readFileSync } from 'node:fs'
 import { chmod, copyFile, mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
@@ -89,9 +89,11 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const { found, database } = checked
       const stored = filesIn(database)
       const packed = checked.archive?.entries
-      const isThere = (id: string) =>
-        packed?.has(`files/${files.place(id)}`) || existsSync(join(files.folder, files.place(id)))
-      const missing = stored.filter((id) => !isThere(id)).length
+      let missing = 0
+      for (const id of stored) {
+        const isThere = packed?.has(`files/${files.place(id)}`) || existsSync(files.diskPath(id))
+        if (!isThere && (await files.sizeOf(id)) === 0) missing += 1
+      }
       const count = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
       const ours = new Set(db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[])
       const fonts = found.tables.find(({ name }) => name === 'fonts')?.rows ?? 0
@@ -148,8 +150,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     for (const [index, entry] of entries.entries()) {
       const id = entry.name.split('/').pop() ?? ''
       if (entry.name !== `files/${files.place(id)}` || !/^[\w-]+$/.test(id)) continue
-      const path = join(files.folder, files.place(id))
-      if (existsSync(path) && statSync(path).size === entry.size) continue
+      if ((await files.sizeOf(id)) === entry.size) continue
       const arrived = await files.receive(await entry.open())
       await arrived.keep(id)
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: entries.length, message: '' })

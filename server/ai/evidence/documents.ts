@@ -1,5 +1,4 @@
 import { readFile } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { Asker } from '../../access'
 import { documentExtensions, documentMarkdown } from '../../documentText'
 import { indexText } from '../../notes/searchText'
@@ -65,7 +64,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
 
   async function textOf({ id, filename }: Waiting): Promise<string> {
     try {
-      const markdown = await documentMarkdown(await readFile(join(files.folder, files.place(id))), filename)
+      const markdown = await documentMarkdown(await readFile(await files.localPath(id)), filename)
       return markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').slice(0, longestText)
     } catch {
       // Damaged or protected: its name still finds it.

@@ -10,6 +10,7 @@ import { Button } from '@/ui/Button'
 import { formatDataSize } from '../formatDataSize'
 import { Block, type Message, Notice } from '../parts'
 import { useSudoWrites } from '../useSudoWrites'
+import { AttachmentStorageSection } from './AttachmentStorageSection'
 import { FullDataTransferPanel } from './FullDataTransferPanel'
 import { HealthReport } from './HealthReport'
 
@@ -20,6 +21,8 @@ export function DatabaseTab() {
   const { t } = useTranslation()
   const [info, setInfo] = useState<DataFileInfo | null>(null)
   const [loading, setLoading] = useState(false)
+  /** The refresh button means all that the tab shows. */
+  const [round, setRound] = useState(0)
   const [failure, setFailure] = useState('')
   const [running, setRunning] = useState<Work | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
@@ -219,7 +222,16 @@ export function DatabaseTab() {
         icon={<HardDrive />}
         title={t('dataManager.dataFile.usageSectionTitle')}
         action={
-          <Button size="sm" variant="ghost" icon={<RefreshCw />} busy={loading} onClick={load}>
+          <Button
+            size="sm"
+            variant="ghost"
+            icon={<RefreshCw />}
+            busy={loading}
+            onClick={() => {
+              void load()
+              setRound(round + 1)
+            }}
+          >
             {t(loading ? 'dataManager.dataFile.refreshing' : 'dataManager.dataFile.refresh')}
           </Button>
         }
@@ -227,6 +239,7 @@ export function DatabaseTab() {
         {failure && <Notice message={{ kind: 'error', text: failure }} />}
         {info && <Usage info={info} />}
       </Block>
+      <AttachmentStorageSection key={round} />
       <FullDataTransferPanel />
       <Block
         icon={<Wrench />}

@@ -1,0 +1,90 @@
+import { existsSync, readdirSync, utimesSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { Attachment, Note, Notebook } from '@/api/records'
+import type { createFileMover } from './fileMover'
+import { defaultAdminPassword, type Services } from './services'
+import { startTestServer, type Visitor } from './testServer'
+
+/** A bucket in memory. */
+const objects = new Map<string, Buffer>()
+const bucket = createServer((request, response) => {
+  const key = decodeURIComponent((request.url ?? '').split('?')[0] ?? '')
+  const chunks: Buffer[] = []
+  request.on('data', (chunk: Buffer) => chunks.push(chunk))
+  request.on('end', () => {
+    const found = objects.get(key)
+    if (request.method === 'PUT') objects.set(key, Buffer.concat(chunks))
+    else if (request.method === 'DELETE') objects.delete(key)
+    else if (!found) return response.writeHead(404).end()
+    const length = request.method === 'GET' || request.method === 'HEAD' ? (found?.length ?? 0) : 0
+    response.writeHead(200, { 'Content-Length': length, ETag: '"x"' }).end(request.method === 'GET' ? found : undefined)
+  })
+})
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let admin: Visitor
+let endpoint: string
+
+const { spy } = vi.hoisted(() => ({ spy: { services: undefined as unknown } }))
+vi.mock('./fileMover', async (original) => {
+  const real = await original<{ createFileMover: typeof createFileMover }>()
+  return {
+    createFileMover: (services: Services) => {
+      const mover = real.createFileMover(services)
+      spy.services = mover
+      return mover
+    },
+  }
+})
+const mover = () => spy.services as ReturnType<typeof createFileMover>
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => bucket.listen(0, '127.0.0.1', resolve))
+  endpoint = `http://127.0.0.1:${(bucket.address() as AddressInfo).port}`
+  server = await startTestServer()
+  admin = await server.signIn()
+})
+afterAll(async () => {
+  await server.close()
+  bucket.close()
+})
+
+async function configure(enabled: boolean) {
+  const password = { method: 'POST', body: { password: defaultAdminPassword } }
+  const { body } = await admin.ask<{ sudoToken: string }>('/auth/sudo', password)
+  const settings = { enabled, endpoint, bucket: 'files', accessKeyId: 'id', secretAccessKey: 'secret', prefix: 'notes' }
+  const headers = { 'X-Sudo-Token': body.sudoToken }
+  const answer = await admin.ask('/attachments/_storage/config', { method: 'PUT', body: settings, headers })
+  expect(answer.status).toBe(200)
+  expect(JSON.stringify(answer.body)).not.toContain('"secret"')
+}
+
+test('files go to a bucket and come back, and are there for everybody meanwhile', async () => {
+  const [notebook] = (await admin.ask<Notebook[]>('/notebooks')).body
+  const { body: note } = await admin.ask<Note>('/notes', { method: 'POST', body: { notebookId: notebook?.id } })
+  const form = new FormData()
+  form.append('noteId', note.id)
+  form.append('file', new Blob(['words'], { type: 'text/plain' }), 'a.txt')
+  const sent = await admin.fetch('/api/attachments', { method: 'POST', body: form })
+  const { id } = (await sent.json()) as Attachment
+  const onDisk = join(server.dataFolder, 'files', id.slice(0, 2), id)
+  const read = async () => (await admin.fetch(`/api/attachments/${id}`)).text()
+  const past = new Date(Date.now() - 3 * 3_600_000)
+
+  await configure(true)
+  utimesSync(onDisk, past, past)
+  await mover().step()
+  expect([...objects.keys()]).toEqual([`/files/notes/${id.slice(0, 2)}/${id}`])
+  expect(existsSync(onDisk)).toBe(false)
+  expect(await read()).toBe('words')
+  expect(await mover().check(50)).toMatchObject({ ok: true, checked: 1, exists: 1 })
+
+  await configure(false)
+  await mover().step()
+  expect(objects.size).toBe(0)
+  expect(await read()).toBe('words')
+  expect(readdirSync(join(server.dataFolder, 'files', 'incoming'))).toEqual([])
+})

@@ -1,0 +1,89 @@
+import { readdir, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { FastifyRequest } from 'fastify'
+import type { AttachmentStorageStatus } from '@/api/routes/admin'
+import { createFileMover } from '../fileMover'
+import { flagOf, inputOf, textOf } from '../input'
+import { invalid } from '../refusal'
+import type { RouteFamily } from '../services'
+
+/** Where the files of all notes lie: on this disk, or in a bucket that an administrator names. */
+export const storageRoutes: RouteFamily = (app, services) => {
+  const { auth, db, files } = services
+  const mover = createFileMover(services)
+  app.addHook('onClose', async () => mover.stop())
+
+  function requireSudo(request: FastifyRequest) {
+    auth.requireSudo(request, auth.requireAdmin(request))
+  }
+
+  app.get('/attachments/_storage/status', async (request): Promise<AttachmentStorageStatus> => {
+    auth.requireAdmin(request)
+    const { enabled, bucket, endpoint, prefix } = mover.config()
+    const { rows, bytes } = db
+      .prepare('SELECT COUNT(*) AS rows, IFNULL(SUM(size), 0) AS bytes FROM attachments')
+      .get() as AttachmentStorageStatus['db']
+    return {
+      storage: enabled && bucket ? { driver: 's3', bucket, endpoint, prefix } : { driver: 'local' },
+      db: { rows, bytes },
+      local: { ...(await filesBelow(files.folder)), dir: files.folder },
+    }
+  })
+
+  app.get('/attachments/_storage/config', (request) => {
+    auth.requireAdmin(request)
+    return mover.config()
+  })
+
+  app.put('/attachments/_storage/config', (request) => {
+    requireSudo(request)
+    const input = inputOf(request.body)
+    const text = (name: string) => textOf(input, name)?.trim() ?? ''
+    const enabled = flagOf(input, 'enabled') === 1
+    const endpoint = text('endpoint')
+    if (endpoint && !(URL.canParse(endpoint) && /^https?:/i.test(endpoint))) {
+      throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
+    }
+    if (enabled && !(endpoint && text('bucket'))) {
+      throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
+    }
+    return mover.configure({
+      ...{ enabled, endpoint, region: text('region') || 'auto', bucket: text('bucket') },
+      ...{ accessKeyId: text('accessKeyId'), prefix: text('prefix') },
+      secretAccessKey: textOf(input, 'secretAccessKey') || undefined,
+    })
+  })
+
+  app.delete('/attachments/_storage/config', (request) => {
+    requireSudo(request)
+    return mover.reset()
+  })
+
+  app.post('/attachments/_storage/test', async (request) => {
+    requireSudo(request)
+    try {
+      await mover.test()
+      return { ok: true }
+    } catch (error) {
+      return { ok: false, error: (error as Error).message }
+    }
+  })
+
+  app.get<{ Querystring: { limit?: string } }>('/attachments/_storage/remote-check', (request) => {
+    auth.requireAdmin(request)
+    return mover.check(Math.min(500, Math.max(1, Number(request.query.limit) || 50)))
+  })
+}
+
+async function filesBelow(folder: string): Promise<{ files: number; bytes: number }> {
+  const entries = await readdir(folder, { withFileTypes: true, recursive: true })
+  const sum = { files: 0, bytes: 0 }
+  for (const entry of entries) {
+    if (!entry.isFile()) continue
+    const found = await stat(join(entry.parentPath ?? entry.path, entry.name)).catch(() => undefined)
+    if (!found) continue
+    sum.files += 1
+    sum.bytes += found.size
+  }
+  return sum
+}
