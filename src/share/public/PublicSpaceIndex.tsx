@@ -62,7 +62,7 @@ export function PublicSpaceIndex() {
 function Card({ notebook }: { notebook: PublicNotebookSummary }) {
   const { text } = useInlineTexts(publicTexts)
   const { token, name, icon, ownerDisplayName, ownerUsername, noteCount, permission } = notebook
-  const publishedBy = text('publishedBy')
+  const publishedBy = text(noteCount === 1 ? 'publishedOne' : 'publishedBy')
     .replace('{owner}', () => ownerDisplayName || ownerUsername)
     .replace('{n}', String(noteCount || 0))
   return (

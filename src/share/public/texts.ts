@@ -16,6 +16,7 @@ export const publicTexts = {
   ],
   published: ['公开发布', 'Published'],
   publishedBy: ['由 {owner} 发布 · {n} 篇笔记', 'Published by {owner} · {n} notes'],
+  publishedOne: ['由 {owner} 发布 · 1 篇笔记', 'Published by {owner} · 1 note'],
   write: ['登录后可编辑', 'Can edit after signing in'],
   comment: ['可评论', 'Can comment'],
   read: ['只读', 'Read only'],
