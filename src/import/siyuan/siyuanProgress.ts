@@ -72,7 +72,7 @@ export async function checkPickedZip(file: File, isSiyuanMethod: boolean): Promi
       const title = inlineText(['这是思源工作空间', 'This is a SiYuan workspace'])
       const detail = inlineText([
         `其中的 ${syFileCount} 个 .sy 文档请选择上方的「思源笔记」方式导入。`,
-        `Choose “SiYuan” above to import its ${syFileCount} .sy documents.`,
+        `Choose “Siyuan Notes” above to import its ${syFileCount} .sy documents.`,
       ])
       show({ tone: 'error', title, detail, percent: 100 }, 12_000)
       return file
