@@ -103,6 +103,7 @@ export function createFileStore(dataFolder: string) {
     }
     await rm(diskPath(id), { force: true })
     await rm(join(folder, placeOfSmall(id)), { force: true })
+    await rm(join(incoming, id), { force: true })
     await remote?.remove(id)
   }
 

@@ -2,7 +2,6 @@ import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { PackageImportMode, PackageImportPreview } from '@/api/routes/packageImports'
 import { contentDisposition } from '../attachments'
 import { createPackages } from '../exports/package'
-import type { IncomingFile } from '../fileStore'
 import { importSpace } from '../imports/notes'
 import { createPackageImports, type PackageOrder } from '../imports/package'
 import { type Input, inputOf } from '../input'
@@ -17,7 +16,7 @@ type OneBatch = { Params: { id: string } }
 
 /** Whole spaces on their way out and in again. */
 export const packageRoutes: RouteFamily = (app, services) => {
-  const { auth, access, files, longWork } = services
+  const { auth, access, longWork } = services
   const library = createLibrary(services)
   const packages = createPackages(services)
   const imports = createPackageImports(services, library)
@@ -69,34 +68,34 @@ export const packageRoutes: RouteFamily = (app, services) => {
     return { user, space, target, mode, locked, say, dryRun: dryRun === '1' || dryRun === 'true', mappings: undefined }
   }
 
-  async function receive(request: FastifyRequest): Promise<{ incoming: IncomingFile; fields: Input }> {
+  async function receive(request: FastifyRequest): Promise<{ path: string; fields: Input }> {
     const fields: Input = {}
-    let incoming: IncomingFile | undefined
+    let path: string | undefined
     try {
       for await (const part of request.parts({
         limits: { fileSize: Number.POSITIVE_INFINITY, files: 1, fields: 10 },
       })) {
         if (part.type === 'field') fields[part.fieldname] = part.value
-        else incoming = await files.receive(part.file)
+        else path = await imports.receive(part.file)
       }
     } catch (error) {
-      await incoming?.drop()
+      if (path) await imports.drop(path)
       throw error
     }
-    if (!incoming) throw invalid('The file is missing.', '缺少文件')
-    return { incoming, fields }
+    if (!path) throw invalid('The file is missing.', '缺少文件')
+    return { path, fields }
   }
 
   async function takePackage(request: FastifyRequest<{ Querystring: ImportQuery }>) {
     const order = orderOf(request)
-    const { incoming, fields } = await receive(request)
+    const { path, fields } = await receive(request)
     const mappings = fields.applyPermissions === 'true' ? mappingsOf(fields.permissionMappings) : undefined
-    return { incoming, order: { ...order, mappings } }
+    return { path, order: { ...order, mappings } }
   }
 
   app.post<{ Querystring: ImportQuery }>('/settings/import-batches/package', forPrograms, async (request) => {
-    const { incoming, order } = await takePackage(request)
-    return longWork.start(order.user, (onProgress) => imports.take(incoming, order, onProgress))
+    const { path, order } = await takePackage(request)
+    return longWork.start(order.user, (onProgress) => imports.take(path, order, onProgress))
   })
 
   /** For clients of before, which wait for the answer itself. */
@@ -104,8 +103,8 @@ export const packageRoutes: RouteFamily = (app, services) => {
     '/export/import/sorna-package',
     forPrograms,
     async (request): Promise<PackageImportPreview> => {
-      const { incoming, order } = await takePackage(request)
-      return imports.take(incoming, order, () => {})
+      const { path, order } = await takePackage(request)
+      return imports.take(path, order, () => {})
     },
   )
 

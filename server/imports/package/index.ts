@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { createWriteStream } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
 import type { PackageImportPreview } from '@/api/routes/packageImports'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createArrivals } from '../../arrivingFiles'
 import { openWorkFolder } from '../../exports/workFolder'
-import type { IncomingFile } from '../../fileStore'
 import type { Library } from '../../notes/library'
 import { indexRest } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
@@ -24,7 +27,7 @@ export interface PackageOrder extends ImportOrder {
 
 /** Packages that come in: looked through, planned, stored as a whole, and taken back if somebody thinks better of it. */
 export function createPackageImports(services: Services, library: Library) {
-  const { db, files, realtime, settings } = services
+  const { db, realtime, settings } = services
   const workFolder = openWorkFolder(settings.dataFolder, 'imports')
   const arrivals = createArrivals(services)
   const history = createHistory(services, library)
@@ -37,14 +40,23 @@ export function createPackageImports(services: Services, library: Library) {
     })
   }
 
-  /** With a package that has arrived whole; afterwards it goes. */
-  async function take(
-    incoming: IncomingFile,
-    order: PackageOrder,
-    onProgress: OnProgress,
-  ): Promise<PackageImportPreview> {
+  /** Onto the disk, as large as it may be. Answers where it lies; whoever has that hands it to `take`. */
+  async function receive(stream: Readable): Promise<string> {
+    const path = join(workFolder, `${randomUUID()}.zip`)
     try {
-      const path = join(files.folder, incoming.place)
+      await pipeline(stream, createWriteStream(path, { mode: 0o600 }))
+      return path
+    } catch (error) {
+      await drop(path)
+      throw error
+    }
+  }
+
+  const drop = (path: string) => rm(path, { force: true })
+
+  /** With a package that has arrived whole; afterwards it goes. */
+  async function take(path: string, order: PackageOrder, onProgress: OnProgress): Promise<PackageImportPreview> {
+    try {
       const opened = await openPackage(path, join(workFolder, randomUUID()), order.say, onProgress)
       try {
         return order.dryRun ? await preview(opened, order, onProgress) : await store(opened, order, onProgress)
@@ -52,7 +64,7 @@ export function createPackageImports(services: Services, library: Library) {
         await opened.close()
       }
     } finally {
-      await incoming.drop()
+      await drop(path)
     }
   }
 
@@ -126,5 +138,5 @@ export function createPackageImports(services: Services, library: Library) {
     return { available: false, reason, linkedResources }
   }
 
-  return { take, history }
+  return { receive, drop, take, history }
 }

@@ -75,7 +75,8 @@ async function bringFiles(
 ) {
   for (const [index, { id, filename, sha256, size }] of needed.entries()) {
     onProgress({ phase: 'files', current: index, total: needed.length, message: filename })
-    const incoming = await files.receive(await opened.openFile(id))
+    const newId = brought.get(id) as string
+    const incoming = await files.receive(await opened.openFile(id), newId)
     if (incoming.hash !== sha256 || incoming.size !== size) {
       await incoming.drop()
       throw new Refusal(400, 'PACKAGE_DAMAGED', {
@@ -83,7 +84,7 @@ async function bringFiles(
         zh: `附件「${filename}」已损坏`,
       })
     }
-    await incoming.keep(brought.get(id) as string)
+    await incoming.keep(newId)
   }
 }
 
