@@ -62,6 +62,7 @@ import { dataFileRoutes } from './routes/dataFile'
 import { diaryRoutes } from './routes/diary'
 import { exportDownloadRoutes } from './routes/exportDownloads'
 import { fileRoutes } from './routes/files'
+import { folderSyncRoutes } from './routes/folderSync'
 import { guestRoutes } from './routes/guests'
 import { habitRoutes } from './routes/habits'
 import { importRoutes } from './routes/imports'
@@ -78,6 +79,7 @@ import { packageRoutes } from './routes/packages'
 import { permissionRoutes } from './routes/permissions'
 import { preferenceRoutes } from './routes/preferences'
 import { publicationRoutes } from './routes/publication'
+import { remoteImageRoutes } from './routes/remoteImages'
 import { searchRoutes } from './routes/search'
 import { secondFactorRoutes } from './routes/secondFactor'
 import { sharingRoutes } from './routes/sharing'
@@ -123,6 +125,8 @@ const families: readonly RouteFamily[] = [
   noteRoutes,
   importRoutes,
   siyuanImportRoutes,
+  folderSyncRoutes,
+  remoteImageRoutes,
   versionRoutes,
   commentRoutes,
   sharingRoutes,

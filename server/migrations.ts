@@ -874,6 +874,43 @@ const fileStorages = `
   ) WITHOUT ROWID;
 `
 
+/** Jobs that keep pictures from the web, with the notes that each was given. */
+const imageJobs = `
+  CREATE TABLE image_jobs (
+    id TEXT PRIMARY KEY,
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    createdAt TEXT NOT NULL,
+    selection TEXT NOT NULL,
+    job TEXT NOT NULL
+  );
+  CREATE INDEX image_jobs_by_user ON image_jobs(userId, createdAt);
+`
+
+/**
+ * Which note each file of a synchronised folder has become, for whoever synchronises it: what the import stored last,
+ * and the title that it gave. A file's own text stays with its note, also when the note follows the file no more.
+ */
+const syncSources = `
+  CREATE TABLE sync_sources (
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    sourcePathHash TEXT NOT NULL,
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    attachmentId TEXT REFERENCES attachments(id) ON DELETE SET NULL,
+    sha256 TEXT NOT NULL,
+    title TEXT NOT NULL,
+    textHash TEXT NOT NULL,
+    PRIMARY KEY (userId, sourcePathHash)
+  ) WITHOUT ROWID;
+  CREATE INDEX sync_sources_by_note ON sync_sources(noteId);
+  CREATE INDEX sync_sources_by_file ON sync_sources(attachmentId);
+  CREATE TABLE note_source_texts (
+    noteId TEXT PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
+    attachmentId TEXT NOT NULL REFERENCES attachments(id) ON DELETE CASCADE,
+    text TEXT NOT NULL
+  );
+  CREATE INDEX note_source_texts_by_file ON note_source_texts(attachmentId);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -916,4 +953,6 @@ export const migrations: readonly Migration[] = [
   { name: 'arriving files', up: arrivingFiles },
   { name: 'package imports', up: packageImports },
   { name: 'file storages', up: fileStorages },
+  { name: 'image jobs', up: imageJobs },
+  { name: 'sync sources', up: syncSources },
 ]

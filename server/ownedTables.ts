@@ -126,6 +126,8 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   note_icons: personal,
   access_tokens: personal,
   import_batches: personal,
+  sync_sources: personal,
+  image_jobs: personal,
   ai_profiles: personal,
   ai_settings: personal,
   ai_conversations: personal,

@@ -1,15 +1,12 @@
 import type { Attachment } from '@/api/records'
 import { createAttachments } from '../attachments'
-import { fetchForeign } from '../fetchForeign'
 import { filesOfNote, isFileInUse } from '../fileUses'
 import { inputOf, textOf } from '../input'
-import { mediaTypeOf } from '../mediaType'
 import { invalid, isUuid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
+import { fetchPicture } from '../webPictures'
 
 const forWriting = { config: { scope: 'attachments:write' } } as const
-
-const picturesFromTheWeb = { maxBytes: 30 * 2 ** 20, timeoutMs: 30_000 }
 
 interface FileRow {
   id: string
@@ -57,12 +54,10 @@ export const fileRoutes: RouteFamily = (app, services) => {
     const noteId = textOf(input, 'noteId') ?? ''
     const mayWrite = () => access.require(user, 'write', access.noteThing(noteId))
     mayWrite()
-    const { bytes, url } = await fetchForeign(textOf(input, 'url') ?? '', picturesFromTheWeb)
-    const mimeType = mediaTypeOf(bytes.toString('latin1', 0, 512))
-    if (!mimeType?.startsWith('image/')) throw invalid('There is no picture at this address.', '该地址不是图片')
+    const { bytes, ...picture } = await fetchPicture(textOf(input, 'url') ?? '')
     // Rights may have changed meanwhile.
     mayWrite()
-    return attachments.keep(user, bytes, { mimeType, filename: pictureName(url, mimeType) }, { noteId })
+    return attachments.keep(user, bytes, picture, { noteId })
   })
 
   /** Leaves its own note. The file itself stays while other notes, or a history, still show it. */
@@ -84,17 +79,4 @@ export const fileRoutes: RouteFamily = (app, services) => {
     if (isGone) await files.remove(file.id)
     return { success: true }
   })
-}
-
-/** The last part of its address, as a file name that tells its kind. */
-function pictureName(address: string, mimeType: string): string {
-  const last = new URL(address).pathname.split('/').pop() ?? ''
-  let name = last
-  try {
-    name = decodeURIComponent(last)
-  } catch {
-    // Not encoded as addresses should be: taken as it stands.
-  }
-  const ending = mimeType.slice(6).replace('jpeg', 'jpg').replace('svg+xml', 'svg')
-  return `${name.replace(/\.[a-z0-9]{2,5}$/i, '').slice(0, 200) || 'image'}.${ending}`
 }

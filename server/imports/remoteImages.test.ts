@@ -1,0 +1,106 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { ImageLocalizationJob, ImageLocalizationScan } from '@/api/imageLocalization'
+import type { ContentFormat, Note } from '@/api/records'
+import { invalid } from '../refusal'
+import { startTestServer, type Visitor } from '../testServer'
+import { remotePictures, replacePictures } from './pictureAddresses'
+
+const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+let whileFetching = async () => {}
+
+vi.mock('../webPictures', () => ({
+  fetchPicture: async (address: string) => {
+    await whileFetching()
+    if (address.includes('gone')) throw invalid('There is no picture at this address.', '该地址不是图片')
+    // Each address has a picture of its own.
+    const bytes = Buffer.concat([Buffer.from(dot, 'base64'), Buffer.from(address)])
+    return { bytes, mimeType: 'image/png', filename: 'dot.png' }
+  },
+}))
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let admin: Visitor
+
+beforeAll(async () => {
+  server = await startTestServer()
+  admin = await server.signIn()
+})
+afterAll(() => server.close())
+
+const base = '/attachments/remote-image-localization'
+
+async function write(content: string, contentFormat: ContentFormat = 'markdown'): Promise<Note> {
+  const body = { title: 'Trip', content, contentText: '', contentFormat }
+  return (await admin.ask<Note>('/notes', { method: 'POST', body })).body
+}
+
+const read = async ({ id }: Note) => (await admin.ask<Note>(`/notes/${id}`)).body
+
+async function finish(path: string, body: object): Promise<ImageLocalizationJob> {
+  const { id } = (await admin.ask<ImageLocalizationJob>(base + path, { method: 'POST', body })).body
+  return vi.waitFor(async () => {
+    const { body: job } = await admin.ask<ImageLocalizationJob>(`${base}/jobs/${id}`)
+    expect(job.status).not.toMatch(/queued|running/)
+    return job
+  })
+}
+
+test.each([
+  ['![a](http://x.test/img_(1).png "t") ![b](<http://x.test/b c.png>)', 'markdown', 2],
+  ['`![a](http://x.test/a.png)` and ![c](http://x.test/c.png)', 'markdown', 1],
+  ['```\n<img src="http://x.test/a.png">\n```\n<img alt="" src="http://x.test/a.png?b=1&amp;c=2">', 'markdown', 1],
+  [
+    '![own](https://here.test/api/attachments/1) [link](http://x.test/a.png) ![d](data:image/png;base64,AA)',
+    'markdown',
+    0,
+  ],
+  ['<p><img class="a" src=\'http://x.test/a.png\'></p>', 'html', 1],
+] as const)('pictures from elsewhere are found in %s', (content, contentFormat, count) => {
+  const text = { content, contentFormat }
+  expect(remotePictures(text)).toHaveLength(count)
+  const replaced = replacePictures(text, (address) => (address.startsWith('http://x.test') ? '/new' : undefined))
+  expect(remotePictures({ content: replaced, contentFormat })).toHaveLength(0)
+  expect(replaced.split('/new')).toHaveLength(count + 1)
+})
+
+test('pictures become files of the note; what fails keeps its address, and can be tried again', async () => {
+  const plain = await write('![a](http://x.test/a.png) `![](http://x.test/a.png)` ![b](http://x.test/gone.png)')
+  const image = { type: 'image', attrs: { src: 'http://x.test/a.png', alt: 'A' } }
+  const rich = await write(JSON.stringify({ type: 'doc', content: [image] }), 'tiptap-json')
+  const other = await write('no pictures')
+  const noteIds = [plain.id, rich.id, other.id]
+  const { body: scan } = await admin.ask<ImageLocalizationScan>(`${base}/scan`, { method: 'POST', body: { noteIds } })
+  expect(scan).toMatchObject({
+    noteCount: 3,
+    notesWithRemoteImages: 2,
+    remoteReferenceCount: 3,
+    uniqueRemoteUrlCount: 2,
+  })
+
+  const job = await finish('/jobs', scan.snapshot ?? {})
+  expect(job).toMatchObject({ status: 'partial', summary: { processedNotes: 2, updatedNotes: 2, failedUrls: 1 } })
+  expect(job.failures).toMatchObject([{ noteId: plain.id, url: 'http://x.test/gone.png' }])
+  const { content } = await read(plain)
+  const [, place = ''] = /^!\[a\]\((\/api\/attachments\/[\w-]+)\) `!\[\]\(http:.*gone\.png\)$/.exec(content) ?? []
+  expect((await admin.fetch(place)).status).toBe(200)
+  expect(JSON.parse((await read(rich)).content).content).toMatchObject([{ attrs: { src: place, alt: 'A' } }])
+
+  const again = await finish(`/jobs/${job.id}/retry`, {})
+  expect(again).toMatchObject({ status: 'failed', noteResults: [{ noteId: plain.id, status: 'failed' }] })
+  const stranger = await server.register('stranger')
+  expect((await stranger.ask(`${base}/jobs/${job.id}`)).status).toBe(404)
+})
+
+test('words that are written meanwhile stay, and the note is left for another try', async () => {
+  const note = await write('![a](http://x.test/late.png)')
+  whileFetching = async () => {
+    whileFetching = async () => {}
+    const body = { content: 'new words ![a](http://x.test/late.png)', version: note.version }
+    await admin.ask(`/notes/${note.id}`, { method: 'PUT', body })
+  }
+  const job = await finish('/jobs', { noteIds: [note.id], expectedVersions: { [note.id]: note.version } })
+  expect(job.noteResults).toEqual([{ noteId: note.id, status: 'conflict' }])
+  expect((await read(note)).content).toBe('new words ![a](http://x.test/late.png)')
+  expect((await finish(`/jobs/${job.id}/retry`, {})).status).toBe('completed')
+  expect((await read(note)).content).toMatch(/^new words !\[a\]\(\/api\/attachments\//)
+})

@@ -1,0 +1,355 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import type {
+  ImageLocalizationJob,
+  ImageLocalizationScan,
+  ImageLocalizationScope,
+  NoteSelection,
+} from '@/api/imageLocalization'
+import { forEachFew } from '@/lib/forEachFew'
+import { createAttachments } from '../attachments'
+import type { SignedInUser } from '../auth'
+import { isFileInUse } from '../fileUses'
+import type { Library } from '../notes/library'
+import { findNote, type StoredNote, saveText } from '../notes/notes'
+import { serverTimestamp } from '../notes/time'
+import { notebookKey, splitNodeKey, subtree } from '../notes/tree'
+import { beginVersion } from '../notes/versions'
+import { invalid, notFound, Refusal, type Said } from '../refusal'
+import type { Services } from '../services'
+import { fetchPicture } from '../webPictures'
+import { remotePictures, replacePictures } from './pictureAddresses'
+
+/** On whose behalf. Folders that are locked for them stay out. */
+export interface Order {
+  user: SignedInUser
+  locked: ReadonlySet<string>
+  say(said: Said): string
+}
+
+interface ActiveJob {
+  job: ImageLocalizationJob
+  order: Order
+  /** What has been fetched for an earlier note: the file, or why there is none. */
+  fetched: Map<string, Promise<Fetched>>
+}
+
+type Fetched = { fileId: string } | { code: string; message: string }
+type NoteResult = ImageLocalizationJob['noteResults'][number]['status']
+
+interface JobRow {
+  job: string
+  selection: string
+}
+
+const quietTime = 60_000
+const keptJobs = 50
+const mostFailures = 500
+const storedEvery = 2000
+const summaryOfChange = '网络图片本地化'
+
+/** Copies the pictures that notes show from other servers, so that they outlive those servers. */
+export function createImageJobs(services: Services, library: Library) {
+  const { db, access, transaction, realtime, files } = services
+  const attachments = createAttachments(services)
+  const active = new Map<string, ActiveJob>()
+  /** One job at a time for each user. */
+  const turns = new Map<string, Promise<void>>()
+  let isStopped = false
+
+  const findOwn = db.prepare('SELECT job, selection FROM image_jobs WHERE id = ? AND userId = ?')
+  const listOwn = db.prepare('SELECT job, selection FROM image_jobs WHERE userId = ? ORDER BY createdAt DESC LIMIT ?')
+  const update = db.prepare('UPDATE image_jobs SET job = ? WHERE id = ?')
+  const findTwin = db
+    .prepare("SELECT id FROM attachments WHERE userId = ? AND hash = ? AND mimeType LIKE 'image/%'")
+    .pluck()
+
+  const writable = ({ user, locked }: Order, id: string): StoredNote | undefined => {
+    const note = findNote(db, id)
+    const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
+    return isOpen && access.of('notes').may(user, 'write', note) ? note : undefined
+  }
+
+  function notesIn({ user }: Order, scope: ImageLocalizationScope): string[] {
+    if ('noteIds' in scope) return [...new Set(scope.noteIds)]
+    const { id } = library.notebook(user, scope.notebookId, 'read')
+    return subtree(db, notebookKey(id)).flatMap((key) => {
+      const node = splitNodeKey(key)
+      return node?.table === 'notes' ? node.id : []
+    })
+  }
+
+  async function scan(
+    order: Order,
+    scope: ImageLocalizationScope,
+  ): Promise<ImageLocalizationScan & { snapshot: NoteSelection }> {
+    const snapshot: NoteSelection = { noteIds: [], expectedVersions: {} }
+    const addresses = new Set<string>()
+    let remoteReferenceCount = 0
+    let skippedNoteCount = 0
+    const ids = notesIn(order, scope)
+    for (const [index, id] of ids.entries()) {
+      // Others write meanwhile.
+      if (index % 50 === 49) await nextTurn()
+      const note = writable(order, id)
+      const found = note && picturesOf(note)
+      if (!found) {
+        skippedNoteCount += 1
+        continue
+      }
+      if (found.length === 0) continue
+      snapshot.noteIds.push(id)
+      snapshot.expectedVersions[id] = note.version
+      remoteReferenceCount += found.length
+      for (const address of found) addresses.add(address)
+    }
+    return {
+      snapshot,
+      noteCount: ids.length - skippedNoteCount,
+      notesWithRemoteImages: snapshot.noteIds.length,
+      remoteReferenceCount,
+      uniqueRemoteUrlCount: addresses.size,
+      skippedNoteCount,
+    }
+  }
+
+  async function create(order: Order, scope: ImageLocalizationScope): Promise<ImageLocalizationJob> {
+    const selection = 'noteIds' in scope ? scope : (await scan(order, scope)).snapshot
+    if (selection.noteIds.length === 0) {
+      throw invalid('There is nothing to be done in these notes.', '没有需要处理的笔记')
+    }
+    const { user } = order
+    const job: ImageLocalizationJob = {
+      id: randomUUID(),
+      status: 'queued',
+      cancelRequested: false,
+      summary: {
+        totalNotes: selection.noteIds.length,
+        processedNotes: 0,
+        updatedNotes: 0,
+        localizedReferences: 0,
+        deduplicatedAttachments: 0,
+        failedUrls: 0,
+        downloadedBytes: 0,
+        reusedDownloads: 0,
+      },
+      noteResults: [],
+      failures: [],
+    }
+    transaction(() => {
+      db.prepare('INSERT INTO image_jobs (id, userId, createdAt, selection, job) VALUES (?, ?, ?, ?, ?)').run(
+        job.id,
+        user.id,
+        new Date().toISOString(),
+        JSON.stringify(selection),
+        JSON.stringify(job),
+      )
+      db.prepare(
+        `DELETE FROM image_jobs WHERE userId = @id AND id NOT IN (
+           SELECT id FROM image_jobs WHERE userId = @id ORDER BY createdAt DESC LIMIT ${keptJobs})`,
+      ).run({ id: user.id })
+    })
+    const started: ActiveJob = { job, order, fetched: new Map() }
+    active.set(job.id, started)
+    const turn = (turns.get(user.id) ?? Promise.resolve())
+      .then(() => run(started, selection))
+      .catch((error: unknown) => {
+        if (!isStopped) console.error('Keeping pictures from the web has failed:', error)
+        active.delete(job.id)
+      })
+    turns.set(user.id, turn)
+    return structuredClone(job)
+  }
+
+  async function run(started: ActiveJob, selection: NoteSelection) {
+    const { job } = started
+    let storedAt = Date.now()
+    const work = async (id: string) => {
+      const note = findNote(db, id)
+      job.currentNoteTitle = note?.title
+      const status = await localize(started, id, selection.expectedVersions[id]).catch((error: unknown): NoteResult => {
+        if (!isStopped) report(started, id, error)
+        return 'failed'
+      })
+      if (isStopped) return
+      job.noteResults.push({ noteId: id, status })
+      job.summary.processedNotes += 1
+      if (Date.now() - storedAt < storedEvery) return
+      storedAt = Date.now()
+      update.run(JSON.stringify(job), job.id)
+    }
+    const isOver = () => isStopped || job.cancelRequested
+    if (!isOver()) job.status = 'running'
+    // Somebody may be writing in these: they get a minute to finish.
+    const later: string[] = []
+    for (const id of selection.noteIds) {
+      if (isOver()) break
+      const { updatedAt = '' } = findNote(db, id) ?? {}
+      if (updatedAt > serverTimestamp(new Date(Date.now() - quietTime))) later.push(id)
+      else await work(id)
+    }
+    for (const id of later) if (!isOver()) await work(id)
+    if (isStopped) return
+    const isAll = job.noteResults.every(({ status }) => status === 'completed')
+    job.status = job.cancelRequested
+      ? 'cancelled'
+      : isAll
+        ? 'completed'
+        : job.summary.updatedNotes > 0
+          ? 'partial'
+          : 'failed'
+    job.currentNoteTitle = undefined
+    job.currentUrl = undefined
+    update.run(JSON.stringify(job), job.id)
+    active.delete(job.id)
+  }
+
+  async function localize(started: ActiveJob, id: string, expected: number | undefined): Promise<NoteResult> {
+    const { job, order } = started
+    const { user } = order
+    const note = writable(order, id)
+    if (!note) throw notFound()
+    if (expected !== undefined && expected !== note.version) return conflict(started, id)
+    const shown = picturesOf(note)
+    if (!shown) {
+      report(started, id, invalid('This text can not be read.', '无法解析笔记内容', 'PARSE_ERROR'))
+      return 'parse_error'
+    }
+    const places = new Map<string, string>()
+    await forEachFew([...new Set(shown)], async (address) => {
+      if (isStopped || job.cancelRequested) return
+      job.currentUrl = address
+      const known = started.fetched.get(address)
+      if (known) job.summary.reusedDownloads += 1
+      const fetching = known ?? keepPicture(started, address, id)
+      started.fetched.set(address, fetching)
+      const fetched = await fetching
+      if ('fileId' in fetched) places.set(address, `/api/attachments/${fetched.fileId}`)
+      else if (job.failures.length < mostFailures) job.failures.push({ noteId: id, ...fetched, url: address })
+    })
+    if (isStopped) return 'failed'
+    if (places.size === 0) return shown.length === 0 ? 'completed' : 'failed'
+    const saved = transaction(() => {
+      const now = writable(order, id)
+      if (!now || now.version !== note.version) return undefined
+      beginVersion(services, now, 'edit', summaryOfChange)
+      const content = replacePictures(now, (address) => places.get(address))
+      saveText(library, user, now, { content }, now.version, 'edit', summaryOfChange)
+      return now
+    })
+    if (!saved) {
+      await forget(started, places)
+      return conflict(started, id)
+    }
+    // The page that asked for it has to hear of it, too.
+    const actor = { id: user.id, connectionId: null }
+    realtime.publishNoteUpdated(saved, actor)
+    library.tellListed(actor, saved)
+    job.summary.updatedNotes += 1
+    job.summary.localizedReferences += shown.filter((address) => places.has(address)).length
+    return shown.every((address) => places.has(address)) ? 'completed' : 'partial'
+  }
+
+  async function keepPicture(
+    { job, order: { user, say } }: ActiveJob,
+    address: string,
+    noteId: string,
+  ): Promise<Fetched> {
+    try {
+      const { bytes, ...picture } = await fetchPicture(address)
+      if (isStopped) throw notFound()
+      job.summary.downloadedBytes += bytes.length
+      const twin = findTwin.get(user.id, createHash('sha256').update(bytes).digest('hex')) as string | undefined
+      if (twin && (await files.sizeOf(twin)) === bytes.length) {
+        job.summary.deduplicatedAttachments += 1
+        return { fileId: twin }
+      }
+      const { id } = await attachments.keep(user, bytes, picture, { noteId })
+      return { fileId: id }
+    } catch (error) {
+      job.summary.failedUrls += 1
+      return reasonOf(error, say)
+    }
+  }
+
+  /** Nothing shows them now. */
+  async function forget({ fetched }: ActiveJob, places: ReadonlyMap<string, string>) {
+    for (const [address, place] of places) {
+      const id = place.split('/').at(-1) ?? ''
+      const isNew = db.prepare('SELECT 1 FROM attachments WHERE id = ? AND isNamed = 0').get(id)
+      if (!isNew || isFileInUse(db, id)) continue
+      fetched.delete(address)
+      db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
+      await files.remove(id)
+    }
+  }
+
+  function conflict(started: ActiveJob, noteId: string): NoteResult {
+    const said = { en: 'The note was changed meanwhile.', zh: '笔记在此期间已被修改' }
+    report(started, noteId, new Refusal(409, 'VERSION_CONFLICT', said))
+    return 'conflict'
+  }
+
+  function report({ job, order }: ActiveJob, noteId: string, error: unknown) {
+    if (job.failures.length < mostFailures) job.failures.push({ noteId, ...reasonOf(error, order.say) })
+  }
+
+  /** As it stands. A job that a stopped server has left is over; what it didn't get to has failed. */
+  function read({ job: text, selection }: JobRow): ImageLocalizationJob {
+    const job = JSON.parse(text) as ImageLocalizationJob
+    const running = active.get(job.id)
+    if (running) return running.job
+    if (job.status !== 'queued' && job.status !== 'running') return job
+    const done = new Set(job.noteResults.map(({ noteId }) => noteId))
+    const rest = (JSON.parse(selection) as NoteSelection).noteIds.filter((id) => !done.has(id))
+    const left = rest.map((noteId) => ({ noteId, status: 'failed' as const }))
+    return { ...job, status: 'failed', noteResults: [...job.noteResults, ...left] }
+  }
+
+  function find(user: SignedInUser, id: string): ImageLocalizationJob {
+    const row = findOwn.get(id, user.id) as JobRow | undefined
+    if (!row) throw notFound()
+    return read(row)
+  }
+
+  function cancel(user: SignedInUser, id: string): ImageLocalizationJob {
+    const job = find(user, id)
+    if (active.has(id)) job.cancelRequested = true
+    return job
+  }
+
+  function retry(order: Order, id: string): Promise<ImageLocalizationJob> {
+    const job = find(order.user, id)
+    if (active.has(id)) throw invalid('This job is still running.', '任务仍在进行中')
+    const noteIds = job.noteResults.filter(({ status }) => status !== 'completed').map(({ noteId }) => noteId)
+    return create(order, { noteIds, expectedVersions: {} })
+  }
+
+  return {
+    scan,
+    create,
+    find,
+    list: (user: SignedInUser, limit: number) => (listOwn.all(user.id, limit) as JobRow[]).map(read),
+    cancel,
+    retry,
+    /** Before the database closes. */
+    stop() {
+      isStopped = true
+    },
+  }
+}
+
+function picturesOf(note: StoredNote): string[] | undefined {
+  try {
+    return remotePictures(note)
+  } catch {
+    // A rich text that is none: the caller counts it.
+    return undefined
+  }
+}
+
+function reasonOf(error: unknown, say: Order['say']): { code: string; message: string } {
+  if (error instanceof Refusal) return { code: error.code, message: say(error.said) }
+  console.error('A picture from the web could not be kept:', error)
+  return { code: 'SERVER_ERROR', message: say({ en: 'Something went wrong on the server.', zh: '服务器内部错误' }) }
+}

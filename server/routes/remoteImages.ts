@@ -1,0 +1,50 @@
+import type { FastifyRequest } from 'fastify'
+import type { ImageLocalizationScope } from '@/api/imageLocalization'
+import { createImageJobs, type Order } from '../imports/remoteImages'
+import { idOf, inputOf, numberOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { invalid, isUuid, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+interface OneJob {
+  Params: { id: string }
+}
+
+const base = '/attachments/remote-image-localization'
+const mostListed = 50
+
+export const remoteImageRoutes: RouteFamily = (app, services) => {
+  const { auth, access } = services
+  const jobs = createImageJobs(services, createLibrary(services))
+  app.addHook('onClose', async () => jobs.stop())
+
+  const orderOf = (request: FastifyRequest): Order => {
+    const user = auth.requireUser(request)
+    const isChinese = speaksChinese(request)
+    return { user, locked: access.lockedFor(request, user), say: ({ en, zh }) => (isChinese ? zh : en) }
+  }
+
+  app.post(`${base}/scan`, (request) => jobs.scan(orderOf(request), scopeOf(request.body)))
+  app.post(`${base}/jobs`, (request) => jobs.create(orderOf(request), scopeOf(request.body)))
+  app.get<{ Querystring: { limit?: string } }>(`${base}/jobs`, (request) => {
+    const limit = Math.min(Math.max(Math.trunc(Number(request.query.limit)) || 20, 1), mostListed)
+    return { jobs: jobs.list(auth.requireUser(request), limit) }
+  })
+  app.get<OneJob>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))
+  app.post<OneJob>(`${base}/jobs/:id/cancel`, (request) => jobs.cancel(auth.requireUser(request), request.params.id))
+  app.post<OneJob>(`${base}/jobs/:id/retry`, (request) => jobs.retry(orderOf(request), request.params.id))
+}
+
+function scopeOf(body: unknown): ImageLocalizationScope {
+  const input = inputOf(body)
+  const notebookId = idOf(input, 'notebookId')
+  if (notebookId) return { notebookId }
+  const noteIds = Array.isArray(input.noteIds) ? input.noteIds.filter(isUuid) : []
+  if (noteIds.length === 0) throw invalid('Select notes or a notebook first', '请选择要处理的笔记或笔记本')
+  const versions = inputOf(input.expectedVersions)
+  const known = noteIds.flatMap((id) => {
+    const version = numberOf(versions, id)
+    return version === undefined ? [] : [[id, version] as const]
+  })
+  return { noteIds, expectedVersions: Object.fromEntries(known) }
+}

@@ -1,0 +1,32 @@
+import { type ForeignRequest, fetchForeign } from './fetchForeign'
+import { mediaTypeOf } from './mediaType'
+import { invalid } from './refusal'
+
+const limits = { maxBytes: 30 * 2 ** 20, timeoutMs: 30_000 }
+
+export interface WebPicture {
+  bytes: Buffer
+  mimeType: string
+  filename: string
+}
+
+/** A picture from somewhere on the web. Its first bytes decide whether it is one, whatever its server says. */
+export async function fetchPicture(address: string, request: ForeignRequest = {}): Promise<WebPicture> {
+  const { bytes, url } = await fetchForeign(address, { ...request, ...limits })
+  const mimeType = mediaTypeOf(bytes.toString('latin1', 0, 512))
+  if (!mimeType?.startsWith('image/')) throw invalid('There is no picture at this address.', '该地址不是图片')
+  return { bytes, mimeType, filename: pictureName(url, mimeType) }
+}
+
+/** The last part of its address, as a file name that tells its kind. */
+function pictureName(address: string, mimeType: string): string {
+  const last = new URL(address).pathname.split('/').pop() ?? ''
+  let name = last
+  try {
+    name = decodeURIComponent(last)
+  } catch {
+    // Not encoded as addresses should be: taken as it stands.
+  }
+  const ending = mimeType.slice(6).replace('jpeg', 'jpg').replace('svg+xml', 'svg')
+  return `${name.replace(/\.[a-z0-9]{2,5}$/i, '').slice(0, 200) || 'image'}.${ending}`
+}

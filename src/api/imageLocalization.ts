@@ -1,0 +1,74 @@
+import { folderUnlockHeaders } from './folderUnlock'
+import { directJson, route } from './routeHelpers'
+
+/** The versions are those that the user has seen: newer texts are left alone. */
+export interface NoteSelection {
+  noteIds: string[]
+  expectedVersions: Record<string, number>
+}
+
+/** `notebookId`: with all notebooks below it. */
+export type ImageLocalizationScope = NoteSelection | { notebookId: string }
+
+export interface ImageLocalizationScan {
+  /** The notes that a job would work on. */
+  snapshot?: NoteSelection
+  noteCount: number
+  notesWithRemoteImages: number
+  remoteReferenceCount: number
+  uniqueRemoteUrlCount: number
+  skippedNoteCount: number
+}
+
+export interface ImageLocalizationJob {
+  id: string
+  /** "queued" and "running": under way. "completed": a full success. Any other: finished otherwise. */
+  status: 'queued' | 'running' | 'completed' | 'partial' | 'failed' | 'cancelled' | (string & {})
+  cancelRequested: boolean
+  currentNoteTitle?: string
+  currentUrl?: string
+  summary: {
+    totalNotes: number
+    processedNotes: number
+    updatedNotes: number
+    localizedReferences: number
+    deduplicatedAttachments: number
+    failedUrls: number
+    downloadedBytes: number
+    reusedDownloads: number
+  }
+  noteResults: { noteId: string; status: 'completed' | 'partial' | 'failed' | 'conflict' | 'parse_error' }[]
+  failures: { noteId: string; code: string; message: string; url?: string }[]
+}
+
+const base = '/attachments/remote-image-localization'
+
+function ask<T>(path: string, method: 'GET' | 'POST' = 'GET', body?: object): Promise<T> {
+  return directJson<T>(base + path, {
+    method,
+    body,
+    headers: folderUnlockHeaders(),
+    failure: (status) => `HTTP ${status}`,
+  })
+}
+
+/** What the last scan has found, for the job that follows it. */
+let snapshot: NoteSelection | undefined
+
+export const remoteImageLocalizationClient = {
+  scan: async (scope: ImageLocalizationScope): Promise<ImageLocalizationScan> => {
+    const scan = await ask<ImageLocalizationScan>('/scan', 'POST', scope)
+    snapshot = scan.snapshot
+    return scan
+  },
+  createJob: (scope: ImageLocalizationScope): Promise<ImageLocalizationJob> => {
+    const wanted = snapshot && snapshot.noteIds.length > 0 ? snapshot : scope
+    snapshot = undefined
+    return ask('/jobs', 'POST', wanted)
+  },
+  getJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}`),
+  listJobs: (limit = 20): Promise<{ jobs: ImageLocalizationJob[] }> => ask(route`/jobs?limit=${limit}`),
+  cancelJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}/cancel`, 'POST', {}),
+  /** A job of its own, for what has failed. */
+  retryJob: (id: string): Promise<ImageLocalizationJob> => ask(route`/jobs/${id}/retry`, 'POST', {}),
+}
