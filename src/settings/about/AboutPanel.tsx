@@ -7,7 +7,7 @@ import { VersionInfoPanel } from './VersionInfoPanel'
 import { WhatsNewModal } from './WhatsNewModal'
 
 /** What the application can do. Each stands here once it is true. */
-const abilities = ['featureEditor', 'featureSync', 'featureSelfHost'] as const
+const abilities = ['featureEditor', 'featureAI', 'featureMindMap', 'featureSync', 'featureSelfHost'] as const
 
 /** Where the source is, as `package.json` says; empty until there is such a place. */
 const homepage: string | undefined = import.meta.env.SORNA_HOMEPAGE
