@@ -1,0 +1,163 @@
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { buffer, text } from 'node:stream/consumers'
+import { SMTPServer } from 'smtp-server'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { LongJob } from '@/api/records'
+import type { BackupEntry, WebDavConfig } from '@/api/routes/admin'
+import { defaultAdminPassword } from '../services'
+import { startTestServer, type Visitor } from '../testServer'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let admin: Visitor
+const closing: (() => void)[] = []
+beforeEach(async () => {
+  server = await startTestServer()
+  admin = await server.signIn()
+})
+afterEach(async () => {
+  for (const close of closing.splice(0)) close()
+  await server.close()
+})
+
+async function write<T>(path: string, body: object = {}, method = 'POST'): Promise<T> {
+  const password = { method: 'POST', body: { password: defaultAdminPassword } }
+  const { sudoToken } = (await admin.ask<{ sudoToken: string }>('/auth/sudo', password)).body
+  const headers = { 'X-Sudo-Token': sudoToken }
+  const { body: answer, status } = await admin.ask<{ job?: LongJob }>(path, { method, body, headers })
+  if (!answer.job) {
+    if (status >= 400) throw Object.assign(new Error(), answer)
+    return answer as T
+  }
+  for (;;) {
+    const { body: look } = await admin.ask<{ result?: T; failed?: object }>(`/jobs/${answer.job.id}`)
+    if (look.failed) throw Object.assign(new Error(), look.failed)
+    if (look.result) return look.result
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+}
+
+const contentOf = ({ filename }: BackupEntry) => readFileSync(join(server.dataFolder, 'backups', filename))
+
+// WebDAV, with a server that only takes digests
+
+const password = 'Füße & more'
+const md5 = (part: string) => createHash('md5').update(part).digest('hex')
+
+function isSignedIn({ headers, method }: IncomingMessage): boolean {
+  const given = Object.fromEntries(
+    [...(headers.authorization ?? '').matchAll(/(\w+)="?([^",]+)"?/g)].map(([, name, value]) => [name, value]),
+  )
+  const ha1 = md5(`ada:backups:${password}`)
+  const ha2 = md5(`${method}:${given.uri}`)
+  return given.response === md5([ha1, given.nonce, given.nc, given.cnonce, given.qop, ha2].join(':'))
+}
+
+function startWebDav() {
+  const files = new Map<string, Buffer | null>([['/', null]])
+  const state = { files, cutsUploads: false, address: '' }
+  async function answer(request: IncomingMessage, response: ServerResponse) {
+    const path = decodeURIComponent(request.url ?? '/').replace(/(.)\/$/, '$1')
+    if (!isSignedIn(request)) {
+      request.resume()
+      const challenge = 'Digest realm="backups", nonce="once", qop="auth", algorithm=MD5'
+      response.writeHead(401, { 'WWW-Authenticate': challenge }).end()
+    } else if (request.method === 'PROPFIND') {
+      const found = files.get(path)
+      if (found === undefined) return void response.writeHead(404).end()
+      const kind = found
+        ? `<d:resourcetype/><d:getcontentlength>${found.length}</d:getcontentlength>`
+        : '<d:resourcetype><d:collection/></d:resourcetype>'
+      response.writeHead(207, { 'Content-Type': 'application/xml' }).end(
+        `<?xml version="1.0"?><d:multistatus xmlns:d="DAV:"><d:response><d:href>${encodeURI(path)}</d:href><d:propstat>
+         <d:prop>${kind}</d:prop><d:status>HTTP/1.1 200 OK</d:status></d:propstat></d:response></d:multistatus>`,
+      )
+    } else if (request.method === 'MKCOL') {
+      const isInside = files.has(path.replace(/\/[^/]*$/, '') || '/')
+      if (isInside) files.set(path, null)
+      response.writeHead(isInside ? 201 : 409).end()
+    } else if (request.method === 'PUT') {
+      if (state.cutsUploads && path.endsWith('.part')) return void request.socket.destroy()
+      files.set(path, await buffer(request))
+      response.writeHead(201).end()
+    } else if (request.method === 'MOVE') {
+      const target = decodeURIComponent(new URL(String(request.headers.destination)).pathname)
+      files.set(target, files.get(path) ?? null)
+      files.delete(path)
+      response.writeHead(201).end()
+    } else if (request.method === 'DELETE') {
+      files.delete(path)
+      response.writeHead(204).end()
+    } else response.writeHead(405).end()
+  }
+  return new Promise<typeof state>((resolve) => {
+    const dav: Server = createServer((request, response) => void answer(request, response))
+    dav.listen(0, '127.0.0.1', () => {
+      state.address = `http://127.0.0.1:${(dav.address() as AddressInfo).port}`
+      resolve(state)
+    })
+    closing.push(
+      () => dav.closeAllConnections(),
+      () => dav.close(),
+    )
+  })
+}
+
+test('a backup arrives whole at a WebDAV server that wants digests; what fails there is told', async () => {
+  const dav = await startWebDav()
+  const settings = { enabled: true, endpoint: dav.address, username: 'ada', password, remotePath: 'my notes/backups' }
+  await expect(write('/backups/webdav/test', { ...settings, password: 'wrong' })).rejects.toMatchObject({
+    code: 'WEBDAV_FAILED',
+  })
+  await write('/backups/webdav', settings, 'PUT')
+  await write('/backups/webdav/test', { ...settings, password: '' })
+  expect([...dav.files.keys()]).toEqual(['/', '/my notes', '/my notes/backups'])
+
+  const backup = await write<BackupEntry>('/backups', { type: 'full' })
+  await write(`/backups/webdav/upload/${backup.filename}`)
+  expect(dav.files.get(`/my notes/backups/${backup.filename}`)?.equals(contentOf(backup))).toBe(true)
+  expect([...dav.files.keys()].filter((name) => name.endsWith('.part'))).toEqual([])
+
+  dav.cutsUploads = true
+  await expect(write(`/backups/webdav/upload/${backup.filename}`)).rejects.toMatchObject({ code: 'WEBDAV_FAILED' })
+  const { status, passwordSet } = (await admin.ask<WebDavConfig>('/backups/webdav')).body
+  expect({ ...status, passwordSet }).toMatchObject({ lastError: expect.stringMatching(/\w/), passwordSet: true })
+  expect((await admin.ask<BackupEntry[]>('/backups')).body).toHaveLength(1)
+}, 60_000)
+
+test('a backup arrives whole by mail; a refused password is told, and the backup stays', async () => {
+  const mails: string[] = []
+  const smtp = new SMTPServer({
+    disabledCommands: ['STARTTLS'],
+    allowInsecureAuth: true,
+    onAuth: ({ username, password: given }, _, done) =>
+      given === password ? done(null, { user: username }) : done(new Error('Wrong password')),
+    onData: (stream, _, done) => {
+      text(stream).then((mail) => {
+        mails.push(mail)
+        done()
+      }, done)
+    },
+  })
+  await new Promise<void>((resolve) => smtp.listen(0, '127.0.0.1', resolve))
+  closing.push(() => smtp.close())
+  const { port } = smtp.server.address() as AddressInfo
+  const settings = { enabled: true, host: '127.0.0.1', port, secure: false, username: 'ada@example.com' }
+  await write('/email/smtp', { ...settings, password: 'wrong' }, 'PUT')
+  await expect(write('/email/smtp/test', { to: 'eve@example.com' })).rejects.toMatchObject({
+    code: 'MAIL_FAILED',
+    error: expect.stringContaining('Wrong password'),
+  })
+  await write('/email/smtp', { ...settings, password }, 'PUT')
+  await write('/email/smtp/test', { to: 'eve@example.com' })
+
+  const backup = await write<BackupEntry>('/backups')
+  await write(`/backups/${backup.filename}/send-email`, { to: 'eve@example.com', note: 'For safety' })
+  expect(mails).toHaveLength(2)
+  const attached = /filename="?[^\r\n]+\r\n\r\n([\w+/=\r\n]+)/.exec(mails[1] ?? '')?.[1] ?? ''
+  expect(Buffer.from(attached, 'base64').equals(contentOf(backup))).toBe(true)
+  expect(mails[1]).toContain('For safety')
+}, 60_000)
