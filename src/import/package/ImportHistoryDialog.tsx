@@ -159,9 +159,9 @@ function About({ batch }: { batch: ImportBatch }) {
           </span>
         ))}
       </div>
-      <div className="mt-3 flex flex-wrap gap-x-8 gap-y-2 border-line border-y py-2.5">
+      <div className="mt-3 flex flex-wrap gap-x-6 gap-y-2 border-line border-y md:gap-x-8 py-2.5">
         {figures.map(([label, value]) => (
-          <div key={label} className="min-w-16">
+          <div key={label} className="min-w-14">
             <div className="font-semibold text-lg tabular-nums leading-6">{value}</div>
             <div className="text-tertiary text-xs">{label}</div>
           </div>

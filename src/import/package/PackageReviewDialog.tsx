@@ -97,7 +97,7 @@ const strategies: readonly PackageImportStrategy[] = ['copy', 'merge', 'sync']
 
 /** What a package holds, the ways to bring it in, and what each would do. Nothing is written before it is confirmed. */
 export function PackageReviewDialog({ request }: { request: QueuedRequest<PackageReview, PackageReviewDecision> }) {
-  const { text } = useInlineTexts(texts)
+  const { text, isChinese } = useInlineTexts(texts)
   const { question, answer } = request
   const first = question.preview
   const [strategy, setStrategy] = useState(question.initialStrategy ?? first.strategy ?? 'copy')
@@ -122,7 +122,9 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
       const loaded = await question.loadPreview(next)
       setPlans((known) => ({ ...known, [next]: loaded }))
     } catch (error) {
-      setLoadError(`${text('loadFailed')}：${error instanceof Error ? error.message : String(error)}`)
+      setLoadError(
+        `${text('loadFailed')}${isChinese ? '：' : ': '}${error instanceof Error ? error.message : String(error)}`,
+      )
     }
     setLoading(false)
   }
@@ -235,7 +237,8 @@ interface WaysProps {
 }
 
 function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
-  const { text } = useInlineTexts(texts)
+  const { text, isChinese } = useInlineTexts(texts)
+  const colon = isChinese ? '：' : ': '
   const offer = first.package?.sync
   const maySync = offer?.available === true
   return (
@@ -273,7 +276,7 @@ function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
               {key === 'sync' && (
                 <span className="font-medium text-secondary">
                   {maySync
-                    ? `${text('linkedResources')}：${countOrZero(offer.linkedResources)}`
+                    ? `${text('linkedResources')}${colon}${countOrZero(offer.linkedResources)}`
                     : offer?.reason || text('syncUnavailable')}
                 </span>
               )}
@@ -311,7 +314,7 @@ function Contents({ plan }: { plan: PackageImportPreview }) {
 function Figure({ label, value, isWarning }: { label: string; value: number; isWarning?: boolean }) {
   const tone = value === 0 ? 'text-tertiary' : isWarning ? 'text-warning' : 'text-primary'
   return (
-    <div className="min-w-20">
+    <div className="min-w-16 md:min-w-20">
       <div className={clsx('font-semibold text-lg tabular-nums leading-6', tone)}>{value}</div>
       <div className="text-tertiary text-xs">{label}</div>
     </div>
@@ -319,7 +322,7 @@ function Figure({ label, value, isWarning }: { label: string; value: number; isW
 }
 
 function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
-  const { text } = useInlineTexts(texts)
+  const { text, isChinese } = useInlineTexts(texts)
   if (way.summary.length === 0) return null
   const recreated = countOrZero(counts.recreatedResources)
   return (
@@ -332,7 +335,9 @@ function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
       </div>
       {way === ways.sync && recreated > 0 && (
         <p className="mt-1.5 text-sm text-tertiary">
-          {text('recreatedResources')}：{recreated}
+          {text('recreatedResources')}
+          {isChinese ? '：' : ': '}
+          {recreated}
         </p>
       )}
     </section>

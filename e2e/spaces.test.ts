@@ -1,0 +1,63 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook, NoteListItem } from '@/api/records'
+import { createWorld, editor, openNewNote, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const patient = { timeout: 15_000 }
+const make = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
+
+it('moves a note to a team with the sentence that was typed last', async () => {
+  const team = await make<{ id: string }>('/workspaces', { name: 'Garden club' })
+  await make('/notebooks', { name: 'Beds', workspaceId: team.id })
+  const { page } = await openNewNote(world, 'Seeds', 'markdown')
+  await editor(page).click()
+  await page.keyboard.type('Tomatoes go to the south wall.')
+  await page.getByRole('button', { name: 'Spaces' }).click()
+  await page.getByRole('menuitem', { name: /Transfer across spaces/ }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByRole('checkbox', { name: /Seeds/ }).click()
+  await dialog.getByText('Move safely').click()
+  await dialog.getByRole('button', { name: 'Check' }).click()
+  await dialog.getByRole('button', { name: 'Move now' }).click()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Move now' }).click()
+  await dialog.getByText('Notes created: 1').waitFor()
+  const [moved] = await world.request<NoteListItem[]>(`/notes?workspaceId=${team.id}`)
+  expect((await world.request<Note>(`/notes/${moved?.id}`)).content).toBe('Tomatoes go to the south wall.')
+  expect(await world.request<NoteListItem[]>('/notes')).toEqual([])
+  await page.context().close()
+})
+
+it('takes a space out as a package, brings it back beside itself, and takes that back', async () => {
+  const folder = await make<Notebook>('/notebooks', { name: 'House' })
+  await make('/notes', { notebookId: folder.id, title: 'Rent', contentFormat: 'markdown' })
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page
+    .getByRole('button', { name: 'Data', exact: true })
+    .or(page.getByRole('tab', { name: 'Data' }))
+    .first()
+    .click()
+  const download = page.waitForEvent('download')
+  await page.getByRole('button', { name: 'Sorna package' }).click()
+  const file = await (await download).path()
+
+  await page.getByRole('tab', { name: 'Import' }).click()
+  await page.getByText('Sorna package').first().click()
+  await page.locator('#sorna-package-import-input').setInputFiles(file)
+  await page.getByText('House (2)').waitFor()
+  await page.getByRole('button', { name: 'Confirm independent copy' }).click()
+  await page.getByRole('button', { name: 'Undo this import' }).waitFor()
+  const titles = async () => (await world.request<NoteListItem[]>('/notes')).map(({ title }) => title)
+  expect(await titles()).toEqual(['Rent', 'Rent'])
+
+  await page.getByRole('button', { name: 'Undo this import' }).click()
+  await page.getByRole('button', { name: 'Undo', exact: true }).click()
+  await page.getByText('This import has been undone').waitFor()
+  await expect.poll(titles, patient).toEqual(['Rent'])
+  await page.context().close()
+})
