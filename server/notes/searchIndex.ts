@@ -29,14 +29,30 @@ export function searchedText({ content, contentText, contentFormat }: IndexedTex
   return [contentText, ...code].join('\n')
 }
 
-/** The index keeps no text of its own; its rows are found through the number that each note has in `note_search_ids`. */
+/** What the file says that a note was made of. It is found with the note, whatever becomes of the note's own text. */
+export interface SourceText {
+  attachmentId: string
+  text: string
+}
+
+export function sourceTextOf(db: Database, noteId: string): SourceText | undefined {
+  const find = 'SELECT attachmentId, text FROM note_source_texts WHERE noteId = ?'
+  return db.prepare(find).get(noteId) as SourceText | undefined
+}
+
 export function indexNote(db: Database, note: IndexedNote) {
+  const source = sourceTextOf(db, note.id)
+  putIntoIndex(db, note, source ? `${searchedText(note)}\n${source.text}` : searchedText(note))
+}
+
+/** The index keeps no text of its own; its rows are found through the number that each note has in `note_search_ids`. */
+function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, body: string) {
   db.prepare('INSERT OR IGNORE INTO note_search_ids (noteId) VALUES (?)').run(note.id)
   const { rowid } = db.prepare('SELECT rowid FROM note_search_ids WHERE noteId = ?').get(note.id) as { rowid: number }
   db.prepare('INSERT OR REPLACE INTO note_search (rowid, title, body) VALUES (?, ?, ?)').run(
     rowid,
     indexText(note.title),
-    indexText(searchedText(note)),
+    indexText(body),
   )
 }
 
@@ -47,7 +63,10 @@ export function indexMarkdownAgain(db: Database) {
     .pluck()
     .all()
   const read = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
-  for (const id of ids) indexNote(db, read.get(id) as IndexedNote)
+  for (const id of ids) {
+    const note = read.get(id) as IndexedNote
+    putIntoIndex(db, note, searchedText(note))
+  }
 }
 
 const portion = 50

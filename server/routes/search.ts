@@ -4,7 +4,7 @@ import type { SignedInUser } from '../auth'
 import { findNotebook } from '../notes/folders'
 import { sameSpace } from '../notes/library'
 import { findNote } from '../notes/notes'
-import { type IndexedText, searchedText } from '../notes/searchIndex'
+import { type IndexedText, searchedText, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { looseFolder } from '../notes/tree'
 import type { RouteFamily } from '../services'
@@ -59,11 +59,19 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
     const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
     const theirs = found.filter((note) => space.workspaceId === null && !sameSpace(space, note))
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
-    return found.map((note) => {
+    return found.flatMap((note) => {
+      const source = sourceTextOf(db, note.id)
       const hit = hitOf(note, terms)
-      // Nothing in the text that previews show: it was found in code.
-      const isCode = hit.matchCount === 0 && note.contentFormat === 'markdown'
-      return isCode ? hitOf({ ...note, contentText: searchedText(whole.get(note.id) as IndexedText) }, terms) : hit
+      if (note.contentFormat !== 'markdown' || (hit.matchCount !== 0 && !source)) return hit
+      // Nothing in the text that previews show: it was found in code, or in the file that the note was made of.
+      const own = searchedText(whole.get(note.id) as IndexedText)
+      if (source && access.heldOnFile(user, source.attachmentId) !== 'download') {
+        // The file's text is only for those who may have the file.
+        if (!terms.every((term) => countMatches(`${note.title}\n${own}`, [term]) > 0)) return []
+      }
+      if (hit.matchCount !== 0) return hit
+      const inOwn = hitOf({ ...note, contentText: own }, terms)
+      return inOwn.matchCount !== 0 || !source ? inOwn : hitOf({ ...note, contentText: source.text }, terms)
     })
   })
 }

@@ -49,7 +49,7 @@ const groups = {
   files: 'stats list get remove batchRemove rename upload',
   attachmentFolders: 'list create rename remove',
   tokens: 'list create revoke usage',
-  folderSync: 'importFile importAttachment checkDedup',
+  folderSync: 'importFile importAttachment sourceDeleted checkDedup',
   noteTransfers: 'preview execute',
   packageImports: 'send list get undo',
   dataFile: 'getInfo downloadExport uploadImport cleanupOrphans vacuum',

@@ -14,6 +14,7 @@ import { finishLongWork } from '../longWork'
 import type { ContentFormat, Done, LongJob } from '../records'
 import type { ApiError } from '../request'
 import {
+  directJson,
   directRequest,
   failedAnswer,
   getJson,
@@ -140,6 +141,8 @@ interface FolderSyncSource {
   sourcePathHash: string
   targetNotebookId: string
   existingNoteId?: string
+  /** What becomes of a note that was edited since the last import. */
+  conflictPolicy: 'protect' | 'copy' | 'overwrite'
 }
 
 export interface FolderSyncImportResult {
@@ -153,6 +156,7 @@ export interface FolderSyncImportResult {
 }
 
 const httpFailure = (status: number) => `HTTP ${status}`
+const folderSyncCall = { credentials: 'include', failure: httpFailure } as const
 
 /** The name that a download carries. One that can't be decoded is taken as it stands: "100%.zip" is a name too. */
 export function packageFilename(disposition: string | null, otherwise = 'sorna-package.sorna.zip'): string {
@@ -361,9 +365,10 @@ export const transferRoutes = {
     sendJson<UrlImportAnswer>('POST', withQuery('/url-import', workspaceQuery()), { url, notebookId }),
 
   folderSync: {
-    importFile: (file: FolderSyncSource & { contentText: string; conflictPolicy?: string }) =>
-      sendJson<FolderSyncImportResult>('POST', '/folder-sync/import-file', file),
-    importAttachment: ({ file, ...source }: FolderSyncSource & { file: File }) =>
+    /** As long as it takes, and never kept for later: the next run sends what is missing. */
+    importFile: (file: FolderSyncSource & { contentText: string }) =>
+      directJson<FolderSyncImportResult>('/folder-sync/import-file', { method: 'POST', body: file, ...folderSyncCall }),
+    importAttachment: ({ file, extractText, ...source }: FolderSyncSource & { file: File; extractText: boolean }) =>
       sendForm<FolderSyncImportResult>(
         '/folder-sync/import-attachment',
         [
@@ -373,10 +378,18 @@ export const transferRoutes = {
           ['filename', source.filename],
           ['sha256', source.sha256],
           ['targetNotebookId', source.targetNotebookId],
+          ['conflictPolicy', source.conflictPolicy],
+          ['extractText', extractText ? '1' : '0'],
           ['existingNoteId', source.existingNoteId],
         ],
-        { credentials: 'include', failure: httpFailure },
+        folderSyncCall,
       ),
+    sourceDeleted: (sourcePathHash: string, policy: 'keep' | 'trash' | 'detach') =>
+      directJson<unknown>('/folder-sync/source-deleted', {
+        method: 'POST',
+        body: { sourcePathHash, policy },
+        ...folderSyncCall,
+      }),
     /** Which source files were imported before. */
     checkDedup: (sourcePathHashes: string[]) =>
       sendJson<{ existing: Record<string, { noteId: string; sha256?: string }> }>('POST', '/folder-sync/check-dedup', {

@@ -1,0 +1,324 @@
+import { createHash, randomUUID } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { extname } from 'node:path'
+import type { FastifyRequest } from 'fastify'
+import type { ContentFormat } from '@/api/records'
+import type { FolderSyncImportResult } from '@/api/routes/transfer'
+import { stripBlockMarkers } from '@/content/blockMarkers'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { createArrivals } from '../arrivingFiles'
+import { createAttachments, trueType } from '../attachments'
+import type { SignedInUser } from '../auth'
+import { convertText } from '../contentWorker'
+import { documentMarkdown } from '../documentText'
+import { type Input, idOf, inputOf, textOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
+import { indexNote, sourceTextOf } from '../notes/searchIndex'
+import { joinTags } from '../notes/tags'
+import { beginVersion } from '../notes/versions'
+import { errorAnswer, invalid, Refusal, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+/** What a file of the folder says of itself. */
+interface Source {
+  sourcePathHash: string
+  sha256: string
+  /** The file's name without its ending. */
+  title: string
+  targetNotebookId: string
+  existingNoteId: string | undefined
+  policy: 'protect' | 'copy' | 'overwrite'
+  isChinese: boolean
+}
+
+interface SyncRow {
+  userId: string
+  sourcePathHash: string
+  noteId: string
+  attachmentId: string | null
+  sha256: string
+  /** As the last import gave it. */
+  title: string
+  textHash: string
+}
+
+interface FileText {
+  content: string
+  contentText: string
+  contentFormat: ContentFormat
+  attachmentId?: string
+  /** What the attached file says. */
+  sourceText?: string
+}
+
+interface Imported {
+  answer: FolderSyncImportResult
+  note: StoredNote
+  copy?: StoredNote
+}
+
+const largestFile = 50 * 2 ** 20
+/** Some two thousand pages. */
+const longestText = 4_000_000
+
+export const folderSyncRoutes: RouteFamily = (app, services) => {
+  const { auth, db, files, transaction, realtime } = services
+  const library = createLibrary(services)
+  const { access } = library
+  const attachments = createAttachments(services)
+  const arrivals = createArrivals(services)
+  const findRow = db.prepare('SELECT * FROM sync_sources WHERE userId = ? AND sourcePathHash = ?')
+  const storeRow = db.prepare(
+    `INSERT OR REPLACE INTO sync_sources (userId, sourcePathHash, noteId, attachmentId, sha256, title, textHash)
+     VALUES (@userId, @sourcePathHash, @noteId, @attachmentId, @sha256, @title, @textHash)`,
+  )
+  const dropRow = db.prepare('DELETE FROM sync_sources WHERE userId = ? AND sourcePathHash = ?')
+
+  const rowOf = (user: SignedInUser, hash: string) => findRow.get(user.id, hash) as SyncRow | undefined
+
+  /** A file that was renamed brings its note along, as long as that still follows it. */
+  function claimRow(user: SignedInUser, { sourcePathHash, existingNoteId }: Source): SyncRow | undefined {
+    const row = rowOf(user, sourcePathHash)
+    if (row || !existingNoteId) return row
+    db.prepare('UPDATE sync_sources SET sourcePathHash = ? WHERE userId = ? AND noteId = ?').run(
+      sourcePathHash,
+      user.id,
+      existingNoteId,
+    )
+    return rowOf(user, sourcePathHash)
+  }
+
+  /** Inside a transaction. `read` is asked only where the text is needed. */
+  function importSource(user: SignedInUser, source: Source, read: () => FileText): Imported {
+    const folder = library.notebook(user, source.targetNotebookId, 'write')
+    access.requireTransfer(user, folder, 'import')
+    const row = claimRow(user, source)
+    if (!row) {
+      const { attachmentId, sourceText, ...text } = read()
+      const place = library.placeFor(user, folder)
+      const note = insertNote(library, user, { ...text, ...place, title: source.title })
+      remember(user, source, note, { attachmentId, sourceText, title: source.title })
+      return { note, answer: { created: true, noteId: note.id, attachmentId } }
+    }
+
+    const note = library.note(user, row.noteId, 'write')
+    const isOwnTitle = note.title !== row.title
+    const title = isOwnTitle ? note.title : source.title
+    const summary = source.isChinese ? '文件夹同步' : 'Folder sync'
+    if (row.sha256 === source.sha256) {
+      const isRenamed = saveText(library, user, note, { title }, note.version, 'edit', summary) === 'saved'
+      if (isRenamed) storeRow.run({ ...row, title })
+      const attachmentId = row.attachmentId ?? undefined
+      return { note, answer: { [isRenamed ? 'updated' : 'skipped']: true, noteId: note.id, attachmentId } }
+    }
+
+    let copy: StoredNote | undefined
+    if (fingerprint(note) !== row.textHash) {
+      if (source.policy === 'protect') {
+        throw new Refusal(409, 'SYNC_CONFLICT', {
+          en: 'The note was edited since the last import',
+          zh: 'Sorna 笔记存在本地编辑',
+        })
+      }
+      if (source.policy === 'copy') copy = copyNote(user, note, source)
+      else beginVersion(library, note, 'edit', summary)
+    }
+    const { attachmentId, sourceText, ...text } = read()
+    saveText(library, user, note, { ...text, title }, note.version, 'edit', summary)
+    remember(user, source, note, { attachmentId, sourceText, title: isOwnTitle ? row.title : title })
+    return { note, copy, answer: { updated: true, noteId: note.id, attachmentId, conflictCopyNoteId: copy?.id } }
+  }
+
+  function remember(
+    user: SignedInUser,
+    { sourcePathHash, sha256 }: Source,
+    note: StoredNote,
+    { attachmentId = null, sourceText, title }: { attachmentId?: string | null; sourceText?: string; title: string },
+  ) {
+    const textHash = fingerprint(note)
+    storeRow.run({ userId: user.id, sourcePathHash, noteId: note.id, attachmentId, sha256, title, textHash })
+    if (!attachmentId) return
+    db.prepare('UPDATE attachments SET noteId = ? WHERE id = ?').run(note.id, attachmentId)
+    keepSourceText(note, attachmentId, sourceText ?? '')
+  }
+
+  function keepSourceText(note: StoredNote, attachmentId: string, text: string) {
+    const store = 'INSERT OR REPLACE INTO note_source_texts (noteId, attachmentId, text) VALUES (?, ?, ?)'
+    db.prepare(store).run(note.id, attachmentId, text)
+    indexNote(db, note)
+  }
+
+  /** Beside the note, or in the target folder where its own is closed to the user. */
+  function copyNote(user: SignedInUser, note: StoredNote, { targetNotebookId, isChinese }: Source): StoredNote {
+    const { userId, workspaceId, treeParent, content, contentText, contentFormat, isTrashed } = note
+    const beside = { userId, workspaceId, parent: treeParent }
+    const mayBeBeside = access.may(user, 'write', { ...beside, node: treeParent })
+    const copy = insertNote(library, user, {
+      ...(mayBeBeside ? beside : library.placeFor(user, library.notebook(user, targetNotebookId, 'write'))),
+      title: note.title + (isChinese ? '（冲突副本）' : ' (conflict copy)'),
+      content,
+      contentText,
+      contentFormat,
+      isTrashed,
+    })
+    joinTags(db, copy, copy.id, noteTags(db, note.id))
+    const source = sourceTextOf(db, note.id)
+    if (source) keepSourceText(copy, source.attachmentId, source.text)
+    return copy
+  }
+
+  function tell(user: SignedInUser, { note, copy, answer }: Imported): FolderSyncImportResult {
+    if (answer.updated) realtime.publishNoteUpdated(note, user)
+    if (!answer.skipped) library.tellListed(user, note)
+    if (copy) library.tellListed(user, copy)
+    return answer
+  }
+
+  /** As large as notes may be. */
+  const forLargeText = { bodyLimit: 128 * 2 ** 20 }
+
+  app.post('/folder-sync/import-file', forLargeText, async (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const source = sourceOf(input, request)
+    const isHtml = /^\.html?$/i.test(extname(textOf(input, 'filename') ?? ''))
+    const content = (textOf(input, 'contentText') ?? '').replace(/^\ufeff/, '').replace(/\r\n?/g, '\n')
+    const isKnown = rowOf(user, source.sourcePathHash)?.sha256 === source.sha256
+    const plainText =
+      isHtml && !isKnown ? (await convertText({ text: content, from: 'html', to: 'markdown' })).contentText : ''
+    const read = (): FileText =>
+      isHtml
+        ? { content, contentText: plainText, contentFormat: 'html' }
+        : { content, contentText: markdownToPlainText(content), contentFormat: 'markdown' }
+    return tell(
+      user,
+      transaction(() => importSource(user, source, read)),
+    )
+  })
+
+  app.post('/folder-sync/import-attachment', async (request) => {
+    const user = auth.requireUser(request)
+    const fields: Input = {}
+    const id = randomUUID()
+    let arrived: Awaited<ReturnType<typeof attachments.arrive>> | undefined
+    let isKept = false
+    arrivals.expect([id])
+    try {
+      for await (const part of request.parts({ limits: { fileSize: largestFile, files: 1, fields: 10 } })) {
+        if (part.type === 'field') {
+          fields[part.fieldname] = part.value
+          continue
+        }
+        const filename = part.filename?.replace(/%22/g, '"') || 'file'
+        arrived = await attachments.arrive(part.file, { id, filename, mimeType: trueType(part.mimetype, filename) })
+        if (part.file.truncated) {
+          throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large (max 50 MB).', zh: '文件过大 (max 50 MB)' })
+        }
+      }
+      if (!arrived) throw invalid('The file is missing.', '缺少文件')
+      const file = arrived
+      const source = sourceOf(fields, request)
+      const isKnown = rowOf(user, source.sourcePathHash)?.sha256 === source.sha256
+      const { sourceText, extractionError } =
+        fields.extractText === '1' && !isKnown
+          ? await textOfFile(file, request)
+          : { sourceText: '', extractionError: undefined }
+      const read = (): FileText => {
+        file.record(user, { workspaceId: findWorkspace(source.targetNotebookId) })
+        arrivals.arrived([id])
+        isKept = true
+        const name = file.filename.replace(/[\\[\]|]/g, '\\$&')
+        const content = `[📎 ${name}](/api/attachments/${id})\n`
+        const contentText = markdownToPlainText(content)
+        return { content, contentText, contentFormat: 'markdown', attachmentId: id, sourceText }
+      }
+      const imported = transaction(() => importSource(user, source, read))
+      if (!isKept) await arrivals.giveUp([id])
+      return { ...tell(user, imported), extractionError }
+    } catch (error) {
+      await arrivals.giveUp([id])
+      throw error
+    }
+  })
+
+  const findWorkspace = (notebookId: string) =>
+    db.prepare('SELECT workspaceId FROM notebooks WHERE id = ?').pluck().get(notebookId) as string | null
+
+  /** A scanned page has no text, which is no failure. */
+  async function textOfFile({ id, filename }: { id: string; filename: string }, request: FastifyRequest) {
+    try {
+      const markdown = await documentMarkdown(await readFile(await files.localPath(id)), filename)
+      return { sourceText: markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').slice(0, longestText) }
+    } catch (error) {
+      return { sourceText: '', extractionError: errorAnswer(error as Refusal, request).error }
+    }
+  }
+
+  app.post('/folder-sync/check-dedup', (request) => {
+    const user = auth.requireUser(request)
+    const { sourcePathHashes } = inputOf(request.body)
+    if (!Array.isArray(sourcePathHashes)) throw invalid('The list of files is missing.', '缺少文件列表')
+    const rows = db
+      .prepare(
+        `SELECT sourcePathHash, noteId, sha256 FROM sync_sources
+         WHERE userId = ? AND sourcePathHash IN (SELECT value FROM json_each(?))`,
+      )
+      .all(user.id, JSON.stringify(sourcePathHashes)) as SyncRow[]
+    return {
+      existing: Object.fromEntries(
+        rows.map(({ sourcePathHash, noteId, sha256 }) => [sourcePathHash, { noteId, sha256 }]),
+      ),
+    }
+  })
+
+  /** Without a row, nothing followed the file: that is as good as done. */
+  app.post('/folder-sync/source-deleted', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const policy = textOf(input, 'policy')
+    if (policy !== 'keep' && policy !== 'trash' && policy !== 'detach') {
+      throw invalid('Unknown way to treat deleted files.', '未知的删除策略')
+    }
+    const row = rowOf(user, textOf(input, 'sourcePathHash') ?? '')
+    if (!row || policy === 'keep') return { success: true }
+    const trashed = transaction(() => {
+      const note = policy === 'trash' ? library.note(user, row.noteId, 'maintain') : undefined
+      dropRow.run(user.id, row.sourcePathHash)
+      if (!note || note.isTrashed) return undefined
+      trashNote(db, note.id)
+      return findNote(db, note.id)
+    })
+    if (trashed) {
+      realtime.publishNoteDeleted(trashed, user, true)
+      library.tellListed(user, trashed)
+    }
+    return { success: true }
+  })
+}
+
+function sourceOf(input: Input, request: FastifyRequest): Source {
+  const sourcePathHash = textOf(input, 'sourcePathHash')
+  const sha256 = textOf(input, 'sha256')
+  const targetNotebookId = idOf(input, 'targetNotebookId')
+  const filename = textOf(input, 'filename')?.trim()
+  if (!sourcePathHash || !sha256 || !targetNotebookId || !filename) {
+    throw invalid('The file does not say where it comes from and where it goes.', '缺少源文件或目标笔记本信息')
+  }
+  const policy = textOf(input, 'conflictPolicy')
+  return {
+    sourcePathHash,
+    sha256,
+    targetNotebookId,
+    title: filename.replace(/(?<=.)\.[^.]*$/, ''),
+    existingNoteId: idOf(input, 'existingNoteId'),
+    policy: policy === 'copy' || policy === 'overwrite' ? policy : 'protect',
+    isChinese: speaksChinese(request),
+  }
+}
+
+/** Editors mark blocks and end texts in their own way: neither is an edit. */
+function fingerprint({ content, contentFormat }: Pick<StoredNote, 'content' | 'contentFormat'>): string {
+  const text = contentFormat === 'markdown' ? stripBlockMarkers(content).trimEnd() : content
+  return createHash('sha256').update(`${contentFormat}\n${text}`).digest('base64')
+}
