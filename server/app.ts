@@ -62,6 +62,7 @@ import { dataFileRoutes } from './routes/dataFile'
 import { diaryRoutes } from './routes/diary'
 import { exportDownloadRoutes } from './routes/exportDownloads'
 import { fileRoutes } from './routes/files'
+import { folderSyncRoutes } from './routes/folderSync'
 import { guestRoutes } from './routes/guests'
 import { habitRoutes } from './routes/habits'
 import { importRoutes } from './routes/imports'
@@ -124,6 +125,7 @@ const families: readonly RouteFamily[] = [
   noteRoutes,
   importRoutes,
   siyuanImportRoutes,
+  folderSyncRoutes,
   remoteImageRoutes,
   versionRoutes,
   commentRoutes,
