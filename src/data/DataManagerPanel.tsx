@@ -6,6 +6,7 @@ import { api } from '@/api'
 import type { User } from '@/api/records'
 import type { Workspace } from '@/api/routes/accounts'
 import { PERSONAL_WORKSPACE } from '@/api/session'
+import { RemoteImageLocalizationCard } from '@/import/remoteImages/RemoteImageLocalizationCard'
 import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
@@ -84,6 +85,7 @@ export function DataManagerPanel() {
       <div className="border-line border-t">
         <TaskDataCard />
         <LocalFirstSyncCard />
+        <RemoteImageLocalizationCard />
         <DesktopDataDirCard />
       </div>
 

@@ -1,0 +1,279 @@
+import clsx from 'clsx'
+import { CircleCheck, TriangleAlert } from 'lucide-react'
+import { useMemo, useState } from 'react'
+import type { ImageLocalizationScan } from '@/api/imageLocalization'
+import type { Notebook, NoteListItem } from '@/api/records'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { useAppValue } from '@/shell/store'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { ErrorLine, Field } from '@/ui/Field'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { ImportFigures, ImportReport, ImportRows } from '../parts'
+import { formatImageJobBytes, imageJobPercent, isImageJobActive, mayRetry, type ScopeKind, scopeOf } from './imageJob'
+import { texts } from './texts'
+import type { ImageLocalization } from './useImageLocalization'
+
+const kinds = { current: 'current', selected: 'multiple', notebook: 'notebook' } as const
+
+interface RemoteImageDialogProps {
+  open: boolean
+  onClose(): void
+  localization: ImageLocalization
+}
+
+export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDialogProps) {
+  const { text } = useInlineTexts(texts)
+  const activeNote = useAppValue((state) => state.activeNote)
+  const notes = useAppValue((state) => state.notes)
+  const notebooks = useAppValue((state) => state.notebooks)
+  const openNotebook = useAppValue((state) => state.selectedNotebookId)
+  const [kind, setKind] = useState<ScopeKind>('current')
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
+  const [chosenNotebook, setChosenNotebook] = useState('')
+  const notebookId = chosenNotebook || (notebooks.some(({ id }) => id === openNotebook) ? (openNotebook ?? '') : '')
+  const { scan, job, isBusy, error } = localization
+  const scope = () => scopeOf({ kind, selected, notebookId }, notes, activeNote)
+  const change = <T,>(set: (value: T) => void, value: T) => {
+    set(value)
+    localization.forget()
+  }
+
+  return (
+    <Dialog
+      open={open}
+      size="lg"
+      onOpenChange={(next) => !next && onClose()}
+      title={text('title')}
+      description={text('subtitle')}
+    >
+      <div className="flex flex-col gap-4 border-line border-t pt-4">
+        <fieldset className="flex gap-0.5 self-start rounded-card border border-line bg-surface p-0.5">
+          {(Object.keys(kinds) as ScopeKind[]).map((one) => (
+            <button
+              key={one}
+              type="button"
+              aria-pressed={one === kind}
+              onClick={() => change(setKind, one)}
+              className="h-7 whitespace-nowrap rounded-button px-3 text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong"
+            >
+              {text(kinds[one])}
+            </button>
+          ))}
+        </fieldset>
+        {kind === 'current' &&
+          (activeNote ? (
+            <div>
+              <p className="truncate font-medium">{activeNote.title || text('untitled')}</p>
+              <p className="truncate text-sm text-tertiary">
+                ID: {activeNote.id} · v{activeNote.version}
+              </p>
+            </div>
+          ) : (
+            <p className="text-tertiary">{text('noActiveNote')}</p>
+          ))}
+        {kind === 'selected' && (
+          <NoteChoice
+            notes={notes}
+            notebooks={notebooks}
+            selected={selected}
+            onChange={(next) => change(setSelected, next)}
+          />
+        )}
+        {kind === 'notebook' && (
+          <Field label={text('notebookScope')}>
+            {(id) => (
+              <Select
+                id={id}
+                value={notebookId}
+                onValueChange={(next) => change(setChosenNotebook, next)}
+                options={[
+                  { value: '', label: text('chooseNotebook') },
+                  ...notebooks.map(({ id: value, name }) => ({ value, label: name })),
+                ]}
+              />
+            )}
+          </Field>
+        )}
+        <div className="flex flex-wrap items-center gap-x-3 gap-y-1.5">
+          <Button
+            variant="outline"
+            busy={isBusy && !job}
+            disabled={isBusy || isImageJobActive(job)}
+            onClick={() => localization.look(scope())}
+          >
+            {text('scan')}
+          </Button>
+          <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{text('riskHint')}</p>
+        </div>
+        <ErrorLine text={error} />
+        {scan && <Found scan={scan} isBusy={isBusy} onStart={() => localization.start(scope())} />}
+        {job && <JobState localization={localization} />}
+      </div>
+    </Dialog>
+  )
+}
+
+interface NoteChoiceProps {
+  notes: readonly NoteListItem[]
+  notebooks: readonly Notebook[]
+  selected: ReadonlySet<string>
+  onChange(selected: ReadonlySet<string>): void
+}
+
+function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
+  const { text } = useInlineTexts(texts)
+  const [query, setQuery] = useState('')
+  const found = useMemo(() => {
+    const words = query.trim().toLowerCase()
+    return notes.filter(({ title, contentText }) => `${title}\n${contentText}`.toLowerCase().includes(words))
+  }, [notes, query])
+  const names = useMemo(() => new Map(notebooks.map(({ id, name }) => [id, name])), [notebooks])
+  const isAll = found.length > 0 && found.every(({ id }) => selected.has(id))
+  const toggle = (ids: readonly string[], isChosen: boolean) => {
+    const next = new Set(selected)
+    for (const id of ids) {
+      if (isChosen) next.add(id)
+      else next.delete(id)
+    }
+    onChange(next)
+  }
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex gap-2">
+        <Input
+          aria-label={text('searchNotes')}
+          placeholder={text('searchNotes')}
+          value={query}
+          onChange={(event) => setQuery(event.target.value)}
+        />
+        <Button
+          variant="outline"
+          disabled={found.length === 0}
+          onClick={() =>
+            toggle(
+              found.map(({ id }) => id),
+              !isAll,
+            )
+          }
+        >
+          {text(isAll ? 'deselectVisible' : 'selectVisible')}
+        </Button>
+      </div>
+      <ImportRows
+        label={text('multiple')}
+        empty={text('noNotes')}
+        disabled={false}
+        onToggle={(id) => toggle([id], !selected.has(id))}
+        rows={found.map(({ id, title, version, notebookId }) => ({
+          id,
+          name: title || text('untitled'),
+          place: names.get(notebookId) ?? '',
+          size: `v${version}`,
+          selected: selected.has(id),
+        }))}
+      />
+      <p className="text-sm text-tertiary">
+        {text('selectedCount')}: {selected.size}
+      </p>
+    </div>
+  )
+}
+
+function Found({ scan, isBusy, onStart }: { scan: ImageLocalizationScan; isBusy: boolean; onStart(): void }) {
+  const { text } = useInlineTexts(texts)
+  const { noteCount, notesWithRemoteImages, remoteReferenceCount, uniqueRemoteUrlCount, skippedNoteCount } = scan
+  return (
+    <section aria-label={text('scanResult')} className="flex flex-col gap-3 border-line border-t pt-4">
+      <header className="flex flex-wrap items-center gap-3">
+        <div className="min-w-0 flex-1">
+          <h3 className="font-semibold">{text('scanResult')}</h3>
+          <p className="text-sm text-tertiary">
+            {notesWithRemoteImages} / {noteCount} {text('notesContainImages')}
+          </p>
+        </div>
+        <Button busy={isBusy} disabled={isBusy || uniqueRemoteUrlCount === 0} onClick={onStart}>
+          {text('start')}
+        </Button>
+      </header>
+      <ImportFigures
+        items={[
+          [text('notes'), noteCount],
+          [text('remoteRefs'), remoteReferenceCount],
+          [text('uniqueUrls'), uniqueRemoteUrlCount],
+          [text('skipped'), skippedNoteCount],
+        ]}
+      />
+      {uniqueRemoteUrlCount === 0 && <p className="text-tertiary">{text('nothingToDo')}</p>}
+    </section>
+  )
+}
+
+function JobState({ localization }: { localization: ImageLocalization }) {
+  const { text } = useInlineTexts(texts)
+  const { job, isBusy } = localization
+  if (!job) return null
+  const { status, summary, failures } = job
+  const isActive = isImageJobActive(job)
+  const isDone = status === 'completed'
+  const percent = imageJobPercent(job)
+  return (
+    <section className="flex flex-col gap-3 border-line border-t pt-4">
+      <header className="flex items-start gap-3">
+        <div className="min-w-0 flex-1">
+          <p
+            role="status"
+            className={clsx(
+              'flex items-center gap-2 font-semibold [&>svg]:size-4',
+              isActive ? '[&>svg]:text-accent' : isDone ? '[&>svg]:text-success' : '[&>svg]:text-warning',
+            )}
+          >
+            {isActive ? <Spinner className="size-4 text-accent" /> : isDone ? <CircleCheck /> : <TriangleAlert />}
+            {status}
+          </p>
+          {isActive && (
+            <p className="truncate text-sm text-tertiary">
+              {[job.currentNoteTitle || text('waiting'), job.currentUrl].filter(Boolean).join(' · ')}
+            </p>
+          )}
+        </div>
+        {isActive && (
+          <Button variant="outline" disabled={isBusy || job.cancelRequested} onClick={localization.cancel}>
+            {text(job.cancelRequested ? 'cancelling' : 'cancel')}
+          </Button>
+        )}
+        {mayRetry(job) && (
+          <Button variant="outline" disabled={isBusy} onClick={localization.retry}>
+            {text('retry')}
+          </Button>
+        )}
+      </header>
+      <div>
+        <div className="h-1 overflow-hidden rounded-full bg-hover">
+          <div className="h-full rounded-full bg-accent transition-[width]" style={{ width: `${percent}%` }} />
+        </div>
+        <p className="mt-1.5 text-secondary text-sm tabular-nums">
+          {summary.processedNotes} / {summary.totalNotes} · {percent}%
+        </p>
+      </div>
+      <ImportFigures
+        items={[
+          [text('updatedNotes'), summary.updatedNotes],
+          [text('localizedImages'), summary.localizedReferences],
+          [text('deduplicated'), summary.deduplicatedAttachments],
+          [text('failures'), summary.failedUrls],
+        ]}
+      />
+      <p className="text-sm text-tertiary">
+        {text('downloaded')}: {formatImageJobBytes(summary.downloadedBytes)} · {text('reusedDownloads')}:{' '}
+        {summary.reusedDownloads}
+      </p>
+      <ImportReport
+        title={`${text('failureDetails')} (${failures.length})`}
+        lines={failures.map(({ code, message, url }) => [code, message, url].filter(Boolean).join(' · '))}
+      />
+    </section>
+  )
+}

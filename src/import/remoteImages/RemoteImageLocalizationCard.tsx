@@ -1,0 +1,34 @@
+import { ImageDown } from 'lucide-react'
+import { useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Spinner } from '@/ui/Spinner'
+import { isImageJobActive } from './imageJob'
+import { RemoteImageDialog } from './RemoteImageDialog'
+import { texts } from './texts'
+import { useImageLocalization } from './useImageLocalization'
+
+/** Stands among the tools of the data manager. */
+export function RemoteImageLocalizationCard() {
+  const { text } = useInlineTexts(texts)
+  const localization = useImageLocalization()
+  const [isOpen, setOpen] = useState(false)
+  const isActive = isImageJobActive(localization.job)
+  return (
+    <section
+      data-settings-tool="remote-image-localization"
+      className="flex min-h-[42px] flex-wrap items-center gap-x-2.5 gap-y-1.5 border-line border-b py-1.5"
+    >
+      <ImageDown aria-hidden className="size-[15px] shrink-0 text-tertiary" />
+      <h4 className="flex items-center gap-1.5 font-medium">
+        {text('trigger')}
+        {isActive && <Spinner label={text('running')} className="size-[15px] text-accent" />}
+      </h4>
+      <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{text('settingsDesc')}</p>
+      <Button size="sm" variant="outline" onClick={() => setOpen(true)}>
+        {text(isActive ? 'viewProgress' : 'openTool')}
+      </Button>
+      <RemoteImageDialog open={isOpen} onClose={() => setOpen(false)} localization={localization} />
+    </section>
+  )
+}

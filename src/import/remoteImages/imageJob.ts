@@ -1,0 +1,44 @@
+import type { ImageLocalizationJob, ImageLocalizationScope } from '@/api/imageLocalization'
+import type { Note, NoteListItem } from '@/api/records'
+
+export const isImageJobFinished = (status: string): boolean => status !== 'queued' && status !== 'running'
+
+export const isImageJobActive = (job: ImageLocalizationJob | null): boolean =>
+  job !== null && !isImageJobFinished(job.status)
+
+export function mayRetry({ status, noteResults }: ImageLocalizationJob): boolean {
+  return isImageJobFinished(status) && noteResults.some((result) => result.status !== 'completed')
+}
+
+export function imageJobPercent({ summary: { totalNotes, processedNotes } }: ImageLocalizationJob): number {
+  return totalNotes > 0 ? Math.min(100, Math.round((processedNotes / totalNotes) * 100)) : 0
+}
+
+export function formatImageJobBytes(bytes: number): string {
+  if (!Number.isFinite(bytes) || bytes <= 0) return '0 B'
+  if (bytes < 1024) return `${Math.round(bytes)} B`
+  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`
+  return `${(bytes / 1024 ** 2).toFixed(1)} MB`
+}
+
+export type ScopeKind = 'current' | 'selected' | 'notebook'
+
+interface Choice {
+  kind: ScopeKind
+  selected: ReadonlySet<string>
+  notebookId: string
+}
+
+/** null: nothing is chosen. The versions are those on the page, the open note's being the newest. */
+export function scopeOf(
+  { kind, selected, notebookId }: Choice,
+  notes: readonly NoteListItem[],
+  activeNote: Note | null,
+): ImageLocalizationScope | null {
+  if (kind === 'notebook') return notebookId ? { notebookId } : null
+  const noteIds = kind === 'selected' ? [...selected] : activeNote ? [activeNote.id] : []
+  if (noteIds.length === 0) return null
+  const versions = new Map([...notes, ...(activeNote ? [activeNote] : [])].map(({ id, version }) => [id, version]))
+  const known = noteIds.filter((id) => Number.isInteger(versions.get(id)))
+  return { noteIds, expectedVersions: Object.fromEntries(known.map((id) => [id, versions.get(id) as number])) }
+}

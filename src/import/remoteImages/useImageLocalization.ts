@@ -1,0 +1,131 @@
+import { useEffect, useRef, useState } from 'react'
+import {
+  remoteImageLocalizationClient as client,
+  type ImageLocalizationJob,
+  type ImageLocalizationScan,
+  type ImageLocalizationScope,
+} from '@/api/imageLocalization'
+import { inlineText } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import { toast } from '@/shell/feedback'
+import { useAppActions } from '@/shell/store'
+import { messageOf } from '../importRun'
+import { isImageJobActive, isImageJobFinished } from './imageJob'
+import { texts } from './texts'
+
+const IMAGE_JOB_POLL_INTERVAL_MS = 1200
+
+export type ImageLocalization = ReturnType<typeof useImageLocalization>
+
+/** The scan and the job that follows it. The job goes on without anybody looking; whoever comes back finds it. */
+export function useImageLocalization() {
+  const { refreshNotes } = useAppActions()
+  const [scan, setScan] = useState<ImageLocalizationScan | null>(null)
+  const [job, setJob] = useState<ImageLocalizationJob | null>(null)
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const [askScan] = useState(latest)
+  const [askJob] = useState(latest)
+  const ended = useRef(new Set<string>())
+
+  useEffect(() => {
+    const isLatest = askJob()
+    client.listJobs(10).then(
+      ({ jobs }) => {
+        if (isLatest()) setJob((held) => held ?? jobs.find(isImageJobActive) ?? jobs[0] ?? null)
+      },
+      // The card then shows no job, as before the first one.
+      () => {},
+    )
+    return () => {
+      askJob()
+    }
+  }, [askJob])
+
+  const activeId = job && isImageJobActive(job) ? job.id : null
+  useEffect(() => {
+    if (!activeId) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let isOver = false
+    const look = async () => {
+      const isLatest = askJob()
+      try {
+        const next = await client.getJob(activeId)
+        if (isOver || !isLatest()) return
+        setJob(next)
+        if (isImageJobFinished(next.status) && !ended.current.has(next.id)) {
+          ended.current.add(next.id)
+          // An open note takes its new text as it takes every change from elsewhere.
+          refreshNotes()
+        }
+      } catch (failure) {
+        if (!isOver) setError(messageOf(failure))
+      } finally {
+        if (!isOver) timer = setTimeout(look, IMAGE_JOB_POLL_INTERVAL_MS)
+      }
+    }
+    void look()
+    return () => {
+      isOver = true
+      clearTimeout(timer)
+    }
+  }, [activeId, askJob, refreshNotes])
+
+  const run = async (work: () => Promise<void>) => {
+    setBusy(true)
+    try {
+      await work()
+    } catch (failure) {
+      setError(messageOf(failure))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  const takeJob = async (asked: Promise<ImageLocalizationJob>) => {
+    const next = await asked
+    // What a look before it answers now is older.
+    askJob()
+    setJob(next)
+  }
+
+  return {
+    scan,
+    job,
+    isBusy,
+    error,
+    /** Another scope was chosen: what was found belongs to the one before. */
+    forget() {
+      askScan()
+      setScan(null)
+      setError('')
+    },
+    look(scope: ImageLocalizationScope | null) {
+      setError('')
+      if (!scope) return setError(inlineText(texts.scopeRequired))
+      const isLatest = askScan()
+      return run(async () => {
+        const found = await client.scan(scope)
+        if (isLatest()) setScan(found)
+      })
+    },
+    start(scope: ImageLocalizationScope | null) {
+      if (!scope) return
+      setError('')
+      return run(async () => {
+        await takeJob(client.createJob(scope))
+        setScan(null)
+        toast.success(inlineText(texts.started))
+      })
+    },
+    cancel: () => job && run(() => takeJob(client.cancelJob(job.id))),
+    retry() {
+      if (!job) return
+      setError('')
+      return run(async () => {
+        await takeJob(client.retryJob(job.id))
+        toast.success(inlineText(texts.retryStarted))
+      })
+    },
+  }
+}
