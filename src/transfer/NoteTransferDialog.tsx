@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { ArrowLeftRight } from 'lucide-react'
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
 import { Badge } from '@/ui/Badge'
@@ -304,8 +304,12 @@ function Outcome({ transfer }: { transfer: NoteTransfer }) {
 const tones = { success: 'bg-success-muted', danger: 'bg-danger-muted' }
 
 function Box({ tone, title, children }: { tone: keyof typeof tones; title: string; children: ReactNode }) {
+  const box = useRef<HTMLDivElement>(null)
+  // On phones it stands below what was just pressed.
+  useEffect(() => box.current?.scrollIntoView({ block: 'nearest' }), [])
   return (
     <div
+      ref={box}
       role="status"
       className={clsx('flex flex-col gap-1 rounded-card px-3 py-2 text-secondary text-sm', tones[tone])}
     >

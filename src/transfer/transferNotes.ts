@@ -2,8 +2,7 @@ import { api } from '@/api'
 import { getUnlockedFolderIds } from '@/api/folderUnlock'
 import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
 import { findLockedNotebookIds } from '@/notes/lockedNotebooks'
-import { isTextQueued } from '@/offline'
-import { openNotes } from '@/shell/openNotes'
+import { sendWaitingNotes } from '@/offline'
 
 export interface ListedNote extends Pick<NoteListItem, 'id' | 'title' | 'isLocked'> {
   /** The notebooks above, from the top. */
@@ -19,7 +18,7 @@ export interface ListedNotebook {
 
 /** What can be taken out of a space, the latest first. Nothing of a locked folder shows. */
 export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]> {
-  await openNotes.settleAll()
+  const waiting = await sendWaitingNotes()
   const [notes, notebooks] = await Promise.all([api.getNotes({ workspaceId }), api.getNotebooks(workspaceId)])
   const locked = findLockedNotebookIds(notebooks, getUnlockedFolderIds())
   const pathOf = pathsOf(notebooks)
@@ -31,7 +30,7 @@ export async function listSourceNotes(workspaceId: string): Promise<ListedNote[]
       title,
       isLocked,
       path: pathOf(notebookId),
-      isWaiting: isTextQueued(id),
+      isWaiting: waiting.has(id),
     }))
 }
 

@@ -5,9 +5,8 @@ import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { inlineText } from '@/i18n/inlineTexts'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { isTextQueued } from '@/offline'
+import { sendWaitingNotes } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { openNotes } from '@/shell/openNotes'
 import { useWorkspaces } from '@/workspace/workspaces'
 import { texts } from './texts'
 import { type ListedNote, type ListedNotebook, listSourceNotes, listTargetNotebooks } from './transferNotes'
@@ -110,8 +109,8 @@ export function useNoteTransfer() {
 
   /** What was typed last goes along. Words that can't reach the server now would be left behind. */
   async function sendFirst() {
-    await openNotes.settleAll()
-    if ([...chosen].some(isTextQueued)) throw new Error(say('stillWaiting'))
+    const waiting = await sendWaitingNotes()
+    if ([...chosen].some((id) => waiting.has(id))) throw new Error(say('stillWaiting'))
   }
 
   async function check() {

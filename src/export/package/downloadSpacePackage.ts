@@ -1,8 +1,11 @@
 import { api } from '@/api'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { saveBlob, saveBlobLocally } from '@/files/download'
+import { inlineText } from '@/i18n/inlineTexts'
 import { createRequestQueue } from '@/lib/requestQueue'
+import { sendWaitingNotes } from '@/offline'
 import { isNativeApp } from '@/platform/nativeApp'
+import { toast } from '@/shell/feedback'
 
 /** Do a team's members and permissions go into its package? */
 export const packageExportQuestions = createRequestQueue<{ workspaceId: string }, boolean>()
@@ -12,10 +15,19 @@ export const packageExportQuestions = createRequestQueue<{ workspaceId: string }
  * of the server, such as the name of a folder that is locked.
  */
 export async function downloadSpacePackage(workspaceId: string): Promise<void> {
+  const waiting = await sendWaitingNotes()
   const { blob, filename } = await fetchPackage(workspaceId || PERSONAL_WORKSPACE)
   // It came from the server, and only the phone's shell needs an address there to save it.
   if (isNativeApp()) await saveBlob(blob, filename)
   else saveBlobLocally(blob, filename)
+  if (waiting.size > 0) {
+    toast.warning(
+      inlineText([
+        `有 ${waiting.size} 篇笔记的最新内容尚未同步到服务器，数据包中是之前的版本`,
+        `Notes whose latest words have not reached the server: ${waiting.size}. The package holds them as they were.`,
+      ]),
+    )
+  }
 }
 
 async function fetchPackage(workspaceId: string) {
