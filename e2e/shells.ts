@@ -1,5 +1,6 @@
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import type { DesktopAccount, DesktopBridge, DesktopLogin } from '@/platform/desktopBridge'
+import { syncFolders } from './folderSyncShell'
 import { usedBefore, type World } from './world'
 
 /*
@@ -12,10 +13,12 @@ type StoredAccount = DesktopAccount & { token: string }
 export interface DesktopShell {
   accounts: StoredAccount[]
   login: DesktopLogin | null
+  /** What its folder picker gives. */
+  chosenFolder: string
 }
 
 export async function openDesktopShell(world: World, options: BrowserContextOptions = {}) {
-  const shell: DesktopShell = { accounts: [], login: null }
+  const shell: DesktopShell = { accounts: [], login: null, chosenFolder: '' }
   const find = (id: unknown) => shell.accounts.find((account) => account.id === id)
   const members: Record<string, (argument: never) => unknown> = {
     'accountHistory.list': () => shell.accounts.map(({ token: _token, ...account }) => account),
@@ -46,6 +49,12 @@ export async function openDesktopShell(world: World, options: BrowserContextOpti
       shell.login = null
     },
     'credentials.isEncryptionAvailable': () => true,
+    ...Object.fromEntries(
+      Object.entries(syncFolders(shell)).map(([name, member]) => [
+        `folderSync.${name}`,
+        (given: unknown[]) => (member as (...given: unknown[]) => unknown)(...given),
+      ]),
+    ),
   }
   const page = await openShell(
     world,
@@ -59,6 +68,19 @@ export async function openDesktopShell(world: World, options: BrowserContextOpti
 function lendDesktopBridge(): void {
   const call = (name: string) => (argument?: unknown) =>
     (window as unknown as { callShell(name: string, argument: unknown): Promise<never> }).callShell(name, argument)
+  const folderSync = [
+    'getConfigs',
+    'saveConfig',
+    'removeConfig',
+    'selectFolder',
+    'runNow',
+    'getPendingUploads',
+    'getUploadFile',
+    'markUploadResult',
+    'appendLog',
+    'getLogs',
+    'getIndex',
+  ].map((name) => [name, (...given: unknown[]) => call(`folderSync.${name}`)(given)])
   const bridge: DesktopBridge = {
     isDesktop: true,
     platform: 'linux',
@@ -75,6 +97,7 @@ function lendDesktopBridge(): void {
       clear: call('credentials.clear'),
       isEncryptionAvailable: call('credentials.isEncryptionAvailable'),
     },
+    folderSync: Object.fromEntries(folderSync),
   }
   window.sornaDesktop = bridge
 }

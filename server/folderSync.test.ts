@@ -3,6 +3,7 @@ import type { Note, Notebook, SearchHit } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { openDatabase } from './db'
+import { pdfWith } from './testDocuments'
 import { startTestServer, type Visitor } from './testServer'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
@@ -128,7 +129,7 @@ it('finds the note of a document by what the document says, for those who may ha
     const answer = await vera.fetch('/api/folder-sync/import-attachment', { method: 'POST', body: form })
     return (await answer.json()) as FolderSyncImportResult
   }
-  const pdf = pdfOf('Zitronenfalter in May')
+  const pdf = pdfWith('Zitronenfalter in May')
   const { noteId, attachmentId, extractionError } = await send(pdf, 'Report.pdf')
   expect(extractionError).toBeUndefined()
   expect(await found('zitronenfalter')).toEqual([noteId])
@@ -151,24 +152,3 @@ it('finds the note of a document by what the document says, for those who may ha
   expect(damaged.created).toBe(true)
   expect(damaged.extractionError).toMatch(/damaged/)
 })
-
-/** One page with one line. */
-function pdfOf(line: string): Uint8Array {
-  const stream = `BT /F1 12 Tf 50 700 Td (${line}) Tj ET`
-  const objects = [
-    '<</Type/Catalog/Pages 2 0 R>>',
-    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
-    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 600 800]/Contents 4 0 R/Resources<</Font<</F1 5 0 R>>>>>>',
-    `<</Length ${stream.length}>>\nstream\n${stream}\nendstream`,
-    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
-  ]
-  let text = '%PDF-1.4\n'
-  const places = objects.map((object, index) => {
-    const at = text.length
-    text += `${index + 1} 0 obj\n${object}\nendobj\n`
-    return `${String(at).padStart(10, '0')} 00000 n \n`
-  })
-  const start = text.length
-  text += `xref\n0 6\n0000000000 65535 f \n${places.join('')}trailer\n<</Size 6/Root 1 0 R>>\nstartxref\n${start}\n%%EOF\n`
-  return new TextEncoder().encode(text)
-}

@@ -31,6 +31,7 @@ export interface SornaEvents {
     isLocked?: 0 | 1
     tags?: { id: string; name: string; color: string }[]
   }
+  'sorna:open-note': { noteId: string }
   'sorna:open-note-link': {
     noteId: string
     blockId: string | null

@@ -94,6 +94,97 @@ interface LocalAuthAnswer {
   reason?: string
 }
 
+/** A folder of this computer whose files become notes. */
+export interface FolderSyncConfig {
+  folderId: string
+  folderPath: string
+  targetNotebookId: string | null
+  includeSubfolders: boolean
+  /** Endings with their dot. */
+  fileTypes: string[]
+  /** It runs by itself, every so many minutes. */
+  enabled: boolean
+  intervalMinutes: number | null
+  lastScanAt?: string | null
+  lastSyncedAt?: string | null
+  createdAt?: string | null
+  lastScanStats?: FolderSyncCounts | null
+}
+
+export type FolderSyncChanges = Pick<
+  FolderSyncConfig,
+  'targetNotebookId' | 'includeSubfolders' | 'fileTypes' | 'enabled' | 'intervalMinutes'
+>
+
+type FolderSyncCounts = Partial<Record<'total' | 'added' | 'changed' | 'deleted' | 'skipped' | 'errors', number>>
+
+export interface FolderSyncScanResult extends FolderSyncCounts {
+  ok: boolean
+  message?: string
+}
+
+/** A file that the last scan found new, changed or gone. */
+export interface FolderSyncPendingItem {
+  /** "delete": its source has gone. Any other: to be imported. */
+  action: string
+  relativePath: string
+  filename: string
+  ext: string
+  sha256: string
+  /** The shell's own key of the path, by which the server knows the file. */
+  sourcePathHash: string
+  existingNoteId?: string
+  /** The shell leaves it out. */
+  skipReason?: string
+  contentText?: string
+}
+
+export interface FolderSyncIndexEntry {
+  relativePath: string
+  status: string
+  error?: string | null
+  size?: number
+  noteId?: string | null
+}
+
+export interface FolderSyncLogEntry {
+  id: string | number
+  createdAt: string
+  type: string
+  message: string
+}
+
+export interface FolderSyncOutcome {
+  success: boolean
+  skipped?: boolean
+  noteId?: string
+  attachmentId?: string
+  error?: string
+}
+
+/** The shell scans the folders and remembers what became of each file; it never writes into them. */
+export interface DesktopFolderSync {
+  getConfigs(): Promise<FolderSyncConfig[]>
+  saveConfig(
+    config: FolderSyncChanges & ({ folderPath: string } | { folderId: string }),
+  ): Promise<{ ok: boolean; error?: string; config?: FolderSyncConfig }>
+  removeConfig(folderId: string): Promise<unknown>
+  selectFolder(): Promise<{ cancelled?: boolean; path?: string }>
+  runNow(folderId: string): Promise<FolderSyncScanResult>
+  getPendingUploads(
+    folderId: string,
+  ): Promise<{ ok: boolean; error?: string; config?: FolderSyncConfig; pending?: FolderSyncPendingItem[] }>
+  /** `buffer`: the bytes as base64. */
+  getUploadFile(
+    folderId: string,
+    relativePath: string,
+  ): Promise<{ ok: boolean; buffer?: string; mimeType?: string; message?: string }>
+  markUploadResult(folderId: string, relativePath: string, outcome: FolderSyncOutcome): Promise<unknown>
+  appendLog(folderId: string, type: string, message: string): Promise<unknown>
+  getLogs(folderId: string): Promise<FolderSyncLogEntry[]>
+  getIndex(folderId: string): Promise<FolderSyncIndexEntry[]>
+}
+
 /** What the desktop shell lends to the page. Every member may be missing in an older shell. */
 export interface DesktopBridge {
   isDesktop?: boolean
@@ -122,6 +213,7 @@ export interface DesktopBridge {
     migrate?: (path: string) => Promise<DataDirAnswer>
   }
   resetLocalAuth?: () => Promise<LocalAuthAnswer>
+  folderSync?: DesktopFolderSync
 }
 
 declare global {
@@ -181,6 +273,12 @@ export function getDesktopAccountHistory(): DesktopAccountHistory | null {
 export function getDesktopCredentials(): DesktopCredentials | null {
   const store = getDesktopBridge()?.credentials
   return typeof store?.load === 'function' ? store : null
+}
+
+/** null: a browser, or a shell that knows no folders. */
+export function getDesktopFolderSync(): DesktopFolderSync | null {
+  const bridge = getDesktopBridge()
+  return (bridge?.isDesktop && bridge.folderSync) || null
 }
 
 export async function getDesktopAppInfo(): Promise<DesktopAppInfo | null> {

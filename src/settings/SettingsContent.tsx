@@ -3,6 +3,7 @@ import {
   Building2,
   Database,
   Download,
+  FolderSync,
   Info,
   Keyboard,
   KeyRound,
@@ -21,7 +22,7 @@ import { DataManagerPanel } from '@/data/DataManagerPanel'
 import type { TextKey } from '@/i18n'
 import { APP_VERSION } from '@/lib/appVersion'
 import { on } from '@/lib/events'
-import { getDesktopBridge } from '@/platform/desktopBridge'
+import { getDesktopFolderSync } from '@/platform/desktopBridge'
 import { detectShortcutSurface, type ShortcutSurface } from '@/shell/shortcuts'
 import { useSiteConfig } from '@/shell/site'
 import { IconButton } from '@/ui/IconButton'
@@ -31,6 +32,7 @@ import { AboutPanel } from './about/AboutPanel'
 import { UserManagementTab } from './admin/UserManagementTab'
 import { WorkspaceManagementTab } from './admin/WorkspaceManagementTab'
 import { DownloadClientsPanel } from './downloads/DownloadClientsPanel'
+import { FolderSyncSettings } from './folderSync/FolderSyncSettings'
 import type { SettingsTabId } from './SettingsModal'
 import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
 import { SwitchesPanel } from './SwitchesPanel'
@@ -42,7 +44,8 @@ import { useLatestRelease } from './useLatestRelease'
 
 interface Circumstances {
   surface: ShortcutSurface
-  isDesktop: boolean
+  /** The desktop shell can look into folders of the computer. */
+  hasFolderSync: boolean
   /** The server was told where releases are. */
   hasReleases: boolean
 }
@@ -81,6 +84,13 @@ const settingsTabs: readonly SettingsTab[] = [
   },
   { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: DataManagerPanel },
   {
+    id: 'folderSync',
+    labelKey: 'folderSync.title',
+    icon: <FolderSync />,
+    Panel: FolderSyncSettings,
+    isOffered: ({ hasFolderSync }) => hasFolderSync,
+  },
+  {
     id: 'download',
     labelKey: 'settings.download',
     icon: <Download />,
@@ -98,7 +108,7 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
   const isAdmin = user?.role === 'admin'
   const circumstances = {
     surface: detectShortcutSurface(),
-    isDesktop: getDesktopBridge()?.isDesktop === true,
+    hasFolderSync: getDesktopFolderSync() !== null,
     hasReleases: useLatestRelease().hasReleases,
   }
   const offered = settingsTabs.filter(

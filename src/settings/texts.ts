@@ -122,6 +122,7 @@ const zhCN = {
     authorStoryAction: '阅读',
     authorStoryLoadFailed: '作者感言加载失败',
   },
+  folderSync: { title: '文件夹同步' },
   whatsNew: {
     title: '更新日志',
     currentVersion: '当前版本',
@@ -280,6 +281,7 @@ const en = {
     authorStoryAction: 'Read',
     authorStoryLoadFailed: 'The document could not be loaded',
   },
+  folderSync: { title: 'Folder sync' },
   whatsNew: {
     title: "What's New",
     currentVersion: 'Current version',

@@ -1,10 +1,12 @@
-import type { ComponentType, ReactNode } from 'react'
+import { type ComponentType, type ReactNode, useEffect } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { NoteImageExportHost } from '@/export/image/NoteImageExportHost'
 import { PackageExportOptionsHost } from '@/export/package/PackageExportOptionsHost'
 import { PackageImportHost } from '@/import/package/PackageImportHost'
+import { on } from '@/lib/events'
 import { LivePreviewOnFirstUse } from '@/markdown/live/LivePreviewOnFirstUse'
 import { PreviewOnFirstUse } from '@/markdown/shell/PreviewOnFirstUse'
+import { useOpenNote } from '@/notes/commands/openNote'
 import { NoteIconPlace } from '@/notes/icons/iconDialog'
 import { NoteList } from '@/notes/NoteList'
 import { NoteScreen } from '@/pane/EditorPane'
@@ -16,7 +18,7 @@ import { SettingsContent } from '@/settings/SettingsModal'
 import { InlineComments } from '@/share/comments/InlineComments'
 import { NoteShareHost } from '@/share/links/NoteShareHost'
 import { NotebookShareHost } from '@/share/notebook/NotebookShareHost'
-import type { PageViewMode, ViewMode } from '@/shell/store'
+import { type PageViewMode, useAppActions, useAppSnapshot, type ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NoteTransferHost } from '@/transfer/NoteTransferHost'
@@ -25,6 +27,7 @@ import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
 import { FilePlaces } from './FilePlaces'
+import { FolderSyncScheduler } from './FolderSyncScheduler'
 import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
 import { MobileViewHeader } from './MobileViewHeader'
 import { OfflineIndicator } from './offline/OfflineIndicator'
@@ -74,6 +77,8 @@ export const companions: readonly ComponentType[] = [
   OfflineIndicator,
   VersionWatch,
   NewNotes,
+  RequestedNotes,
+  FolderSyncScheduler,
   NoteIconPlace,
   FilePlaces,
   KeyedDialogs,
@@ -92,6 +97,23 @@ export const companions: readonly ComponentType[] = [
 
 function NewNotes() {
   useNewNote()
+  return null
+}
+
+/** Opens notes for those who only know their ids. Pages that fill the main area make room for them. */
+function RequestedNotes() {
+  const openNote = useOpenNote()
+  const { setViewMode } = useAppActions()
+  const getState = useAppSnapshot()
+  useEffect(
+    () =>
+      on('sorna:open-note', (request) => {
+        if (!request?.noteId) return
+        if (getPage(getState().viewMode)) setViewMode('all')
+        openNote(request.noteId)
+      }),
+    [openNote, setViewMode, getState],
+  )
   return null
 }
 

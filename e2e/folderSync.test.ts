@@ -1,0 +1,111 @@
+import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook, SearchHit } from '@/api/records'
+import { pdfWith, wordWith } from '../server/testDocuments'
+import { openDesktopShell } from './shells'
+import { createWorld, editor, signIn, type World } from './world'
+
+const patient = { timeout: 15_000 }
+
+let world: World
+let folder: string
+beforeAll(async () => {
+  world = await createWorld()
+  folder = await mkdtemp(join(tmpdir(), 'sorna-folder-'))
+})
+afterAll(async () => {
+  await world.close()
+  await rm(folder, { recursive: true, force: true })
+})
+
+const put = (name: string, content: string | Uint8Array) => writeFile(join(folder, name), content)
+const titles = async () => (await world.request<Note[]>('/notes')).map(({ title }) => title).sort()
+const search = async (words: string) =>
+  (await world.request<SearchHit[]>(`/search?q=${words}`)).map(({ title }) => title)
+
+async function openFolders(page: Page) {
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('tab', { name: 'Folder sync' }).click()
+}
+
+async function sync(page: Page, result: string) {
+  await page.getByRole('button', { name: 'Scan and sync now' }).click()
+  await page.getByText(result).first().waitFor(patient)
+}
+
+it('makes notes of a folder, follows its files, and keeps what was written into the notes', async () => {
+  await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Desk' } })
+  await mkdir(join(folder, 'papers'))
+  await put('Garden.md', '# Beds\n\nTomatoes face south.\n')
+  await put('Old.txt', 'To be thrown away')
+  await put('papers/Contract.pdf', pdfWith('The tenant waters the lemons'))
+  await put('papers/Letter.docx', wordWith('Greetings from Ljubljana'))
+
+  const { page, shell } = await openDesktopShell(world)
+  await signIn(page)
+  shell.chosenFolder = folder
+  await openFolders(page)
+  await page.getByRole('button', { name: 'Add folder' }).click()
+  await page.getByText(folder).waitFor(patient)
+  await sync(page, 'Synced: 4 new, 0 updated')
+  expect(await titles()).toEqual(['Contract', 'Garden', 'Letter', 'Old'])
+  expect([await search('lemons'), await search('ljubljana')]).toEqual([['Contract'], ['Letter']])
+
+  // Somebody opens one of the notes from the report, and writes into it.
+  await page.getByRole('button', { name: 'Show report and errors' }).click()
+  await page
+    .getByRole('listitem')
+    .filter({ hasText: 'Garden.md' })
+    .last()
+    .getByRole('button', { name: 'Open the note' })
+    .click()
+  await editor(page).getByText('Tomatoes face south.').click(patient)
+  await page.keyboard.press('End')
+  await page.keyboard.type(' Mine.')
+  await expect.poll(() => search('mine'), patient).toEqual(['Garden'])
+
+  await put('Garden.md', '# Beds\n\nTomatoes face west.\n')
+  await rename(join(folder, 'papers/Letter.docx'), join(folder, 'Greetings.docx'))
+  await rm(join(folder, 'Old.txt'))
+  await openFolders(page)
+  await page.getByRole('button', { name: 'Edit settings' }).click()
+  await page.getByLabel('When a file is deleted').click()
+  await page.getByRole('option', { name: 'Move the note to the trash' }).click()
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByText('Settings saved').waitFor(patient)
+  await sync(page, '1 updated, 1 deleted, 0 no longer followed, 0 skipped, 1 conflicts')
+  expect(await titles()).toEqual(['Contract', 'Garden', 'Greetings'])
+  expect(await search('south')).toEqual(['Garden'])
+
+  await page.getByRole('button', { name: 'Edit settings' }).click()
+  await page.getByLabel('When a note was edited in Sorna').click()
+  await page.getByRole('option', { name: 'Keep a copy, then update from the file' }).click()
+  await page.getByRole('button', { name: 'Save', exact: true }).click()
+  await page.getByRole('button', { name: 'Save', exact: true }).waitFor({ state: 'detached', ...patient })
+  await sync(page, 'Synced: 0 new, 1 updated, 0 deleted')
+  expect([await search('mine'), await search('west')]).toEqual([['Garden (conflict copy)'], ['Garden']])
+})
+
+it('completes a run that the server did not survive, and makes no note twice', async () => {
+  const before = await titles()
+  const names = Array.from({ length: 60 }, (_, index) => `Entry ${index + 10}`)
+  for (const name of names) await put(`${name}.md`, `About ${name}`)
+  const { page, shell } = await openDesktopShell(world)
+  await signIn(page)
+  shell.chosenFolder = folder
+  await openFolders(page)
+  await page.getByRole('button', { name: 'Add folder' }).click()
+  await page.getByText(folder).waitFor(patient)
+  await page.getByRole('button', { name: 'Scan and sync now' }).click()
+  await expect
+    .poll(async () => (await titles()).length, { ...patient, interval: 20 })
+    .toBeGreaterThan(before.length + 5)
+  await world.stopServer()
+  await page.getByText(/Synced: .* [1-9]\d* failed/).waitFor(patient)
+  await world.startServer()
+  await sync(page, '0 conflicts, 0 failed')
+  expect(await titles()).toEqual([...before, ...names].sort())
+})

@@ -1,0 +1,29 @@
+import { useEffect } from 'react'
+import { getDesktopFolderSync } from '@/platform/desktopBridge'
+
+const firstLook = 30_000
+const nextTry = 60_000
+
+/** In the desktop shell, folders that are due are synchronised while somebody is signed in. Nobody else loads its code. */
+export function FolderSyncScheduler() {
+  useEffect(() => {
+    if (!getDesktopFolderSync()) return
+    let stop: (() => void) | undefined
+    let isHere = true
+    let timer = window.setTimeout(load, firstLook)
+    async function load() {
+      try {
+        const { startFolderSyncScheduler } = await import('@/settings/folderSync/scheduler')
+        if (isHere) stop = startFolderSyncScheduler()
+      } catch {
+        if (isHere) timer = window.setTimeout(load, nextTry)
+      }
+    }
+    return () => {
+      isHere = false
+      window.clearTimeout(timer)
+      stop?.()
+    }
+  }, [])
+  return null
+}

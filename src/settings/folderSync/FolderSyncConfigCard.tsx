@@ -1,0 +1,118 @@
+import { ChevronDown, ChevronUp, Folder, Pencil, RefreshCw, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import type { FolderSyncChanges, FolderSyncConfig, FolderSyncScanResult } from '@/platform/desktopBridge'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { serverTimeText } from '../security/serverTimeText'
+import { FolderSyncEditor } from './FolderSyncEditor'
+import { FolderSyncReport } from './FolderSyncReport'
+import type { NotebookOption } from './notebookOptions'
+import { type FolderSyncPrefs, folderSyncAccount, loadFolderSyncPrefs } from './prefs'
+import { folderSyncTexts, scheduleLabel } from './texts'
+
+interface FolderSyncConfigCardProps {
+  config: FolderSyncConfig
+  notebooks: readonly NotebookOption[]
+  busy: boolean
+  /** Of the last run in this tab. */
+  scan: FolderSyncScanResult | undefined
+  onRun(): void
+  onRemove(): void
+  /** Whether it was saved. */
+  onSave(changes: FolderSyncChanges, prefs: FolderSyncPrefs): Promise<boolean>
+  onOpenNote(noteId: string): void
+}
+
+const counters = [
+  ['total', 'total'],
+  ['added', 'addedCount'],
+  ['changed', 'changedCount'],
+  ['deleted', 'deletedCount'],
+  ['skipped', 'skippedCount'],
+  ['errors', 'errors'],
+] as const
+
+export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
+  const { config, notebooks, busy, scan, onRun, onRemove, onSave, onOpenNote } = props
+  const { text } = useInlineTexts(folderSyncTexts)
+  const [isEditing, setEditing] = useState(false)
+  const [hasReport, setReport] = useState(false)
+  const { folderId, folderPath, targetNotebookId, enabled, intervalMinutes, lastScanAt, lastSyncedAt } = config
+  const prefs = loadFolderSyncPrefs(folderId, config)
+  const account = folderSyncAccount(folderId)
+  const isOthers = account === 'other'
+  const target = notebooks.find(({ id }) => id === targetNotebookId)?.label ?? text('noTarget')
+  const counts = scan ?? config.lastScanStats
+
+  const save = async (changes: FolderSyncChanges, next: FolderSyncPrefs) => {
+    if (await onSave(changes, next)) setEditing(false)
+  }
+
+  return (
+    <li className="py-4" data-folder-sync={folderId}>
+      <div className="flex items-start gap-2.5">
+        <Folder aria-hidden className="mt-0.5 size-4 shrink-0 text-tertiary" />
+        <div className="min-w-0 flex-1">
+          <p className="truncate font-medium" title={folderPath}>
+            {folderPath}
+          </p>
+          <p className="truncate text-sm text-tertiary">{text('target') + target}</p>
+        </div>
+        <IconButton label={text('run')} disabled={busy || isOthers} onClick={onRun}>
+          {busy ? <Spinner /> : <RefreshCw />}
+        </IconButton>
+        <IconButton
+          label={text('edit')}
+          aria-expanded={isEditing}
+          disabled={isOthers}
+          onClick={() => setEditing(!isEditing)}
+        >
+          <Pencil />
+        </IconButton>
+        <IconButton label={text('remove')} danger disabled={busy} onClick={onRemove}>
+          <Trash2 />
+        </IconButton>
+      </div>
+      <div className="mt-2 ml-6.5 flex flex-wrap gap-1.5">
+        <Badge tone={enabled ? 'success' : 'plain'}>{text(enabled ? 'on' : 'off')}</Badge>
+        <Badge>{scheduleLabel(intervalMinutes, text)}</Badge>
+        <Badge>{text('conflictBadge') + text(`conflictShort.${prefs.conflictPolicy}`)}</Badge>
+        <Badge>{text('deletionBadge') + text(`deletionShort.${prefs.deletionPolicy}`)}</Badge>
+      </div>
+      {account !== 'own' && (
+        <p className="mt-2 ml-6.5 text-sm text-warning">{text(isOthers ? 'otherAccount' : 'unknownAccount')}</p>
+      )}
+      {(lastScanAt || lastSyncedAt) && (
+        <p className="mt-2 ml-6.5 flex flex-wrap gap-x-4 text-sm text-tertiary">
+          {lastScanAt && <span>{text('scanned') + serverTimeText(lastScanAt)}</span>}
+          {lastSyncedAt && <span>{text('synced') + serverTimeText(lastSyncedAt)}</span>}
+        </p>
+      )}
+      {counts && (
+        <dl className="mt-3 ml-6.5 grid grid-cols-6 gap-3 max-sm:grid-cols-3">
+          {counters.map(([name, label]) => (
+            <div key={name} className="flex flex-col-reverse">
+              <dt className="text-quaternary text-xs">{text(label)}</dt>
+              <dd className="font-semibold tabular-nums">{counts[name] ?? 0}</dd>
+            </div>
+          ))}
+        </dl>
+      )}
+      {isEditing && <FolderSyncEditor config={config} notebooks={notebooks} busy={busy} onSave={save} />}
+      <Button
+        variant="ghost"
+        size="sm"
+        icon={hasReport ? <ChevronUp /> : <ChevronDown />}
+        aria-expanded={hasReport}
+        onClick={() => setReport(!hasReport)}
+        className="mt-2 ml-4"
+      >
+        {text(hasReport ? 'closeReport' : 'openReport')}
+      </Button>
+      {hasReport && <FolderSyncReport folderId={folderId} onOpenNote={onOpenNote} />}
+    </li>
+  )
+}

@@ -1,0 +1,158 @@
+import { useId, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import type { FolderSyncChanges, FolderSyncConfig } from '@/platform/desktopBridge'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { Field } from '@/ui/Field'
+import { Select } from '@/ui/Select'
+import { Textarea } from '@/ui/Textarea'
+import { parseExcludePatternText } from './excludePatterns'
+import type { NotebookOption } from './notebookOptions'
+import { conflictPolicies, deletionPolicies, type FolderSyncPrefs, loadFolderSyncPrefs } from './prefs'
+import { folderSyncFileTypes, folderSyncScheduleOptions, folderSyncTexts, scheduleLabel } from './texts'
+
+interface FolderSyncEditorProps {
+  config: FolderSyncConfig
+  notebooks: readonly NotebookOption[]
+  busy: boolean
+  onSave(changes: FolderSyncChanges, prefs: FolderSyncPrefs): Promise<void>
+}
+
+/** Begins with what is stored, and keeps what is typed until it is saved or closed, whatever loads around it. */
+export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSyncEditorProps) {
+  const { text } = useInlineTexts(folderSyncTexts)
+  const [changes, setChanges] = useState<FolderSyncChanges>(() => {
+    const { targetNotebookId, includeSubfolders, fileTypes, enabled, intervalMinutes } = config
+    return { targetNotebookId, includeSubfolders, fileTypes, enabled, intervalMinutes }
+  })
+  const [prefs, setPrefs] = useState(() => loadFolderSyncPrefs(config.folderId, config))
+  const [exclusions, setExclusions] = useState(() => prefs.excludePatterns.join('\n'))
+  const typesId = useId()
+  const change = (next: Partial<FolderSyncChanges>) => setChanges((current) => ({ ...current, ...next }))
+  const prefer = (next: Partial<FolderSyncPrefs>) => setPrefs((current) => ({ ...current, ...next }))
+  const { targetNotebookId, includeSubfolders, fileTypes, enabled, intervalMinutes } = changes
+
+  const save = () =>
+    onSave(
+      { ...changes, enabled: enabled && targetNotebookId !== null },
+      { ...prefs, excludePatterns: parseExcludePatternText(exclusions) },
+    )
+
+  const schedules = folderSyncScheduleOptions.map((minutes) => String(minutes ?? ''))
+  const schedule = String(intervalMinutes || '')
+  return (
+    <div className="mt-3 ml-6.5 space-y-4 rounded-card border border-line px-4 py-3.5">
+      <div>
+        <p className="font-medium">{text('oneWay')}</p>
+        <p className="mt-0.5 text-sm text-tertiary">{text('oneWayHint')}</p>
+      </div>
+      <div className="grid gap-x-4 gap-y-3 sm:grid-cols-2">
+        <Field label={text('targetField')}>
+          {(id) => (
+            <Select
+              id={id}
+              value={targetNotebookId ?? ''}
+              onValueChange={(value) => change({ targetNotebookId: value || null })}
+              options={[
+                { value: '', label: text('chooseTarget') },
+                ...notebooks.map((notebook) => ({ value: notebook.id, label: notebook.label })),
+              ]}
+            />
+          )}
+        </Field>
+        <Field label={text('schedule')}>
+          {(id) => (
+            <Select
+              id={id}
+              value={schedule}
+              onValueChange={(value) => change({ intervalMinutes: Number(value) || null })}
+              options={[...new Set([...schedules, schedule])].map((value) => ({
+                value,
+                label: scheduleLabel(Number(value) || null, text),
+              }))}
+            />
+          )}
+        </Field>
+        <Field label={text('conflictField')}>
+          {(id) => (
+            <Select
+              id={id}
+              value={prefs.conflictPolicy}
+              onValueChange={(conflictPolicy) => prefer({ conflictPolicy })}
+              options={conflictPolicies.map((value) => ({ value, label: text(`conflict.${value}`) }))}
+            />
+          )}
+        </Field>
+        <Field label={text('deletionField')}>
+          {(id) => (
+            <Select
+              id={id}
+              value={prefs.deletionPolicy}
+              onValueChange={(deletionPolicy) => prefer({ deletionPolicy })}
+              options={deletionPolicies.map((value) => ({ value, label: text(`deletion.${value}`) }))}
+            />
+          )}
+        </Field>
+      </div>
+      <div className="flex flex-col items-start gap-2">
+        <Checkbox
+          checked={includeSubfolders}
+          label={text('subfolders')}
+          onCheckedChange={(checked) => change({ includeSubfolders: checked })}
+        />
+        <Checkbox
+          checked={prefs.extractAttachmentText}
+          label={text('extract')}
+          onCheckedChange={(checked) => prefer({ extractAttachmentText: checked })}
+        />
+        <Checkbox
+          checked={enabled && targetNotebookId !== null}
+          disabled={targetNotebookId === null}
+          label={text('automatic')}
+          onCheckedChange={(checked) => change({ enabled: checked })}
+        />
+      </div>
+      <div>
+        <p id={typesId} className="mb-1 text-secondary">
+          {text('fileTypes')}
+        </p>
+        <fieldset aria-labelledby={typesId} className="flex flex-wrap gap-1.5">
+          {folderSyncFileTypes.map((type) => {
+            const isChosen = fileTypes.includes(type)
+            return (
+              <button
+                key={type}
+                type="button"
+                aria-pressed={isChosen}
+                onClick={() =>
+                  change({ fileTypes: isChosen ? fileTypes.filter((one) => one !== type) : [...fileTypes, type] })
+                }
+                className="h-7 rounded-button border border-line px-2.5 text-tertiary hover:text-primary aria-pressed:border-accent aria-pressed:bg-accent-muted aria-pressed:text-accent-strong"
+              >
+                {type}
+              </button>
+            )
+          })}
+        </fieldset>
+      </div>
+      <Field label={text('exclusions')}>
+        {(id) => (
+          <>
+            <Textarea
+              id={id}
+              rows={4}
+              spellCheck={false}
+              value={exclusions}
+              placeholder={text('exclusionsPlaceholder')}
+              onChange={(event) => setExclusions(event.target.value)}
+            />
+            <p className="text-sm text-tertiary">{text('exclusionsHint')}</p>
+          </>
+        )}
+      </Field>
+      <Button busy={busy} disabled={fileTypes.length === 0} onClick={() => void save()}>
+        {text('save')}
+      </Button>
+    </div>
+  )
+}

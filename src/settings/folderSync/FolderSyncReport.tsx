@@ -1,0 +1,148 @@
+import clsx from 'clsx'
+import {
+  CircleAlert,
+  CircleCheck,
+  CirclePlus,
+  CircleSlash,
+  ExternalLink,
+  type LucideIcon,
+  RefreshCw,
+  ShieldAlert,
+} from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { type FolderSyncIndexEntry, type FolderSyncLogEntry, getDesktopFolderSync } from '@/platform/desktopBridge'
+import { IconButton } from '@/ui/IconButton'
+import { Spinner } from '@/ui/Spinner'
+import { serverTimeText } from '../security/serverTimeText'
+import { pushedLine } from './prefs'
+import { folderSyncStatusLabel, folderSyncTexts, formatFolderSyncSize } from './texts'
+
+const filters = ['all', 'conflict', 'error', 'skipped', 'deleted'] as const
+const latestEntries = 30
+
+/** What became of each file, and what happened last: as it stands when the report is opened. */
+export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; onOpenNote(noteId: string): void }) {
+  const { text } = useInlineTexts(folderSyncTexts)
+  const [report, setReport] = useState<{ files: FolderSyncIndexEntry[]; log: FolderSyncLogEntry[] }>()
+  const [filter, setFilter] = useState<(typeof filters)[number]>('all')
+
+  useEffect(() => {
+    let isHere = true
+    const folderSync = getDesktopFolderSync()
+    const read = async <Entry,>(list: Promise<Entry[]> | undefined) => {
+      const answer = await list?.catch(() => [])
+      return Array.isArray(answer) ? answer : []
+    }
+    void Promise.all([read(folderSync?.getIndex(folderId)), read(folderSync?.getLogs(folderId))]).then(
+      ([files, log]) => isHere && setReport({ files, log }),
+    )
+    return () => {
+      isHere = false
+    }
+  }, [folderId])
+
+  if (!report) {
+    return (
+      <p role="status" className="ml-6.5 flex items-center gap-2 py-3 text-tertiary">
+        <Spinner />
+        {text('loadingReport')}
+      </p>
+    )
+  }
+  const { files, log } = report
+  const listed = (name: (typeof filters)[number]) =>
+    name === 'all' ? files : files.filter(({ status }) => status === name)
+  const shown = listed(filter)
+  const entries = log
+    .filter(({ message }) => !message.startsWith(pushedLine))
+    .slice(-latestEntries)
+    .reverse()
+  return (
+    <div className="mt-2 ml-6.5 space-y-4">
+      <section>
+        <h4 className="font-medium">{text('files').replace('{count}', String(files.length))}</h4>
+        <div className="my-2 flex flex-wrap gap-1">
+          {filters.map((name) => {
+            const count = listed(name).length
+            return (
+              <button
+                key={name}
+                type="button"
+                aria-pressed={filter === name}
+                onClick={() => setFilter(name)}
+                className="h-6 rounded-button px-2 text-sm text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:text-accent-strong"
+              >
+                {name === 'all' ? text('all') : folderSyncStatusLabel(name, text)}
+                {count > 0 && ` ${count}`}
+              </button>
+            )
+          })}
+        </div>
+        {shown.length === 0 ? (
+          <p className="text-sm text-tertiary">{text('noFiles')}</p>
+        ) : (
+          <ul className="max-h-64 divide-y divide-line overflow-y-auto">
+            {shown.map(({ relativePath, status, error, size, noteId }) => (
+              <li key={relativePath} className="flex min-h-8 items-center gap-2 py-1 text-sm">
+                <FolderSyncStatusIcon status={status} />
+                <span className="min-w-0 flex-1">
+                  <span className="block truncate" title={relativePath}>
+                    {relativePath}
+                  </span>
+                  {error && <span className="block break-words text-danger">{error}</span>}
+                </span>
+                <span className="text-tertiary">{folderSyncStatusLabel(status, text)}</span>
+                <span className="w-16 text-right text-quaternary tabular-nums">{formatFolderSyncSize(size)}</span>
+                {noteId ? (
+                  <IconButton label={text('openNote')} onClick={() => onOpenNote(noteId)}>
+                    <ExternalLink />
+                  </IconButton>
+                ) : (
+                  <span className="w-6.5" />
+                )}
+              </li>
+            ))}
+          </ul>
+        )}
+      </section>
+      <section>
+        <h4 className="mb-1 font-medium">{text('lastLog')}</h4>
+        {entries.length === 0 ? (
+          <p className="text-sm text-tertiary">{text('noLog')}</p>
+        ) : (
+          <ul className="max-h-48 space-y-0.5 overflow-y-auto text-sm">
+            {entries.map(({ id, createdAt, type, message }) => (
+              <li key={id} className="break-words text-tertiary">
+                <span className="text-quaternary tabular-nums">{serverTimeText(createdAt)} </span>
+                <span className={logColour(type)}>[{type}]</span> {message}
+              </li>
+            ))}
+          </ul>
+        )}
+      </section>
+    </div>
+  )
+}
+
+function logColour(type: string): string {
+  if (type.includes('failed') || type === 'error') return 'text-danger'
+  return type.includes('warn') ? 'text-warning' : 'text-accent-strong'
+}
+
+const icons: Readonly<Record<string, [Icon: LucideIcon, colour: string]>> = {
+  new: [CirclePlus, 'text-success'],
+  changed: [RefreshCw, 'text-warning'],
+  renamed: [RefreshCw, 'text-warning'],
+  synced: [CircleCheck, 'text-success'],
+  unchanged: [CircleCheck, 'text-success'],
+  deleted: [CircleAlert, 'text-warning'],
+  skipped: [CircleSlash, 'text-quaternary'],
+  error: [CircleAlert, 'text-danger'],
+  conflict: [ShieldAlert, 'text-warning'],
+}
+
+export function FolderSyncStatusIcon({ status }: { status: string }) {
+  const [Icon, colour] = icons[status] ?? [CircleCheck, 'text-success']
+  return <Icon aria-hidden className={clsx('size-3.5 shrink-0', colour)} />
+}

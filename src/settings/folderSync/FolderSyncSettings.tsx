@@ -1,0 +1,201 @@
+import { FolderPlus, FolderSync, ShieldCheck } from 'lucide-react'
+import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { announce } from '@/lib/events'
+import { latest } from '@/lib/latest'
+import {
+  type DesktopFolderSync,
+  type FolderSyncChanges,
+  type FolderSyncConfig,
+  type FolderSyncScanResult,
+  getDesktopFolderSync,
+} from '@/platform/desktopBridge'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { Spinner } from '@/ui/Spinner'
+import { LoadFailed } from '../security/LoadFailed'
+import { FolderSyncConfigCard } from './FolderSyncConfigCard'
+import { loadNotebookOptions, type NotebookOption } from './notebookOptions'
+import { claimFolderSync, type FolderSyncPrefs, loadFolderSyncPrefs, saveFolderSyncPrefs } from './prefs'
+import { runFolderSync } from './runFolderSync'
+import { folderSyncTexts } from './texts'
+
+/** Folders of this computer whose files become notes. */
+export function FolderSyncSettings() {
+  const { text } = useInlineTexts(folderSyncTexts)
+  const folderSync = getDesktopFolderSync()
+  if (!folderSync) {
+    return <EmptyState icon={<FolderSync />} title={text('desktopOnly')} description={text('desktopOnlyHint')} />
+  }
+  return <Folders folderSync={folderSync} />
+}
+
+const defaultFileTypes = ['.md', '.txt', '.html', '.pdf', '.docx']
+
+function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(folderSyncTexts)
+  const { configs, notebooks, isLoading, load } = useFolders(folderSync)
+  const [scans, setScans] = useState<Readonly<Record<string, FolderSyncScanResult>>>({})
+  /** "create", or the id of each folder that something is being done with. */
+  const [busy, setBusy] = useState<ReadonlySet<string>>(new Set())
+
+  /** Tells how it failed, if it did. */
+  const work = async (subject: string, failure: keyof typeof folderSyncTexts, task: () => Promise<void>) => {
+    setBusy((current) => new Set(current).add(subject))
+    try {
+      await task()
+      return true
+    } catch (error) {
+      toast.error((error instanceof Error && error.message) || text(failure))
+      return false
+    } finally {
+      setBusy((current) => new Set([...current].filter((one) => one !== subject)))
+    }
+  }
+
+  const add = () =>
+    work('create', 'createFailed', async () => {
+      const [first] = notebooks
+      if (!first) throw new Error(text('noNotebook'))
+      const { cancelled, path } = await folderSync.selectFolder()
+      if (cancelled || !path) return
+      if (configs?.some(({ folderPath }) => folderPath === path)) throw new Error(text('known'))
+      const { ok, error, config } = await folderSync.saveConfig({
+        folderPath: path,
+        targetNotebookId: first.id,
+        includeSubfolders: true,
+        fileTypes: defaultFileTypes,
+        enabled: false,
+        intervalMinutes: null,
+      })
+      if (!ok || !config) throw new Error(error || text('createFailed'))
+      claimFolderSync(config.folderId)
+      await saveFolderSyncPrefs(folderSync, config.folderId, loadFolderSyncPrefs(config.folderId, config))
+      await load()
+      toast.success(text('added'))
+    })
+
+  const run = ({ folderId }: FolderSyncConfig) =>
+    work(folderId, 'syncFailed', async () => {
+      const { ok, error, scanResult, ...rest } = await runFolderSync(folderId)
+      if (scanResult?.ok) setScans((current) => ({ ...current, [folderId]: scanResult }))
+      if (!ok) throw new Error(error || text('syncFailed'))
+      const counts = rest as unknown as Record<string, number>
+      const message = text('done').replace(/\{(\w+)\}/g, (_, name: string) => String(counts[name]))
+      if (rest.conflicts || rest.failed) toast.warning(message)
+      else toast.success(message)
+      await load()
+    })
+
+  const save = ({ folderId }: FolderSyncConfig, changes: FolderSyncChanges, prefs: FolderSyncPrefs) =>
+    work(folderId, 'saveFailed', async () => {
+      const { ok, error } = await folderSync.saveConfig({ folderId, ...changes })
+      if (!ok) throw new Error(error || text('saveFailed'))
+      claimFolderSync(folderId)
+      await saveFolderSyncPrefs(folderSync, folderId, prefs)
+      await load()
+      toast.success(text('saved'))
+    })
+
+  const remove = async ({ folderId }: FolderSyncConfig) => {
+    const agreed = await showConfirmDialog({
+      title: text('removeTitle'),
+      description: text('removeText'),
+      confirmText: t('common.confirm'),
+      cancelText: t('common.cancel'),
+      danger: true,
+    })
+    if (!agreed) return
+    await work(folderId, 'removeFailed', async () => {
+      await folderSync.removeConfig(folderId)
+      await load()
+      toast.success(text('removed'))
+    })
+  }
+
+  const openNote = (noteId: string) => {
+    announce('sorna:close-settings')
+    announce('sorna:open-note', { noteId })
+  }
+
+  return (
+    <>
+      <header className="flex items-start gap-4 max-sm:flex-col">
+        <div className="flex-1">
+          <h3 className="font-semibold text-md">{text('heading')}</h3>
+          <p className="mt-0.5 text-sm text-tertiary">{text('intro')}</p>
+        </div>
+        <Button icon={<FolderPlus />} busy={busy.has('create')} disabled={isLoading} onClick={() => void add()}>
+          {text('add')}
+        </Button>
+      </header>
+      <p className="mt-4 flex gap-2.5 rounded-card bg-surface px-3.5 py-2.5 text-sm text-tertiary">
+        <ShieldCheck aria-hidden className="mt-px size-3.5 shrink-0" />
+        {text('safety')}
+      </p>
+      {isLoading && !configs ? (
+        <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
+          <Spinner />
+          {text('loading')}
+        </p>
+      ) : !configs ? (
+        <LoadFailed onRetry={() => void load()} />
+      ) : configs.length === 0 ? (
+        <EmptyState
+          icon={<FolderSync />}
+          title={text('empty')}
+          description={text('emptyHint')}
+          className="mt-4 rounded-card border border-line border-dashed"
+        />
+      ) : (
+        <ul className="mt-2 divide-y divide-line">
+          {configs.map((config) => (
+            <FolderSyncConfigCard
+              key={config.folderId}
+              config={config}
+              notebooks={notebooks}
+              busy={busy.has(config.folderId)}
+              scan={scans[config.folderId]}
+              onRun={() => void run(config)}
+              onRemove={() => void remove(config)}
+              onSave={(changes, prefs) => save(config, changes, prefs)}
+              onOpenNote={openNote}
+            />
+          ))}
+        </ul>
+      )}
+    </>
+  )
+}
+
+function useFolders(folderSync: DesktopFolderSync) {
+  const { text } = useInlineTexts(folderSyncTexts)
+  const [configs, setConfigs] = useState<readonly FolderSyncConfig[]>()
+  const [notebooks, setNotebooks] = useState<readonly NotebookOption[]>([])
+  const [isLoading, setLoading] = useState(true)
+  const [ask] = useState(latest)
+
+  const load = useCallback(async () => {
+    const isLatest = ask()
+    try {
+      const list = await folderSync.getConfigs()
+      if (isLatest()) setConfigs(list)
+    } catch (error) {
+      console.warn('[FolderSyncSettings] unable to load configs', error)
+    }
+  }, [folderSync, ask])
+
+  useEffect(() => {
+    let isHere = true
+    const options = loadNotebookOptions(text).then((list) => isHere && setNotebooks(list))
+    void Promise.all([load(), options]).then(() => isHere && setLoading(false))
+    return () => {
+      isHere = false
+    }
+  }, [load, text])
+
+  return { configs, notebooks, isLoading, load }
+}

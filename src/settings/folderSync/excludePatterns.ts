@@ -1,0 +1,62 @@
+/** Which files of a folder are left out: globs, one a line. */
+
+export const mostPatterns = 10
+const longestPattern = 64
+
+export function normalizeExcludePatterns(value: unknown): string[] {
+  const patterns: string[] = []
+  for (const entry of Array.isArray(value) ? value : []) {
+    if (patterns.length === mostPatterns) break
+    if (typeof entry !== 'string') continue
+    const pattern = entry.trim().replaceAll('\\', '/').slice(0, longestPattern)
+    if (pattern && !pattern.startsWith('#') && !patterns.includes(pattern)) patterns.push(pattern)
+  }
+  return patterns
+}
+
+export const parseExcludePatternText = (text: string) => normalizeExcludePatterns(text.split(/[\r\n,]+/))
+
+const anyDepth = '**/'
+
+/**
+ * The shell takes a leading "**\/" for at least one folder, so that it is told the rest of the pattern, too, as far as
+ * places are left: no pattern of the user's own gives way to that.
+ */
+export function expandExcludePatternsForShell(patterns: readonly string[]): string[] {
+  const own = [...new Set(patterns)].slice(0, mostPatterns)
+  let left = mostPatterns - own.length
+  return own.flatMap((pattern) => {
+    const rest = pattern.startsWith(anyDepth) ? pattern.slice(anyDepth.length) : ''
+    if (!rest || own.includes(rest) || left === 0) return pattern
+    left -= 1
+    return [pattern, rest]
+  })
+}
+
+/** Whole paths, in whatever case. A pattern that ends with "/" means all that lies below. */
+export function globToRegExp(glob: string): RegExp {
+  const pattern = glob.replaceAll('\\', '/').replace(/^\.\//, '')
+  const source = pattern.replace(/\*\*|[\s\S]/g, (part) => {
+    if (part === '**') return '[\\s\\S]*'
+    if (part === '*') return '[^/]*'
+    return part === '?' ? '[^/]' : part.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+  })
+  return new RegExp(`^${source}${pattern.endsWith('/') ? '[\\s\\S]*' : ''}$`, 'i')
+}
+
+const plainPath = (text: string) => text.replaceAll('\\', '/').replace(/^\/+/, '')
+
+export function matchesExcludePattern(relativePath: string, pattern: string): boolean {
+  const path = plainPath(relativePath)
+  const whole = plainPath(pattern)
+  if (!whole) return false
+  const candidates = whole.startsWith(anyDepth) ? [whole, whole.slice(anyDepth.length)] : [whole]
+  return candidates.some((candidate) => {
+    if (!candidate) return false
+    const matcher = globToRegExp(candidate)
+    return matcher.test(path) || (!candidate.includes('/') && path.split('/').some((part) => matcher.test(part)))
+  })
+}
+
+export const matchesAnyExcludePattern = (relativePath: string, patterns: readonly string[]) =>
+  patterns.some((pattern) => matchesExcludePattern(relativePath, pattern))

@@ -1,0 +1,29 @@
+import { api } from '@/api'
+import type { Notebook } from '@/api/records'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import type { FolderSyncText } from './texts'
+
+export interface NotebookOption {
+  id: string
+  label: string
+}
+
+/** Everywhere that notes can go: the personal space first. What can't be read is left out. */
+export async function loadNotebookOptions(text: FolderSyncText): Promise<NotebookOption[]> {
+  const options = new Map<string, NotebookOption>()
+  const add = (notebooks: readonly Notebook[], scope: string) => {
+    for (const { id, name } of notebooks) {
+      if (id && !options.has(id)) options.set(id, { id, label: `${scope} / ${name}` })
+    }
+  }
+  const workspaces = api.getWorkspaces().catch(() => [])
+  try {
+    add(await api.getNotebooks(PERSONAL_WORKSPACE), text('personal'))
+  } catch {
+    add(await api.getNotebooks(getCurrentWorkspace()).catch(() => []), text('currentSpace'))
+  }
+  const list = await workspaces
+  const notebooks = await Promise.all(list.map(({ id }) => api.getNotebooks(id).catch(() => [])))
+  for (const [index, { name }] of list.entries()) add(notebooks[index] ?? [], name)
+  return [...options.values()]
+}

@@ -1,0 +1,80 @@
+import { getTokenUserId } from '@/api/session'
+import type { DesktopFolderSync } from '@/platform/desktopBridge'
+import { expandExcludePatternsForShell, normalizeExcludePatterns } from './excludePatterns'
+
+/** How a folder is synchronised, as far as the shell doesn't keep it, and whose folder it is. */
+
+export const conflictPolicies = ['protect', 'copy', 'overwrite', 'detach'] as const
+export const deletionPolicies = ['keep', 'trash', 'detach'] as const
+
+export interface FolderSyncPrefs {
+  conflictPolicy: (typeof conflictPolicies)[number]
+  deletionPolicy: (typeof deletionPolicies)[number]
+  extractAttachmentText: boolean
+  excludePatterns: string[]
+}
+
+/** Shells read this line out of their log. */
+export const pushedLine = '__SORNA_FOLDER_SYNC_PREFS__:'
+const prefsKey = (folderId: string) => `sorna-folder-sync-prefs:${folderId}`
+const accountKey = (folderId: string) => `sorna-folder-sync-account:${folderId}`
+
+export function normalizeFolderSyncPrefs(value: unknown): FolderSyncPrefs {
+  const given = (value && typeof value === 'object' ? value : {}) as Partial<Record<keyof FolderSyncPrefs, unknown>>
+  return {
+    conflictPolicy: conflictPolicies.find((policy) => policy === given.conflictPolicy) ?? 'protect',
+    deletionPolicy: deletionPolicies.find((policy) => policy === given.deletionPolicy) ?? 'keep',
+    extractAttachmentText: typeof given.extractAttachmentText === 'boolean' ? given.extractAttachmentText : true,
+    excludePatterns: normalizeExcludePatterns(given.excludePatterns),
+  }
+}
+
+export function loadFolderSyncPrefs(folderId: string, base?: object): FolderSyncPrefs {
+  const otherwise = normalizeFolderSyncPrefs(base)
+  try {
+    const stored = localStorage.getItem(prefsKey(folderId))
+    return stored ? normalizeFolderSyncPrefs({ ...otherwise, ...JSON.parse(stored) }) : otherwise
+  } catch {
+    return otherwise // unreadable, or no storage at all
+  }
+}
+
+/** Fails when the shell doesn't take them. */
+export async function saveFolderSyncPrefs(
+  folderSync: DesktopFolderSync,
+  folderId: string,
+  value: unknown,
+): Promise<FolderSyncPrefs> {
+  const prefs = normalizeFolderSyncPrefs(value)
+  try {
+    localStorage.setItem(prefsKey(folderId), JSON.stringify(prefs))
+  } catch {
+    // The shell hears of them all the same.
+  }
+  const pushed = { ...prefs, excludePatterns: expandExcludePatternsForShell(prefs.excludePatterns) }
+  await folderSync.appendLog(folderId, 'sync', pushedLine + JSON.stringify(pushed))
+  return prefs
+}
+
+/**
+ * Files belong to the notes of whoever set the folder up: under another account they would fail one by one, or become
+ * notes a second time. "unknown": this device has forgotten whose it is.
+ */
+export function folderSyncAccount(folderId: string): 'own' | 'other' | 'unknown' {
+  try {
+    const userId = localStorage.getItem(accountKey(folderId))
+    if (!userId) return 'unknown'
+    return userId === getTokenUserId() ? 'own' : 'other'
+  } catch {
+    return 'unknown'
+  }
+}
+
+export function claimFolderSync(folderId: string): void {
+  const userId = getTokenUserId()
+  try {
+    if (userId) localStorage.setItem(accountKey(folderId), userId)
+  } catch {
+    // Without storage nobody is signed in for long.
+  }
+}

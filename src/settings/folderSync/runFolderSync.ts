@@ -1,0 +1,285 @@
+import { api } from '@/api'
+import type { FolderSyncImportResult } from '@/api/routes/transfer'
+import { getTokenUserId } from '@/api/session'
+import { inlineText } from '@/i18n/inlineTexts'
+import {
+  type DesktopFolderSync,
+  type FolderSyncConfig,
+  type FolderSyncOutcome,
+  type FolderSyncPendingItem,
+  type FolderSyncScanResult,
+  getDesktopFolderSync,
+} from '@/platform/desktopBridge'
+import { matchesAnyExcludePattern, normalizeExcludePatterns } from './excludePatterns'
+import {
+  claimFolderSync,
+  type FolderSyncPrefs,
+  folderSyncAccount,
+  loadFolderSyncPrefs,
+  saveFolderSyncPrefs,
+} from './prefs'
+
+export interface FolderSyncCounters {
+  imported: number
+  updated: number
+  skipped: number
+  failed: number
+  conflicts: number
+  deleted: number
+  detached: number
+}
+
+export interface FolderSyncRunResult extends FolderSyncCounters {
+  ok: boolean
+  folderId: string
+  scanResult: FolderSyncScanResult | null
+  /** The run failed as a whole. */
+  error?: string
+}
+
+type Reason = 'manual' | 'auto'
+
+const noCounts: FolderSyncCounters = {
+  imported: 0,
+  updated: 0,
+  skipped: 0,
+  failed: 0,
+  conflicts: 0,
+  deleted: 0,
+  detached: 0,
+}
+
+const texts = {
+  desktopOnly: ['文件夹同步仅桌面端可用', 'Folder sync is only available in the desktop app'],
+  otherAccount: [
+    '此文件夹由其他账号设置，只有该账号会同步它',
+    'Another account set this folder up. Only that one syncs it',
+  ],
+  scanFailed: ['扫描失败', 'The scan failed'],
+  pendingFailed: ['获取待同步文件失败', 'The list of files to sync could not be read'],
+  noTarget: ['未配置目标笔记本', 'No target notebook is chosen'],
+  readFailed: ['读取附件失败', 'The file could not be read'],
+  syncFailed: ['同步失败', 'Sync failed'],
+  deletionFailed: ['删除策略执行失败: ', 'The deleted file could not be dealt with: '],
+  kept: [
+    '已保留 Sorna 编辑并停止跟踪该源文件',
+    'What was edited in Sorna is kept, and the note no longer follows this file',
+  ],
+  detachFailed: ['停止跟踪失败: ', 'The note still follows the file: '],
+  notStored: ['无法保存排除规则', 'the exclusion could not be stored'],
+  patternsFull: [
+    '排除规则已达到上限，无法安全停止跟踪；请先删除一条排除规则',
+    'No exclusion can be added for this file, so it can’t be left alone safely. Remove an exclusion first',
+  ],
+  edited: ['Sorna 笔记存在本地编辑', 'The note was edited in Sorna'],
+} as const
+
+const text = (key: keyof typeof texts) => inlineText(texts[key])
+
+const running = new Map<string, Promise<FolderSyncRunResult>>()
+
+/** One run of a folder at a time: whoever asks meanwhile gets the result of that one. */
+export function runFolderSync(folderId: string, { reason = 'manual' }: { reason?: Reason } = {}) {
+  const current = running.get(folderId)
+  if (current) return current
+  const run = syncFolder(folderId, reason).finally(() => running.delete(folderId))
+  running.set(folderId, run)
+  return run
+}
+
+export function failedFolderSyncResult(
+  folderId: string,
+  error: string,
+  scanResult: FolderSyncScanResult | null = null,
+): FolderSyncRunResult {
+  return { ok: false, folderId, scanResult, ...noCounts, failed: 1, error }
+}
+
+async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncRunResult> {
+  const folderSync = getDesktopFolderSync()
+  if (!folderSync) return failedFolderSyncResult(folderId, text('desktopOnly'))
+  const account = folderSyncAccount(folderId)
+  if (account === 'other') return failedFolderSyncResult(folderId, text('otherAccount'))
+  if (account === 'unknown') claimFolderSync(folderId)
+  const userId = getTokenUserId()
+
+  const log = (type: 'sync' | 'warn' | 'error', message: string) => appendFolderSyncLog(folderId, type, message)
+  const fail = async (error: string, scanResult: FolderSyncScanResult, message = error) => {
+    await log('error', message)
+    return failedFolderSyncResult(folderId, error, scanResult)
+  }
+
+  const prefs = loadFolderSyncPrefs(folderId)
+  try {
+    await saveFolderSyncPrefs(folderSync, folderId, prefs)
+  } catch (error) {
+    console.warn('[folder-sync] failed to push advanced preferences:', error)
+  }
+  await log('sync', `${reason} sync started`)
+  const scanResult = await folderSync.runNow(folderId)
+  if (!scanResult.ok) {
+    const message = scanResult.message || text('scanFailed')
+    return fail(message, scanResult, `${reason} scan failed: ${message}`)
+  }
+  const { ok, error, config, pending = [] } = await folderSync.getPendingUploads(folderId)
+  if (!ok) return fail(error || text('pendingFailed'), scanResult)
+
+  const configs = await folderSync.getConfigs().catch(() => [])
+  const run: Run = {
+    folderSync,
+    folderId,
+    log,
+    prefs,
+    targetNotebookId: config?.targetNotebookId ?? null,
+    scope: configs.find((one) => one.folderId === folderId) ?? config,
+  }
+  const counts = { ...noCounts }
+  for (const item of pending) {
+    // What follows would reach the notes of somebody else.
+    if (getTokenUserId() !== userId) return fail(text('otherAccount'), scanResult)
+    const { outcome, counted } = await applyItem(run, item)
+    await folderSync.markUploadResult(folderId, item.relativePath, outcome)
+    for (const counter of counted) counts[counter] += 1
+  }
+  const { imported, updated, deleted, detached, skipped, conflicts, failed } = counts
+  await log(
+    failed || conflicts ? 'warn' : 'sync',
+    `Sync completed: +${imported} ~${updated} -${deleted} detach${detached} skip${skipped} conflict${conflicts} fail${failed}`,
+  )
+  return { ok: true, folderId, scanResult, ...counts }
+}
+
+interface Run {
+  folderSync: DesktopFolderSync
+  folderId: string
+  log(type: 'sync' | 'warn' | 'error', message: string): Promise<void>
+  /** Grows by each file that is left alone from now on. */
+  prefs: FolderSyncPrefs
+  targetNotebookId: string | null
+  scope: FolderSyncConfig | undefined
+}
+
+interface Applied {
+  outcome: FolderSyncOutcome
+  counted: readonly (keyof FolderSyncCounters)[]
+}
+
+async function applyItem(run: Run, item: FolderSyncPendingItem): Promise<Applied> {
+  if (item.action === 'delete') return applyDeletion(run, item)
+  const skip = !run.targetNotebookId ? text('noTarget') : item.skipReason
+  if (skip) return { outcome: { success: false, skipped: true, error: skip }, counted: ['skipped'] }
+  let answer: FolderSyncImportResult
+  try {
+    answer = await importItem(run, item)
+  } catch (error) {
+    return applyFailure(run, item, error)
+  }
+  const { created, updated, skipped, noteId, attachmentId, conflictCopyNoteId, extractionError } = answer
+  if (conflictCopyNoteId) {
+    await run.log('warn', `${item.relativePath}: preserved edited Sorna content as an independent conflict copy`)
+  }
+  if (extractionError) await run.log('warn', `${item.filename}: text extraction failed (${extractionError})`)
+  return {
+    outcome: defined({ success: true, skipped, noteId, attachmentId }),
+    counted: skipped ? ['skipped'] : created ? ['imported'] : updated ? ['updated'] : [],
+  }
+}
+
+async function importItem(run: Run, item: FolderSyncPendingItem): Promise<FolderSyncImportResult> {
+  const { filename, relativePath, sha256, sourcePathHash, existingNoteId } = item
+  const { conflictPolicy, extractAttachmentText: extractText } = run.prefs
+  const source = {
+    filename,
+    relativePath,
+    sha256,
+    sourcePathHash,
+    targetNotebookId: run.targetNotebookId ?? '',
+    existingNoteId: existingNoteId || undefined,
+    conflictPolicy: conflictPolicy === 'detach' ? ('protect' as const) : conflictPolicy,
+  }
+  if (!/^\.(?:pdf|docx)$/i.test(item.ext)) {
+    return api.folderSync.importFile({ ...source, contentText: item.contentText ?? '' })
+  }
+  const { ok, buffer, mimeType, message } = await run.folderSync.getUploadFile(run.folderId, relativePath)
+  if (!ok || !buffer) throw new Error(message || text('readFailed'))
+  const bytes = Uint8Array.from(atob(buffer), (character) => character.charCodeAt(0))
+  const file = new File([bytes], filename, { type: mimeType || 'application/octet-stream' })
+  return api.folderSync.importAttachment({ ...source, file, extractText })
+}
+
+async function applyDeletion(run: Run, item: FolderSyncPendingItem): Promise<Applied> {
+  try {
+    if (item.sourcePathHash) {
+      // Nobody deleted a file that is merely left out from now on. What can't be told apart keeps its note, too.
+      const isOutside = !run.scope || isOutsideFolderSyncScope(item, run.scope, run.prefs.excludePatterns)
+      await api.folderSync.sourceDeleted(item.sourcePathHash, isOutside ? 'detach' : run.prefs.deletionPolicy)
+      if (isOutside) {
+        await run.log(
+          'warn',
+          `${item.relativePath}: removed from sync scope; preserved Sorna note and detached source mapping`,
+        )
+      }
+    }
+    return { outcome: defined({ success: true, noteId: item.existingNoteId }), counted: ['deleted'] }
+  } catch (error) {
+    return failed(text('deletionFailed') + messageOf(error, 'unknown error'))
+  }
+}
+
+async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknown): Promise<Applied> {
+  if ((error as { code?: unknown }).code !== 'SYNC_CONFLICT') return failed(messageOf(error, text('syncFailed')))
+  const conflict = (message: string): Applied => ({
+    outcome: { success: false, error: `SYNC_CONFLICT:${message}` },
+    counted: ['conflicts'],
+  })
+  if (run.prefs.conflictPolicy !== 'detach') return conflict(messageOf(error, text('edited')))
+  const excludePatterns = normalizeExcludePatterns([...run.prefs.excludePatterns, item.relativePath])
+  if (!excludePatterns.includes(item.relativePath)) return conflict(text('patternsFull'))
+  try {
+    // First the exclusion: without it, the next run would make a second note of a file that nothing follows.
+    run.prefs = await saveFolderSyncPrefs(run.folderSync, run.folderId, { ...run.prefs, excludePatterns })
+    const stored = loadFolderSyncPrefs(run.folderId).excludePatterns
+    if (!stored.includes(item.relativePath)) throw new Error(text('notStored'))
+    await api.folderSync.sourceDeleted(item.sourcePathHash, 'detach')
+  } catch (failure) {
+    return failed(text('detachFailed') + messageOf(failure, 'unknown error'))
+  }
+  await run.log(
+    'warn',
+    `${item.relativePath}: conflict detected; kept Sorna content and stopped tracking this source path`,
+  )
+  return {
+    outcome: defined({ success: true, skipped: true, noteId: item.existingNoteId, error: text('kept') }),
+    counted: ['skipped', 'detached'],
+  }
+}
+
+export function isOutsideFolderSyncScope(
+  { relativePath, ext }: Pick<FolderSyncPendingItem, 'relativePath' | 'ext'>,
+  config: Pick<FolderSyncConfig, 'includeSubfolders' | 'fileTypes'> | undefined,
+  patterns: readonly string[],
+): boolean {
+  if (matchesAnyExcludePattern(relativePath, patterns)) return true
+  if (!config) return false
+  if (!config.includeSubfolders && relativePath.replaceAll('\\', '/').includes('/')) return true
+  const types = config.fileTypes.map((type) => type.toLowerCase())
+  return types.length > 0 && !types.includes(ext.toLowerCase())
+}
+
+/** A log that can't be written stops no run. */
+export async function appendFolderSyncLog(folderId: string, type: string, message: string): Promise<void> {
+  try {
+    await getDesktopFolderSync()?.appendLog(folderId, type, message.slice(0, 1000))
+  } catch {
+    // The run's result tells it, too.
+  }
+}
+
+const failed = (error: string): Applied => ({ outcome: { success: false, error }, counted: ['failed'] })
+
+const messageOf = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise
+
+/** Some shells refuse records with members that say nothing. */
+function defined(outcome: FolderSyncOutcome): FolderSyncOutcome {
+  return Object.fromEntries(Object.entries(outcome).filter(([, value]) => value !== undefined)) as never
+}

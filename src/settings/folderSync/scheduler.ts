@@ -1,0 +1,63 @@
+import { getAuthToken } from '@/api/session'
+import { type FolderSyncConfig, getDesktopFolderSync } from '@/platform/desktopBridge'
+import { folderSyncAccount } from './prefs'
+import { runFolderSync } from './runFolderSync'
+
+const minute = 60_000
+const pauseAfterFailure = 5 * minute
+
+/** Of the page, whoever is signed in. */
+const atWork = new Set<string>()
+const failedAt = new Map<string, number>()
+
+/** Runs folders that are due, one at each look. Gives the way to stop. */
+export function startFolderSyncScheduler(): () => void {
+  const look = () => void runDueFolder()
+  look()
+  const timer = setInterval(look, minute)
+  document.addEventListener('visibilitychange', look)
+  return () => {
+    clearInterval(timer)
+    document.removeEventListener('visibilitychange', look)
+  }
+}
+
+export async function runDueFolder(): Promise<void> {
+  if (document.hidden || !isSignedIn()) return
+  const configs = await getDesktopFolderSync()
+    ?.getConfigs()
+    .catch(() => undefined)
+  const now = Date.now()
+  const due = configs?.find((config) => isDue(config, now))
+  if (!due) return
+  const { folderId } = due
+  atWork.add(folderId)
+  try {
+    const { ok } = await runFolderSync(folderId, { reason: 'auto' })
+    if (!ok) failedAt.set(folderId, Date.now())
+  } catch (error) {
+    console.warn('[FolderSyncScheduler] auto sync failed:', folderId, error)
+    failedAt.set(folderId, Date.now())
+  } finally {
+    atWork.delete(folderId)
+  }
+}
+
+function isSignedIn(): boolean {
+  try {
+    return getAuthToken() !== null
+  } catch {
+    return false
+  }
+}
+
+function isDue(config: FolderSyncConfig, now: number): boolean {
+  const { folderId, enabled, intervalMinutes, targetNotebookId, lastSyncedAt, lastScanAt, createdAt } = config
+  if (!enabled || !intervalMinutes || intervalMinutes < 0 || !targetNotebookId) return false
+  if (atWork.has(folderId) || now - (failedAt.get(folderId) ?? Number.NEGATIVE_INFINITY) < pauseAfterFailure)
+    return false
+  if (folderSyncAccount(folderId) !== 'own') return false
+  const base = lastSyncedAt || lastScanAt || createdAt
+  const since = base ? Date.parse(base) : 0
+  return Number.isNaN(since) || now - since >= intervalMinutes * minute
+}
