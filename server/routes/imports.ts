@@ -1,9 +1,11 @@
+import { isArticleLink } from '@/import/article/articleLink'
 import { createAttachments } from '../attachments'
+import { importArticle } from '../imports/article'
 import { fileNotes, importSpace } from '../imports/notes'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
-import { createLibrary } from '../notes/library'
+import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { noteFieldsOf } from '../notes/noteFields'
-import { speaksChinese } from '../refusal'
+import { invalid, type Said, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type InSpace = { Querystring: { workspaceId?: string } }
@@ -14,7 +16,7 @@ const textList = (value: unknown) =>
   Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : undefined
 
 export const importRoutes: RouteFamily = (app, services) => {
-  const { auth } = services
+  const { auth, longWork } = services
   const library = createLibrary(services)
   const attachments = createAttachments(services)
   const filing = { services, library, attachments }
@@ -38,5 +40,23 @@ export const importRoutes: RouteFamily = (app, services) => {
       folder: speaksChinese(request) ? '导入的笔记' : 'Imported notes',
     })
     return answer
+  })
+
+  app.post<InSpace>('/url-import', (request) => {
+    const user = auth.requireUser(request)
+    const input = inputOf(request.body)
+    const space = importSpace(services, user, request.query.workspaceId)
+    const notebookId = idOf(input, 'notebookId')
+    // Refused before anything is fetched.
+    if (notebookId && !sameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
+    const link = textOf(input, 'url')?.trim() ?? ''
+    if (!isArticleLink(link)) {
+      throw invalid('Only WeChat public-account article links are supported.', '暂只支持微信公众号文章链接')
+    }
+    const isChinese = speaksChinese(request)
+    const say = ({ en, zh }: Said) => (isChinese ? zh : en)
+    return longWork.start(user, (onProgress) =>
+      importArticle(filing, link, { user, space, notebookId, say }, onProgress),
+    )
   })
 }

@@ -8,6 +8,7 @@ import {
   Folder,
   FolderInput,
   KeyRound,
+  Link,
   type LucideIcon,
   Pencil,
   Plus,
@@ -53,6 +54,7 @@ const icons: Record<string, LucideIcon> = {
   import: FileUp,
   import_markdown: FileCode,
   import_word: FileText,
+  import_url: Link,
   folder_password: KeyRound,
   change_icon: SmilePlus,
   rename: Pencil,
@@ -94,6 +96,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     else if (kind) actions.startCreate(node, kind)
     else if (id === 'import_markdown') void actions.importInto(node, 'markdown')
     else if (id === 'import_word') void actions.importInto(node, 'word')
+    else if (id === 'import_url') void actions.importInto(node, 'article')
     else if (id === 'open') actions.open(node)
     else if (id === 'split_right') actions.openBeside(node, 'right')
     else if (id === 'split_down') actions.openBeside(node, 'down')

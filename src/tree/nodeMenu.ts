@@ -30,7 +30,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
     'sep-open': isNote ? [item('open'), item('split_right'), item('split_down')] : [],
     'sep-create': [
       canCreate && item('create', { children: [item('new_note'), item('new_markdown'), item('new_folder')] }),
-      canCreate && item('import', { children: [item('import_markdown'), item('import_word')] }),
+      canCreate && item('import', { children: [item('import_markdown'), item('import_word'), item('import_url')] }),
     ],
     'sep-note-flags':
       isNote && isOwn && canEdit

@@ -117,7 +117,10 @@ export function useTreeActions(variant: TreeVariant) {
       },
 
       /** Documents below a node: of the files that were dropped there, or of those chosen now. */
-      async importInto(parent: KnowledgeTreeNode, kind: 'markdown' | 'word' | readonly File[]): Promise<void> {
+      async importInto(
+        parent: KnowledgeTreeNode,
+        kind: 'markdown' | 'word' | 'article' | readonly File[],
+      ): Promise<void> {
         if (!parent.access.capabilities.canCreate) return
         if (!isUnlocked(parent)) {
           setPassword({ node: parent, mode: 'unlock' })
@@ -130,7 +133,9 @@ export function useTreeActions(variant: TreeVariant) {
             ? await imports.importMarkdownFilesIntoKnowledgeTree(context)
             : kind === 'word'
               ? await imports.importDocxIntoKnowledgeTree(context)
-              : await imports.importDroppedTreeFiles(context, kind)
+              : kind === 'article'
+                ? await imports.importWechatArticleIntoKnowledgeTree(context)
+                : await imports.importDroppedTreeFiles(context, kind)
         if (!noteId) return
         setOpen([parent], true)
         await finish(typeof kind === 'string' ? 'node-imported' : 'knowledge-tree-files-dropped')

@@ -361,8 +361,10 @@ export const transferRoutes = {
     sendJson<ServiceImportAnswer>('POST', '/oppocloud/import', { notes, notebookId }),
   icloudImport: (notes: ICloudNote[], notebookId?: string) =>
     sendJson<ServiceImportAnswer>('POST', '/icloud/import', { notes, notebookId }),
-  urlImport: (url: string, notebookId?: string) =>
-    sendJson<UrlImportAnswer>('POST', withQuery('/url-import', workspaceQuery()), { url, notebookId }),
+  urlImport: async (url: string, notebookId?: string): Promise<UrlImportAnswer> => {
+    const path = withQuery('/url-import', workspaceQuery())
+    return finishLongWork(await sendJson<UrlImportAnswer | { job: LongJob }>('POST', path, { url, notebookId }))
+  },
 
   folderSync: {
     /** As long as it takes, and never kept for later: the next run sends what is missing. */

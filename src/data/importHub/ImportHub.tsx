@@ -16,6 +16,7 @@ const titles = {
   siyuan: 'importMethodSiyuan',
   obsidian: 'importMethodObsidian',
   youdao: 'importMethodYoudao',
+  url: 'importMethodUrl',
   generic: 'importMethodGeneric',
   sorna: 'importMethodSorna',
 } as const

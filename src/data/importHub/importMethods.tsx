@@ -1,17 +1,18 @@
-import { Box, FileText, FolderOpen, NotebookPen, PackageOpen } from 'lucide-react'
+import { Box, FileText, FolderOpen, Link, NotebookPen, PackageOpen } from 'lucide-react'
 import type { ComponentType, ReactNode } from 'react'
+import { UrlImportPanel } from '@/import/article/UrlImportPanel'
 import { ObsidianImportPanel } from '@/import/obsidian/ObsidianImportPanel'
 import { YoudaoImportPanel } from '@/import/youdao/YoudaoImportPanel'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { PackageRestoreCard } from './PackageRestoreCard'
 
-export type ImportMethodId = 'siyuan' | 'obsidian' | 'youdao' | 'generic' | 'sorna'
+export type ImportMethodId = 'siyuan' | 'obsidian' | 'youdao' | 'url' | 'generic' | 'sorna'
 
 export type ImportFormat = 'markdown' | 'tiptap-json'
 
 export const IMPORT_METHOD_GROUPS: readonly { id: 'migration' | 'general' | 'restore'; methods: ImportMethodId[] }[] = [
   { id: 'migration', methods: ['siyuan', 'obsidian', 'youdao'] },
-  { id: 'general', methods: ['generic'] },
+  { id: 'general', methods: ['generic', 'url'] },
   { id: 'restore', methods: ['sorna'] },
 ]
 
@@ -20,6 +21,7 @@ export const importMethods: Readonly<Record<ImportMethodId, { icon: ReactNode; P
   siyuan: { icon: <Box /> },
   obsidian: { icon: <FolderOpen />, Panel: ObsidianImportPanel },
   youdao: { icon: <NotebookPen />, Panel: YoudaoImportPanel },
+  url: { icon: <Link />, Panel: UrlImportPanel },
   generic: { icon: <FileText /> },
   sorna: { icon: <PackageOpen />, Panel: PackageRestoreCard },
 }

@@ -1,10 +1,11 @@
 import { api } from '@/api'
 import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
 import { inlineText } from '@/i18n/inlineTexts'
+import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import { convertRecord, readFrontMatter } from '@/import/convert'
 import { decodeText } from '@/lib/decodeText'
 import { pickFiles } from '@/platform/pickFile'
-import { toast } from '@/shell/feedback'
+import { showPromptDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '../knowledgeTreeApi'
 import { getNodeAncestors, type KnowledgeTreeNode } from '../model'
 import { nodeTitle } from '../nodeTitle'
@@ -40,6 +41,39 @@ export async function importMarkdownFilesIntoKnowledgeTree(context: TreeImportCo
 export async function importDocxIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
   const file = await pickDocxFile()
   return file ? importFiles(context, [file], 0) : null
+}
+
+/** An article from the web, asked for by its link. */
+export async function importWechatArticleIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
+  const link = await showPromptDialog({
+    title: inlineText(['导入公众号文章', 'Import a WeChat article']),
+    description: inlineText(['请输入微信公众号文章链接', 'Enter the link of a WeChat public-account article']),
+    placeholder: `https://${articleHost}/s/...`,
+    confirmText: inlineText(['导入', 'Import']),
+    validate: (value) => {
+      if (!value.trim()) return inlineText(['请输入文章链接', 'Please enter an article URL'])
+      if (isArticleLink(value.trim())) return null
+      return inlineText([
+        '暂只支持微信公众号文章链接',
+        'Only links of WeChat public-account articles are supported for now',
+      ])
+    },
+  })
+  if (!link) return null
+  let notice: number | undefined
+  try {
+    const notebookId = await resolveImportNotebook(context)
+    notice = toast.info(inlineText(['正在导入文章…', 'Importing the article…']), 0)
+    const { noteId, title } = await api.urlImport(link.trim(), notebookId)
+    await place(noteId, notebookId, context.parent)
+    toast.success(inlineText([`已导入：${title}`, `Imported: ${title}`]))
+    return noteId
+  } catch (error) {
+    toast.error(messageOf(error), 6000)
+    return null
+  } finally {
+    if (notice !== undefined) toast.dismiss(notice)
+  }
 }
 
 /** Files that were dropped on a node. */

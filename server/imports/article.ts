@@ -1,0 +1,99 @@
+import type { UrlImportAnswer } from '@/api/routes/transfer'
+import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
+import { articleHost, isArticleLink } from '@/import/article/articleLink'
+import type { OnProgress } from '@/lib/transferProgress'
+import type { Thing } from '../access'
+import type { createAttachments } from '../attachments'
+import type { SignedInUser } from '../auth'
+import { convertText } from '../contentWorker'
+import { fetchForeign } from '../fetchForeign'
+import type { Library } from '../notes/library'
+import { serverTimestamp } from '../notes/time'
+import { Refusal, type Said } from '../refusal'
+import type { Services } from '../services'
+import { fetchPicture } from '../webPictures'
+import { readArticlePage } from './articlePage'
+import { bringFiles } from './bringFiles'
+import { fileNotes } from './notes'
+import { replacePictures } from './pictureAddresses'
+
+interface Filing {
+  services: Services
+  library: Library
+  attachments: ReturnType<typeof createAttachments>
+}
+
+export interface ArticleOrder {
+  user: SignedInUser
+  space: Thing
+  notebookId?: string
+  say(said: Said): string
+}
+
+/** The host shows its articles to browsers. */
+const asBrowser = {
+  'User-Agent': 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0 Safari/537.36',
+  Referer: `https://${articleHost}/`,
+}
+
+/** A public article becomes a note, its pictures the note's files. */
+export async function importArticle(
+  filing: Filing,
+  link: string,
+  { user, space, notebookId, say }: ArticleOrder,
+  onProgress: OnProgress,
+): Promise<UrlImportAnswer> {
+  const page = await fetchForeign(link, { headers: asBrowser, maxBytes: 20 * 2 ** 20, timeoutMs: 60_000 })
+  if (!isArticleLink(page.url)) throw noArticle('')
+  const article = readArticlePage(page.bytes.toString('utf8'))
+  if ('refusal' in article) throw noArticle(article.refusal)
+
+  const shown = new Set<string>()
+  const html = { content: article.html, contentFormat: 'html' } as const
+  replacePictures(html, (address) => {
+    shown.add(address)
+    return undefined
+  })
+  const brought = await bringFiles(
+    filing,
+    shown,
+    (address) => fetchPicture(address, { headers: { ...asBrowser } }),
+    (current, total) => onProgress({ phase: 'files', current, total, message: article.title }),
+  )
+  try {
+    const text = replacePictures(html, (address) => brought.places.get(address))
+    const source = [article.account, article.author].filter((name, at, all) => name && all.indexOf(name) === at)
+    const note = await convertText({
+      text: [
+        `<p><a href="${escapeHtml(link)}">${escapeHtml(source.join(' · ') || link)}</a></p>`,
+        article.isPreview &&
+          `<p><em>${say({ en: 'Paid article: preview only', zh: '付费文章，仅含试读部分' })}</em></p>`,
+        text,
+      ]
+        .filter(Boolean)
+        .join(''),
+      from: 'html',
+      to: 'tiptap-json',
+    })
+    const title = article.title || article.account || link
+    const createdAt = article.publishedAt && serverTimestamp(article.publishedAt)
+    const { notes } = await fileNotes(filing, user, space, [{ ...note, title, createdAt }], {
+      notebookId,
+      folder: say({ en: 'Imported Articles', zh: '导入的文章' }),
+      files: brought.files,
+    })
+    const images = { downloaded: brought.files.length, failed: brought.failed.length }
+    return { noteId: notes?.[0]?.id ?? '', title, images }
+  } catch (error) {
+    await brought.giveUp()
+    throw error
+  }
+}
+
+/** In the page's own words, where it has some. */
+function noArticle(reason: string): Refusal {
+  return new Refusal(422, 'NO_ARTICLE', {
+    en: reason || 'There is no article at this address, or its site wants to see a person first.',
+    zh: reason || '该链接没有可导入的文章，或网站要求先进行人工验证',
+  })
+}

@@ -1,0 +1,62 @@
+import { randomUUID } from 'node:crypto'
+import type { Readable } from 'node:stream'
+import { forEachFew } from '@/lib/forEachFew'
+import { createArrivals } from '../arrivingFiles'
+import type { createAttachments } from '../attachments'
+import type { Services } from '../services'
+
+type Attachments = ReturnType<typeof createAttachments>
+
+export interface BroughtFile {
+  bytes: Uint8Array | Readable
+  filename: string
+  mimeType: string
+}
+
+export interface BroughtFiles {
+  /** For `fileNotes`, which takes them over. */
+  files: Awaited<ReturnType<Attachments['arrive']>>[]
+  /** The address of each file here, by its source. */
+  places: Map<string, string>
+  failed: string[]
+  /** After a failure of what was to follow. */
+  giveUp(): Promise<void>
+}
+
+/** Gets the files of notes that are about to be stored. What can't be had is told, and stops nothing. */
+export async function bringFiles(
+  { services, attachments }: { services: Services; attachments: Attachments },
+  sources: Iterable<string>,
+  open: (source: string) => Promise<BroughtFile>,
+  onNext: (done: number, total: number) => void = () => {},
+): Promise<BroughtFiles> {
+  const arrivals = createArrivals(services)
+  const ids = new Map([...new Set(sources)].map((source) => [source, randomUUID() as string]))
+  arrivals.expect(ids.values())
+  const brought: BroughtFiles = {
+    files: [],
+    places: new Map(),
+    failed: [],
+    giveUp: () => arrivals.giveUp(ids.values()),
+  }
+  let done = 0
+  try {
+    await forEachFew([...ids], async ([source, id]) => {
+      onNext(done, ids.size)
+      try {
+        const { bytes, filename, mimeType } = await open(source)
+        brought.files.push(await attachments.arrive(bytes, { id, filename, mimeType }))
+        brought.places.set(source, `/api/attachments/${id}`)
+      } catch (error) {
+        if (/^(?:ENOSPC|EDQUOT|SQLITE_FULL)$/.test((error as { code?: string }).code ?? '')) throw error
+        await arrivals.giveUp([id])
+        brought.failed.push(source)
+      }
+      done += 1
+    })
+    return brought
+  } catch (error) {
+    await brought.giveUp()
+    throw error
+  }
+}

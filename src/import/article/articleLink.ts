@@ -1,0 +1,7 @@
+/** Where the public articles are that can be imported. */
+export const articleHost = 'mp.weixin.qq.com'
+
+export function isArticleLink(link: string): boolean {
+  const start = `https://${articleHost}/s`
+  return link.startsWith(start) && /^[/?]/.test(link.slice(start.length))
+}
