@@ -65,7 +65,9 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
             <Select
               id={id}
               value={schedule}
-              onValueChange={(value) => change({ intervalMinutes: Number(value) || null })}
+              onValueChange={(value) =>
+                change({ intervalMinutes: Number(value) || null, ...(!value && { enabled: false }) })
+              }
               options={[...new Set([...schedules, schedule])].map((value) => ({
                 value,
                 label: scheduleLabel(Number(value) || null, text),
@@ -109,7 +111,8 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
           checked={enabled && targetNotebookId !== null}
           disabled={targetNotebookId === null}
           label={text('automatic')}
-          onCheckedChange={(checked) => change({ enabled: checked })}
+          // Ticked beside "only by hand", it would do nothing.
+          onCheckedChange={(checked) => change({ enabled: checked, intervalMinutes: intervalMinutes || 60 })}
         />
       </div>
       <div>
