@@ -63,8 +63,8 @@ export function collectLines(article: Element): Line[] {
   while (texts.nextNode()) {
     range.selectNodeContents(texts.currentNode)
     for (const { top, bottom, height } of range.getClientRects()) {
-      // Letters of other fonts reach above their line's box, and below them is room.
-      if (height > 0) lines.push({ top: top - start - height / 10, bottom: bottom - start - height / 6 })
+      // Letters of other fonts reach above their line's box; below, a "g" fills it.
+      if (height > 0) lines.push({ top: top - start - height / 10, bottom: bottom - start })
     }
   }
   for (const whole of article.querySelectorAll('img, svg, input, tr, .katex-html')) {
