@@ -17,6 +17,11 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
     'DELETE FROM main.file_storages',
     own('file_storages', '1'),
     own('file_places', '1'),
+    // Files of an import that was under way are known, or gone, by now.
+    'DELETE FROM main.arriving_files',
+    // What was revoked since stays so.
+    `UPDATE main.access_tokens SET revokedAt = IFNULL(revokedAt,
+       (SELECT revokedAt FROM old.access_tokens AS token WHERE token.id = main.access_tokens.id))`,
     // Answers to requests that were made against another state.
     'DELETE FROM main.block_patches',
   ].filter(Boolean)

@@ -1,4 +1,13 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 
@@ -34,6 +43,10 @@ export function settleChange(dataFolder: string, change: DatabaseChange): void {
  * that was not is dropped. Either the old data are there afterwards or the new ones, whole.
  */
 export function finishChange(dataFolder: string): void {
+  // Copies that a killed server was looking at, or giving out.
+  for (const name of existsSync(dataFolder) ? readdirSync(dataFolder) : []) {
+    if (/^\.(?:checking|export)-/.test(name)) rmSync(join(dataFolder, name), { recursive: true, force: true })
+  }
   const folder = changeFolder(dataFolder)
   const mark = join(folder, 'change.json')
   if (existsSync(mark)) {

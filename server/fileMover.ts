@@ -64,12 +64,13 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     const { enabled, source, endpoint, region, bucket, accessKeyId, prefix } = config()
     if (!enabled || !endpoint || !bucket) return undefined
     const known = db
-      .prepare('SELECT id, sealedSecret FROM file_storages WHERE endpoint = ? AND bucket = ? AND prefix = ?')
-      .get(endpoint, bucket, prefix) as Pick<StoredStorage, 'id' | 'sealedSecret'> | undefined
+      .prepare('SELECT * FROM file_storages WHERE endpoint = ? AND bucket = ? AND prefix = ?')
+      .get(endpoint, bucket, prefix) as StoredStorage | undefined
     const sealedSecret =
       source === 'settings' ? readSetting(db, secretSetting) : secrets.seal(settings.storage?.secretAccessKey ?? '')
     const id = known?.id ?? randomUUID()
-    if (known && source === 'settings' && known.sealedSecret !== sealedSecret) opened.delete(id)
+    const isChanged = known?.accessKeyId !== accessKeyId || known.region !== region
+    if (isChanged || (source === 'settings' && known.sealedSecret !== sealedSecret)) opened.delete(id)
     db.prepare(
       `INSERT INTO file_storages (id, endpoint, region, bucket, accessKeyId, prefix, sealedSecret)
        VALUES (@id, @endpoint, @region, @bucket, @accessKeyId, @prefix, @sealedSecret)
@@ -143,22 +144,36 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   let isMoving = false
 
-  /** A few files at a time. What a bucket refuses is tried again in the next round. */
+  /** One after the other, until one fails: a bucket that is down answers no other file either. */
+  async function moveAll<T>(list: T[], move: (one: T) => Promise<void>) {
+    try {
+      for (const one of list) await move(one)
+    } catch (error) {
+      if (db.open) console.error('Files wait for their storage:', (error as Error).message)
+    }
+  }
+
+  /**
+   * A few files at a time, in any order, so that none that fails keeps the others waiting for ever. The next round tries
+   * again what a bucket refused.
+   */
   async function step(): Promise<void> {
     if (isMoving) return
     isMoving = true
     try {
       const target = wanted()
       const elsewhere = db
-        .prepare('SELECT fileId, storageId FROM file_places WHERE storageId IS NOT ? LIMIT ?')
+        .prepare('SELECT fileId, storageId FROM file_places WHERE storageId IS NOT ? ORDER BY random() LIMIT ?')
         .all(target ?? null, portion) as { fileId: string; storageId: string }[]
-      for (const { fileId, storageId } of elsewhere) await moveBack(fileId, storageId)
+      await moveAll(elsewhere, ({ fileId, storageId }) => moveBack(fileId, storageId))
       if (!target) return
       const here = db
-        .prepare('SELECT id FROM attachments WHERE id NOT IN (SELECT fileId FROM file_places) LIMIT ?')
+        .prepare(
+          'SELECT id FROM attachments WHERE id NOT IN (SELECT fileId FROM file_places) ORDER BY random() LIMIT ?',
+        )
         .pluck()
         .all(portion) as string[]
-      for (const fileId of here) await moveOut(fileId, target)
+      await moveAll(here, (fileId) => moveOut(fileId, target))
       await files.leaveUnused(restAfterUse, (fileId) => findPlace.get(fileId) !== undefined)
     } catch (error) {
       if (db.open) console.error('Files wait for their storage:', (error as Error).message)

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, readdirSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -172,4 +172,17 @@ test('a reset leaves an empty server and the backups', async () => {
   expect(await titles()).toEqual([])
   expect((await admin.ask<BackupEntry[]>('/backups')).body.map((backup) => backup.filename)).toEqual([filename])
   expect(existsSync(join(server.dataFolder, 'change'))).toBe(false)
+}, 60_000)
+
+test('a backup folder whose disk is gone is told, and works again once it is back', async () => {
+  const folder = join(server.dataFolder, 'elsewhere')
+  mkdirSync(folder)
+  const headers = { 'X-Sudo-Token': await sudo() }
+  await admin.ask('/backups/dir?dryRun=0', { method: 'POST', body: { path: folder }, headers })
+  renameSync(folder, `${folder}-unplugged`)
+  await expect(work('/backups')).rejects.toThrow('BACKUP_FOLDER_GONE')
+  expect((await admin.ask('/backups/status')).body).toMatchObject({ backupDirWritable: false })
+  expect(existsSync(folder)).toBe(false)
+  renameSync(`${folder}-unplugged`, folder)
+  expect(await work<BackupEntry>('/backups')).toMatchObject({ type: 'db-only' })
 }, 60_000)

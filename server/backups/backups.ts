@@ -2,7 +2,7 @@ import type { Services } from '../services'
 import { createBackupMaker } from './create'
 import { createMailer } from './mail'
 import { createRestorer } from './restore'
-import { createSchedule } from './schedule'
+import { createSchedule, saidBy } from './schedule'
 import { createBackupStore } from './store'
 import { createWebDavChannel } from './webdav'
 
@@ -27,14 +27,14 @@ function create(services: Services) {
   const webDav = createWebDavChannel(services)
   const schedule = createSchedule(services, store, maker, async ({ filename }, { emailOnSuccess, emailTo }) => {
     const backup = await store.find(filename)
-    // The backup is good, wherever it doesn't arrive; each channel keeps its own last error.
+    // The backup is good, wherever it doesn't arrive.
     const channels = [
       emailOnSuccess && emailTo && mailer.report(emailTo, backup),
       webDav.read().enabled && webDav.read().uploadOnAutoBackup && webDav.upload(backup),
     ]
-    for (const { status, ...rest } of await Promise.allSettled(channels)) {
-      if (status === 'rejected') console.error('A backup was not sent:', (rest as PromiseRejectedResult).reason)
-    }
+    const failed = (await Promise.allSettled(channels)).flatMap((end) => (end.status === 'rejected' ? end.reason : []))
+    for (const error of failed) console.error('A backup was not sent:', error)
+    return failed.length > 0 ? saidBy(failed[0]) : null
   })
   const restart = () => {
     setTimeout(() => {

@@ -36,10 +36,10 @@ export function createBackupMaker({ settings, db, files }: Services, store: Back
     isRunning = true
     // What the copy of the database names must still be there when its turn comes.
     const letGo = files.holdRemovals()
-    const folder = await store.openFolder()
-    const work = join(folder, `.making-${randomUUID()}`)
+    const work = join(store.folder(), `.making-${randomUUID()}`)
     const copy = `${work}.db`
     try {
+      const folder = await store.openFolder()
       await dropRemains(folder)
       await requireRoom(folder, type)
       onProgress?.({ phase: 'database', current: 0, total: 1, message: '' })
@@ -52,30 +52,49 @@ export function createBackupMaker({ settings, db, files }: Services, store: Back
       const entry = await store.describe(folder, filename)
       if (!entry) throw new Error('The backup could not be read again.')
       return entry
+    } catch (error) {
+      throw await explained(error as NodeJS.ErrnoException)
     } finally {
-      await rm(copy, { force: true })
-      await rm(work, { force: true })
       letGo()
       isRunning = false
+      // A disk that is gone doesn't hide why nothing was made.
+      await Promise.allSettled([copy, `${copy}-journal`, work].map((path) => rm(path, { force: true })))
     }
   }
 
-  /** What a stopped server left behind. */
+  /** What a stopped server left behind. Whatever is younger than this one may still be arriving. */
   async function dropRemains(folder: string) {
+    const startedAt = Date.now() - process.uptime() * 1000
     for (const name of await readdir(folder)) {
-      if (/^\.making-|\.part$/.test(name)) await rm(join(folder, name), { force: true })
+      if (!/^\.making-|\.part$/.test(name)) continue
+      const path = join(folder, name)
+      if ((await stat(path)).mtimeMs < startedAt) await rm(path, { force: true })
     }
   }
+
+  async function explained(error: NodeJS.ErrnoException): Promise<Error> {
+    if (error instanceof Refusal) return error
+    if (/^(ENOSPC|EDQUOT|SQLITE_FULL)$/.test(error.code ?? '')) return noRoom()
+    const folder = store.folder()
+    if (await store.isWritable(folder)) return error
+    return new Refusal(503, 'BACKUP_FOLDER_GONE', {
+      en: `The backup folder ${folder} can't be written. Is its disk there?`,
+      zh: `无法写入备份目录 ${folder}，请检查磁盘是否已挂载`,
+    })
+  }
+
+  const noRoom = () =>
+    new Refusal(507, 'BACKUP_NO_SPACE', {
+      en: 'There is not enough room for this backup in the backup folder.',
+      zh: '备份目录空间不足，无法创建备份',
+    })
 
   async function requireRoom(folder: string, type: BackupType) {
     const database = (await stat(join(settings.dataFolder, 'sorna-note.db'))).size
     const uploads = db.prepare('SELECT IFNULL(SUM(size), 0) FROM attachments').pluck().get() as number
     const needed = type === 'full' ? 2 * database + uploads : database
     if ((store.freeBytes(folder) ?? Infinity) > needed * 1.02 + 2 ** 20) return
-    throw new Refusal(507, 'BACKUP_NO_SPACE', {
-      en: 'There is not enough room for this backup in the backup folder.',
-      zh: '备份目录空间不足，无法创建备份',
-    })
+    throw noRoom()
   }
 
   async function* fullParts(copy: string, found: Inspection, onProgress?: OnProgress): AsyncGenerator<ZipPart> {
@@ -85,7 +104,8 @@ export function createBackupMaker({ settings, db, files }: Services, store: Back
     const stored = filesIn(copy)
     for (const [index, id] of stored.entries()) {
       const path = await files.localPath(id)
-      if (path && existsSync(path)) yield { name: `files/${files.place(id)}`, path }
+      // Nearly all are pictures and other files that can't get smaller.
+      if (path && existsSync(path)) yield { name: `files/${files.place(id)}`, path, isPacked: true }
       else missing.push(id)
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: stored.length, message: '' })
     }

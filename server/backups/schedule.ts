@@ -1,4 +1,5 @@
 import type { AutoBackupSettings, BackupEntry } from '@/api/routes/admin'
+import { Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 import type { BackupMaker } from './create'
@@ -9,7 +10,14 @@ const failureSetting = 'backup.failures'
 
 interface Failures {
   count: number
-  reason: string | null
+  reason: Said | null
+  /** The last automatic backup stands, but did not arrive elsewhere. */
+  notSent?: Said | null
+}
+
+export const saidBy = (error: unknown): Said => {
+  const { message } = error as Error
+  return error instanceof Refusal ? error.said : { en: message, zh: message }
 }
 
 export const usualSchedule: AutoBackupSettings = {
@@ -29,13 +37,13 @@ export type Schedule = ReturnType<typeof createSchedule>
 
 /**
  * Looks at the clock each minute: a timer of weeks would fire at once, again and again. What counts is the last automatic
- * backup, not the start of the server. `sendOut` carries a new one elsewhere, and its failures are its own.
+ * backup, not the start of the server. `sendOut` carries a new one elsewhere, and gives what went wrong there.
  */
 export function createSchedule(
   { db }: Services,
   store: BackupStore,
   maker: BackupMaker,
-  sendOut: (backup: BackupEntry, schedule: AutoBackupSettings) => Promise<void>,
+  sendOut: (backup: BackupEntry, schedule: AutoBackupSettings) => Promise<Said | null>,
 ) {
   const read = (): AutoBackupSettings => ({
     ...usualSchedule,
@@ -48,6 +56,8 @@ export function createSchedule(
   /** After a failure, an hour passes before the next try. */
   let notBefore = 0
   let startedOn: string | undefined
+  /** What has failed is made up for, whatever the time of day. */
+  let isOwed = false
 
   async function lastAuto(): Promise<BackupEntry | undefined> {
     return (await store.list()).find(({ filename }) => filename.startsWith('auto-'))
@@ -58,7 +68,7 @@ export function createSchedule(
     const last = await lastAuto()
     const lastAt = last ? Date.parse(last.createdAt) : 0
     if (schedule.mode === 'interval') return now.getTime() - lastAt >= schedule.intervalHours * hour
-    return isDailyDue(schedule.dailyAt, now, lastAt) && startedOn !== now.toDateString()
+    return isOwed || (isDailyDue(schedule.dailyAt, now, lastAt) && startedOn !== now.toDateString())
   }
 
   async function tick(now = new Date()) {
@@ -67,13 +77,14 @@ export function createSchedule(
     if (schedule.mode === 'daily') startedOn = now.toDateString()
     try {
       const backup = await maker.make('db-only', 'auto')
+      isOwed = false
       noteFailures({ count: 0, reason: null })
       await prune(schedule.keepCount)
-      await sendOut(backup, schedule)
+      noteFailures({ count: 0, reason: null, notSent: await sendOut(backup, schedule) })
     } catch (error) {
       notBefore = now.getTime() + hour
-      startedOn = undefined
-      noteFailures({ count: failures().count + 1, reason: (error as Error).message })
+      isOwed = true
+      noteFailures({ count: failures().count + 1, reason: saidBy(error) })
       console.error('The automatic backup failed:', error)
     }
   }

@@ -46,8 +46,10 @@ export const backupRoutes: RouteFamily = (app, services) => {
     auth.requireAdmin(request)
     const folder = await store.openFolder().catch(() => store.folder())
     const plan = schedule.read()
-    const { count, reason } = schedule.failures()
-    const [last] = await store.list()
+    const { count, reason, notSent } = schedule.failures()
+    const say = sayer(request)
+    // What was brought here, or kept before a restore, protects nobody's latest words.
+    const last = (await store.list()).find(({ filename }) => /^(?:auto|manual)-/.test(filename))
     const hours = last ? (Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
     const interval = plan.mode === 'daily' ? 24 : plan.intervalHours
     const backupDirWritable = await store.isWritable(folder)
@@ -57,9 +59,10 @@ export const backupRoutes: RouteFamily = (app, services) => {
       backupDirWritable,
       backupDirFreeBytes: store.freeBytes(folder),
       sameVolume: backupDirWritable && store.isSameVolume(folder),
-      degraded: count >= 3 || (plan.enabled && hours !== null && hours > 3 * interval),
+      degraded: count > 0 || (plan.enabled && hours !== null && hours > 3 * interval),
       consecutiveFailures: count,
-      lastFailureReason: reason,
+      lastFailureReason: reason && say(reason),
+      notSentReason: notSent && say(notSent),
       hoursSinceLastSuccess: hours,
       autoBackupRunning: plan.enabled,
       autoBackupIntervalHours: plan.intervalHours,

@@ -187,6 +187,7 @@ const zhCN = {
       minutesAgo: '{{minutes}} 分钟前',
       lastFailure: '上次失败',
       consecutiveFailures: '连续失败 {{n}} 次',
+      notSentTitle: '最近的自动备份已保存在服务器上，但未能发送',
       degradedTitle: '备份链路异常',
       degradedDesc: '备份连续失败或长时间未成功，请检查 SORNA_BACKUPS 权限和磁盘空间。',
       sameVolumeTitle: '备份与数据在同一物理卷',
@@ -600,6 +601,7 @@ const en = {
       minutesAgo: '{{minutes}}m ago',
       lastFailure: 'Last failure',
       consecutiveFailures: '{{n}} consecutive failures',
+      notSentTitle: 'The last automatic backup is on the server, but could not be sent',
       degradedTitle: 'Backup pipeline degraded',
       degradedDesc:
         'Backups have failed repeatedly or no success for a long time. Check SORNA_BACKUPS permissions and disk space.',

@@ -51,6 +51,8 @@ export interface BackupStatus {
   degraded: boolean
   consecutiveFailures: number
   lastFailureReason?: string | null
+  /** Why the last automatic backup did not arrive by mail or at the WebDAV server. */
+  notSentReason?: string | null
   /** null: never. */
   hoursSinceLastSuccess: number | null
   autoBackupRunning: boolean

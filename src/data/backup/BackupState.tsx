@@ -24,6 +24,9 @@ export function BackupState({ status }: { status: BackupStatus }) {
     <>
       {!status.backupDirWritable && <Notice message={{ kind: 'error', text: text('notWritable') }} />}
       {status.degraded && <Notice message={{ kind: 'error', text: text('degraded') + failures }} />}
+      {status.notSentReason && (
+        <Notice message={{ kind: 'error', text: `${t('dataManager.backup.notSentTitle')}\n${status.notSentReason}` }} />
+      )}
       {status.sameVolume && <Notice message={{ kind: 'info', text: text('sameVolume') }} />}
       <Figures
         items={[

@@ -191,7 +191,9 @@ export function AttachmentStorageSection() {
         ))}
       </dl>
       <details className="group" open={isBucket || undefined}>
-        <summary className="cursor-pointer text-secondary">{text('source') + text(source as 'settings' | 'env' | 'usual')}</summary>
+        <summary className="cursor-pointer text-secondary">
+          {text('source') + text(source as 'settings' | 'env' | 'usual')}
+        </summary>
         <div className="mt-3 flex flex-col gap-3">
           <Checkbox
             checked={config.enabled}

@@ -1,0 +1,81 @@
+import SqliteDatabase from 'better-sqlite3'
+import { expect, test } from 'vitest'
+import type { BackupEntry } from '@/api/routes/admin'
+import { migrate } from '../db'
+import { migrations } from '../migrations'
+import type { Services } from '../services'
+import type { BackupMaker } from './create'
+import { createSchedule, usualSchedule } from './schedule'
+import type { BackupStore } from './store'
+
+/** A schedule whose backups take no time, at moments of our own. */
+function start(settings: Partial<typeof usualSchedule>) {
+  const db = new SqliteDatabase(':memory:')
+  migrate(db, migrations)
+  const made: BackupEntry[] = []
+  const disk = { isThere: true }
+  let now = new Date()
+  const maker = {
+    isRunning: () => false,
+    async make() {
+      if (!disk.isThere) throw new Error('no disk')
+      const backup = {
+        filename: `auto-${made.length}.bak`,
+        type: 'db-only',
+        createdAt: now.toISOString(),
+      } as BackupEntry
+      made.unshift(backup)
+      return backup
+    },
+  } as unknown as BackupMaker
+  const store = {
+    list: async () => (disk.isThere ? [...made] : []),
+    remove: async (filename: string) => {
+      made.splice(
+        made.findIndex((one) => one.filename === filename),
+        1,
+      )
+    },
+  } as unknown as BackupStore
+  const schedule = createSchedule({ db } as Services, store, maker, async () => null)
+  schedule.stop()
+  schedule.write({ ...usualSchedule, enabled: true, ...settings })
+  return {
+    ...{ schedule, disk },
+    /** Looks at the clock then; gives the names of all backups. */
+    async at(time: string) {
+      now = new Date(`2026-03-${time}:00`)
+      await schedule.tick(now)
+      return made.map(({ filename }) => filename).join(' ')
+    },
+  }
+}
+
+test('an interval counts from the last automatic backup, and the oldest go once a newer one stands', async () => {
+  const { at } = start({ intervalHours: 6, keepCount: 2 })
+  expect(await at('01T10:00')).toBe('auto-0.bak')
+  expect(await at('01T15:59')).toBe('auto-0.bak')
+  expect(await at('01T16:00')).toBe('auto-1.bak auto-0.bak')
+  expect(await at('01T22:00')).toBe('auto-2.bak auto-1.bak')
+})
+
+test('a daily backup waits for its time, also at the first start', async () => {
+  const { at } = start({ mode: 'daily', dailyAt: '03:00' })
+  expect(await at('01T10:00')).toBe('')
+  expect(await at('02T03:00')).toBe('auto-0.bak')
+  expect(await at('02T03:01')).toBe('auto-0.bak')
+  expect(await at('03T03:00')).toBe('auto-1.bak auto-0.bak')
+})
+
+test('once the disk is back, a missed backup is made up for at any time of day', async () => {
+  const { schedule, disk, at } = start({ mode: 'daily', dailyAt: '03:00' })
+  disk.isThere = false
+  await at('01T03:00')
+  await at('01T03:01')
+  expect(schedule.failures()).toMatchObject({ count: 1, reason: { en: 'no disk' } })
+  disk.isThere = true
+  expect(await at('01T03:59')).toBe('')
+  expect(await at('01T04:00')).toBe('auto-0.bak')
+  expect(schedule.failures().count).toBe(0)
+  expect(await at('01T04:01')).toBe('auto-0.bak')
+})
