@@ -1,5 +1,5 @@
 import { Blob as RealBlob } from 'node:buffer'
-import { strToU8, zipSync } from 'fflate'
+import { strToU8, Zip, ZipDeflate, zipSync } from 'fflate'
 import { expect, it, vi } from 'vitest'
 import { openZipArchive } from './zipArchive'
 
@@ -24,4 +24,16 @@ it('lists an archive, reads names of a Chinese Windows, and unpacks one file at 
     ['b.txt', 1],
   ])
   expect(await (await files[0]?.unpack('text/markdown'))?.text()).toBe('# 计划')
+})
+
+it('unpacks what a page has packed piece by piece, as our own exports are', async () => {
+  const pieces: Uint8Array[] = []
+  const zip = new Zip((_, piece) => pieces.push(piece))
+  const note = new ZipDeflate('Garden/Plan.md')
+  zip.add(note)
+  note.push(strToU8('Dig, '))
+  note.push(strToU8('sow'), true)
+  zip.end()
+  const [file] = await openZipArchive(new Blob(pieces as BlobPart[]))
+  expect(await (await file?.unpack())?.text()).toBe('Dig, sow')
 })

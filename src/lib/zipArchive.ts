@@ -16,7 +16,8 @@ export interface ArchivedFile {
  */
 export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   const { BlobReader, BlobWriter, ZipReader } = await import('@zip.js/zip.js')
-  const reader = new ZipReader(new BlobReader(file), { decodeText, useWebWorkers: false })
+  // Archives made piece by piece, as by a page, often tell more in their list than before each file: the list holds.
+  const reader = new ZipReader(new BlobReader(file), { decodeText, useWebWorkers: false, checkLocalDirectory: false })
   const files: ArchivedFile[] = []
   for await (const entry of reader.getEntriesGenerator()) {
     if (entry.directory) continue
