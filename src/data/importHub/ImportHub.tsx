@@ -16,7 +16,6 @@ const titles = {
   siyuan: 'importMethodSiyuan',
   obsidian: 'importMethodObsidian',
   youdao: 'importMethodYoudao',
-  'mobile-memo': 'importMethodMobileMemo',
   url: 'importMethodUrl',
   generic: 'importMethodGeneric',
   sorna: 'importMethodSorna',
