@@ -77,6 +77,7 @@ import { noteRoutes } from './routes/notes'
 import { noteTransferRoutes } from './routes/noteTransfers'
 import { packageRoutes } from './routes/packages'
 import { permissionRoutes } from './routes/permissions'
+import { phoneImportRoutes } from './routes/phoneImports'
 import { preferenceRoutes } from './routes/preferences'
 import { publicationRoutes } from './routes/publication'
 import { remoteImageRoutes } from './routes/remoteImages'
@@ -127,6 +128,7 @@ const families: readonly RouteFamily[] = [
   siyuanImportRoutes,
   folderSyncRoutes,
   remoteImageRoutes,
+  phoneImportRoutes,
   versionRoutes,
   commentRoutes,
   sharingRoutes,

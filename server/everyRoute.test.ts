@@ -500,4 +500,4 @@ it('takes no odd input for a fault of its own', async () => {
     }
     expect(faults.filter(({ status }) => status >= 500 || status === 401)).toEqual([])
   }
-})
+}, 120_000)

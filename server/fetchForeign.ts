@@ -7,6 +7,8 @@ export interface ForeignRequest {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE'
   /** They stay with the address they were given for: a redirect to another origin gets none of them. */
   headers?: Readonly<Record<string, string>>
+  /** Unless that origin may have them, too. */
+  sharesHeadersWith?(url: URL): boolean
   body?: string | Buffer
   signal?: AbortSignal
   /** For addresses that may lie in this server's own network. Link-local ones stay closed, and so do redirects. */
@@ -73,7 +75,7 @@ export async function openForeign(address: string, request: ForeignRequest = {})
       URL.canParse(headers.location, url.href) && new URL(headers.location, url).origin === url.origin
     mayBePrivate &&= isSameOrigin
     url = openAddress(headers.location, mayBePrivate, url)
-    if (!isSameOrigin) asked = { ...asked, headers: undefined }
+    if (!isSameOrigin && !request.sharesHeadersWith?.(url)) asked = { ...asked, headers: undefined }
     if (status < 307) asked = { ...asked, method: 'GET', body: undefined }
   }
   throw failed('too many redirects')
@@ -108,7 +110,7 @@ function ask(
   })
 }
 
-async function readWithin(answer: IncomingMessage, maxBytes: number): Promise<Buffer> {
+export async function readWithin(answer: IncomingMessage, maxBytes: number): Promise<Buffer> {
   const tooLarge = () => new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
   if (Number(answer.headers['content-length']) > maxBytes) {
     answer.destroy()

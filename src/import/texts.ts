@@ -57,8 +57,7 @@ const zhCN = {
     helpStep1: '在浏览器中打开 cloud.oppo.com 并登录 OPPO 账号',
     helpStep2: '进入「便签」页面',
     helpStep3: '按 F12 打开开发者工具，切换到「控制台」面板，粘贴以下脚本并按回车运行：',
-    helpStep4:
-      '脚本会自动尝试提取便签。如果提示「请操作页面触发数据加载」，请点击左侧分类切换，然后在控制台运行 window.__extractNotes()',
+    helpStep4: '脚本会自动尝试提取便签。',
     helpStep5: '便签数据复制到剪贴板后，回到此页面粘贴到下方输入框',
     openOppoCloud: '打开 OPPO 云服务',
     copyScript: '复制脚本',
@@ -209,8 +208,7 @@ const en = {
     helpStep2: 'Navigate to the Sticky Notes page',
     helpStep3:
       'Press F12 to open Developer Tools, switch to the Console tab, paste the following script and press Enter:',
-    helpStep4:
-      'The script will try to extract notes automatically. If prompted to trigger data loading, click on the note categories on the left, then run window.__extractNotes() in the console',
+    helpStep4: 'The script will try to extract notes automatically.',
     helpStep5: 'After notes are copied to clipboard, come back to this page and paste into the input box below',
     openOppoCloud: 'Open OPPO Cloud',
     copyScript: 'Copy Script',

@@ -214,6 +214,11 @@ async function readRows(response: Response): Promise<ExportedNote[]> {
   return rows
 }
 
+async function importMemos(path: string, notes: object[], notebookId?: string): Promise<ServiceImportAnswer> {
+  const target = withQuery(path, workspaceQuery())
+  return finishLongWork(await sendJson<ServiceImportAnswer | { job: LongJob }>('POST', target, { notes, notebookId }))
+}
+
 export const transferRoutes = {
   /** All notes of a space, or of one folder and those below it; as long as it takes. */
   getExportNotes: (workspaceId?: string, notebookId?: string): Promise<ExportedNotes> => {
@@ -352,15 +357,14 @@ export const transferRoutes = {
     for (const batch of splitImportBatches(notes)) answers.push(...(await sendInBatches(batch, send)))
     return mergeImportResults(answers)
   },
-  miCloudVerify: (cookie: string) => sendJson<Done & { error?: string }>('POST', '/micloud/verify', { cookie }),
+  miCloudVerify: (cookie: string) =>
+    sendJson<{ valid: boolean; error?: string }>('POST', '/micloud/verify', { cookie }),
   miCloudNotes: (cookie: string) =>
     sendJson<{ notes: MiCloudNote[]; folders: Record<string, unknown> }>('POST', '/micloud/notes', { cookie }),
   miCloudImport: (cookie: string, noteIds: string[], notebookId?: string) =>
     sendJson<ServiceImportAnswer>('POST', '/micloud/import', { cookie, noteIds, notebookId }),
-  oppoCloudImport: (notes: OppoCloudNote[], notebookId?: string) =>
-    sendJson<ServiceImportAnswer>('POST', '/oppocloud/import', { notes, notebookId }),
-  icloudImport: (notes: ICloudNote[], notebookId?: string) =>
-    sendJson<ServiceImportAnswer>('POST', '/icloud/import', { notes, notebookId }),
+  oppoCloudImport: (notes: OppoCloudNote[], notebookId?: string) => importMemos('/oppocloud/import', notes, notebookId),
+  icloudImport: (notes: ICloudNote[], notebookId?: string) => importMemos('/icloud/import', notes, notebookId),
   urlImport: async (url: string, notebookId?: string): Promise<UrlImportAnswer> => {
     const path = withQuery('/url-import', workspaceQuery())
     return finishLongWork(await sendJson<UrlImportAnswer | { job: LongJob }>('POST', path, { url, notebookId }))

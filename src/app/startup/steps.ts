@@ -2,6 +2,7 @@ import { provideApiServices } from '@/api/services'
 import { startApi } from '@/api/start'
 import { startEditorRuntime } from '@/content/runtime'
 import { startI18n } from '@/i18n'
+import { forgetMiCloudCookieOfOthers } from '@/import/xiaomi/cookie'
 import { offlineServices, startOffline } from '@/offline'
 import { getNativePlatform, isHarmonyOS } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
@@ -21,6 +22,7 @@ export const startupSteps: readonly (() => void)[] = [
   markNativePlatform,
   startEditorRuntime,
   lendMindMaps,
+  forgetMiCloudCookieOfOthers,
 ]
 
 /** The one place where the rooms above lend something to the line to the server. */

@@ -1,17 +1,18 @@
-import { Box, FileText, FolderOpen, Link, NotebookPen, PackageOpen } from 'lucide-react'
+import { Box, FileText, FolderOpen, Link, NotebookPen, PackageOpen, Smartphone } from 'lucide-react'
 import type { ComponentType, ReactNode } from 'react'
 import { UrlImportPanel } from '@/import/article/UrlImportPanel'
+import { MobileMemoPanel } from '@/import/memos/MobileMemoPanel'
 import { ObsidianImportPanel } from '@/import/obsidian/ObsidianImportPanel'
 import { YoudaoImportPanel } from '@/import/youdao/YoudaoImportPanel'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { PackageRestoreCard } from './PackageRestoreCard'
 
-export type ImportMethodId = 'siyuan' | 'obsidian' | 'youdao' | 'url' | 'generic' | 'sorna'
+export type ImportMethodId = 'siyuan' | 'obsidian' | 'youdao' | 'mobile-memo' | 'url' | 'generic' | 'sorna'
 
 export type ImportFormat = 'markdown' | 'tiptap-json'
 
 export const IMPORT_METHOD_GROUPS: readonly { id: 'migration' | 'general' | 'restore'; methods: ImportMethodId[] }[] = [
-  { id: 'migration', methods: ['siyuan', 'obsidian', 'youdao'] },
+  { id: 'migration', methods: ['siyuan', 'obsidian', 'youdao', 'mobile-memo'] },
   { id: 'general', methods: ['generic', 'url'] },
   { id: 'restore', methods: ['sorna'] },
 ]
@@ -21,6 +22,7 @@ export const importMethods: Readonly<Record<ImportMethodId, { icon: ReactNode; P
   siyuan: { icon: <Box /> },
   obsidian: { icon: <FolderOpen />, Panel: ObsidianImportPanel },
   youdao: { icon: <NotebookPen />, Panel: YoudaoImportPanel },
+  'mobile-memo': { icon: <Smartphone />, Panel: MobileMemoPanel },
   url: { icon: <Link />, Panel: UrlImportPanel },
   generic: { icon: <FileText /> },
   sorna: { icon: <PackageOpen />, Panel: PackageRestoreCard },

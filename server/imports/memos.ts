@@ -1,0 +1,62 @@
+import { escapeHtmlText } from '@/content/escapeHtml'
+import type { OnProgress } from '@/lib/transferProgress'
+import type { createAttachments } from '../attachments'
+import { instantOf } from '../clientTime'
+import { convertText } from '../contentWorker'
+import { type Input, textOf } from '../input'
+import type { Library } from '../notes/library'
+import { serverTimestamp } from '../notes/time'
+import type { Said } from '../refusal'
+import type { Services } from '../services'
+import { type ArrivingNote, fileNotes } from './notes'
+import type { CloudOrder } from './xiaomi/jobs'
+
+interface MemoOrder extends CloudOrder {
+  folder: Said
+  /** Of the device: the dates come without one. */
+  zone: string
+}
+
+/** Notes as people have copied them from a phone's cloud: plain text, or HTML. */
+export async function importMemos(
+  filing: { services: Services; library: Library; attachments: ReturnType<typeof createAttachments> },
+  memos: readonly Input[],
+  { user, space, notebookId, say, folder, zone }: MemoOrder,
+  onProgress: OnProgress,
+) {
+  const notes: ArrivingNote[] = []
+  const ownFolder = say(folder)
+  for (const [index, memo] of memos.entries()) {
+    const title = textOf(memo, 'title')?.trim() || say({ en: 'Untitled note', zh: '未命名笔记' })
+    onProgress({ phase: 'read', current: index, total: memos.length, message: title })
+    const inside = textOf(memo, 'folder')?.trim()
+    const changed = dateIn(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
+    notes.push({
+      ...(await convertText({ text: htmlOf(textOf(memo, 'content') ?? ''), from: 'html', to: 'tiptap-json' })),
+      title,
+      folders: [...(notebookId ? [] : [ownFolder]), ...(inside ? [inside] : [])],
+      createdAt: dateIn(textOf(memo, 'createDate'), zone) ?? changed,
+      updatedAt: changed,
+    })
+  }
+  const { count } = await fileNotes(filing, user, space, notes, { notebookId, folder: ownFolder })
+  return { success: true, count }
+}
+
+function htmlOf(content: string): string {
+  if (/<(?:p|div|br|ul|ol|li|h[1-6]|span|table|img|b|strong|a)\b[^<>]*>/i.test(content)) return content
+  return content
+    .split(/\r?\n/)
+    .map((line) => `<p>${escapeHtmlText(line)}</p>`)
+    .join('')
+}
+
+/** Whole dates only: "yesterday" was another day when it was copied. */
+export function dateIn(text: string | undefined, zone: string): string | undefined {
+  const found = /(\d{4})\s*[-/.年]\s*(\d{1,2})\s*[-/.月]\s*(\d{1,2})(?:\D{1,3}?(\d{1,2}):(\d{2}))?/.exec(text ?? '')
+  if (!found) return undefined
+  const [year, month, day, hour = '12', minute = '00'] = found.slice(1).map((part) => part?.padStart(2, '0'))
+  const local = `${year}-${month}-${day}T${hour}:${minute}`
+  if (Number.isNaN(Date.parse(`${local}Z`))) return undefined
+  return serverTimestamp(new Date(instantOf(local, zone)))
+}

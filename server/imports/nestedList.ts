@@ -1,0 +1,35 @@
+export interface ListItem {
+  /** 1 and deeper. */
+  level: number
+  kind: 'bullet' | 'order' | 'task'
+  html: string
+  isChecked?: boolean
+  /** Where the numbers begin. */
+  start?: number
+}
+
+/** Items that follow one another, each level inside the item above it. */
+export function nestedList(items: readonly ListItem[]): string {
+  const [first] = items
+  if (!first) return ''
+  const level = Math.min(...items.map((item) => item.level))
+  let html = ''
+  for (let at = 0; at < items.length; ) {
+    const { kind, start = 1 } = items[at] as ListItem
+    let list = ''
+    while (at < items.length && ((items[at] as ListItem).kind === kind || (items[at] as ListItem).level > level)) {
+      const item = items[at] as ListItem
+      if (list && item.start && item.level === level) break
+      at += 1
+      const inside: ListItem[] = []
+      while (at < items.length && (items[at] as ListItem).level > level) inside.push(items[at++] as ListItem)
+      const isTask = kind === 'task'
+      const mark = isTask ? ` data-type="taskItem" data-checked="${item.isChecked === true}"` : ''
+      const text = item.level > level ? nestedList([item, ...inside]) : `<p>${item.html}</p>${nestedList(inside)}`
+      list += `<li${mark}>${text}</li>`
+    }
+    if (kind === 'order') html += `<ol${start > 1 ? ` start="${start}"` : ''}>${list}</ol>`
+    else html += kind === 'task' ? `<ul data-type="taskList">${list}</ul>` : `<ul>${list}</ul>`
+  }
+  return html
+}

@@ -1,0 +1,198 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { openForeign, readWithin } from '../../fetchForeign'
+import { mediaTypeOf } from '../../mediaType'
+import { Refusal, type Said } from '../../refusal'
+
+/*
+ * All that is known of the answers of the cloud's web pages. Nobody promises them: an answer of another form is an error,
+ * never an empty list.
+ */
+
+export interface CloudNote {
+  id: string
+  title: string
+  folderId: string
+  createdAt?: Date
+  modifiedAt?: Date
+  /** Only of a single note. */
+  content: string
+  /** The other form of a note, where it has one. */
+  mindMap: string
+  /** Types of its files, as far as they are told. */
+  fileTypes: ReadonlyMap<string, string>
+}
+
+export interface CloudList {
+  notes: CloudNote[]
+  folders: Record<string, string>
+}
+
+type Json = Record<string, unknown>
+
+const site = 'https://i.mi.com'
+const mostPages = 500
+const perPage = 200
+const timeLimit = 60_000
+const largestFile = 200 * 2 ** 20
+const shortly = 3000
+
+export class RefusedCookie extends Refusal {
+  constructor(reason = '') {
+    super(422, 'COOKIE_REFUSED', {
+      en: reason || 'The cookie is not valid, or no longer.',
+      zh: reason || 'Cookie 无效或已过期，请重新获取',
+    })
+  }
+}
+
+/** Throws a `RefusedCookie` where the cloud doesn't know it. */
+export async function verifyCookie(cookie: string): Promise<void> {
+  const look = () => ask(cookie, `/note/full/page/?ts=${Date.now()}&limit=1`)
+  try {
+    await look()
+  } catch (error) {
+    if (!(error instanceof RefusedCookie) || !cookie.trim()) throw error
+    // Right after somebody has signed in there, this may pass.
+    await wait(shortly)
+    await look()
+  }
+}
+
+export async function listNotes(cookie: string): Promise<CloudList> {
+  const notes = new Map<string, CloudNote>()
+  const folders: Record<string, string> = {}
+  const seen = new Set<string>()
+  let syncTag = ''
+  for (let page = 0; page < mostPages; page += 1) {
+    const tag = syncTag && `&syncTag=${encodeURIComponent(syncTag)}`
+    const data = await ask(cookie, `/note/full/page/?ts=${Date.now()}&limit=${perPage}${tag}`)
+    if (!Array.isArray(data.entries)) throw unknownAnswer()
+    for (const folder of listOf(data.folders)) folders[textOf(folder.id)] = textOf(folder.subject)
+    const before = seen.size
+    for (const entry of listOf(data.entries)) {
+      const id = textOf(entry.id)
+      if (!id) continue
+      seen.add(id)
+      const isNote = (entry.type ?? 'note') === 'note' && (entry.status ?? 'normal') === 'normal'
+      if (isNote) notes.set(id, noteOf(entry))
+    }
+    if (data.lastPage === true) return { notes: [...notes.values()], folders }
+    syncTag = textOf(data.syncTag)
+    // Half a list would look like a whole one.
+    if (seen.size === before || !syncTag) throw unknownAnswer()
+  }
+  throw unknownAnswer()
+}
+
+export async function readNote(cookie: string, id: string): Promise<CloudNote> {
+  const { entry } = await ask(cookie, `/note/note/${encodeURIComponent(id)}/?ts=${Date.now()}`)
+  if (!entry || typeof entry !== 'object') throw unknownAnswer()
+  return noteOf(entry as Json)
+}
+
+export async function readFile(cookie: string, id: string, declared = '') {
+  const { status, body } = await open(
+    cookie,
+    `/file/full?type=note_img&fileid=${encodeURIComponent(id)}&ts=${Date.now()}`,
+  )
+  if (status !== 200) {
+    body.destroy()
+    throw status === 401 ? new RefusedCookie() : unknownAnswer()
+  }
+  const bytes = await readWithin(body, largestFile)
+  const start = bytes.toString('latin1', 0, 512)
+  const mimeType = soundTypeOf(start, declared) ?? mediaTypeOf(start)
+  // An error page, or a sound that only the phone can read.
+  if (!mimeType) throw unknownAnswer()
+  const ending = mimeType.split('/')[1]?.replace('jpeg', 'jpg').replace('mpeg', 'mp3').replace('svg+xml', 'svg')
+  return { bytes, mimeType, filename: `${id.split('.').at(-1) || 'file'}.${ending}` }
+}
+
+function soundTypeOf(start: string, declared: string): string | undefined {
+  if (/^(?:ID3|\xff[\xf2\xf3\xfb])/.test(start)) return 'audio/mpeg'
+  if (start.startsWith('#!AMR')) return 'audio/amr'
+  if (start.startsWith('OggS')) return 'audio/ogg'
+  if (start.startsWith('RIFF') && start.slice(8, 12) === 'WAVE') return 'audio/wav'
+  const isMp4 = start.slice(4, 8) === 'ftyp' && (declared.startsWith('audio/') || start.slice(8, 11) === 'M4A')
+  return isMp4 ? 'audio/mp4' : undefined
+}
+
+function noteOf(entry: Json): CloudNote {
+  const extra = jsonIn(textOf(entry.extraInfo))
+  const setting = (entry.setting ?? {}) as Json
+  return {
+    id: textOf(entry.id),
+    title: textOf(extra.title).trim() || textOf(entry.subject).trim(),
+    folderId: textOf(entry.folderId),
+    createdAt: dateOf(entry.createDate),
+    modifiedAt: dateOf(entry.modifyDate),
+    content: textOf(entry.content) || textOf(entry.snippet),
+    mindMap: textOf(extra.mind_content),
+    fileTypes: new Map(listOf(setting.data).map((file) => [textOf(file.fileId), textOf(file.mimeType)])),
+  }
+}
+
+async function ask(cookie: string, path: string): Promise<Json> {
+  if (!cookie.trim()) throw new RefusedCookie()
+  const { status, body } = await open(cookie, path)
+  if (status === 401) {
+    body.destroy()
+    throw new RefusedCookie()
+  }
+  const text = (await readWithin(body, 64 * 2 ** 20)).toString('utf8')
+  // Whoever is signed out gets a page to sign in.
+  if (/^\s*</.test(text)) throw new RefusedCookie()
+  const answer = jsonIn(text)
+  if (status !== 200 || !answer.data || typeof answer.data !== 'object') {
+    const reason = textOf(answer.description)
+    if (answer.result !== undefined && answer.result !== 'ok') throw new RefusedCookie(reason)
+    throw unknownAnswer()
+  }
+  if (answer.result !== 'ok' || (answer.code ?? 0) !== 0) throw new RefusedCookie(textOf(answer.description))
+  return answer.data as Json
+}
+
+function open(cookie: string, path: string) {
+  return openForeign(site + path, {
+    headers: {
+      Cookie: cookie.replace(/[^\x20-\x7e]+/g, ''),
+      Referer: `${site}/note/h5`,
+      'User-Agent': 'Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/140.0 Safari/537.36',
+    },
+    // Files lie on other hosts of the cloud, which want the cookie, too. Nobody else gets it.
+    sharesHeadersWith: ({ protocol, hostname }) => protocol === 'https:' && /(?:^|\.)i\.mi\.com$/.test(hostname),
+    signal: AbortSignal.timeout(timeLimit),
+  })
+}
+
+/** Ids may be longer than numbers are exact. */
+function jsonIn(text: string): Json {
+  try {
+    const exact = text.replace(/"[^"\\]*(?:\\.[^"\\]*)*"|-?\d{16,}(?![\d.eE])/g, (part) =>
+      part.startsWith('"') ? part : `"${part}"`,
+    )
+    const value: unknown = JSON.parse(exact)
+    return value && typeof value === 'object' ? (value as Json) : {}
+  } catch {
+    // No JSON has none of the fields that anybody asks for.
+    return {}
+  }
+}
+
+const textOf = (value: unknown): string =>
+  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
+
+const listOf = (value: unknown): Json[] =>
+  Array.isArray(value) ? value.filter((entry): entry is Json => entry !== null && typeof entry === 'object') : []
+
+function dateOf(value: unknown): Date | undefined {
+  const time = Number(value)
+  return time > 0 && time < 8e15 ? new Date(time) : undefined
+}
+
+const unknown: Said = {
+  en: 'The cloud has answered in a way that is not known here.',
+  zh: '小米云返回了无法识别的数据',
+}
+
+const unknownAnswer = () => new Refusal(502, 'UNKNOWN_ANSWER', unknown)

@@ -1,0 +1,148 @@
+import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
+import { type ListItem, nestedList } from '../nestedList'
+
+/** Gives a file its address here; undefined: it could not be had. */
+export type FilePlace = (fileId: string) => string | undefined
+
+const mindMark = '<MiMind Prdfix>'
+
+/** A note's own markup, line by line: what belongs to a list's sign stands behind the sign. */
+export function cloudTextToHtml(content: string, place: FilePlace, mindMap = ''): string {
+  const map = [content, mindMap].find((text) => text.trimStart().startsWith(mindMark))
+  if (map) return mindMapToHtml(map) || paragraph(escapeHtml(map.replace(mindMark, '')))
+  let html = ''
+  let items: ListItem[] = []
+  let quoted = false
+  const endList = () => {
+    html += nestedList(items)
+    items = []
+  }
+  for (const written of content.replace(/^\s*<new-format\s*\/>/, '').split(/\r?\n/)) {
+    const opens = /<quote\b[^>]*>/.test(written)
+    const closes = written.includes('</quote>')
+    const line = written.replace(/<\/?quote\b[^>]*>/g, '')
+    const item = listItemOf(line, place)
+    if (item) items.push(item)
+    else endList()
+    if (opens && !quoted) {
+      html += '<blockquote>'
+      quoted = true
+    }
+    if (!item && (line.trim() || !(opens || closes))) html += blockOf(line, place)
+    if (closes && quoted) {
+      endList()
+      html += '</blockquote>'
+      quoted = false
+    }
+  }
+  endList()
+  return quoted ? `${html}</blockquote>` : html
+}
+
+function listItemOf(line: string, place: FilePlace): ListItem | undefined {
+  const [, tag = '', attributes = '', rest = ''] = /^\s*<(bullet|order|input|li)\b([^>]*)>(.*)$/.exec(line) ?? []
+  if (!tag) return undefined
+  const level = Math.max(1, Number(attributeOf(attributes, 'indent')) || 1)
+  const html = inline(rest, place)
+  if (tag === 'input') return { kind: 'task', level, html, isChecked: attributeOf(attributes, 'checked') === 'true' }
+  if (tag !== 'order') return { kind: 'bullet', level, html }
+  return { kind: 'order', level, html, start: Number(attributeOf(attributes, 'inputNumber')) || undefined }
+}
+
+function blockOf(line: string, place: FilePlace): string {
+  if (/^\s*<hr\b[^>]*>\s*$/.test(line)) return '<hr>'
+  if (/^\s*<\/?ul\b[^>]*>\s*$/.test(line)) return ''
+  const old = /^\s*☺\s*([^\s<]+)\s*(?:<0\/>)?(?:<([^>]*?)\/>)?\s*$/.exec(line)
+  if (old) return paragraph(picture(old[1] ?? '', old[2] ?? '', place))
+  const heading = /<size\b/.test(line) ? 'h1' : /<mid-size\b/.test(line) ? 'h2' : /<h3-size\b/.test(line) ? 'h3' : 'p'
+  const side = /<(center|right)\b/.exec(line)?.[1]
+  return `<${heading}${side ? ` style="text-align: ${side}"` : ''}>${inline(line, place)}</${heading}>`
+}
+
+const marks: Readonly<Record<string, string>> = { b: 'strong', i: 'em', u: 'u', delete: 's', background: 'mark' }
+
+/** Signs that are unknown go; what they enclose stays. */
+function inline(text: string, place: FilePlace): string {
+  const open: string[] = []
+  let html = ''
+  for (const part of text.split(/(<\/?[a-z][\w-]*\b[^<>]*>)/i)) {
+    const [, end = '', tag = '', attributes = ''] = /^<(\/?)([a-z][\w-]*)\b([^<>]*)>$/i.exec(part) ?? []
+    if (!tag) {
+      html += escapeHtml(plain(part))
+      continue
+    }
+    const mark = Object.hasOwn(marks, tag) ? marks[tag] : undefined
+    const file = attributeOf(attributes, 'fileid')
+    if (mark && !end) {
+      open.push(mark)
+      html += `<${mark}>`
+    } else if (mark && open.includes(mark)) {
+      // Signs may cross one another.
+      const inside = open.splice(open.lastIndexOf(mark))
+      html += inside
+        .toReversed()
+        .map((name) => `</${name}>`)
+        .join('')
+      for (const name of inside.slice(1)) {
+        open.push(name)
+        html += `<${name}>`
+      }
+    } else if (tag === 'br') html += '<br>'
+    else if (tag === 'img')
+      html += picture(file || attributeOf(attributes, 'src'), attributeOf(attributes, 'imgdes'), place)
+    else if ((tag === 'sound' || tag === 'video') && file) {
+      const address = place(file)
+      const sign = tag === 'sound' ? '🔊' : '🎬'
+      html += address
+        ? `<a href="${escapeHtml(address)}">${sign} ${escapeHtml(file)}</a>`
+        : `${sign} ${escapeHtml(file)}`
+    }
+  }
+  return (
+    html +
+    open
+      .toReversed()
+      .map((name) => `</${name}>`)
+      .join('')
+  )
+}
+
+function picture(source: string, caption: string, place: FilePlace): string {
+  const address = /^https?:/.test(source) ? source : place(source)
+  if (address) return `<img src="${escapeHtml(address)}" alt="${escapeHtml(caption)}">`
+  return `🖼 ${escapeHtml(caption)}`.trim()
+}
+
+const paragraph = (html: string) => `<p>${html}</p>`
+
+const attributeOf = (attributes: string, name: string): string =>
+  plain(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
+
+const signs: Readonly<Record<string, string>> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
+
+const plain = (text: string) => text.replace(/&(lt|gt|amp|quot|apos);/g, (_, name: string) => signs[name] ?? '')
+
+interface MindNode {
+  label?: unknown
+  children?: unknown
+}
+
+/** The map is JSON, which holds JSON as a text. */
+function mindMapToHtml(text: string): string {
+  try {
+    const outer = JSON.parse(text.trimStart().slice(mindMark.length)) as { content?: unknown }
+    const inner = typeof outer.content === 'string' ? JSON.parse(outer.content) : (outer.content ?? outer)
+    const items: ListItem[] = []
+    const add = (node: MindNode, level: number) => {
+      items.push({ kind: 'bullet', level, html: escapeHtml(String(node.label ?? '')) })
+      for (const child of Array.isArray(node.children) ? node.children : []) {
+        if (child && level < 50) add(child as MindNode, level + 1)
+      }
+    }
+    for (const root of [inner.data ?? inner].flat()) if (root) add(root as MindNode, 1)
+    return items.some(({ html }) => html) ? nestedList(items) : ''
+  } catch {
+    // Its text is kept as it stands.
+    return ''
+  }
+}

@@ -1,0 +1,131 @@
+import { Readable } from 'node:stream'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { MiCloudImportJob } from '@/api/miCloudImport'
+import type { Note, Notebook, NoteListItem } from '@/api/records'
+import { startTestServer, type Visitor } from '../../testServer'
+import { dateIn } from '../memos'
+import { cloudTextToHtml } from './text'
+
+const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const harbour = `<new-format/><text indent="1"><size>Harbour</size></text>
+<input type="checkbox" indent="1" level="3" checked="true" />Ticket
+<text indent="1">Boat at <b>9</b> &lt;sharp&gt;</text>
+<img fileid="55.Xy1" imgshow="0" imgdes="" />`
+
+const longId = '40011234567890123456'
+const entries = [
+  `{"id":${longId},"type":"note","status":"normal","folderId":"1000","createDate":1735700000000,"modifyDate":1735800000000,"extraInfo":"{\\"title\\":\\"Harbour\\"}"`,
+  '{"id":"2","type":"note","status":"normal","folderId":0,"subject":"Broken"',
+]
+
+/** The cloud, as far as it is known. */
+vi.mock('../../fetchForeign', async (original) => ({
+  ...(await original<object>()),
+  openForeign: async (address: string, { headers }: { headers: Record<string, string> }) => {
+    const url = new URL(address)
+    const answer = (data: string | Buffer, status = 200) => ({
+      status,
+      headers: {},
+      url: address,
+      body: Object.assign(Readable.from([Buffer.from(data)]), { headers: {} }),
+    })
+    if (headers.Cookie !== 'serviceToken=good') return answer('', 401)
+    if (url.pathname === '/file/full') return answer(Buffer.from(dot, 'base64'))
+    if (url.pathname.startsWith('/note/note/')) {
+      if (!url.pathname.includes(longId)) return answer('{"code":0,"result":"ok","data":{}}')
+      return answer(`{"code":0,"result":"ok","data":{"entry":${entries[0]},"content":${JSON.stringify(harbour)}}}}`)
+    }
+    const isSecond = url.searchParams.get('syncTag') === 't1'
+    const folders = '[{"id":"1000","type":"folder","subject":"Travel"}]'
+    return answer(
+      `{"code":0,"result":"ok","data":{"lastPage":${isSecond},"syncTag":"t1","folders":${isSecond ? '[]' : folders},"entries":[${entries[isSecond ? 1 : 0]}}]}}`,
+    )
+  },
+}))
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+let admin: Visitor
+
+beforeAll(async () => {
+  server = await startTestServer()
+  admin = await server.signIn()
+})
+afterAll(() => server.close())
+
+const cookie = 'serviceToken=good'
+const post = <T>(path: string, body: object) => admin.ask<T>(path, { method: 'POST', body })
+
+test.each([
+  [
+    '<bullet indent="1" />a\n<bullet indent="2" />b\n<bullet indent="1" />c',
+    '<ul><li><p>a</p><ul><li><p>b</p></li></ul></li><li><p>c</p></li></ul>',
+  ],
+  [
+    '<order indent="1" inputNumber="3" />a\n<order indent="1" inputNumber="0" />b',
+    '<ol start="3"><li><p>a</p></li><li><p>b</p></li></ol>',
+  ],
+  [
+    '<quote><text indent="1">a</text>\n<text indent="1">b</text></quote>\nold',
+    '<blockquote><p>a</p><p>b</p></blockquote><p>old</p>',
+  ],
+  ['<b>a<i>b</b>c</i> <odd>d</odd> 1 < 2', '<p><strong>a<em>b</em></strong><em>c</em> d 1 &lt; 2</p>'],
+  ['☺ 12.ab<0/><Sea/>', '<p><img src="/12.ab" alt="Sea"></p>'],
+  [
+    `<MiMind Prdfix>${JSON.stringify({ content: JSON.stringify({ data: { label: 'a', children: [{ label: 'b' }] } }) })}`,
+    '<ul><li><p>a</p><ul><li><p>b</p></li></ul></li></ul>',
+  ],
+])('the markup %s becomes %s', (text, html) => expect(cloudTextToHtml(text, (id) => `/${id}`)).toBe(html))
+
+test('notes come out of the cloud with folder, dates and pictures; what fails is told', async () => {
+  expect((await post('/micloud/verify', { cookie })).body).toEqual({ valid: true })
+  const { body: list } = await post<{ notes: { id: string }[] }>('/micloud/notes', { cookie })
+  expect(list.notes).toMatchObject([
+    { id: longId, title: 'Harbour', folderName: 'Travel' },
+    { id: '2', title: 'Broken' },
+  ])
+
+  const order = { cookie, noteIds: list.notes.map(({ id }) => id) }
+  const { body } = await post<{ job: MiCloudImportJob }>('/micloud/import-jobs', order)
+  expect((await post('/micloud/import-jobs', order)).status).toBe(409)
+  const events = await (await admin.fetch(`/api/micloud/import-jobs/${body.job.id}/events`)).text()
+  const last = JSON.parse(events.trim().split('\n\n').at(-1)?.slice(6) ?? '') as MiCloudImportJob
+  expect(last).toMatchObject({ status: 'partial', processed: 2, succeeded: 1, failed: 1 })
+
+  const { body: notes } = await admin.ask<NoteListItem[]>('/notes')
+  const { body: note } = await admin.ask<Note>(`/notes/${notes.find(({ title }) => title === 'Harbour')?.id}`)
+  expect(note).toMatchObject({ createdAt: '2025-01-01 02:53:20', updatedAt: '2025-01-02 06:40:00' })
+  expect(note.contentText).toMatch(/Harbour[\s\S]*Ticket[\s\S]*Boat at 9 <sharp>/)
+  expect(note.content).toMatch(/"checked":true[\s\S]*\/api\/attachments\//)
+  const { body: folders } = await admin.ask<Notebook[]>('/notebooks')
+  const travel = folders.find(({ id }) => id === note.notebookId)
+  expect([travel?.name, folders.find(({ id }) => id === travel?.parentId)?.name]).toEqual(['Travel', 'Mi Cloud Notes'])
+
+  const again = await post<{ job: MiCloudImportJob }>(`/micloud/import-jobs/${last.id}/retry-failed`, { cookie })
+  expect(again.body.job).toMatchObject({ total: 1 })
+}, 30_000)
+
+test('a cookie that the cloud refuses is no ended session here', async () => {
+  const { status, body } = await post('/micloud/verify', { cookie: 'old' })
+  expect({ status, body }).toMatchObject({ status: 200, body: { valid: false } })
+  expect((await post('/micloud/notes', { cookie: 'old' })).status).toBe(422)
+}, 15_000)
+
+test('memos that were copied by hand are text or HTML, with dates as far as they can be read', async () => {
+  const notes = [
+    { title: 'Plain', content: 'a < b\nc', date: '2024/3/5 09:30' },
+    { title: 'Rich', content: '<div>x<img src="x" onerror="y()"></div>', folder: 'Recipes', date: 'yesterday' },
+  ]
+  const { body } = await post<{ job: { id: string } }>('/icloud/import', { notes })
+  await vi.waitFor(async () => {
+    expect((await admin.ask(`/jobs/${body.job.id}`)).body).toEqual({ result: { success: true, count: 2 } })
+  }, 10_000)
+  const { body: listed } = await admin.ask<NoteListItem[]>('/notes')
+  expect(listed.find(({ title }) => title === 'Plain')).toMatchObject({
+    contentText: 'a < b\n\nc',
+    createdAt: '2024-03-05 09:30:00',
+  })
+  const { body: rich } = await admin.ask<Note>(`/notes/${listed.find(({ title }) => title === 'Rich')?.id}`)
+  expect(rich.content).not.toContain('y()')
+  expect(dateIn('2024年3月5日 9:30', 'Asia/Shanghai')).toBe('2024-03-05 01:30:00')
+  expect(dateIn('昨天 12:30', 'UTC')).toBeUndefined()
+}, 15_000)

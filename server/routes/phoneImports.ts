@@ -1,0 +1,133 @@
+import { PassThrough } from 'node:stream'
+import type { FastifyRequest } from 'fastify'
+import { createAttachments } from '../attachments'
+import { timeZoneOf } from '../clientTime'
+import { importMemos } from '../imports/memos'
+import { importSpace } from '../imports/notes'
+import { type CloudOrder, createCloudJobs } from '../imports/xiaomi/jobs'
+import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
+import { type Input, idOf, inputOf, listOf, textOf } from '../input'
+import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
+interface OneJob {
+  Params: { id: string }
+}
+
+const beat = 15_000
+const lookEvery = 400
+
+/** Notes from the clouds of phones: fetched by a cookie, or sent as people have copied them there. */
+export const phoneImportRoutes: RouteFamily = (app, services) => {
+  const { auth, longWork } = services
+  const library = createLibrary(services)
+  const filing = { services, library, attachments: createAttachments(services) }
+  const jobs = createCloudJobs(filing)
+  app.addHook('onClose', async () => jobs.stop())
+
+  function orderOf(request: FastifyRequest<InSpace>, input: Input): CloudOrder {
+    const user = auth.requireUser(request)
+    const space = importSpace(services, user, request.query.workspaceId)
+    const notebookId = idOf(input, 'notebookId')
+    if (notebookId && !sameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
+    const isChinese = speaksChinese(request)
+    return { user, space, notebookId, say: ({ en, zh }) => (isChinese ? zh : en) }
+  }
+
+  app.post('/micloud/verify', async (request) => {
+    auth.requireUser(request)
+    try {
+      await verifyCookie(textOf(inputOf(request.body), 'cookie') ?? '')
+      return { valid: true }
+    } catch (error) {
+      if (!(error instanceof RefusedCookie)) throw error
+      return { valid: false, error: speaksChinese(request) ? error.said.zh : error.said.en }
+    }
+  })
+
+  app.post('/micloud/notes', async (request) => {
+    auth.requireUser(request)
+    const { notes, folders } = await listNotes(textOf(inputOf(request.body), 'cookie') ?? '')
+    return {
+      folders,
+      notes: notes.map(({ id, title, content, folderId, modifiedAt }) => ({
+        id,
+        title:
+          title ||
+          content
+            .replace(/<[^>]*>/g, '')
+            .trim()
+            .slice(0, 50),
+        folderName: folders[folderId],
+        modifyDate: modifiedAt?.getTime(),
+      })),
+    }
+  })
+
+  app.post<InSpace>('/micloud/import-jobs', (request, reply) => {
+    const input = inputOf(request.body)
+    const order = orderOf(request, input)
+    const ids = Array.isArray(input.noteIds) ? input.noteIds.filter((id) => typeof id === 'string' && id.trim()) : []
+    const { job, isNew } = jobs.start(order, textOf(input, 'cookie') ?? '', ids)
+    return reply.status(isNew ? 200 : 409).send({ job })
+  })
+  app.get('/micloud/import-jobs/active', (request) => ({ job: jobs.active(auth.requireUser(request)) ?? null }))
+  app.get<OneJob>('/micloud/import-jobs/:id', (request) => ({
+    job: jobs.find(auth.requireUser(request), request.params.id),
+  }))
+  app.post<OneJob>('/micloud/import-jobs/:id/cancel', (request) => ({
+    job: jobs.cancel(auth.requireUser(request), request.params.id),
+  }))
+  app.post<OneJob>('/micloud/import-jobs/:id/retry-failed', (request, reply) => {
+    const user = auth.requireUser(request)
+    const cookie = textOf(inputOf(request.body), 'cookie') ?? ''
+    const { job, isNew } = jobs.retry(user, request.params.id, cookie)
+    return reply.status(isNew ? 200 : 409).send({ job })
+  })
+
+  app.get<OneJob>('/micloud/import-jobs/:id/events', (request, reply) => {
+    const job = jobs.find(auth.requireUser(request), request.params.id)
+    const body = new PassThrough()
+    let told = ''
+    const look = () => {
+      const now = JSON.stringify(job)
+      if (now !== told) body.write(`data: ${now}\n\n`)
+      told = now
+      if (jobs.isOver(job)) end()
+    }
+    const timers = [setInterval(look, lookEvery), setInterval(() => body.write('event: heartbeat\ndata: {}\n\n'), beat)]
+    const end = () => {
+      for (const timer of timers) clearInterval(timer)
+      body.end()
+    }
+    reply.raw.once('close', end)
+    look()
+    return reply
+      .headers({
+        'Content-Type': 'text/event-stream; charset=utf-8',
+        'Cache-Control': 'no-store',
+        'X-Accel-Buffering': 'no',
+      })
+      .send(body)
+  })
+
+  const forLargeText = { bodyLimit: 128 * 2 ** 20 }
+  for (const [path, folder] of [
+    ['/oppocloud/import', { en: 'OPPO Cloud Notes', zh: 'OPPO云便签' }],
+    ['/icloud/import', { en: 'iPhone Notes', zh: 'iPhone备忘录' }],
+  ] as const) {
+    app.post<InSpace>(path, forLargeText, (request) => {
+      const input = inputOf(request.body)
+      const order = orderOf(request, input)
+      const memos = listOf(input, 'notes')
+      const zone = timeZoneOf(request)
+      return longWork.start(order.user, (onProgress) =>
+        importMemos(filing, memos, { ...order, folder, zone }, onProgress),
+      )
+    })
+  }
+}

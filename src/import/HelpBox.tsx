@@ -1,0 +1,39 @@
+import { ChevronRight } from 'lucide-react'
+import type { ReactNode } from 'react'
+
+/** How people get at what the panel asks for. */
+export function HelpBox({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <details className="group rounded-card border border-line">
+      <summary className="flex cursor-pointer list-none items-center gap-2 px-3 py-2 font-medium text-sm">
+        <ChevronRight aria-hidden className="size-4 text-tertiary transition-transform group-open:rotate-90" />
+        {title}
+      </summary>
+      <div className="flex flex-col items-start gap-3 border-line border-t px-3 py-3 text-secondary text-sm">
+        {children}
+      </div>
+    </details>
+  )
+}
+
+export function HelpSteps({ title, steps }: { title: string; steps: readonly ReactNode[] }) {
+  return (
+    <div>
+      <p className="font-medium">{title}</p>
+      <ol className="mt-1 flex list-decimal flex-col gap-1 pl-5">
+        {steps.map((step, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the steps never move
+          <li key={index}>{step}</li>
+        ))}
+      </ol>
+    </div>
+  )
+}
+
+export function HelpLink({ address, children }: { address: string; children: ReactNode }) {
+  return (
+    <a href={address} target="_blank" rel="noopener noreferrer" className="text-accent-strong hover:underline">
+      {children}
+    </a>
+  )
+}

@@ -1,0 +1,76 @@
+import type { ReactNode } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { NotebookChoice } from './NotebookChoice'
+import { ImportRows } from './parts'
+
+const texts = {
+  all: ['全选', 'Select all'],
+  none: ['取消全选', 'Deselect all'],
+  chosen: ['已选择', 'Selected'],
+  notes: ['笔记', 'Notes'],
+} as const
+
+export interface Memo {
+  key: string
+  title: string
+  folder: string
+  date: string
+}
+
+interface MemoChoiceProps {
+  memos: readonly Memo[]
+  selected: ReadonlySet<string>
+  onSelect(keys: ReadonlySet<string>): void
+  notebookId: string
+  onNotebook(id: string): void
+  /** What the notebook of the import's own is called. */
+  automatic: string
+  disabled: boolean
+  /** At the end of the first line. */
+  actions: ReactNode
+}
+
+/** Which notes come along, and where to. */
+export function MemoChoice(props: MemoChoiceProps) {
+  const { memos, selected, onSelect, notebookId, onNotebook, automatic, disabled, actions } = props
+  const { text } = useInlineTexts(texts)
+  const isAll = memos.length > 0 && selected.size === memos.length
+  const toggle = (key: string) => {
+    const next = new Set(selected)
+    if (!next.delete(key)) next.add(key)
+    onSelect(next)
+  }
+  return (
+    <div className="flex flex-col gap-3">
+      <div className="flex items-center gap-2">
+        <Button
+          size="sm"
+          variant="outline"
+          disabled={disabled}
+          onClick={() => onSelect(new Set(isAll ? [] : memos.map(({ key }) => key)))}
+        >
+          {text(isAll ? 'none' : 'all')}
+        </Button>
+        <span className="min-w-0 flex-1 text-sm text-tertiary tabular-nums">
+          {text('chosen')} {selected.size} / {memos.length}
+        </span>
+        {actions}
+      </div>
+      <ImportRows
+        label={text('notes')}
+        empty=""
+        disabled={disabled}
+        onToggle={toggle}
+        rows={memos.map(({ key, title, folder, date }) => ({
+          id: key,
+          name: title,
+          place: folder,
+          size: date,
+          selected: selected.has(key),
+        }))}
+      />
+      <NotebookChoice value={notebookId} onChange={onNotebook} automatic={automatic} disabled={disabled} />
+    </div>
+  )
+}

@@ -1,0 +1,203 @@
+import '../texts'
+import { Check, Copy, RotateCcw } from 'lucide-react'
+import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { Button } from '@/ui/Button'
+import { Field } from '@/ui/Field'
+import { IconButton } from '@/ui/IconButton'
+import { Textarea } from '@/ui/Textarea'
+import { HelpBox, HelpLink, HelpSteps } from '../HelpBox'
+import { askBeforeLeaving } from '../importRun'
+import { MemoChoice } from '../MemoChoice'
+import { ImportPanel, ImportStatusLine, useReloadNotes } from '../parts'
+import { extractionScript, type MemoService, type PastedMemo, parseMemos } from './pastedMemos'
+
+const copiedFor = 2000
+
+export const OppoCloudImportPanel = () => <PastedMemoPanel service="oppoCloud" />
+export const ICloudImportPanel = () => <PastedMemoPanel service="iCloud" />
+
+/** Notes that a script has copied on the page of their service. */
+function PastedMemoPanel({ service }: { service: MemoService }) {
+  const { t } = useTranslation()
+  const reload = useReloadNotes()
+  const [pasted, setPasted] = useState('')
+  const [state, setState] = useState<'idle' | 'parsed' | 'importing' | 'done' | 'error'>('idle')
+  const [message, setMessage] = useState('')
+  const [memos, setMemos] = useState<PastedMemo[]>([])
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
+  const [notebookId, setNotebookId] = useState('')
+  const isImporting = state === 'importing'
+
+  const say = (next: typeof state, text: string) => {
+    setState(next)
+    setMessage(text)
+  }
+
+  const parse = () => {
+    if (!pasted.trim()) return say('error', t(`${service}.jsonRequired`))
+    try {
+      const found = parseMemos(pasted.trim(), t(`${service}.untitled`))
+      if (!found) return say('error', t(`${service}.invalidData`))
+      setMemos(found)
+      setSelected(new Set(found.map(({ key }) => key)))
+      say('parsed', t(`${service}.parseSuccess`, { count: found.length }))
+    } catch {
+      say('error', t(`${service}.parseError`))
+    }
+  }
+
+  const reset = () => {
+    setPasted('')
+    setMemos([])
+    say('idle', '')
+  }
+
+  const run = async () => {
+    const chosen = memos.filter(({ key }) => selected.has(key))
+    say('importing', t(`${service}.importing`, { count: chosen.length }))
+    try {
+      const target = notebookId || undefined
+      const { success, count } = await askBeforeLeaving(() =>
+        service === 'iCloud'
+          ? api.icloudImport(
+              chosen.map(({ key: _, ...memo }) => memo),
+              target,
+            )
+          : api.oppoCloudImport(
+              chosen.map(({ id, title, content, date }) => ({ id, title, content, date })),
+              target,
+            ),
+      )
+      if (!success) return say('error', t(`${service}.importFailed`))
+      // What is stored would only come again.
+      setSelected(new Set())
+      say('done', t(`${service}.importSuccess`, { count }))
+      await reload()
+    } catch (error) {
+      say('error', (error instanceof Error && error.message) || t(`${service}.importFailed`))
+    }
+  }
+
+  const isListed = state !== 'idle' && memos.length > 0
+  return (
+    <ImportPanel title={t(`${service}.title`)} text={t(`${service}.description`)}>
+      {(state === 'idle' || state === 'error') && (
+        <>
+          <Help service={service} />
+          <Field label={t(`${service}.jsonLabel`)}>
+            {(id) => (
+              <Textarea
+                id={id}
+                rows={4}
+                spellCheck={false}
+                className="font-mono text-sm"
+                placeholder={t(`${service}.jsonPlaceholder`)}
+                value={pasted}
+                onChange={(event) => {
+                  setPasted(event.target.value)
+                  if (state === 'error') say('idle', '')
+                }}
+              />
+            )}
+          </Field>
+          {state === 'error' && !isListed && <ImportStatusLine text={message} failed />}
+          <Button variant="outline" className="self-start" disabled={!pasted.trim()} onClick={parse}>
+            {t(`${service}.parseButton`)}
+          </Button>
+        </>
+      )}
+      {isListed && (
+        <>
+          <MemoChoice
+            memos={service === 'iCloud' ? memos : memos.map((memo) => ({ ...memo, folder: '' }))}
+            selected={selected}
+            onSelect={setSelected}
+            notebookId={notebookId}
+            onNotebook={setNotebookId}
+            automatic={t(`${service}.autoCreateNotebook`)}
+            disabled={isImporting}
+            actions={
+              <IconButton label={t('common.reset')} disabled={isImporting} onClick={reset}>
+                <RotateCcw />
+              </IconButton>
+            }
+          />
+          {message && (
+            <ImportStatusLine text={message} busy={isImporting} done={state === 'done'} failed={state === 'error'} />
+          )}
+          <Button
+            className="self-start"
+            busy={isImporting}
+            disabled={isImporting || selected.size === 0}
+            onClick={() => void run()}
+          >
+            {t(isImporting ? `${service}.importing` : `${service}.importButton`, { count: selected.size })}
+          </Button>
+        </>
+      )}
+    </ImportPanel>
+  )
+}
+
+function Help({ service }: { service: MemoService }) {
+  const { t } = useTranslation()
+  const copy = <CopyScript key="copy" service={service} />
+  return (
+    <HelpBox title={t(`${service}.howToExport`)}>
+      {service === 'iCloud' ? (
+        <>
+          <HelpSteps
+            title={t('iCloud.method1Title')}
+            steps={[t('iCloud.method1Step1'), t('iCloud.method1Step2'), t('iCloud.method1Step3')]}
+          />
+          <HelpSteps
+            title={t('iCloud.method2Title')}
+            steps={[
+              t('iCloud.method2Step1'),
+              t('iCloud.method2Step2'),
+              [t('iCloud.method2Step3'), ' ', copy],
+              t('iCloud.method2Step4'),
+              t('iCloud.method2Step5'),
+            ]}
+          />
+          <HelpLink address="https://www.icloud.com/notes">{t('iCloud.openICloud')}</HelpLink>
+          <p>{t('iCloud.tip')}</p>
+        </>
+      ) : (
+        <>
+          <HelpSteps
+            title={t('oppoCloud.helpTitle')}
+            steps={[
+              t('oppoCloud.helpStep1'),
+              t('oppoCloud.helpStep2'),
+              [t('oppoCloud.helpStep3'), ' ', copy],
+              t('oppoCloud.helpStep4'),
+              t('oppoCloud.helpStep5'),
+            ]}
+          />
+          <HelpLink address="https://cloud.oppo.com">{t('oppoCloud.openOppoCloud')}</HelpLink>
+        </>
+      )}
+    </HelpBox>
+  )
+}
+
+function CopyScript({ service }: { service: MemoService }) {
+  const { t } = useTranslation()
+  const [isCopied, setCopied] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const copy = async () => {
+    if (!(await copyTextToClipboard(extractionScript(service)))) return
+    setCopied(true)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => setCopied(false), copiedFor)
+  }
+  return (
+    <Button size="sm" variant="outline" icon={isCopied ? <Check /> : <Copy />} onClick={() => void copy()}>
+      {t(isCopied ? `${service}.copied` : `${service}.copyScript`)}
+    </Button>
+  )
+}

@@ -1,0 +1,121 @@
+// Runs in the console of a memo service's own page: opens one note after the other and copies them all.
+;(async (service) => {
+  const isChinese = /^zh/i.test(navigator.language)
+  const say = (zh, en) => console.log(`[sorna-note] ${isChinese ? zh : en}`)
+  const wait = (time) => new Promise((resolve) => setTimeout(resolve, time))
+  // biome-ignore lint/performance/useDomNodeTextContent: the lines count, as they are seen
+  const textOf = (element) => (element?.innerText ?? element?.textContent ?? '').trim()
+  const isVisible = (element) => element.getClientRects().length > 0
+
+  // The page, with the frames that it lets others look into.
+  const documentsIn = (page) => [
+    page,
+    ...[...page.querySelectorAll('iframe')].flatMap((frame) => {
+      try {
+        return frame.contentDocument ? documentsIn(frame.contentDocument) : []
+      } catch {
+        return []
+      }
+    }),
+  ]
+  const findAll = (selector) =>
+    documentsIn(document)
+      .flatMap((page) => [...page.querySelectorAll(selector)])
+      .filter(isVisible)
+
+  const editable = '[contenteditable=""], [contenteditable="true"], [role="textbox"], textarea'
+  const readBody = () => {
+    const areas = findAll(editable).filter((area) => !area.closest('[role="search"]') && area.tagName !== 'INPUT')
+    const area = areas.sort((a, b) => b.offsetHeight * b.offsetWidth - a.offsetHeight * a.offsetWidth)[0]
+    if (!area) return ''
+    const text = area.tagName === 'TEXTAREA' ? area.value.trim() : textOf(area)
+    return service.wantsHtml && text && area.tagName !== 'TEXTAREA' ? area.innerHTML.trim() : text
+  }
+
+  // The list with the most to read outside the editor and the page's own menus is that of the notes.
+  const findEntries = () => {
+    const groups = new Map()
+    for (const entry of findAll(
+      '[role="listitem"], [role="option"], [role="row"], [role="treeitem"], li, [tabindex]',
+    )) {
+      if (entry.closest(`${editable}, nav, menu, [role="menu"], [role="toolbar"], [role="navigation"]`)) continue
+      if (!textOf(entry)) continue
+      groups.set(entry.parentElement, [...(groups.get(entry.parentElement) ?? []), entry])
+    }
+    const weight = (group) => group.reduce((sum, entry) => sum + Math.min(textOf(entry).length, 200), 0)
+    return [...groups.values()].sort((a, b) => weight(b) - weight(a))[0] ?? []
+  }
+
+  const isDate = (line) =>
+    /\d{1,4}[-/.年月]\d{1,2}|\d{1,2}:\d{2}|昨天|今天|yesterday|today/i.test(line) && line.length < 60
+
+  try {
+    const entries = findEntries()
+    if (entries.length === 0) {
+      say(
+        '没有找到笔记列表，请确认笔记页面已打开并加载完成',
+        'No list of notes was found. Is the page open and loaded?',
+      )
+      return
+    }
+    say(`找到 ${entries.length} 条，请勿操作页面…`, `Found ${entries.length}. Please leave the page alone meanwhile…`)
+    const notes = []
+    const missed = []
+    let before = ''
+    for (const [index, entry] of entries.entries()) {
+      const number = index + 1
+      const lines = textOf(entry)
+        .split('\n')
+        .map((line) => line.trim())
+        .filter(Boolean)
+      const date = lines.slice(1).find(isDate) ?? ''
+      const title = lines[0] && !isDate(lines[0]) ? lines[0] : ''
+      const target = entry.querySelector('[role="button"], a, button') ?? entry.firstElementChild ?? entry
+      for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
+        target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }))
+      }
+      target.click()
+      await wait(1500)
+      const body = readBody()
+      // A body that didn't change is still that of the note before.
+      const isNew = body !== '' && body !== before
+      if (!isNew) missed.push(`${number} ${title}`)
+      if (isNew) before = body
+      const firstLine = isNew
+        ? body
+            .replace(/<[^>]*>/g, '\n')
+            .trim()
+            .split('\n')[0]
+            .slice(0, 50)
+        : ''
+      const name = title || firstLine || `${service.untitled}${number}`
+      const folder = lines.length > 2 && lines.at(-1) !== date && lines.at(-1).length < 30 ? lines.at(-1) : ''
+      notes.push({ id: String(number), title: name, content: isNew ? body : lines.join('\n') || name, date, folder })
+      say(
+        `${number}/${entries.length} ${name.slice(0, 30)} (${body.length})`,
+        `${number}/${entries.length} ${name.slice(0, 30)} (${body.length})`,
+      )
+    }
+    if (missed.length > 0) {
+      say(
+        `以下 ${missed.length} 条只读到列表中的文字：`,
+        `Of these ${missed.length} only the words in the list could be read:`,
+      )
+      console.log(missed.join('\n'))
+    }
+    const json = JSON.stringify(notes, null, 2)
+    try {
+      await navigator.clipboard.writeText(json)
+      say(
+        `已复制 ${notes.length} 条，请回到 sorna-note 粘贴`,
+        `Copied ${notes.length} notes. Now paste them in sorna-note.`,
+      )
+    } catch {
+      window[service.name] = json
+      say(`无法写入剪贴板，请运行：copy(${service.name})`, `The clipboard is closed. Please run: copy(${service.name})`)
+    }
+  } catch (error) {
+    say('提取失败', 'The extraction failed')
+    console.error(error)
+  }
+})(SERVICE)

@@ -1,0 +1,44 @@
+import script from './extraction.js?raw'
+
+export type MemoService = 'oppoCloud' | 'iCloud'
+
+/** For the console of the service's page; copies a list that `parseMemos` reads. */
+export function extractionScript(service: MemoService): string {
+  const settings =
+    service === 'iCloud'
+      ? { name: '__icloudNotes', untitled: '备忘录 ', wantsHtml: true }
+      : { name: '__oppoNotes', untitled: '便签', wantsHtml: false }
+  return script.replace('(SERVICE)', () => `(${JSON.stringify(settings)})`)
+}
+
+export interface PastedMemo {
+  /** Its place in the list: ids may occur twice. */
+  key: string
+  id: string
+  title: string
+  content: string
+  date: string
+  folder: string
+  createDate: string
+  modifyDate: string
+}
+
+/** null: no list of notes. Throws for what is no JSON. */
+export function parseMemos(text: string, untitled: string): PastedMemo[] | null {
+  const list: unknown = JSON.parse(text)
+  if (!Array.isArray(list) || list.length === 0) return null
+  return list.map((entry: Record<string, unknown>, index) => {
+    const field = (...names: string[]) => String(names.map((name) => entry[name]).find(Boolean) ?? '')
+    const [firstLine = ''] = field('content').split('\n')
+    return {
+      key: String(index),
+      id: field('id', 'noteId') || String(Date.now() + Math.random()),
+      title: field('title') || firstLine.replace(/<[^>]+>/g, '').slice(0, 50) || untitled,
+      content: field('content', 'text', 'body'),
+      date: field('date'),
+      folder: field('folder'),
+      createDate: field('createDate'),
+      modifyDate: field('modifyDate', 'date'),
+    }
+  })
+}

@@ -1,0 +1,276 @@
+import '../texts'
+import { RefreshCw, Unplug } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import type { MiCloudImportJob } from '@/api/miCloudImport'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Field } from '@/ui/Field'
+import { IconButton } from '@/ui/IconButton'
+import { Textarea } from '@/ui/Textarea'
+import { HelpBox, HelpLink, HelpSteps } from '../HelpBox'
+import { messageOf } from '../importRun'
+import { type Memo, MemoChoice } from '../MemoChoice'
+import { ImportPanel, ImportReport, ImportStatusLine, useReloadNotes } from '../parts'
+import { clearMiCloudCookie, loadMiCloudCookie, saveMiCloudCookie } from './cookie'
+import {
+  cancelMiCloudImportJob,
+  createMiCloudImportJob,
+  followMiCloudImportJob,
+  getActiveMiCloudImportJob,
+  isMiCloudJobFinished,
+  retryFailedMiCloudImport,
+} from './miCloudJobs'
+
+const texts = {
+  background: ['后台导入任务', 'Import in the background'],
+  cancelling: ['正在取消', 'Cancelling'],
+  cancel: ['取消导入', 'Cancel the import'],
+  cancelled: ['导入已取消，已成功导入', 'Cancelled. Notes imported:'],
+  succeeded: ['成功', 'Imported'],
+  failed: ['失败', 'Failed'],
+  current: ['当前', 'Current'],
+  retry: ['重试失败项', 'Retry the failed ones'],
+  details: ['失败明细', 'What failed'],
+} as const
+
+interface CloudMemo extends Memo {
+  id: string
+}
+
+const dateForm = new Intl.DateTimeFormat('zh-CN', { year: 'numeric', month: '2-digit', day: '2-digit' })
+
+/** Notes straight out of the cloud. The server goes on with them when nobody looks; whoever comes back finds the job. */
+export function MiCloudImportPanel() {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(texts)
+  const reload = useReloadNotes()
+  const [cookie, setCookie] = useState(loadMiCloudCookie)
+  const [state, setState] = useState<'idle' | 'verifying' | 'loading' | 'ready' | 'importing' | 'done' | 'error'>(
+    'idle',
+  )
+  const [message, setMessage] = useState('')
+  const [memos, setMemos] = useState<CloudMemo[]>([])
+  const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
+  const [notebookId, setNotebookId] = useState('')
+  const [job, setJob] = useState<MiCloudImportJob | null>(null)
+  const following = useRef<AbortController>(undefined)
+  const isImporting = state === 'importing'
+
+  const say = (next: typeof state, words: string) => {
+    setState(next)
+    setMessage(words)
+  }
+
+  const follow = async (start: Promise<MiCloudImportJob | null>) => {
+    following.current?.abort()
+    const controller = new AbortController()
+    following.current = controller
+    const { signal } = controller
+    try {
+      const first = await start
+      if (!first || signal.aborted) return
+      say('importing', '')
+      tell(await followMiCloudImportJob(first, setJob, signal))
+    } catch (error) {
+      if (!signal.aborted) say('error', messageOf(error) || t('miCloud.importFailed'))
+    }
+  }
+
+  const tell = (ended: MiCloudImportJob) => {
+    const { status, succeeded, failed, errors, error } = ended
+    if (succeeded > 0) void reload()
+    if (status === 'cancelled') say(memos.length > 0 ? 'ready' : 'idle', `${text('cancelled')} ${succeeded}`)
+    else if (succeeded === 0) say('error', errors[0] ?? error ?? t('miCloud.importFailed'))
+    else if (failed > 0) say('done', t('miCloud.importPartial', { count: succeeded, errors: failed }))
+    else {
+      setSelected(new Set())
+      say('done', t('miCloud.importSuccess', { count: succeeded }))
+    }
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked once, when the panel opens
+  useEffect(() => {
+    // Without an answer there is simply no job to show.
+    void follow(getActiveMiCloudImportJob().catch(() => null))
+    return () => following.current?.abort()
+  }, [])
+
+  const list = async (from: string) => {
+    say('loading', t('miCloud.loadingNotes'))
+    const { notes } = await api.miCloudNotes(from)
+    const found = notes.map(({ id, title = '', folderName = '', modifyDate }, index) => ({
+      key: `${id}:${index}`,
+      id: String(id),
+      title,
+      folder: folderName,
+      date: modifyDate ? dateForm.format(new Date(modifyDate)) : '',
+    }))
+    setMemos(found)
+    setSelected(new Set(found.map(({ key }) => key)))
+    say('ready', t('miCloud.notesLoaded', { count: found.length }))
+  }
+
+  const connect = async () => {
+    const wanted = cookie.trim()
+    if (!wanted) return say('error', t('miCloud.cookieRequired'))
+    say('verifying', t('miCloud.verifying'))
+    try {
+      const { valid, error } = await api.miCloudVerify(wanted)
+      if (!valid) return say('error', error || t('miCloud.cookieInvalid'))
+      saveMiCloudCookie(wanted)
+      await list(wanted)
+    } catch (error) {
+      say('error', messageOf(error) || t('miCloud.connectFailed'))
+    }
+  }
+
+  const refresh = () => {
+    const kept = loadMiCloudCookie()
+    if (kept) list(kept).catch((error) => say('error', messageOf(error) || t('miCloud.loadFailed')))
+  }
+
+  const disconnect = () => {
+    clearMiCloudCookie()
+    setCookie('')
+    setMemos([])
+    setJob(null)
+    say('idle', '')
+  }
+
+  const run = () => {
+    const ids = memos.filter(({ key }) => selected.has(key)).map(({ id }) => id)
+    setJob(null)
+    say('importing', t('miCloud.importing', { count: ids.length }))
+    void follow(createMiCloudImportJob(loadMiCloudCookie(), ids, notebookId || undefined))
+  }
+
+  const cancel = (id: string) => cancelMiCloudImportJob(id).then(setJob, (error) => setMessage(messageOf(error)))
+
+  const isAsking = memos.length === 0 && ['idle', 'verifying', 'error'].includes(state)
+  const status = message && (
+    <ImportStatusLine
+      text={message}
+      busy={isImporting || state === 'loading' || state === 'verifying'}
+      done={state === 'done'}
+      failed={state === 'error'}
+    />
+  )
+  return (
+    <ImportPanel title={t('miCloud.title')} text={t('miCloud.description')}>
+      {isAsking && (
+        <>
+          <HelpBox title={t('miCloud.howToGetCookie')}>
+            <HelpSteps
+              title={t('miCloud.helpTitle')}
+              steps={[t('miCloud.helpStep1'), t('miCloud.helpStep2'), t('miCloud.helpStep3'), t('miCloud.helpStep4')]}
+            />
+            <HelpLink address="https://i.mi.com">{t('miCloud.openMiCloud')}</HelpLink>
+            <p>{t('miCloud.cookieWarning')}</p>
+          </HelpBox>
+          <Field label="Cookie">
+            {(id) => (
+              <Textarea
+                id={id}
+                rows={3}
+                spellCheck={false}
+                autoComplete="off"
+                className="font-mono text-sm"
+                placeholder={t('miCloud.cookiePlaceholder')}
+                value={cookie}
+                onChange={(event) => {
+                  setCookie(event.target.value)
+                  if (state === 'error') say('idle', '')
+                }}
+              />
+            )}
+          </Field>
+        </>
+      )}
+      {memos.length > 0 && state !== 'loading' && (
+        <MemoChoice
+          memos={memos}
+          selected={selected}
+          onSelect={setSelected}
+          notebookId={notebookId}
+          onNotebook={setNotebookId}
+          automatic={t('miCloud.autoCreateNotebook')}
+          disabled={isImporting}
+          actions={
+            <>
+              <IconButton label={t('miCloud.refresh')} disabled={isImporting} onClick={refresh}>
+                <RefreshCw />
+              </IconButton>
+              <IconButton label={t('miCloud.disconnect')} disabled={isImporting} onClick={disconnect}>
+                <Unplug />
+              </IconButton>
+            </>
+          }
+        />
+      )}
+      {job && (
+        <JobCard
+          job={job}
+          onCancel={() => void cancel(job.id)}
+          onRetry={() => void follow(retryFailedMiCloudImport(job.id, loadMiCloudCookie()))}
+        />
+      )}
+      {status}
+      {isAsking ? (
+        <Button
+          className="self-start"
+          busy={state === 'verifying'}
+          disabled={state === 'verifying' || !cookie.trim()}
+          onClick={() => void connect()}
+        >
+          {t(state === 'verifying' ? 'miCloud.verifying' : 'miCloud.connect')}
+        </Button>
+      ) : (
+        memos.length > 0 &&
+        state !== 'loading' && (
+          <Button className="self-start" busy={isImporting} disabled={isImporting || selected.size === 0} onClick={run}>
+            {t(isImporting ? 'miCloud.importing' : 'miCloud.importButton', { count: selected.size })}
+          </Button>
+        )
+      )}
+    </ImportPanel>
+  )
+}
+
+function JobCard({ job, onCancel, onRetry }: { job: MiCloudImportJob; onCancel(): void; onRetry(): void }) {
+  const { text } = useInlineTexts(texts)
+  const { status, processed, total, succeeded, failed, currentExternalId, errors } = job
+  const percent = total > 0 ? Math.min(100, Math.round((processed / total) * 100)) : 0
+  const isOver = isMiCloudJobFinished(job)
+  return (
+    <section className="flex flex-col gap-2 rounded-card border border-line px-3.5 py-3">
+      <p className="flex gap-3 font-medium">
+        <span className="min-w-0 flex-1">{text(status === 'cancelling' ? 'cancelling' : 'background')}</span>
+        <span className="text-sm text-tertiary tabular-nums">
+          {processed} / {total} · {percent}%
+        </span>
+      </p>
+      <div className="h-1 overflow-hidden rounded-full bg-hover">
+        <div className="h-full rounded-full bg-accent transition-[width]" style={{ width: `${percent}%` }} />
+      </div>
+      <div className="flex flex-wrap items-center gap-3 text-secondary text-sm">
+        <span className="min-w-0 flex-1 truncate">
+          {text('succeeded')} {succeeded} · {text('failed')} {failed}
+          {currentExternalId && ` · ${text('current')} ${currentExternalId}`}
+        </span>
+        {!isOver && (
+          <Button size="sm" variant="outline" disabled={status === 'cancelling'} onClick={onCancel}>
+            {text(status === 'cancelling' ? 'cancelling' : 'cancel')}
+          </Button>
+        )}
+        {isOver && failed > 0 && (
+          <Button size="sm" variant="outline" onClick={onRetry}>
+            {text('retry')} ({failed})
+          </Button>
+        )}
+      </div>
+      <ImportReport title={`${text('details')} (${errors.length})`} lines={errors} />
+    </section>
+  )
+}

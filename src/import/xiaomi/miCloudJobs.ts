@@ -1,0 +1,100 @@
+import { createParser } from 'eventsource-parser'
+import { callServer } from '@/api/callServer'
+import type { MiCloudImportJob } from '@/api/miCloudImport'
+import { ApiError, apiErrorFrom } from '@/api/request'
+import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
+import { getBaseUrl } from '@/api/serverAddress'
+import { inlineText } from '@/i18n/inlineTexts'
+
+export const MI_CLOUD_MAX_RECONNECTS = 5
+
+const texts = {
+  create: ['创建小米导入任务失败: ', 'The import could not be started: '],
+  read: ['读取小米导入任务失败: ', 'The import could not be looked at: '],
+  events: ['连接导入进度失败: ', 'The progress could not be followed: '],
+  cancel: ['取消导入失败: ', 'The import could not be cancelled: '],
+  retry: ['重试失败项失败: ', 'The failed notes could not be tried again: '],
+  goesOn: ['导入任务仍在后台运行，但进度连接已中断：', 'The import goes on, but can’t be followed any more: '],
+  network: ['网络错误', 'network error'],
+} as const
+
+type OnJob = (job: MiCloudImportJob) => void
+
+const base = '/micloud/import-jobs'
+
+export const isMiCloudJobFinished = ({ status }: MiCloudImportJob): boolean =>
+  !['queued', 'running', 'cancelling'].includes(status)
+
+async function ask(path: string, failure: keyof typeof texts, body?: object): Promise<MiCloudImportJob | null> {
+  const call = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
+  return callServer(getBaseUrl() + path, { ...call }, async (response) => {
+    const answer = (await response.json().catch(() => ({}))) as { job?: MiCloudImportJob | null }
+    // 409: another one is running already, and counts instead.
+    if (response.ok || (response.status === 409 && answer.job)) return answer.job ?? null
+    throw apiErrorFrom(response.status, answer, inlineText(texts[failure]) + response.status)
+  })
+}
+
+async function askForJob(path: string, failure: keyof typeof texts, body?: object): Promise<MiCloudImportJob> {
+  const job = await ask(path, failure, body)
+  if (!job) throw new Error(`${inlineText(texts[failure])}200`)
+  return job
+}
+
+export const createMiCloudImportJob = (cookie: string, noteIds: string[], notebookId?: string) =>
+  askForJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
+
+export const getActiveMiCloudImportJob = () => ask(`${base}/active`, 'read')
+
+export const cancelMiCloudImportJob = (id: string) => askForJob(route`/micloud/import-jobs/${id}/cancel`, 'cancel', {})
+
+export const retryFailedMiCloudImport = (id: string, cookie: string) =>
+  askForJob(route`/micloud/import-jobs/${id}/retry-failed`, 'retry', { cookie })
+
+/** Tells every state of the job until it is over. Whoever can't follow it is told that it goes on all the same. */
+export async function followMiCloudImportJob(
+  first: MiCloudImportJob,
+  onJob: OnJob,
+  signal: AbortSignal,
+): Promise<MiCloudImportJob> {
+  let job = first
+  const take = (next: MiCloudImportJob) => {
+    job = next
+    if (!signal.aborted) onJob(next)
+  }
+  take(first)
+  let problem: unknown
+  for (let attempt = 0; attempt <= MI_CLOUD_MAX_RECONNECTS; attempt += 1) {
+    if (isMiCloudJobFinished(job)) return job
+    if (attempt > 0) await new Promise((resolve) => setTimeout(resolve, Math.min(1000 * attempt, 5000)))
+    signal.throwIfAborted()
+    try {
+      await readEvents(job.id, take, signal)
+      if (isMiCloudJobFinished(job)) return job
+      take(await askForJob(route`/micloud/import-jobs/${job.id}`, 'read'))
+    } catch (error) {
+      // A server that was stopped meanwhile doesn't know the job any more.
+      if (signal.aborted || (error instanceof ApiError && error.status === 404)) throw error
+      problem = error
+    }
+  }
+  if (isMiCloudJobFinished(job)) return job
+  throw new Error(inlineText(texts.goesOn) + ((problem as Error | undefined)?.message || inlineText(texts.network)))
+}
+
+function readEvents(id: string, onJob: OnJob, signal: AbortSignal): Promise<void> {
+  const call = { headers: { Accept: 'text/event-stream' }, cache: 'no-store', signal } as const
+  return callServer(getBaseUrl() + route`/micloud/import-jobs/${id}/events`, call, async (response) => {
+    if (!response.ok || !response.body) {
+      const answer = await response.json().catch(() => ({}))
+      throw apiErrorFrom(response.status, answer, inlineText(texts.events) + response.status)
+    }
+    const parser = createParser({
+      onEvent: ({ event, data }) => {
+        if (event !== 'heartbeat') onJob(JSON.parse(data) as MiCloudImportJob)
+      },
+    })
+    const reader = response.body.pipeThrough(new TextDecoderStream()).getReader()
+    for (let piece = await reader.read(); !piece.done; piece = await reader.read()) parser.feed(piece.value)
+  })
+}
