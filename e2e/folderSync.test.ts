@@ -2,24 +2,26 @@ import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import type { Note, Notebook, SearchHit } from '@/api/records'
 import { pdfWith, wordWith } from '../server/testDocuments'
 import { openDesktopShell } from './shells'
 import { createWorld, editor, signIn, type World } from './world'
 
 const patient = { timeout: 15_000 }
+/** Documents are read by threads of their own, which start with the first one. */
+const veryPatient = { timeout: 60_000 }
 
 let world: World
 let folder: string
 beforeAll(async () => {
   world = await createWorld()
+})
+afterAll(() => world.close())
+beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'sorna-folder-'))
 })
-afterAll(async () => {
-  await world.close()
-  await rm(folder, { recursive: true, force: true })
-})
+afterEach(() => rm(folder, { recursive: true, force: true }))
 
 const put = (name: string, content: string | Uint8Array) => writeFile(join(folder, name), content)
 const titles = async () => (await world.request<Note[]>('/notes')).map(({ title }) => title).sort()
@@ -33,7 +35,7 @@ async function openFolders(page: Page) {
 
 async function sync(page: Page, result: string) {
   await page.getByRole('button', { name: 'Scan and sync now' }).click()
-  await page.getByText(result).first().waitFor(patient)
+  await page.getByText(result).first().waitFor(veryPatient)
 }
 
 it('makes notes of a folder, follows its files, and keeps what was written into the notes', async () => {
@@ -104,7 +106,7 @@ it('completes a run that the server did not survive, and makes no note twice', a
     .poll(async () => (await titles()).length, { ...patient, interval: 20 })
     .toBeGreaterThan(before.length + 5)
   await world.stopServer()
-  await page.getByText(/Synced: .* [1-9]\d* failed/).waitFor(patient)
+  await page.getByText(/Synced: .* [1-9]\d* failed/).waitFor(veryPatient)
   await world.startServer()
   await sync(page, '0 conflicts, 0 failed')
   expect(await titles()).toEqual([...before, ...names].sort())
