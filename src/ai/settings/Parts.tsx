@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck, Eye, EyeOff } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { IconButton } from '@/ui/IconButton'
 import { Input, type InputProps } from '@/ui/Input'
@@ -12,14 +12,22 @@ export interface Message {
 
 const tones = { success: 'text-success', warning: 'text-warning', error: 'text-danger' }
 
-/** How the last action went, beside its buttons. */
+/** How the last action went, beside its buttons. On a small page it would stand below the edge, so it comes into sight. */
 export function MessageLine({ message }: { message: Message | null }) {
+  const line = useRef<HTMLParagraphElement>(null)
+  useEffect(() => {
+    if (message) line.current?.scrollIntoView({ block: 'nearest' })
+  }, [message])
   if (!message) return null
   const Icon = message.type === 'success' ? CircleCheck : CircleAlert
   return (
     <p
+      ref={line}
       role={message.type === 'error' ? 'alert' : 'status'}
-      className={clsx('flex min-w-0 flex-1 basis-60 items-start gap-1.5 break-words text-sm', tones[message.type])}
+      className={clsx(
+        'flex min-w-0 flex-1 basis-60 scroll-mb-4 items-start gap-1.5 break-words text-sm',
+        tones[message.type],
+      )}
     >
       <Icon aria-hidden className="mt-px size-3.5 shrink-0" />
       <span className="min-w-0 break-words">{message.text}</span>

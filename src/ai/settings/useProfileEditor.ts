@@ -84,7 +84,11 @@ export function useProfileEditor() {
     busy,
     message,
     discovery,
-    change: (changes: Partial<AiProfileForm>) => setForm((current) => ({ ...current, ...changes })),
+    change(changes: Partial<AiProfileForm>) {
+      setForm((current) => ({ ...current, ...changes }))
+      // It was said of what stood here before.
+      setMessage(null)
+    },
     select(profile: AiProfile) {
       setSelectedId(profile.id)
       setForm(profileToForm(profile))
@@ -100,6 +104,7 @@ export function useProfileEditor() {
     chooseProvider(id: string) {
       const { url, defaultModel } = findPreset(id)
       setForm((current) => ({ ...current, provider: id, apiUrl: url, apiKey: '', model: defaultModel }))
+      setMessage(null)
       clear()
     },
     save: () =>
