@@ -32,6 +32,42 @@ it('a link just typed stands among the backlinks of its note, and leads back', a
   await page.close()
 })
 
+it('a link leads to one paragraph of a Markdown note, in another note and in the one being written', async () => {
+  const target = await create(
+    'Herbs',
+    ['Basil likes sun.', ...Array.from({ length: 60 }, (_, n) => `Line ${n}`), 'Mint likes shade.'].join('\n\n'),
+  )
+  const { page } = await openNewNote(world, 'Garden plan', 'markdown')
+  const picker = page.locator('.ui-panel', { hasText: 'Link the whole note' })
+  const link = async (title: string, block: string) => {
+    await page.keyboard.type(`[[${title}`)
+    await page.locator('.ui-panel').getByRole('button', { name: title, exact: true }).click()
+    await picker.getByRole('button', { name: block }).click()
+    await picker.waitFor({ state: 'detached' })
+  }
+  await page.keyboard.insertText('Own paragraph.\n\n')
+  await link('Herbs', 'Mint likes shade.')
+  await page.keyboard.type(' and ')
+  await link('Garden plan', 'Own paragraph.')
+  await page.keyboard.type(' end')
+
+  const plan = (await world.request<NoteListItem[]>('/notes')).find(({ title }) => title === 'Garden plan')
+  const written = () => world.request<Note>(`/notes/${plan?.id}`).then(({ content }) => content)
+  const id = '(blk_[0-9a-f-]{36})'
+  const whole = `^Own paragraph\\. \\^${id}\\n\\n\\[\\[note:${target.id}#blk:${id}\\]\\] and \\[\\[note:${plan?.id}#blk:${id}\\]\\] end$`
+  await expect.poll(written, patient).toMatch(new RegExp(whole))
+  const [, own, mint, again] = new RegExp(whole).exec(await written()) ?? []
+  expect(again).toBe(own)
+  const herbs = await world.request<Note>(`/notes/${target.id}`)
+  expect(herbs.content).toBe(`${target.content} ^${mint}`)
+  expect(herbs.updatedAt).toBe(target.updatedAt)
+  // Nobody's words went into a copy.
+  expect(
+    (await world.request<NoteListItem[]>('/notes')).filter(({ title }) => title.includes('Garden plan')),
+  ).toHaveLength(1)
+  await page.close()
+})
+
 it('a long note becomes ten chapters, once, though the answer was lost; and comes back', async () => {
   const chapters = Array.from({ length: 10 }, (_, index) => `# Chapter ${index + 1}\n\nStory ${index + 1}[^${index}]`)
   const notes = chapters.map((_, index) => `[^${index}]: Footnote ${index + 1}`)

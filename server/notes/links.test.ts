@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
-import type { KnowledgeGraph } from '@/api/routes/blocks'
+import type { KnowledgeGraph, NoteBlock } from '@/api/routes/blocks'
 import type { NoteBacklink, NoteHeading } from '@/api/routes/notes'
 import { type Database, openDatabase } from '../db'
 import { startTestServer, type Visitor } from '../testServer'
@@ -60,6 +60,23 @@ it('lists every link to a note with the words around it, until it goes', async (
   await ann.ask(`/notes/${markdown.id}`, { method: 'PUT', body: { content: 'no link', version: markdown.version } })
   expect(titles(await backlinks(target))).toEqual(['Rich text'])
   expect((await graph(`?noteId=${target.id}`)).edges).toHaveLength(1)
+})
+
+it('marks a block for whoever may write, once, and as no edit', async () => {
+  const note = await create('Marks', 'one\n\ntwo')
+  const list = async () => (await ann.ask<{ blocks: NoteBlock[] }>(`/blocks/note/${note.id}`)).body.blocks
+  const [, two] = await list()
+  const bob = await server.register('bob-of-marks')
+  const anchor = (blockId = '', by = ann) => by.ask<Note>(`/blocks/${note.id}/${blockId}/anchor`, { method: 'POST' })
+  expect((await anchor(two?.blockId, bob)).status).toBe(404)
+  const marked = await anchor(two?.blockId)
+  expect(marked.body).toMatchObject({ content: `one\n\ntwo ^${two?.blockId}`, updatedAt: note.updatedAt })
+  expect((await anchor(two?.blockId)).body.version).toBe(marked.body.version)
+  expect((await anchor('blk_00000000-0000')).status).toBe(404)
+  expect(await list()).toEqual([
+    expect.objectContaining({ isUnmarked: true }),
+    expect.not.objectContaining({ isUnmarked: true }),
+  ])
 })
 
 it('fills the table for notes from before there was one', async () => {

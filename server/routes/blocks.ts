@@ -1,7 +1,7 @@
 import type { NoteBlock, NoteLinkResolution } from '@/api/routes/blocks'
 import { applyMarkdownBlockPatch, MarkdownBlockError, type MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
-import { listMarkdownBlocks, listRichTextBlocks } from '@/content/noteBlocks'
+import { addBlockMarker, listLinkableBlocks, listMarkdownBlocks, listRichTextBlocks } from '@/content/noteBlocks'
 import { parseNoteLink } from '@/content/noteLink'
 import type { SignedInUser } from '../auth'
 import { inputOf, listOf, numberOf, textOf } from '../input'
@@ -24,8 +24,12 @@ export const blockRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
 
   app.get<OneNote & { Querystring: { limit?: string } }>('/blocks/note/:noteId', forReading, (request) => {
-    const note = library.note(auth.requireUser(request), request.params.noteId, 'read')
-    return { blocks: blocksOf(note, linkLabel(request)).slice(0, Number(request.query.limit) || 500) }
+    const user = auth.requireUser(request)
+    const note = library.note(user, request.params.noteId, 'read')
+    const mayMark = note.contentFormat === 'markdown' && !note.isLocked && access.of('notes').may(user, 'write', note)
+    const label = linkLabel(request)
+    const blocks = mayMark ? listLinkableBlocks(note.content, note.id, label) : blocksOf(note, label)
+    return { blocks: blocks.slice(0, Number(request.query.limit) || 500) }
   })
 
   app.get<{ Querystring: { link?: string } }>('/blocks/resolve', forReading, (request): NoteLinkResolution => {
@@ -63,6 +67,28 @@ export const blockRoutes: RouteFamily = (app, services) => {
       const { id: noteId } = library.note(reader.user, request.params.noteId, 'read')
       const target = { noteId, blockId: request.params.blockId }
       return { backlinks: listBacklinks(db, access, reader, target, mostBacklinks) }
+    },
+  )
+
+  /** The marker is no edit: the note keeps its date. */
+  app.post<{ Params: { noteId: string; blockId: string } }>(
+    '/blocks/:noteId/:blockId/anchor',
+    { config: { scope: 'notes:write' } },
+    (request) => {
+      const user = auth.requireUser(request)
+      const { note, isNew } = transaction(() => {
+        const note = library.note(user, request.params.noteId, 'write')
+        const isOpen = note.contentFormat === 'markdown' && !note.isLocked && !note.isTrashed
+        const content = isOpen ? addBlockMarker(note.content, note.id, request.params.blockId) : null
+        if (content === null) throw notFound()
+        const fields = { content, updatedAt: note.updatedAt }
+        return { note, isNew: saveText(services, user, note, fields, note.version) === 'saved' }
+      })
+      if (isNew) {
+        realtime.publishNoteUpdated(note, user)
+        library.tellListed(user, note)
+      }
+      return library.answer(user, note)
     },
   )
 

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest'
-import { listMarkdownBlocks, listRichTextBlocks, richTextToPlainText } from './noteBlocks'
+import { stripBlockMarkers } from './blockMarkers'
+import {
+  addBlockMarker,
+  listLinkableBlocks,
+  listMarkdownBlocks,
+  listRichTextBlocks,
+  richTextToPlainText,
+} from './noteBlocks'
 
 test('rich text gives one line for each text block, and its blocks with their whole text', () => {
   const text = (value: string) => ({ type: 'text', text: value })
@@ -38,4 +45,24 @@ test('Markdown gives its marked blocks, with the place where each begins', () =>
     { blockId: 'blk_000004', blockType: 'codeBlock', plainText: '\nx ^blk_nothing', startOffset: offset('```') },
     { blockId: 'blk_000005', blockType: 'heading', plainText: 'T', startOffset: offset('## ') },
   ])
+})
+
+test('every block of a Markdown text can get a marker, which leaves the text as it reads', () => {
+  const text =
+    '# T\nunder it\n\n---\n\n- a\n  - b\n\n```js\n\nx\n```\ntwice\n\ntwice\n\n| h |\n|---|\n| c |\n\n$$\nx\n$$\n\nold ^blk_000001\n\n```\nopen'
+  const blocks = listLinkableBlocks(text, 'note')
+  const texts = blocks.map(({ plainText }) => plainText.trim())
+  expect(texts).toEqual(['T', 'under it', 'a', 'b', 'x', 'twice', 'twice', '| h |\n|---|\n| c |', '$$\nx\n$$', 'old'])
+  expect(new Set(blocks.map(({ blockId }) => blockId)).size).toBe(blocks.length)
+  for (const block of blocks) {
+    const marked = addBlockMarker(text, 'note', block.blockId) ?? ''
+    const { isUnmarked: _, ...found } = block
+    expect(listMarkdownBlocks(marked).find(({ blockId }) => blockId === block.blockId)).toEqual(found)
+    if (block.isUnmarked) expect(stripBlockMarkers(marked)).toBe(stripBlockMarkers(text))
+    // Choosing it twice writes it once.
+    expect(addBlockMarker(marked, 'note', block.blockId)).toBe(marked)
+  }
+  const second = blocks.findLast(({ plainText }) => plainText === 'twice')
+  expect(addBlockMarker(text, 'note', second?.blockId ?? '')).toContain('twice\n\ntwice ^blk_')
+  expect(addBlockMarker('other text', 'note', second?.blockId ?? '')).toBeNull()
 })

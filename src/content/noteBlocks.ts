@@ -1,6 +1,7 @@
 import type { NoteBlock } from '@/api/routes/blocks'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 import type { RichTextDocument, RichTextNode } from './formats'
+import { hashMarkdownBlock } from './markdownBlocks'
 import { markdownToPlainText } from './markdownToPlainText'
 
 /** The text of a rich-text document or of one of its nodes: one line for each text block. */
@@ -41,36 +42,113 @@ export function listRichTextBlocks(document: RichTextDocument): NoteBlock[] {
 
 /** Every block of a Markdown text that carries a marker, with the offset of its first line. */
 export function listMarkdownBlocks(markdown: string, linkLabel?: string): NoteBlock[] {
-  const blocks: NoteBlock[] = []
-  if (!markdown.includes('^blk_')) return blocks
+  if (!markdown.includes('^blk_')) return []
+  return readPieces(markdown).flatMap((piece) =>
+    piece.blockId ? describe(markdown, piece.blockId, piece, linkLabel) : [],
+  )
+}
+
+/**
+ * The same with those that carry none yet. Their ids are worked out from their text, and stored nowhere before
+ * `addBlockMarker`: `owner` keeps those of two notes apart.
+ */
+export function listLinkableBlocks(markdown: string, owner: string, linkLabel?: string): NoteBlock[] {
+  return nameUnmarked(markdown, owner).flatMap((piece) => {
+    if (piece.isMarked) return describe(markdown, piece.blockId, piece, linkLabel)
+    const block = describe(markdown, piece.blockId, piece, linkLabel)
+    return block.plainText.trim() ? { ...block, isUnmarked: true } : []
+  })
+}
+
+/** The text with the block's marker. null: no block goes by this id, or no longer. */
+export function addBlockMarker(markdown: string, owner: string, blockId: string): string | null {
+  const piece = nameUnmarked(markdown, owner).find((other) => other.blockId === blockId)
+  if (!piece || piece.isMarked) return piece ? markdown : null
+  const source = markdown.slice(piece.start, piece.end)
+  const lastLine = source.slice(source.lastIndexOf('\n') + 1)
+  const isOnOwnLine =
+    piece.isFenced || /^(?:\$\$|<)/.test(source.trimStart()) || /^[ \t]*(?:=+|-+)[ \t]*$/.test(lastLine)
+  const lineBreak = markdown.startsWith('\r', piece.end) ? '\r\n' : '\n'
+  const indent = /^[ \t]*/.exec(lastLine)?.[0] ?? ''
+  const marker = isOnOwnLine ? `${lineBreak}${indent}^${blockId}` : ` ^${blockId}`
+  return markdown.slice(0, piece.end) + marker + markdown.slice(piece.end)
+}
+
+function nameUnmarked(markdown: string, owner: string) {
+  const seen = new Map<string, number>()
+  return readPieces(markdown).map((piece) => {
+    if (piece.blockId) return { ...piece, blockId: piece.blockId, isMarked: true }
+    const source = markdown.slice(piece.start, piece.end)
+    const count = (seen.get(source) ?? 0) + 1
+    seen.set(source, count)
+    const digits = hashMarkdownBlock(`${owner} ${count} ${source}`) + hashMarkdownBlock(`${source} ${count} ${owner}`)
+    const blockId = `blk_${digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')}`
+    return { ...piece, blockId, isMarked: false }
+  })
+}
+
+interface Piece {
+  start: number
+  /** Where its text ends, before its marker and its line break. */
+  end: number
+  blockId?: string
+  isFenced: boolean
+}
+
+const lineMarker = /(?:^|(?<![ \t])[ \t]+)\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/
+
+/** The blocks between which a link can choose: paragraphs, headings, items of lists, tables, code. */
+function readPieces(markdown: string): Piece[] {
+  const pieces: Piece[] = []
   let fence: Fence | null = null
-  let start: number | null = null
+  let piece: (Piece & { isWhole: boolean }) | null = null
+  const close = () => {
+    if (piece) pieces.push(piece)
+    piece = null
+  }
   for (let lineStart = 0; lineStart < markdown.length; ) {
     const lineFeed = markdown.indexOf('\n', lineStart)
-    const end = lineFeed === -1 ? markdown.length : lineFeed
-    const line = markdown.slice(lineStart, end).replace(/\r$/, '')
-    if (fence) {
-      if (closesFence(line, fence)) fence = null
+    const line = markdown.slice(lineStart, lineFeed === -1 ? markdown.length : lineFeed).replace(/\r$/, '')
+    const end = lineStart + line.length
+    if (fence && piece) {
+      piece.end = end
+      if (closesFence(line, fence)) {
+        fence = null
+        piece.isWhole = true
+      }
     } else if (!line.trim()) {
-      start = null
+      close()
     } else {
       fence = openingFence(line)
-      if (start === null || /^[ \t]*(?:[-*+]|\d+[.)]|#{1,6})[ \t]/.test(line)) start = lineStart
-      const marker = fence ? null : /(?:^|(?<![ \t])[ \t]+)\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/.exec(line)
+      const marker = fence ? null : lineMarker.exec(line)
+      const isHeading = /^ {0,3}#{1,6}(?:[ \t]|$)/.test(line)
+      const startsBlock = fence || isHeading || /^[ \t]*(?:[-*+]|\d+[.)])[ \t]/.test(line)
+      if (startsBlock || (piece?.isWhole && marker?.index !== 0)) close()
+      piece ??= { start: lineStart, end, isFenced: fence !== null, isWhole: false }
       if (marker?.[1]) {
-        const source = markdown.slice(start, lineStart + marker.index)
-        blocks.push({
-          blockId: marker[1],
-          blockType: markdownBlockType(source),
-          plainText: fencedText(source) ?? markdownToPlainText(source, linkLabel),
-          startOffset: start,
-        })
-        start = null
+        piece.end = lineStart + marker.index
+        piece.blockId = marker[1]
+        close()
+      } else {
+        piece.end = end
+        piece.isWhole = isHeading
       }
     }
-    lineStart = end + 1
+    lineStart = lineFeed === -1 ? markdown.length : lineFeed + 1
   }
-  return blocks
+  // A fence that nobody closed reaches to the end of the note, and so would a marker in it.
+  if (!fence) close()
+  return pieces
+}
+
+function describe(markdown: string, blockId: string, { start, end }: Piece, linkLabel?: string): NoteBlock {
+  const source = markdown.slice(start, end)
+  return {
+    blockId,
+    blockType: markdownBlockType(source),
+    plainText: fencedText(source) ?? markdownToPlainText(source, linkLabel),
+    startOffset: start,
+  }
 }
 
 function markdownBlockType(source: string): string {

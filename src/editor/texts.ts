@@ -462,6 +462,7 @@ const zhCN = {
       unknownNotebook: '未知笔记本',
       loading: '加载中…',
       blockMissing: '引用块已不存在或无权访问',
+      notMarked: '笔记尚未保存到服务器，暂时无法引用其中的段落',
     },
     markdown: {
       largeNoteWayOut: '转换为 Markdown 后即可编辑。',
@@ -982,6 +983,7 @@ const en = {
       unknownNotebook: 'Unknown notebook',
       loading: 'Loading…',
       blockMissing: 'The linked block no longer exists or may not be read',
+      notMarked: "This note has not reached the server yet, so its parts can't be linked",
     },
     markdown: {
       largeNoteWayOut: 'As Markdown it can be edited.',

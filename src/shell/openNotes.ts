@@ -10,10 +10,12 @@ interface OpenNotes {
   /** null: no pane has this note. */
   settle(noteId: string): Promise<SettledNote | null>
   settleAll(): Promise<unknown>
+  /** The server has added something to a note's text that nobody typed, after `settle`. */
+  takeAddition(note: Note): void
 }
 
 /** What the panes know of the notes on screen, for the rooms below them. */
-export let openNotes: OpenNotes = { settle: async () => null, settleAll: async () => {} }
+export let openNotes: OpenNotes = { settle: async () => null, settleAll: async () => {}, takeAddition: () => {} }
 
 export function provideOpenNotes(own: OpenNotes): void {
   openNotes = own

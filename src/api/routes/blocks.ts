@@ -1,12 +1,15 @@
 import { folderUnlockHeaders } from '../folderUnlock'
+import type { Note } from '../records'
 import { apiRequest } from '../request'
-import { always, getJson, route, withQuery } from '../routeHelpers'
+import { always, getJson, route, sendJson, withQuery } from '../routeHelpers'
 import type { NoteBacklink } from './notes'
 
 export interface NoteBlockSummary {
   blockId: string
   blockType: string
   plainText: string
+  /** Markdown: nothing in the text tells this block yet. `anchorBlock` comes before a link to it. */
+  isUnmarked?: boolean
 }
 
 export interface NoteBlock extends NoteBlockSummary {
@@ -30,6 +33,8 @@ export const blockRoutes = {
   getNoteBlocks: (noteId: string, limit = 500) =>
     getJson<{ blocks: NoteBlockSummary[] }>(withQuery(route`/blocks/note/${noteId}`, { limit: always(limit) })),
   getBlock: (noteId: string, blockId: string) => getJson<NoteBlock>(route`/blocks/${noteId}/${blockId}`),
+  /** The note with the block's marker in its text. Refused with 404 when the block has changed since it was listed. */
+  anchorBlock: (noteId: string, blockId: string) => sendJson<Note>('POST', route`/blocks/${noteId}/${blockId}/anchor`),
   resolveNoteLink: (link: string) => getJson<NoteLinkResolution>(withQuery('/blocks/resolve', { link: always(link) })),
   getBlockBacklinks: (noteId: string, blockId: string) =>
     getJson<{ backlinks: NoteBacklink[] }>(route`/blocks/${noteId}/${blockId}/backlinks`),

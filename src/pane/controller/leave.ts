@@ -1,6 +1,8 @@
-import { isTextQueued, saveDraft, saveTypedTitle } from '@/offline'
+import type { Note } from '@/api/records'
+import { isNewerNoteVersion } from '@/editor/saveContract'
+import { confirmNoteSave, isTextQueued, saveDraft, saveTypedTitle } from '@/offline'
 import { provideOpenNotes, type SettledNote } from '@/shell/openNotes'
-import { flushEditor } from './remote'
+import { flushEditor, showServerNote } from './remote'
 import { queueText } from './save'
 import { allSessions, draftOf, isUnkept, type NoteSession, takeSnapshot, typedBeyondNote } from './state'
 
@@ -67,13 +69,21 @@ export async function settleAll(): Promise<void> {
   )
 }
 
+/** What was typed since then is merged in by the editor, and saved by it. */
+function takeAddition(note: Note): void {
+  const session = allSessions().find((other) => other.noteId === note.id)
+  if (!session || !isNewerNoteVersion(session.note, note)) return
+  confirmNoteSave(note)
+  showServerNote(session, note)
+}
+
 let isWatching = false
 
 /** From the first opened note on, also while no pane is on screen. */
 export function watchPageLeave(): void {
   if (isWatching) return
   isWatching = true
-  provideOpenNotes({ settle: settleOpenNote, settleAll })
+  provideOpenNotes({ settle: settleOpenNote, settleAll, takeAddition })
   window.addEventListener('pagehide', () => keepEverything({ isLeaving: true }))
   window.addEventListener('beforeunload', (event) => {
     if (!keepEverything({ isLeaving: true })) event.preventDefault()

@@ -21,6 +21,7 @@ import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { toast } from '@/shell/feedback'
+import { openNotes } from '@/shell/openNotes'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 
@@ -75,10 +76,11 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
   const { searchText, alias } = splitNoteLinkQuery(query)
   const { results, searching } = useNoteSearch(searchText)
   const [note, setNote] = useState<NoteSearchHit | null>(null)
-  const { blocks, loadingBlocks } = useNoteBlocks(note)
+  const { blocks, loadingBlocks, reloadBlocks } = useNoteBlocks(note)
   const [aliasText, setAliasText] = useState(alias)
   const [activeIndex, setActiveIndex] = useState(0)
   const [creating, setCreating] = useState(false)
+  const [marking, setMarking] = useState<string | null>(null)
   const panel = useRef<HTMLDivElement>(null)
 
   useEffect(() => setAliasText(alias), [alias])
@@ -86,6 +88,28 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
   const select = (target: NoteSearchHit, block: NoteBlockSummary | null) => {
     const fixed = aliasText.trim()
     onSelect(target, block, fixed ? { titleMode: 'alias', alias: fixed } : { titleMode: 'auto' })
+  }
+  const latestSelect = useRef(select)
+  useLayoutEffect(() => {
+    latestSelect.current = select
+  })
+  /** A link needs something in the text to lead to. What the note's own editor holds goes to the server before it. */
+  const selectBlock = async (target: NoteSearchHit, block: NoteBlockSummary) => {
+    if (!block.isUnmarked) return select(target, block)
+    if (marking) return
+    setMarking(block.blockId)
+    try {
+      const shown = await openNotes.settle(target.id)
+      if (shown && !shown.isSaved) throw new Error(t('fixed.links.notMarked'))
+      const marked = await api.anchorBlock(target.id, block.blockId)
+      // The link is written first: what the note's own editor takes over then doesn't move it.
+      latestSelect.current(target, block)
+      openNotes.takeAddition(marked)
+    } catch (error) {
+      if ((error as { status?: number }).status === 404) reloadBlocks()
+      else toast.error(error instanceof Error ? error.message : t('fixed.links.notMarked'))
+    }
+    setMarking(null)
   }
   const open = (hit: NoteSearchHit | null) => {
     setNote(hit)
@@ -124,8 +148,9 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
           key: block.blockId,
           icon: blockIcons[block.blockType] ?? Pilcrow,
           label: block.plainText || t('fixed.embed.empty'),
-          detail: `${block.blockType} · ${block.blockId}`,
-          choose: () => select(note, block),
+          detail: block.isUnmarked ? block.blockType : `${block.blockType} · ${block.blockId}`,
+          busy: marking === block.blockId,
+          choose: () => void selectBlock(note, block),
         })),
       ]
     : [
@@ -297,6 +322,8 @@ function useNoteBlocks(note: NoteSearchHit | null) {
     blocks: [],
     loadingBlocks: false,
   })
+  const [turn, setTurn] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another turn asks again
   useEffect(() => {
     if (!note) return
     let active = true
@@ -308,8 +335,8 @@ function useNoteBlocks(note: NoteSearchHit | null) {
     return () => {
       active = false
     }
-  }, [note])
-  return state
+  }, [note, turn])
+  return { ...state, reloadBlocks: () => setTurn((count) => count + 1) }
 }
 
 /** Before the editor sees them. A key that belongs to a composition is nobody else's. */
