@@ -9,7 +9,6 @@ import { inlineText } from '@/i18n/inlineTexts'
 import { sliceText } from '@/lib/sliceText'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
-import { documentText } from '../documentText'
 import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { looksLikeMarkdown } from '../paste/textKinds'
@@ -48,11 +47,12 @@ export function openAiAssistant(session: EditorSession): void {
   const isCode = $from.parent.type.spec.code === true && $from.sameParent(selection.$to)
   const plain = doc.textBetween(from, to, isCode ? '\n' : ' ')
   const selectedText = empty ? '' : isCode ? plain : markdownOf(doc.cut(from, to)) || plain
+  const fullText = markdownOf(doc) || doc.textBetween(0, doc.content.size, '\n', ' ')
   anchors.release(aiAssistance.get()?.anchor ?? null)
   aiAssistance.set({
     anchor,
-    selectedText: selectedText || sliceText(documentText(doc), 0, UNSELECTED_LENGTH),
-    fullText: markdownOf(doc) || documentText(doc),
+    selectedText: selectedText || sliceText(fullText, 0, UNSELECTED_LENGTH),
+    fullText,
     hasSelection: selectedText !== '',
     isCode,
     position: placeAssistant(editor.view.coordsAtPos(from), 28),
