@@ -179,6 +179,8 @@ test('a backup folder whose disk is gone is told, and works again once it is bac
   mkdirSync(folder)
   const headers = { 'X-Sudo-Token': await sudo() }
   await admin.ask('/backups/dir?dryRun=0', { method: 'POST', body: { path: folder }, headers })
+  const impossible = { method: 'POST', body: { path: '/proc/backups' } }
+  expect((await admin.ask('/backups/dir?dryRun=1', impossible)).body).toMatchObject({ reason: 'NOT_WRITABLE' })
   renameSync(folder, `${folder}-unplugged`)
   await expect(work('/backups')).rejects.toThrow('BACKUP_FOLDER_GONE')
   expect((await admin.ask('/backups/status')).body).toMatchObject({ backupDirWritable: false })

@@ -1,6 +1,6 @@
-import { statfsSync, statSync } from 'node:fs'
+import { existsSync, statfsSync, statSync } from 'node:fs'
 import { access, constants, copyFile, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { isAbsolute, join, relative, resolve } from 'node:path'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { BackupDirCheck, BackupEntry, BackupType } from '@/api/routes/admin'
 import { invalid, notFound } from '../refusal'
 import type { Services } from '../services'
@@ -136,7 +136,7 @@ export function createBackupStore({ settings, db, files }: Services) {
     const path = resolve(typed)
     const isInside = (outer: string) => !relative(resolve(outer), path).startsWith('..')
     if ([files.folder, settings.clientFolder].some(isInside)) return { ok: false, resolved: path, reason: 'SERVED' }
-    await mkdir(path, { recursive: true, mode: 0o700 }).catch(() => {}) // the next line tells
+    await makeFolders(path).catch(() => {}) // the next line tells
     if (!(await isWritable(path))) return { ok: false, resolved: path, reason: 'NOT_WRITABLE' }
     return { ok: true, resolved: path, freeBytes: freeBytes(path), sameVolume: isSameVolume(path) }
   }
@@ -174,6 +174,13 @@ export async function readManifest(path: string): Promise<BackupManifest> {
   } finally {
     archive.close()
   }
+}
+
+/** One by one: where nothing can ever be made, as among the system's processes, "recursive" tries for ever. */
+async function makeFolders(path: string): Promise<void> {
+  if (existsSync(path)) return
+  await makeFolders(dirname(path))
+  await mkdir(path, { mode: 0o700 })
 }
 
 /** Also from one disk to another. */

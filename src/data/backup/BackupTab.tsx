@@ -2,6 +2,7 @@ import { ArchiveRestore, DatabaseBackup, Mail, RefreshCw, Trash2, Upload } from 
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { ApiError } from '@/api/request'
 import type { BackupEntry, BackupStatus, BackupType } from '@/api/routes/admin'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -55,6 +56,17 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     if (isNewest()) setLoading(false)
   }, [newest])
   useEffect(() => void load(), [load])
+
+  /** The server begins again on the restored data. */
+  const loadOnceBack = async () => {
+    const isBack = () =>
+      api.backup.list().then(
+        () => true,
+        (error) => error instanceof ApiError && error.status < 500,
+      )
+    for (let tries = 0; tries < 30 && !(await isBack()); tries++) await new Promise((next) => setTimeout(next, 1000))
+    await load()
+  }
 
   const work = async (
     kind: BackupType | 'upload',
@@ -180,7 +192,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
           onClose={() => setTarget(null)}
           onSuccess={() => {
             setTarget(null)
-            void load()
+            void loadOnceBack()
           }}
         />
       )}

@@ -65,7 +65,7 @@ export function FullDataTransferPanel() {
         setNotice(null)
         return
       }
-      const done = `${text('exported')}${saved.filename}（${formatFullBackupSize(saved.size)}）`
+      const done = `${text('exported')}${saved.filename} (${formatFullBackupSize(saved.size)})`
       say('ok', done)
       toast.success(done, 5000)
     })
