@@ -72,6 +72,10 @@ describe('a vault', () => {
     ['[![logo](p.png)](My%20File.pdf)', '[![logo](/api/attachments/0)](/api/attachments/4)'],
     ['![[song.mp3]]', '<audio controls src="/api/attachments/3"></audio>'],
     ['<img alt="x" src="p.png" width=3>', '<img alt="x" src="/api/attachments/0" width=3>'],
+    [
+      '<div data-src="./clip.mp4" data-original-url="./clip.mp4"><video src="./clip.mp4"></video></div>',
+      '<div data-src="/api/attachments/2" data-original-url="/api/attachments/2"><video src="/api/attachments/2"></video></div>',
+    ],
     ['`![[p.png]]` and\n\n```\n![](p.png)\n```', '`![[p.png]]` and\n\n```\n![](p.png)\n```'],
     [
       '[[p.png]] ![[Note]] ![](gone.png) [a](https://x.example)',

@@ -228,10 +228,13 @@ const withoutTitle = (destination: string) =>
     .replace(/\s+(?:"[^"]*"|'[^']*')$/, '')
     .trim()
 
+/** All of an element's addresses: our own videos keep theirs in several places. */
 function* findHtmlAssets(text: string): Generator<Written> {
-  for (const match of text.matchAll(/<(?:img|video|audio|source|a)\b[^<>]*?\s(?:src|href)\s*=\s*(["'])([^"']*)\1/gi)) {
-    const target = match[2] ?? ''
-    const to = match.index + match[0].length - 1
-    if (target) yield { syntax: 'html-asset', target, label: '', from: to - target.length, to }
+  for (const tag of text.matchAll(/<(?:img|video|audio|source|a|div)\b[^<>]*/gi)) {
+    for (const match of tag[0].matchAll(/\s(?:src|href|data-src|data-original-url)\s*=\s*(["'])([^"']*)\1/gi)) {
+      const target = match[2] ?? ''
+      const to = tag.index + match.index + match[0].length - 1
+      if (target) yield { syntax: 'html-asset', target, label: '', from: to - target.length, to }
+    }
   }
 }
