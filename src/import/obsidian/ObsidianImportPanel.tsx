@@ -144,7 +144,9 @@ export function ObsidianImportPanel() {
     setProgress(null)
     setMessage(text('importing'))
     try {
-      const imported = await importObsidianVault(chosen, { rootName, contentFormat: format, onProgress: setProgress })
+      const earlier = result ?? undefined
+      const options = { rootName, contentFormat: format, onProgress: setProgress, earlier }
+      const imported = await importObsidianVault(chosen, options)
       const { noteCount, errors } = imported
       setResult(imported)
       setStatus(errors.length > 0 ? 'error' : 'done')

@@ -28,6 +28,8 @@ export interface VaultImportOptions {
   rootName: string
   contentFormat: VaultNoteFormat
   onProgress?: OnProgress
+  /** What the try before this one has told. */
+  earlier?: VaultImportResult
 }
 
 export interface VaultImportResult {
@@ -39,6 +41,8 @@ export interface VaultImportResult {
   ambiguousReferences: string[]
   /** The vault paths of the notes that have arrived: another try leaves them out. */
   stored: string[]
+  /** The vault paths of the files that they show. */
+  shown: string[]
 }
 
 const mostTitle = 120
@@ -51,9 +55,9 @@ export function importObsidianVault(scan: VaultScan, options: VaultImportOptions
   return askBeforeLeaving(() => run(scan, options))
 }
 
-async function run(scan: VaultScan, { rootName, contentFormat, onProgress }: VaultImportOptions) {
+async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earlier }: VaultImportOptions) {
   const result: VaultImportResult = {
-    ...{ noteCount: 0, attachmentCount: 0, errors: [], warnings: [], stored: [] },
+    ...{ noteCount: 0, attachmentCount: 0, errors: [], warnings: [], stored: [], shown: [] },
     ...{ missingReferences: [], ambiguousReferences: [] },
   }
   const { errors } = result
@@ -65,9 +69,9 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress }: Vau
     return result
   }
   const index = buildAttachmentIndex(attachments)
-  const referenced = new Set<string>()
-  const missing = new Set<string>()
-  const ambiguous = new Set<string>()
+  const referenced = new Set(earlier?.shown)
+  const missing = new Set(earlier?.missingReferences)
+  const ambiguous = new Set(earlier?.ambiguousReferences)
   const store = createNoteStore(notes.length)
   const textOf = textsInTurn(notes, openVaultFile)
   const total = notes.length
@@ -175,6 +179,7 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress }: Vau
     return urls
   }
 
+  result.shown.push(...referenced)
   result.missingReferences.push(...missing)
   result.ambiguousReferences.push(...ambiguous)
   const unused = attachments.length - referenced.size

@@ -1,0 +1,122 @@
+import { strToU8, zipSync } from 'fflate'
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { createWorld, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const patient = { timeout: 60_000 }
+const dot = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg==',
+  'base64',
+)
+
+const archive = (name: string, files: Record<string, string | Uint8Array>) => ({
+  name,
+  mimeType: 'application/zip',
+  buffer: Buffer.from(
+    zipSync(
+      Object.fromEntries(
+        Object.entries(files).map(([path, content]) => [
+          path,
+          typeof content === 'string' ? strToU8(content) : content,
+        ]),
+      ),
+    ),
+  ),
+})
+
+async function openImport(page: Page, method: string) {
+  await page.getByRole('button', { name: 'Settings' }).first().click()
+  const dialog = page.getByRole('dialog', { name: 'Settings' })
+  await dialog.getByRole('tab', { name: 'Data', exact: true }).click()
+  await dialog.getByRole('tab', { name: 'Import', exact: true }).click()
+  await dialog.getByRole('button', { name: method }).click()
+  return dialog
+}
+
+it('a vault moves in: the server dies on the way, another try brings the rest, and each note stands there once', async () => {
+  const page = await world.open()
+  const dialog = await openImport(page, 'Obsidian Vault')
+  const days = Array.from({ length: 300 }, (_, day) => [`Garden/Days/${day}.md`, `Day ${day}`])
+  await dialog.locator('input[accept*=zip]').setInputFiles(
+    archive('vault.zip', {
+      ...Object.fromEntries(days),
+      'Garden/.obsidian/app.json': '{}',
+      'Garden/Beds.md': '# All beds\n\n![[bed.png|300]] and ![[gone.png]]',
+      'Garden/pictures/bed.png': dot,
+    }),
+  )
+  await dialog.getByRole('button', { name: 'Import 301 notes' }).click(patient)
+  await expect.poll(async () => (await world.request<Note[]>('/notes')).length, patient).toBeGreaterThan(20)
+  await world.stopServer()
+  await dialog.getByRole('alert').filter({ hasText: 'errors' }).waitFor(patient)
+  await world.startServer()
+  await dialog.getByRole('button', { name: /^Import \d+ notes$/ }).click()
+  await dialog.getByRole('button', { name: 'Imported', exact: true }).waitFor(patient)
+
+  const notes = await world.request<Note[]>('/notes')
+  expect(notes.map(({ title }) => title).sort()).toEqual(['All beds', ...days.map((_, day) => String(day))].sort())
+  const beds = notes.find(({ title }) => title === 'All beds')
+  expect((await world.request<Note>(`/notes/${beds?.id}`)).content).toMatch(
+    /!\[300\]\(\/api\/attachments\/[\w-]+\) and !\[\[gone.png\]\]$/,
+  )
+  await dialog.getByText(/^Report/).click()
+  await dialog.getByText('Beds.md → gone.png').waitFor()
+  const folders = await world.request<Notebook[]>('/notebooks')
+  expect(folders.filter(({ name }) => ['Garden', 'Days'].includes(name))).toHaveLength(2)
+  await page.close()
+})
+
+it('a SiYuan workspace moves in whole, or not at all', async () => {
+  const page = await world.open()
+  const dialog = await openImport(page, 'Siyuan Notes')
+  const idOf = (at: number) => `20250102030405-n${String(at).padStart(6, '0')}`
+  const documents = Array.from({ length: 400 }, (_, at) => {
+    const children = [
+      { Type: 'NodeParagraph', Children: [{ Type: 'NodeText', Data: `Text ${at} `.repeat(200) }] },
+      {
+        Type: 'NodeParagraph',
+        Children: [{ Type: 'NodeImage', Children: [{ Type: 'NodeLinkDest', Data: 'assets/bed.png' }] }],
+      },
+    ]
+    const document = { ID: idOf(at), Spec: '2', Type: 'NodeDocument', Children: children }
+    return [
+      `Space/data/box/${at ? `${idOf(0)}/` : ''}${idOf(at)}.sy`,
+      JSON.stringify({ ...document, Properties: { title: `Page ${at}` } }),
+    ]
+  })
+  const file = archive('export.zip', {
+    ...Object.fromEntries(documents),
+    'Space/data/box/.siyuan/conf.json': '{"name":"Reading","icon":"1f4da"}',
+    'Space/data/assets/bed.png': dot,
+  })
+  const pages = async () => (await world.request<Note[]>('/notes')).filter(({ title }) => title.startsWith('Page '))
+  const pictures = async () =>
+    (await world.request<{ items: { filename: string }[] }>('/files')).items.filter(
+      ({ filename }) => filename === 'bed.png',
+    ).length
+  const before = await pictures()
+
+  await dialog.locator('input[type=file][multiple]').setInputFiles(file)
+  await dialog.getByRole('button', { name: /^Import 1/ }).click(patient)
+  await dialog.getByText('Reading and storing').waitFor(patient)
+  await dialog.getByText(/^[2-9]\d%$/).waitFor(patient)
+  await world.stopServer()
+  await world.startServer()
+  await dialog
+    .getByText(/restarted before this was finished/)
+    .first()
+    .waitFor(patient)
+  expect([await pages(), await pictures()]).toEqual([[], before])
+
+  await dialog.getByRole('button', { name: /^Import 1/ }).click()
+  await dialog.getByText('The SiYuan notes have arrived').waitFor(patient)
+  expect([(await pages()).length, await pictures()]).toEqual([400, before + 1])
+  await page.close()
+})
