@@ -146,6 +146,8 @@ it('finds the note of a document by what the document says, for those who may ha
   expect([await found('mine', reader), await found('zitronenfalter', reader)]).toEqual([[noteId], []])
   db.prepare('UPDATE node_grants SET mayDownload = 1').run()
   expect(await found('zitronenfalter', reader)).toEqual([noteId])
+  const [hit] = (await reader.ask<SearchHit[]>('/search?q=zitronenfalter')).body
+  expect(hit?.snippetHtml).toBe('<mark>Zitronenfalter</mark> in May')
   db.close()
 
   const damaged = await send(new TextEncoder().encode('no document'), 'Damaged.docx')

@@ -35,6 +35,12 @@ export interface SourceText {
   text: string
 }
 
+/** A book's text is long: whoever only needs to know the file asks for no more. */
+export function sourceFileOf(db: Database, noteId: string): { attachmentId: string; size: number } | undefined {
+  const find = 'SELECT attachmentId, octet_length(text) AS size FROM note_source_texts WHERE noteId = ?'
+  return db.prepare(find).get(noteId) as { attachmentId: string; size: number } | undefined
+}
+
 export function sourceTextOf(db: Database, noteId: string): SourceText | undefined {
   const find = 'SELECT attachmentId, text FROM note_source_texts WHERE noteId = ?'
   return db.prepare(find).get(noteId) as SourceText | undefined

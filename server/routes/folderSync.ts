@@ -59,8 +59,8 @@ interface Imported {
 }
 
 const largestFile = 50 * 2 ** 20
-/** Some two thousand pages. */
-const longestText = 4_000_000
+/** Some five hundred pages. */
+const longestText = 1_000_000
 
 export const folderSyncRoutes: RouteFamily = (app, services) => {
   const { auth, db, files, transaction, realtime } = services

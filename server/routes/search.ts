@@ -4,7 +4,7 @@ import type { SignedInUser } from '../auth'
 import { findNotebook } from '../notes/folders'
 import { sameSpace } from '../notes/library'
 import { findNote } from '../notes/notes'
-import { type IndexedText, searchedText, sourceTextOf } from '../notes/searchIndex'
+import { type IndexedText, searchedText, sourceFileOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { looseFolder } from '../notes/tree'
 import type { RouteFamily } from '../services'
@@ -16,6 +16,8 @@ interface FoundNote extends SearchHit, Space {
 }
 
 const mostHits = 200
+/** Bytes of files' texts that are looked through for the place to show. Further notes are listed without it. */
+const mostSourceText = 5_000_000
 const forReading = { config: { scope: 'notes:read' } } as const
 
 export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
@@ -59,10 +61,11 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
     const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
     const theirs = found.filter((note) => space.workspaceId === null && !sameSpace(space, note))
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
+    let unread = mostSourceText
     return found.flatMap((note) => {
-      const source = sourceTextOf(db, note.id)
+      const source = sourceFileOf(db, note.id)
       const hit = hitOf(note, terms)
-      if (note.contentFormat !== 'markdown' || (hit.matchCount !== 0 && !source)) return hit
+      if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return hit
       // Nothing in the text that previews show: it was found in code, or in the file that the note was made of.
       const own = searchedText(whole.get(note.id) as IndexedText)
       if (source && access.heldOnFile(user, source.attachmentId) !== 'download') {
@@ -71,7 +74,9 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
       }
       if (hit.matchCount !== 0) return hit
       const inOwn = hitOf({ ...note, contentText: own }, terms)
-      return inOwn.matchCount !== 0 || !source ? inOwn : hitOf({ ...note, contentText: source.text }, terms)
+      if (inOwn.matchCount !== 0 || !source || source.size > unread) return inOwn
+      unread -= source.size
+      return hitOf({ ...note, contentText: sourceTextOf(db, note.id)?.text ?? '' }, terms)
     })
   })
 }
