@@ -9,6 +9,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { Block } from './parts'
+import { serverBack } from './serverBack'
 
 const texts = {
   password: [
@@ -49,10 +50,11 @@ function ResetDialog({ onClose }: { onClose(): void }) {
         async () => password,
       )
       if (!done) return
-      // The server begins anew, and so does this page. What is typed elsewhere belongs to a server that is gone.
+      await serverBack()
+      // The server began anew, and so does this page. What is typed elsewhere belongs to a server that is gone.
       localStorage.clear()
       sessionStorage.clear()
-      setTimeout(() => window.location.reload(), 3500)
+      window.location.reload()
       await new Promise(() => {})
     })
   }

@@ -2,7 +2,6 @@ import { ArchiveRestore, DatabaseBackup, Mail, RefreshCw, Trash2, Upload } from 
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { ApiError } from '@/api/request'
 import type { BackupEntry, BackupStatus, BackupType } from '@/api/routes/admin'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -11,6 +10,7 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { formatDataSize } from '../formatDataSize'
 import { Block, type Message, Notice } from '../parts'
+import { serverBack } from '../serverBack'
 import { useSudoWrites } from '../useSudoWrites'
 import { BackupDirCard } from './BackupDirCard'
 import { BackupState } from './BackupState'
@@ -56,17 +56,6 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     if (isNewest()) setLoading(false)
   }, [newest])
   useEffect(() => void load(), [load])
-
-  /** The server begins again on the restored data. */
-  const loadOnceBack = async () => {
-    const isBack = () =>
-      api.backup.list().then(
-        () => true,
-        (error) => error instanceof ApiError && error.status < 500,
-      )
-    for (let tries = 0; tries < 30 && !(await isBack()); tries++) await new Promise((next) => setTimeout(next, 1000))
-    await load()
-  }
 
   const work = async (
     kind: BackupType | 'upload',
@@ -192,7 +181,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
           onClose={() => setTarget(null)}
           onSuccess={() => {
             setTarget(null)
-            void loadOnceBack()
+            void serverBack().then(load)
           }}
         />
       )}
