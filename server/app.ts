@@ -61,6 +61,7 @@ import { commentRoutes } from './routes/comments'
 import { dataFileRoutes } from './routes/dataFile'
 import { diaryRoutes } from './routes/diary'
 import { exportDownloadRoutes } from './routes/exportDownloads'
+import { favoriteRoutes } from './routes/favorites'
 import { fileRoutes } from './routes/files'
 import { folderSyncRoutes } from './routes/folderSync'
 import { guestRoutes } from './routes/guests'
@@ -129,6 +130,7 @@ const families: readonly RouteFamily[] = [
   folderSyncRoutes,
   remoteImageRoutes,
   phoneImportRoutes,
+  favoriteRoutes,
   versionRoutes,
   commentRoutes,
   sharingRoutes,

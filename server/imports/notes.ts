@@ -37,6 +37,8 @@ export interface ImportTarget {
   room?: number
   /** What the notes show, on the disk already and expected there. The caller drops them after a failure. */
   files?: readonly Arrived[]
+  /** In the transaction that stores the notes, in the order of their list: what has to be known with them. */
+  alsoStore?(notes: readonly StoredNote[]): void
 }
 
 export interface FiledNotes extends ImportBatchResult {
@@ -78,7 +80,7 @@ export async function fileNotes(
       const folders = folderFinder(services, place)
       const isIndexedLater = notes.length > indexedAtOnce
       const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
-      return notes.map(({ folders: path = [], folderIcon, below, icon, tags = [], ...note }, index) => {
+      const all = notes.map(({ folders: path = [], folderIcon, below, icon, tags = [], ...note }, index) => {
         const names = namesBelow(path, root, target.folder)
         const id = note.id ?? randomUUID()
         const filed = insertNote(library, user, {
@@ -107,6 +109,8 @@ export async function fileNotes(
         )
         return filed
       })
+      target.alsoStore?.(all)
+      return all
     })
     if (notes.length > indexedAtOnce) {
       indexRest(db).catch((error) => {

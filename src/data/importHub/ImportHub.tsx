@@ -16,6 +16,7 @@ const titles = {
   siyuan: 'importMethodSiyuan',
   obsidian: 'importMethodObsidian',
   youdao: 'importMethodYoudao',
+  'wechat-favorites': 'importMethodWechatFavorites',
   'mobile-memo': 'importMethodMobileMemo',
   url: 'importMethodUrl',
   generic: 'importMethodGeneric',

@@ -1,18 +1,20 @@
-import { Box, FileText, FolderOpen, Link, NotebookPen, PackageOpen, Smartphone } from 'lucide-react'
+import { Bookmark, Box, FileText, FolderOpen, Link, NotebookPen, PackageOpen, Smartphone } from 'lucide-react'
 import type { ComponentType, ReactNode } from 'react'
 import { UrlImportPanel } from '@/import/article/UrlImportPanel'
+import { WechatFavoritesImportPanel } from '@/import/favorites/WechatFavoritesImportPanel'
 import { MobileMemoPanel } from '@/import/memos/MobileMemoPanel'
 import { ObsidianImportPanel } from '@/import/obsidian/ObsidianImportPanel'
 import { YoudaoImportPanel } from '@/import/youdao/YoudaoImportPanel'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { PackageRestoreCard } from './PackageRestoreCard'
 
-export type ImportMethodId = 'siyuan' | 'obsidian' | 'youdao' | 'mobile-memo' | 'url' | 'generic' | 'sorna'
+export type ImportMethodId =
+  'siyuan' | 'obsidian' | 'wechat-favorites' | 'youdao' | 'mobile-memo' | 'url' | 'generic' | 'sorna'
 
 export type ImportFormat = 'markdown' | 'tiptap-json'
 
 export const IMPORT_METHOD_GROUPS: readonly { id: 'migration' | 'general' | 'restore'; methods: ImportMethodId[] }[] = [
-  { id: 'migration', methods: ['siyuan', 'obsidian', 'youdao', 'mobile-memo'] },
+  { id: 'migration', methods: ['siyuan', 'obsidian', 'wechat-favorites', 'youdao', 'mobile-memo'] },
   { id: 'general', methods: ['generic', 'url'] },
   { id: 'restore', methods: ['sorna'] },
 ]
@@ -21,6 +23,7 @@ export const IMPORT_METHOD_GROUPS: readonly { id: 'migration' | 'general' | 'res
 export const importMethods: Readonly<Record<ImportMethodId, { icon: ReactNode; Panel?: ComponentType }>> = {
   siyuan: { icon: <Box /> },
   obsidian: { icon: <FolderOpen />, Panel: ObsidianImportPanel },
+  'wechat-favorites': { icon: <Bookmark />, Panel: WechatFavoritesImportPanel },
   youdao: { icon: <NotebookPen />, Panel: YoudaoImportPanel },
   'mobile-memo': { icon: <Smartphone />, Panel: MobileMemoPanel },
   url: { icon: <Link />, Panel: UrlImportPanel },

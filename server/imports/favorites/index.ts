@@ -1,0 +1,346 @@
+import { rm } from 'node:fs/promises'
+import { extname, join } from 'node:path'
+import type { WechatImportConfig, WechatImportItem, WechatImportReport } from '@/api/favoritesImport'
+import type { OnProgress } from '@/lib/transferProgress'
+import type { Thing } from '../../access'
+import { createArrivals } from '../../arrivingFiles'
+import { type createAttachments, trueType } from '../../attachments'
+import type { SignedInUser } from '../../auth'
+import { localDay } from '../../clientTime'
+import { convertText } from '../../contentWorker'
+import type { IncomingFile } from '../../fileStore'
+import { mediaTypeOf } from '../../mediaType'
+import type { Library } from '../../notes/library'
+import { findNote, type StoredNote, saveText } from '../../notes/notes'
+import { serverTimestamp } from '../../notes/time'
+import { spaceFilter, spaceValue } from '../../notes/tree'
+import { beginVersion } from '../../notes/versions'
+import { invalid, Refusal, type Said } from '../../refusal'
+import type { Services } from '../../services'
+import { type Archive, ArchiveError, openZip } from '../../zip'
+import { type BroughtFile, bringFiles } from '../bringFiles'
+import { type ArrivingNote, fileNotes } from '../notes'
+import { stateOf } from '../package/read'
+import { type Favorite, readFavorites } from './read'
+import { favoriteToHtml } from './write'
+
+interface Filing {
+  services: Services
+  library: Library
+  attachments: ReturnType<typeof createAttachments>
+}
+
+export interface FavoritesOrder {
+  user: SignedInUser
+  space: Thing
+  config: WechatImportConfig
+  isDryRun: boolean
+  /** Of the device: years begin there. */
+  zone: string
+  say(said: Said): string
+}
+
+interface Origin {
+  noteId: string
+  sourceState: string
+  storedState: string
+}
+
+/** So many are stored in one transaction, and told to the others at once. */
+const together = 25
+const largestGuess = 50 * 2 ** 20
+
+const stateOfNote = ({ title, contentFormat, content }: StoredNote) => stateOf(title, contentFormat, content)
+
+/** Favorites out of a package that has arrived: each becomes a note, which knows where it came from. */
+export async function importFavorites(
+  filing: Filing,
+  incoming: IncomingFile,
+  order: FavoritesOrder,
+  onProgress: OnProgress,
+): Promise<WechatImportReport> {
+  const path = join(filing.services.files.folder, incoming.place)
+  try {
+    const archive = await openZip(path).catch((error: unknown) => {
+      if (!(error instanceof ArchiveError)) throw error
+      throw invalid('This is no readable ZIP archive.', '无法读取该 ZIP 压缩包', 'DAMAGED_PACKAGE')
+    })
+    try {
+      const favorites = await readFavorites(archive)
+      const report = describe(filing, archive, favorites, order)
+      return order.isDryRun ? report : await store(filing, archive, favorites, order, report, onProgress)
+    } finally {
+      archive.close()
+    }
+  } finally {
+    await rm(path, { force: true })
+  }
+}
+
+const sourceOf = ({ account }: Favorite) => `wechat:${account}`
+
+/** The living note of an earlier import into this space. */
+function originFinder({ services: { db } }: Filing, { space }: FavoritesOrder) {
+  const find = db.prepare(
+    `SELECT notes.id AS noteId, sourceState, storedState FROM import_origins JOIN notes ON node = 'note:' || notes.id
+     WHERE sourceInstanceId = ? AND sourceId = ? AND ${spaceFilter(space, 'notes.')} AND isTrashed = 0
+     ORDER BY importedAt DESC LIMIT 1`,
+  )
+  return (favorite: Favorite) => find.get(sourceOf(favorite), favorite.id, spaceValue(space)) as Origin | undefined
+}
+
+function describe(
+  filing: Filing,
+  archive: Archive,
+  favorites: readonly Favorite[],
+  order: FavoritesOrder,
+): WechatImportReport {
+  const origin = originFinder(filing, order)
+  const types: Record<string, number> = {}
+  const paths = new Set<string>()
+  let available = 0
+  let missing = 0
+  for (const { type, parts } of favorites) {
+    types[type] = (types[type] ?? 0) + 1
+    for (const part of parts) {
+      missing += part.missing
+      for (const { path } of part.media) {
+        if (archive.entries.has(path)) {
+          available += 1
+          paths.add(path)
+        } else missing += 1
+      }
+    }
+  }
+  const hasTags = favorites.some(({ tags }) => tags.length > 0)
+  const noTags = { en: 'The package holds no tags.', zh: '数据包中不包含标签信息' }
+  return {
+    counts: { total: favorites.length, duplicateExisting: favorites.filter(origin).length },
+    stats: {
+      types,
+      mediaReferences: available + missing,
+      mediaAvailable: available,
+      mediaMissing: missing,
+      mediaBytes: [...paths].reduce((sum, path) => sum + (archive.entries.get(path)?.size ?? 0), 0),
+    },
+    warnings: order.config.preserveTags && !hasTags && favorites.length > 0 ? [order.say(noTags)] : [],
+    items: [],
+  }
+}
+
+async function store(
+  filing: Filing,
+  archive: Archive,
+  favorites: readonly Favorite[],
+  order: FavoritesOrder,
+  { stats, warnings }: WechatImportReport,
+  onProgress: OnProgress,
+): Promise<WechatImportReport> {
+  const { config, say } = order
+  const chosen = favorites.filter(({ type }) => config.selectedTypes.includes(type))
+  const origin = originFinder(filing, order)
+  const items: WechatImportItem[] = []
+  let attachments = 0
+  let first: number | undefined
+  for (let at = 0; at < chosen.length; at += together) {
+    const added: { favorite: Favorite; place: number; item: WechatImportItem }[] = []
+    for (const [index, favorite] of chosen.slice(at, at + together).entries()) {
+      const item: WechatImportItem = {
+        externalId: favorite.id,
+        title: favorite.title || say({ en: 'Untitled favorite', zh: '未命名收藏' }),
+        status: 'imported',
+      }
+      items.push(item)
+      onProgress({ phase: 'store', current: at + index, total: chosen.length, message: item.title })
+      const lost = favorite.parts.reduce(
+        (sum, part) => sum + part.missing + part.media.filter(({ path }) => !archive.entries.has(path)).length,
+        0,
+      )
+      if (lost > 0) {
+        const text = say({ en: `Missing files: ${lost}`, zh: `缺失 ${lost} 个媒体文件` })
+        if (!config.continueOnMissingMedia) {
+          Object.assign(item, { status: 'failed', error: text })
+          continue
+        }
+        Object.assign(item, { status: 'partial', warnings: [text] })
+      }
+      const known = config.duplicateStrategy === 'duplicate' ? undefined : origin(favorite)
+      if (!known) added.push({ favorite, place: at + index, item })
+      else if (config.duplicateStrategy === 'skip' || known.sourceState === favorite.state) item.status = 'skipped'
+      else attachments += await renew(filing, archive, favorite, known, order, item)
+    }
+    if (added.length === 0) continue
+    try {
+      const stored = await add(filing, archive, added, order, { first, room: chosen.length - at })
+      attachments += stored.attachments
+      first ??= stored.first
+    } catch (error) {
+      for (const { item } of added) fail(item, error, say)
+    }
+  }
+  const count = (status: WechatImportItem['status']) => items.filter((item) => item.status === status).length
+  return {
+    counts: {
+      total: favorites.length,
+      imported: count('imported'),
+      updated: count('updated'),
+      skipped: count('skipped'),
+      partial: count('partial'),
+      failed: count('failed'),
+      attachments,
+    },
+    stats,
+    warnings,
+    items,
+  }
+}
+
+async function add(
+  filing: Filing,
+  archive: Archive,
+  added: { favorite: Favorite; place: number; item: WechatImportItem }[],
+  { user, space, config, zone, say }: FavoritesOrder,
+  { first, room }: { first?: number; room: number },
+): Promise<{ attachments: number; first?: number }> {
+  const brought = await bringMedia(filing, archive, added)
+  try {
+    const root = config.rootNotebookName.trim() || say({ en: 'WeChat Favorites', zh: '微信收藏' })
+    const notes: ArrivingNote[] = []
+    const kept: typeof added = []
+    for (const one of added) {
+      const { favorite, place, item } = one
+      try {
+        const time = favorite.time && serverTimestamp(favorite.time)
+        const year = config.groupByYear && favorite.time ? [localDay(zone, favorite.time).slice(0, 4)] : []
+        notes.push({
+          ...(await textOf(favorite, brought.places)),
+          title: item.title,
+          folders: [root, ...year],
+          createdAt: time,
+          updatedAt: time,
+          tags: config.preserveTags ? favorite.tags : [],
+          ...(first !== undefined && { sortOrder: first + place }),
+        })
+        kept.push(one)
+      } catch (error) {
+        fail(item, error, say)
+      }
+    }
+    if (notes.length === 0) {
+      await brought.giveUp()
+      return { attachments: 0 }
+    }
+    const { stored } = await fileNotes(filing, user, space, notes, {
+      folder: root,
+      room,
+      files: brought.files,
+      alsoStore: (all) => {
+        for (const [index, note] of all.entries()) {
+          const favorite = kept[index]?.favorite
+          if (favorite) remember(filing, favorite, note)
+        }
+      },
+    })
+    const [top] = stored
+    return { attachments: brought.files.length, first: top && top.sortOrder - (kept[0]?.place ?? 0) }
+  } catch (error) {
+    await brought.giveUp()
+    throw error
+  }
+}
+
+/** The favorite has changed since. Whoever has written in its note keeps that. */
+async function renew(
+  filing: Filing,
+  archive: Archive,
+  favorite: Favorite,
+  known: Origin,
+  { user, say }: FavoritesOrder,
+  item: WechatImportItem,
+): Promise<number> {
+  const { services, library } = filing
+  const { db, access, transaction, realtime } = services
+  const untouched = () => {
+    const note = findNote(db, known.noteId)
+    const isFree = note && !note.isLocked && access.of('notes').may(user, 'write', note)
+    return isFree && stateOfNote(note) === known.storedState ? note : undefined
+  }
+  const keep = () => {
+    const text = say({ en: 'The note was edited here and stays as it is.', zh: '笔记已在本地修改，保持不变' })
+    item.status = 'skipped'
+    item.warnings = [...(item.warnings ?? []), text]
+    return 0
+  }
+  if (!untouched()) return keep()
+  const brought = await bringMedia(filing, archive, [{ favorite }])
+  try {
+    const text = await textOf(favorite, brought.places)
+    const saved = transaction(() => {
+      const note = untouched()
+      if (!note) return undefined
+      for (const file of brought.files) file.record(user, { noteId: note.id })
+      createArrivals(services).arrived(brought.files.map(({ id }) => id))
+      const summary = say({ en: 'WeChat favorites', zh: '微信收藏导入' })
+      beginVersion(services, note, 'edit', summary)
+      saveText(library, user, note, { ...text, title: item.title }, note.version, 'edit', summary)
+      remember(filing, favorite, note)
+      return note
+    })
+    if (!saved) {
+      await brought.giveUp()
+      return keep()
+    }
+    const actor = { id: user.id, connectionId: null }
+    realtime.publishNoteUpdated(saved, actor)
+    library.tellListed(actor, saved)
+    if (item.status === 'imported') item.status = 'updated'
+    return brought.files.length
+  } catch (error) {
+    await brought.giveUp()
+    fail(item, error, say)
+    return 0
+  }
+}
+
+function remember({ services: { db } }: Filing, favorite: Favorite, note: StoredNote) {
+  db.prepare(
+    `INSERT OR REPLACE INTO import_origins (node, sourceInstanceId, sourceId, sourceState, storedState, importedAt)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+  ).run(note.node, sourceOf(favorite), favorite.id, favorite.state, stateOfNote(note), new Date().toISOString())
+}
+
+const textOf = (favorite: Favorite, places: ReadonlyMap<string, string>) =>
+  convertText({
+    text: favoriteToHtml(favorite, (path) => places.get(path)) || '<p></p>',
+    from: 'html',
+    to: 'tiptap-json',
+  })
+
+function bringMedia(filing: Filing, archive: Archive, wanted: readonly { favorite: Favorite }[]) {
+  const media = wanted.flatMap(({ favorite }) => favorite.parts.flatMap((part) => part.media))
+  const titles = new Map(media.map(({ path, title }) => [path, title]))
+  const here = media.map(({ path }) => path).filter((path) => archive.entries.has(path))
+  return bringFiles(filing, here, async (path): Promise<BroughtFile> => {
+    const entry = archive.entries.get(path)
+    if (!entry) throw new ArchiveError(`missing: ${path}`)
+    const filename = titles.get(path) || path.split('/').at(-1) || 'file'
+    const named = trueType('', filename)
+    if (entry.size > largestGuess) return { bytes: await entry.open(), filename, mimeType: named }
+    const bytes = await entry.bytes()
+    const found = mediaTypeOf(bytes.toString('latin1', 0, 512))
+    if (!found) return { bytes, filename, mimeType: named }
+    const ending = `.${found.split('/')[1]?.replace('jpeg', 'jpg').replace('svg+xml', 'svg').replace('quicktime', 'mov')}`
+    const isNamed = trueType('', filename) === found
+    return {
+      bytes,
+      mimeType: found,
+      filename: isNamed ? filename : filename.slice(0, -extname(filename).length || undefined) + ending,
+    }
+  })
+}
+
+function fail(item: WechatImportItem, error: unknown, say: FavoritesOrder['say']) {
+  if (!(error instanceof Refusal)) console.error('A favorite could not be imported:', error)
+  const unknown = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
+  Object.assign(item, { status: 'failed', error: say(error instanceof Refusal ? error.said : unknown) })
+}

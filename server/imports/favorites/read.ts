@@ -1,0 +1,212 @@
+import { createHash } from 'node:crypto'
+import { invalid } from '../../refusal'
+import type { Archive } from '../../zip'
+
+export interface FavoritePart {
+  kind: string
+  type: number
+  renderType: string
+  linkType: string
+  title: string
+  content: string
+  url: string
+  from: string
+  sender: string
+  place: string
+  /** XML of a chat's history. */
+  history: string
+  length: number
+  media: { kind: string; path: string; title: string }[]
+  /** Files that the exporter hasn't found. */
+  missing: number
+}
+
+export interface Favorite {
+  id: string
+  account: string
+  type: string
+  title: string
+  time?: Date
+  tags: string[]
+  parts: FavoritePart[]
+  /** Of all that it says. */
+  state: string
+}
+
+type Json = Record<string, unknown>
+
+const largestText = 512 * 2 ** 20
+
+/** Throws a refusal that names what else the archive is. */
+export async function readFavorites(archive: Archive): Promise<Favorite[]> {
+  const names = [...archive.entries.keys()]
+  for (const name of names.filter((one) => /(?:^|\/)messages\.json$/.test(one))) {
+    const entry = archive.entries.get(name)
+    if (!entry || entry.size > largestText) continue
+    const text = (await entry.bytes()).toString('utf8')
+    if (!text.includes('__favorites__')) continue
+    let data: Json
+    try {
+      data = JSON.parse(text) as Json
+    } catch {
+      throw invalid(
+        'The list of favorites in this package is damaged. Please export it again.',
+        '数据包中的收藏列表已损坏，请重新导出',
+        'DAMAGED_PACKAGE',
+      )
+    }
+    if ((data.conversation as Json | undefined)?.username !== '__favorites__') continue
+    return group(data, await readMissing(archive))
+  }
+  throw await refusalFor(archive, names)
+}
+
+async function refusalFor(archive: Archive, names: readonly string[]) {
+  const refuse = (en: string, zh: string) => invalid(en, zh, 'OTHER_PACKAGE')
+  if (names.some((name) => name.endsWith('messages.html'))) {
+    return refuse(
+      'This export is HTML. Please export the favorites as JSON.',
+      '该导出为 HTML 格式，请改为 JSON 后重新导出',
+    )
+  }
+  if (names.some((name) => name.endsWith('messages.json'))) {
+    return refuse('This package holds chats, not favorites.', '这是聊天记录数据包，不是收藏数据包')
+  }
+  if (names.some((name) => name.endsWith('.sy'))) {
+    return refuse(
+      'This is a SiYuan archive. Its import is called "Siyuan Notes".',
+      '这是思源笔记数据包，请使用「思源笔记」导入',
+    )
+  }
+  const manifest = archive.entries.get('manifest.json')
+  const isOwn = manifest && manifest.size < 2 ** 20 && (await manifest.bytes()).includes('"packageKind"')
+  return isOwn
+    ? refuse(
+        'This is a package of sorna-note. Its import is called "Sorna package".',
+        '这是 Sorna 数据包，请使用「Sorna 数据包」导入',
+      )
+    : refuse('There are no WeChat favorites in this archive.', '该压缩包中没有微信收藏数据')
+}
+
+/** How many files each message has lost already. */
+async function readMissing(archive: Archive): Promise<Map<string, number>> {
+  const missing = new Map<string, number>()
+  const entry = archive.entries.get('report.json')
+  if (!entry || entry.size > largestText) return missing
+  try {
+    const { missingMedia } = JSON.parse((await entry.bytes()).toString('utf8')) as Json
+    for (const one of listOf(missingMedia)) {
+      const id = textOf(one.messageId) || textOf(one.id)
+      missing.set(id, (missing.get(id) ?? 0) + 1)
+    }
+  } catch {
+    // Only this report is lost with it.
+  }
+  return missing
+}
+
+/** Each text and each file of a favorite is a message of its own. */
+function group(data: Json, missing: ReadonlyMap<string, number>): Favorite[] {
+  const account = textOf(data.account)
+  const groups = new Map<string, { server: string; local: string; messages: Json[]; parts: FavoritePart[] }>()
+  for (const message of listOf(data.messages)) {
+    const [, local, server = '', kind = ''] = /^favorite_(-?\d+)_(-?\d+)_(.+)$/.exec(textOf(message.id)) ?? []
+    if (!local) continue
+    const key = `${local}_${server}`
+    const known = groups.get(key) ?? { server, local, messages: [], parts: [] }
+    groups.set(key, known)
+    known.messages.push(message)
+    known.parts.push(partOf(message, kind, missing.get(textOf(message.id)) ?? 0))
+  }
+  return [...groups.values()].map(({ server, local, messages, parts }) => ({
+    // The local number belongs to one computer.
+    id: server === '0' ? `local:${local}` : server,
+    account,
+    type: typeOf(parts),
+    title: titleOf(parts),
+    time: timeOf(messages),
+    tags: [...new Set(messages.flatMap(tagsOf))],
+    parts,
+    state: createHash('sha256').update(JSON.stringify(parts)).digest('hex'),
+  }))
+}
+
+function partOf(message: Json, kind: string, missing: number): FavoritePart {
+  const field = (name: string) => textOf(message[name])
+  const sender = field('senderDisplayName')
+  const coordinates = [field('locationLat'), field('locationLng')].filter(Boolean).join(', ')
+  return {
+    kind,
+    type: Number(message.type) || 0,
+    renderType: field('renderType'),
+    linkType: field('linkType'),
+    title: field('title'),
+    content: field('content'),
+    url: /^https?:\/\//i.test(field('url')) ? field('url') : '',
+    from: field('from'),
+    sender: /^favorite_source_\d+$/.test(sender) ? '' : sender,
+    place: [field('locationPoiname'), field('locationLabel'), coordinates].filter(Boolean).join(' · '),
+    history: field('recordItem'),
+    length: Number(message.voiceLength) || 0,
+    media: listOf(message.offlineMedia).map((file) => ({
+      kind: textOf(file.kind),
+      path: textOf(file.path).replace(/^\.?\//, ''),
+      title: textOf(file.title),
+    })),
+    missing,
+  }
+}
+
+const typeNames: Readonly<Record<number, string>> = {
+  ...{ 1: 'text', 2: 'image', 3: 'voice', 4: 'video', 5: 'link', 6: 'location', 7: 'music', 8: 'file' },
+  ...{ 14: 'chatHistory', 16: 'product', 18: 'note', 20: 'channels' },
+}
+const linkTypes: Readonly<Record<string, string>> = { link: 'link', music: 'music', finder: 'channels' }
+const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/location'])
+
+/** The favorite's own type isn't written: its parts tell it. */
+function typeOf(parts: readonly FavoritePart[]): string {
+  if (parts.some(({ kind }) => kind === 'chat_history')) return 'chatHistory'
+  const fallback = parts.find(({ kind }) => kind === 'fallback')
+  if (fallback) return typeNames[fallback.type] ?? 'other'
+  const files = parts.filter(({ kind }) => kind.startsWith('attachment'))
+  const isOfNote = ({ type, renderType }: FavoritePart) =>
+    typesInNotes.has(`${type}/${renderType}`) || [17, 19, 22, 23, 29, 36].includes(type)
+  if (files.some(isOfNote)) return 'note'
+  const link = files.map(({ linkType }) => linkTypes[linkType]).find(Boolean)
+  if (link) return link
+  if (files.some(({ type }) => type === 16)) return 'product'
+  if (files.some(({ renderType }) => renderType === 'location')) return 'location'
+  if (parts.length > 1) return 'note'
+  const [only] = parts
+  if (!only) return 'other'
+  if (only.kind.startsWith('text')) return 'text'
+  return /^(?:image|video|voice|file|emoji)$/.test(only.renderType) ? only.renderType : 'other'
+}
+
+const longestTitle = 80
+
+function titleOf(parts: readonly FavoritePart[]): string {
+  const text = parts.find(({ kind }) => kind.startsWith('text'))
+  const written = text?.content || parts.map(({ title, content }) => title || content).find(Boolean) || ''
+  const line = written.split(/\r?\n/).find((one) => one.trim()) ?? ''
+  return line.trim().slice(0, longestTitle)
+}
+
+function timeOf(messages: readonly Json[]): Date | undefined {
+  const time = Number(messages.map(({ createTime }) => createTime).find((one) => Number(one) > 0))
+  if (!(time > 0)) return undefined
+  const date = new Date(time < 1e11 ? time * 1000 : time)
+  return Number.isNaN(date.getTime()) ? undefined : date
+}
+
+const tagsOf = ({ tags }: Json): string[] =>
+  Array.isArray(tags)
+    ? tags.map((tag) => (typeof tag === 'string' ? tag : textOf((tag as Json | null)?.name)).trim()).filter(Boolean)
+    : []
+
+const textOf = (value: unknown): string =>
+  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
+
+const listOf = (value: unknown): Json[] =>
+  Array.isArray(value) ? value.filter((entry): entry is Json => entry !== null && typeof entry === 'object') : []

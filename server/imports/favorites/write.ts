@@ -1,0 +1,97 @@
+import { parseFragment, type DefaultTreeAdapterTypes as Tree } from 'parse5'
+import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
+import type { Favorite, FavoritePart } from './read'
+
+/** Gives a file of the package its address here; undefined: it isn't there. */
+export type MediaPlace = (path: string) => string | undefined
+
+/** All that a favorite holds, in its order, and where it came from. */
+export function favoriteToHtml({ parts }: Favorite, place: MediaPlace): string {
+  const sources = new Set(parts.flatMap(({ from, sender }) => [from, sender]).filter(Boolean))
+  const source = sources.size > 0 ? `<p><em>${escapeHtml([...sources].join(' · '))}</em></p>` : ''
+  return parts.map((part) => partToHtml(part, place)).join('') + source
+}
+
+function partToHtml(part: FavoritePart, place: MediaPlace): string {
+  const { kind, renderType, title, content, url, history, media } = part
+  if (kind.startsWith('text')) return paragraphs(content)
+  const files = media
+    .filter((file) => file.kind !== 'video_thumb' || !media.some((other) => other.kind === 'video'))
+    .map((file) => mediaToHtml(file.kind, place(file.path), file.title || title))
+    .join('')
+  if (kind === 'chat_history') {
+    const items = history && historyToHtml(history)
+    return `<p><strong>${escapeHtml(title)}</strong></p>${items || paragraphs(content)}${files}`
+  }
+  if (part.place && renderType === 'location') return paragraphs(`📍 ${part.place}`) + files
+  // "[图片]" only stands for the picture.
+  const words = content === title || /^\[[^\]]{1,8}\]$/.test(content) ? '' : content
+  if (url) {
+    return `<p><a href="${escapeHtml(url)}">${escapeHtml(title || url)}</a></p>${paragraphs(words)}${files}`
+  }
+  if (files) return files + paragraphs(words)
+  return paragraphs([title, words].filter(Boolean).join('\n') || content)
+}
+
+function mediaToHtml(kind: string, address: string | undefined, title: string): string {
+  const name = escapeHtml(title || kind)
+  if (!address) return `<p>[${name}]</p>`
+  if (kind === 'image' || kind === 'emoji' || kind === 'video_thumb') return `<img src="${address}" alt="">`
+  if (kind === 'video') return `<video src="${address}"></video>`
+  return `<p><a href="${address}">${kind === 'voice' ? '🔊' : '📎'} ${name}</a></p>`
+}
+
+function paragraphs(text: string): string {
+  if (!text.trim()) return ''
+  return text
+    .split(/\r?\n/)
+    .map((line) => `<p>${escapeHtml(line)}</p>`)
+    .join('')
+}
+
+const deepest = 5
+const kinds: Readonly<Record<string, string>> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
+
+/** Who said what, and when. Empty for what can't be read. */
+function historyToHtml(xml: string, depth = 0): string {
+  if (depth > deepest || /<!(?:DOCTYPE|ENTITY)/i.test(xml)) return ''
+  const root = parseFragment(asMarkup(xml))
+  return findAll(root, 'dataitem')
+    .map((item) => {
+      const field = (name: string) => textIn(findAll(item, name)[0])
+      const type = item.attrs.find(({ name }) => name === 'datatype')?.value ?? field('datatype')
+      const who = [field('sourcename'), field('sourcetime')].filter(Boolean).join(' · ')
+      const place = [field('poiname'), field('label')].filter(Boolean).join(' · ')
+      const nested = findAll(item, 'recordxml')[0]
+      const inside = nested && historyToHtml(textIn(nested) || '', depth + 1)
+      const link = field('link')
+      const words = [field('datatitle'), field('datadesc')].filter((one, at, all) => one && all.indexOf(one) === at)
+      const said = /^https?:\/\//i.test(link)
+        ? `<p><a href="${escapeHtml(link)}">${escapeHtml(words.join(' ') || link)}</a></p>`
+        : paragraphs([kinds[type], ...words, place].filter(Boolean).join('\n'))
+      const all = said + (inside || '')
+      return all && `${who && `<p><strong>${escapeHtml(who)}</strong></p>`}<blockquote>${all}</blockquote>`
+    })
+    .join('')
+}
+
+/** No name of an XML element may mean something in HTML. */
+const asMarkup = (xml: string) =>
+  xml
+    .replace(/<!\[CDATA\[([\s\S]*?)\]\]>/g, (_, text: string) => escapeHtml(text))
+    .replace(/<\?[^>]*\?>/g, '')
+    .replace(/<([a-z][\w.-]*)((?:\s[^<>]*)?)\/>/gi, '<$1$2></$1>')
+    .replace(/<(\/?)([a-z])/gi, '<$1x-$2')
+
+/** Not inside those that were found already: a history may hold another. */
+function findAll(node: Tree.ParentNode, name: string): Tree.Element[] {
+  return node.childNodes.flatMap((child) =>
+    'tagName' in child ? (child.tagName === `x-${name}` ? [child] : findAll(child, name)) : [],
+  )
+}
+
+function textIn(node: Tree.ChildNode | undefined): string {
+  if (!node) return ''
+  if ('value' in node) return node.value
+  return 'childNodes' in node ? node.childNodes.map(textIn).join('').trim() : ''
+}

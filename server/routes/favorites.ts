@@ -1,0 +1,63 @@
+import type { WechatImportConfig } from '@/api/favoritesImport'
+import { createAttachments } from '../attachments'
+import { timeZoneOf } from '../clientTime'
+import type { IncomingFile } from '../fileStore'
+import { importFavorites } from '../imports/favorites'
+import { importSpace } from '../imports/notes'
+import { inputOf, textOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { invalid, speaksChinese } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type Query = { Querystring: { workspaceId?: string; dryRun?: string } }
+
+export const favoriteRoutes: RouteFamily = (app, services) => {
+  const { auth, files, longWork } = services
+  const filing = { services, library: createLibrary(services), attachments: createAttachments(services) }
+
+  /** Taken in as it comes, whatever its size; the work on it goes on after the answer. */
+  app.post<Query>('/attachments/import-wechat-favorites-package', async (request) => {
+    const user = auth.requireUser(request)
+    const { workspaceId, dryRun } = request.query
+    const space = importSpace(services, user, workspaceId)
+    const isChinese = speaksChinese(request)
+    let archive: IncomingFile | undefined
+    let config: WechatImportConfig
+    try {
+      let written = ''
+      for await (const part of request.parts({ limits: { fileSize: Number.POSITIVE_INFINITY, files: 1, fields: 5 } })) {
+        if (part.type === 'file') archive = await files.receive(part.file)
+        else if (part.fieldname === 'config') written = String(part.value)
+      }
+      if (!archive) throw invalid('The file is missing.', '缺少文件')
+      config = configOf(written)
+    } catch (error) {
+      await archive?.drop()
+      throw error
+    }
+    const received = archive
+    const order = {
+      ...{ user, space, config, isDryRun: dryRun === '1', zone: timeZoneOf(request) },
+      say: ({ en, zh }: { en: string; zh: string }) => (isChinese ? zh : en),
+    }
+    return longWork.start(user, (onProgress) => importFavorites(filing, received, order, onProgress))
+  })
+}
+
+function configOf(written: string): WechatImportConfig {
+  let input: ReturnType<typeof inputOf>
+  try {
+    input = inputOf(JSON.parse(written || '{}'))
+  } catch {
+    throw invalid('The settings of the import are not readable.', '导入设置无法解析')
+  }
+  const strategy = input.duplicateStrategy
+  return {
+    rootNotebookName: (textOf(input, 'rootNotebookName') ?? '').slice(0, 60),
+    groupByYear: input.groupByYear !== false,
+    preserveTags: input.preserveTags !== false,
+    continueOnMissingMedia: input.continueOnMissingMedia !== false,
+    duplicateStrategy: strategy === 'update' || strategy === 'duplicate' ? strategy : 'skip',
+    selectedTypes: Array.isArray(input.selectedTypes) ? input.selectedTypes.map(String) : [],
+  }
+}

@@ -1,0 +1,65 @@
+import type { OnProgress } from '@/lib/transferProgress'
+import { finishLongWork } from './longWork'
+import type { LongJob } from './records'
+import { always, sendForm, withQuery } from './routeHelpers'
+import { getCurrentWorkspace } from './session'
+
+export interface WechatImportConfig {
+  /** Empty: the usual one. */
+  rootNotebookName: string
+  groupByYear: boolean
+  preserveTags: boolean
+  /** The text comes also where a file of it is missing. */
+  continueOnMissingMedia: boolean
+  /** For favorites that were imported before. */
+  duplicateStrategy: 'skip' | 'update' | 'duplicate'
+  selectedTypes: string[]
+}
+
+export interface WechatImportItem {
+  externalId: string
+  title: string
+  status: 'imported' | 'updated' | 'skipped' | 'partial' | 'failed'
+  error?: string
+  warnings?: string[]
+}
+
+export interface WechatImportReport {
+  counts: Partial<
+    Record<
+      'total' | 'duplicateExisting' | 'imported' | 'updated' | 'skipped' | 'partial' | 'failed' | 'attachments',
+      number
+    >
+  >
+  stats: {
+    types?: Record<string, number>
+    mediaReferences?: number
+    mediaAvailable?: number
+    mediaMissing?: number
+    mediaBytes?: number
+  }
+  warnings: string[]
+  items: WechatImportItem[]
+}
+
+/** `dryRun`: only says what the package holds. */
+export async function importWechatFavoritesPackage(
+  file: File,
+  config: WechatImportConfig,
+  dryRun: boolean,
+  onProgress?: OnProgress,
+): Promise<WechatImportReport> {
+  const path = withQuery('/attachments/import-wechat-favorites-package', {
+    dryRun: always(dryRun ? 1 : 0),
+    workspaceId: getCurrentWorkspace(),
+  })
+  const started = await sendForm<WechatImportReport | { job: LongJob }>(
+    path,
+    [
+      ['file', file],
+      ['config', JSON.stringify(config)],
+    ],
+    { failure: (status) => `HTTP ${status}` },
+  )
+  return finishLongWork<WechatImportReport>(started, { onProgress })
+}

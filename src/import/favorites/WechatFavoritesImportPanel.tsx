@@ -1,0 +1,284 @@
+import clsx from 'clsx'
+import { FileArchive } from 'lucide-react'
+import { useId, useState } from 'react'
+import {
+  importWechatFavoritesPackage,
+  type WechatImportConfig,
+  type WechatImportItem,
+  type WechatImportReport,
+} from '@/api/favoritesImport'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { TextField } from '@/ui/Field'
+import { HelpBox, HelpSteps } from '../HelpBox'
+import { askBeforeLeaving, formatImportFileSize, messageOf } from '../importRun'
+import {
+  FilePickerButton,
+  ImportFigures,
+  ImportPanel,
+  ImportProgressLine,
+  ImportReport,
+  ImportStatusLine,
+  useImportProgress,
+  useReloadNotes,
+} from '../parts'
+import { texts, typeTexts } from './texts'
+
+const strategies = ['skip', 'update', 'duplicate'] as const
+const switches = { groupByYear: 'byYear', preserveTags: 'tags', continueOnMissingMedia: 'missingMedia' } as const
+
+const plainConfig = (rootNotebookName: string): WechatImportConfig => ({
+  rootNotebookName,
+  groupByYear: true,
+  preserveTags: true,
+  continueOnMissingMedia: true,
+  duplicateStrategy: 'skip',
+  selectedTypes: [],
+})
+
+const fill = (text: string, values: Record<string, unknown>) =>
+  text.replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(values[name] ?? 0))
+
+/** The package goes to the server twice: first it only says what is in there. */
+export function WechatFavoritesImportPanel() {
+  const { text } = useInlineTexts(texts)
+  const reload = useReloadNotes()
+  const [phase, setPhase] = useState<'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'error'>('idle')
+  const [message, setMessage] = useState('')
+  const [file, setFile] = useState<File | null>(null)
+  const [config, setConfig] = useState(() => plainConfig(text('rootDefault')))
+  const [found, setFound] = useState<WechatImportReport | null>(null)
+  const [report, setReport] = useState<WechatImportReport | null>(null)
+  const [progress, setProgress] = useImportProgress()
+
+  const say = (next: typeof phase, words: string) => {
+    setPhase(next)
+    setMessage(words)
+  }
+
+  const scan = async (picked: File, wanted: WechatImportConfig) => {
+    say('scanning', text('scanning'))
+    setReport(null)
+    try {
+      const next = await importWechatFavoritesPackage(picked, wanted, true)
+      const { total } = next.counts
+      const { types = {}, mediaAvailable: available, mediaReferences: references } = next.stats
+      setFound(next)
+      if (wanted.selectedTypes.length === 0) setConfig({ ...wanted, selectedTypes: Object.keys(types) })
+      say('ready', fill(text('found'), { total, available, references }))
+    } catch (error) {
+      setFound(null)
+      say('error', messageOf(error))
+    }
+  }
+
+  const pick = (picked: File) => {
+    const fresh = plainConfig(text('rootDefault'))
+    setFile(picked)
+    setConfig(fresh)
+    setFound(null)
+    void scan(picked, fresh)
+  }
+
+  const run = async (picked: File) => {
+    say('importing', text('importing'))
+    setReport(null)
+    try {
+      const next = await askBeforeLeaving(() => importWechatFavoritesPackage(picked, config, false, setProgress))
+      const { failed = 0, partial = 0 } = next.counts
+      setReport(next)
+      say(failed > 0 ? 'error' : 'done', text(failed + partial > 0 ? 'doneInPart' : 'done'))
+      await reload()
+    } catch (error) {
+      say('error', messageOf(error))
+    } finally {
+      setProgress(null)
+    }
+  }
+
+  const startOver = () => {
+    setFile(null)
+    setFound(null)
+    setReport(null)
+    say('idle', '')
+  }
+
+  const isBusy = phase === 'scanning' || phase === 'importing'
+  return (
+    <ImportPanel title={text('title')} text={text('description')}>
+      <Badge className="self-start">{text('scope')}</Badge>
+      {phase === 'idle' && (
+        <>
+          <HelpBox title={text('guide')}>
+            <HelpSteps title={text('guideText')} steps={[text('step1'), text('step2'), text('step3'), text('step4')]} />
+            <p className="text-warning">{text('notice')}</p>
+          </HelpBox>
+          <div>
+            <FilePickerButton
+              label={text('pick')}
+              icon={<FileArchive />}
+              accept=".zip,application/zip"
+              onPick={([picked]) => picked && pick(picked)}
+            />
+          </div>
+        </>
+      )}
+      {file && (
+        <p className="flex items-center gap-3">
+          <span className="min-w-0 flex-1 truncate">
+            {file.name} <span className="text-tertiary">{formatImportFileSize(file.size)}</span>
+          </span>
+          {!isBusy && (
+            <Button size="sm" variant="outline" onClick={startOver}>
+              {text('startOver')}
+            </Button>
+          )}
+        </p>
+      )}
+      {found && phase !== 'scanning' && (
+        <Options found={found} config={config} onChange={setConfig} isDisabled={phase === 'importing' || !!report} />
+      )}
+      {message && <ImportStatusLine text={message} busy={isBusy} done={phase === 'done'} failed={phase === 'error'} />}
+      {phase === 'importing' && progress && <ImportProgressLine progress={progress} />}
+      {file && found && !report && !isBusy && (
+        <div className="flex gap-2">
+          <Button variant="outline" onClick={() => void scan(file, config)}>
+            {text('scanAgain')}
+          </Button>
+          <Button disabled={config.selectedTypes.length === 0} onClick={() => void run(file)}>
+            {text('start')}
+          </Button>
+        </div>
+      )}
+      {report && <Result report={report} />}
+    </ImportPanel>
+  )
+}
+
+interface OptionsProps {
+  found: WechatImportReport
+  config: WechatImportConfig
+  onChange(config: WechatImportConfig): void
+  isDisabled: boolean
+}
+
+function Options({ found: { counts, stats, warnings }, config, onChange, isDisabled }: OptionsProps) {
+  const { text, isChinese } = useInlineTexts(texts)
+  const id = useId()
+  const change = (fields: Partial<WechatImportConfig>) => onChange({ ...config, ...fields })
+  const types = Object.entries(stats.types ?? {}).sort(([, one], [, other]) => other - one)
+  const nameOf = (type: string) =>
+    type in typeTexts ? typeTexts[type as keyof typeof typeTexts][isChinese ? 0 : 1] : type
+  const { selectedTypes } = config
+  return (
+    <>
+      <ImportFigures
+        items={[
+          [text('favorites'), counts.total ?? 0],
+          [text('localMedia'), `${stats.mediaAvailable ?? 0}/${stats.mediaReferences ?? 0}`],
+          [text('existing'), counts.duplicateExisting ?? 0],
+          [text('mediaSize'), formatImportFileSize(stats.mediaBytes ?? 0)],
+        ]}
+      />
+      <div className="grid gap-4 sm:grid-cols-2">
+        <TextField
+          label={text('rootName')}
+          value={config.rootNotebookName}
+          maxLength={60}
+          disabled={isDisabled}
+          onChange={(rootNotebookName) => change({ rootNotebookName })}
+        />
+        <fieldset disabled={isDisabled}>
+          <legend className="mb-1 text-secondary">{text('duplicates')}</legend>
+          <div className="flex w-fit gap-0.5 rounded-card border border-line bg-surface p-0.5">
+            {strategies.map((strategy) => (
+              <button
+                key={strategy}
+                type="button"
+                aria-pressed={strategy === config.duplicateStrategy}
+                onClick={() => change({ duplicateStrategy: strategy })}
+                className="h-7 whitespace-nowrap rounded-button px-3 text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong"
+              >
+                {text(strategy)}
+              </button>
+            ))}
+          </div>
+        </fieldset>
+      </div>
+      <div className="flex flex-col gap-2">
+        {(Object.keys(switches) as (keyof typeof switches)[]).map((name) => (
+          <label key={name} htmlFor={`${id}-${name}`} className="flex items-center gap-2">
+            <Checkbox
+              id={`${id}-${name}`}
+              checked={config[name]}
+              disabled={isDisabled}
+              onCheckedChange={(isOn) => change({ [name]: isOn === true })}
+            />
+            {text(switches[name])}
+          </label>
+        ))}
+      </div>
+      {types.length > 0 && (
+        <fieldset disabled={isDisabled}>
+          <legend className="mb-1.5 text-secondary">{text('types')}</legend>
+          <div className="flex flex-wrap gap-1.5">
+            {types.map(([type, count]) => {
+              const isChosen = selectedTypes.includes(type)
+              const next = isChosen ? selectedTypes.filter((one) => one !== type) : [...selectedTypes, type]
+              return (
+                <button
+                  key={type}
+                  type="button"
+                  aria-pressed={isChosen}
+                  onClick={() => change({ selectedTypes: next })}
+                  className={clsx(
+                    'h-7 rounded-full border px-3 text-sm disabled:opacity-60',
+                    isChosen
+                      ? 'border-accent bg-active text-accent-strong'
+                      : 'border-line text-tertiary hover:bg-hover',
+                  )}
+                >
+                  {isChosen && '✓ '}
+                  {nameOf(type)} {count}
+                </button>
+              )
+            })}
+          </div>
+        </fieldset>
+      )}
+      {(warnings.length > 0 || (stats.mediaMissing ?? 0) > 0) && (
+        <div className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
+          <p>{fill(text('missing'), { missing: stats.mediaMissing })}</p>
+          {warnings.slice(0, 3).map((warning) => (
+            <p key={warning}>• {warning}</p>
+          ))}
+        </div>
+      )}
+    </>
+  )
+}
+
+const linesOf = ({ title, error, warnings = [] }: WechatImportItem) =>
+  error || warnings.length > 0 ? [[title, error, ...warnings].filter(Boolean).join(' · ')] : []
+
+function Result({ report: { counts, warnings, items } }: { report: WechatImportReport }) {
+  const { text } = useInlineTexts(texts)
+  return (
+    <section aria-label={text('report')} className="flex flex-col gap-3">
+      <h4 className="font-semibold">{text('report')}</h4>
+      <ImportFigures
+        items={[
+          [text('created'), counts.imported ?? 0],
+          [text('updated'), counts.updated ?? 0],
+          [text('skipped'), counts.skipped ?? 0],
+          [text('partial'), counts.partial ?? 0],
+          [text('failed'), counts.failed ?? 0],
+          [text('files'), counts.attachments ?? 0],
+        ]}
+      />
+      <ImportReport title={text('details')} lines={[...warnings, ...items.flatMap(linesOf)]} />
+    </section>
+  )
+}
