@@ -8,7 +8,7 @@ const words = (text: string) => text.trim().split(/\s+/)
 const ADDRESS_ATTRIBUTES = ['href', 'src', 'poster', 'cite']
 const OTHER_ATTRIBUTES = words(`
   class id dir lang title target rel name alt width height style loading referrerpolicy controls preload colspan
-  rowspan scope type datetime
+  rowspan scope type datetime start
 `)
 
 const editorProfile: Config = {
@@ -93,8 +93,8 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
   return guestPurifier.sanitize(html, {
     ...editorProfile,
     ALLOWED_TAGS: [...noteTags, 'input', 'button'],
-    ALLOWED_ATTR: [...ADDRESS_ATTRIBUTES, ...OTHER_ATTRIBUTES, 'start', 'disabled', 'checked'],
-    ADD_URI_SAFE_ATTR: [...OTHER_ATTRIBUTES, 'start', 'disabled', 'checked'],
+    ALLOWED_ATTR: [...ADDRESS_ATTRIBUTES, ...OTHER_ATTRIBUTES, 'disabled', 'checked'],
+    ADD_URI_SAFE_ATTR: [...OTHER_ATTRIBUTES, 'disabled', 'checked'],
     ALLOWED_URI_REGEXP:
       /^(?:https?:|\/\/|mailto:|tel:|sms:|note:|blob:|#|\/api\/attachments\/|data:image\/(?:png|jpeg|jpg|gif|webp|bmp|avif)(?:;|$))/i,
     RETURN_DOM_FRAGMENT: true,

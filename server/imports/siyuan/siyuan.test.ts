@@ -184,12 +184,25 @@ test('a workspace arrives with its tree, order, icons, links and files, and says
 test('some documents alone go into the chosen folder, as rich text', async () => {
   const { body: target } = await admin.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Here' } })
   const answer = await send(
-    [{ name: `Tools/${tools}.sy`, bytes: file(tools, 'Tools', [paragraph(text('a'), mark('em', 'b &lt; c'))]) }],
+    [
+      {
+        name: `Tools/${tools}.sy`,
+        bytes: file(tools, 'Tools', [
+          paragraph(text('a'), mark('em', 'b &lt; c')),
+          {
+            ...{ Type: 'NodeList', ListData: { Typ: 1, Start: 3 } },
+            Children: [{ Type: 'NodeListItem', Children: [paragraph(text('third'))] }],
+          },
+        ]),
+      },
+    ],
     `?targetNotebookId=${target.id}`,
   )
   expect(answer.count).toBe(1)
   const [note] = await notesIn({ ...answer, notebookId: target.id })
-  expect(JSON.parse(note?.content ?? '').content[0].content).toEqual([
+  const [first, list] = JSON.parse(note?.content ?? '').content
+  expect(list).toMatchObject({ type: 'orderedList', attrs: { start: 3 } })
+  expect(first.content).toEqual([
     { type: 'text', text: 'a' },
     { type: 'text', marks: [{ type: 'italic' }], text: 'b < c' },
   ])
