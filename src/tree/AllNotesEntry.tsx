@@ -4,12 +4,18 @@ import { isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import type { TreeVariant } from './useTreeNodes'
 
+/** On wide pages, only where there is room for the list. */
+export function useHasAllNotesEntry(variant: TreeVariant): boolean {
+  const fallback = useLayoutFallback()
+  const hasList = useAppValue((state) => isListOnlyViewMode(state.viewMode) || (!state.noteListCollapsed && !fallback))
+  return variant === 'mobile' || hasList
+}
+
 /** The way back from any folder, tag or bin to the list of everything, wherever there is room for that list. */
 export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; compact: boolean }) {
   const { t } = useTranslation()
   const actions = useAppActions()
-  const fallback = useLayoutFallback()
-  const hasList = useAppValue((state) => isListOnlyViewMode(state.viewMode) || (!state.noteListCollapsed && !fallback))
+  const isShown = useHasAllNotesEntry(variant)
   const { isActive, count } = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, notebooks, notes }) => {
     const isActive = viewMode === 'all' && !selectedNotebookId && selectedTagIds.length === 0
     const areCounted = notebooks.every(({ noteCount }) => typeof noteCount === 'number')
@@ -25,7 +31,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
     actions.setMobileView('list')
     if (variant === 'mobile') actions.setMobileSidebar(false)
   }
-  if (variant === 'desktop' && !hasList) return null
+  if (!isShown) return null
 
   return (
     <button

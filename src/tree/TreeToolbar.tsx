@@ -4,7 +4,7 @@ import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
-import { AllNotesEntry } from './AllNotesEntry'
+import { AllNotesEntry, useHasAllNotesEntry } from './AllNotesEntry'
 import { TreeFilterBox, TreeMoreMenu, TreeSortMenu } from './TreeControls'
 import { setTreeSortMode, useTreeSortMode } from './treePrefs'
 import type { TreeVariant } from './useTreeNodes'
@@ -30,6 +30,7 @@ export function TreeToolbar(props: TreeToolbarProps) {
   const { variant, isCompact, onToggleAll, isAllExpanded, canToggleAll, isLoading, onRefresh, filter } = props
   const { t } = useTranslation()
   const sort = useTreeSortMode()
+  const hasAllNotes = useHasAllNotesEntry(variant)
   const toggleLabel = t(isAllExpanded ? 'fixed.tree.collapseAll' : 'fixed.tree.expandAll')
   const filterBox = (
     <TreeFilterBox
@@ -42,21 +43,19 @@ export function TreeToolbar(props: TreeToolbarProps) {
   )
   if (isCompact) {
     return (
-      <div className="flex shrink-0 flex-col gap-1 px-2 pb-1">
-        {filterBox}
-        <div className="flex items-center gap-0.5">
-          <div data-knowledge-tree-all-notes-host="mobile-toolbar" className="min-w-0 flex-1">
-            <AllNotesEntry variant={variant} compact />
-          </div>
-          <NewRootButton onCreate={props.onCreate} />
-          <TreeMoreMenu
-            label={t('fixed.tree.moreActions')}
-            sort={sort}
-            onSort={setTreeSortMode}
-            toggle={{ label: toggleLabel, disabled: !canToggleAll, run: onToggleAll }}
-            refresh={{ label: t('fixed.tree.refreshShort'), disabled: isLoading, run: onRefresh }}
-          />
+      <div className="flex shrink-0 flex-wrap items-center gap-x-0.5 gap-y-1 px-2 pb-1">
+        <div className={clsx('flex min-w-0', hasAllNotes ? 'basis-full' : 'flex-1')}>{filterBox}</div>
+        <div data-knowledge-tree-all-notes-host="mobile-toolbar" className="min-w-0 flex-1 empty:hidden">
+          <AllNotesEntry variant={variant} compact />
         </div>
+        <NewRootButton onCreate={props.onCreate} />
+        <TreeMoreMenu
+          label={t('fixed.tree.moreActions')}
+          sort={sort}
+          onSort={setTreeSortMode}
+          toggle={{ label: toggleLabel, disabled: !canToggleAll, run: onToggleAll }}
+          refresh={{ label: t('fixed.tree.refreshShort'), disabled: isLoading, run: onRefresh }}
+        />
       </div>
     )
   }
