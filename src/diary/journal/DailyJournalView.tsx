@@ -38,6 +38,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { switchWorkspace } from '@/workspace/workspaces'
 import { weekdayKeys } from '../moments/calendar/MomentsCalendar'
+import { momentPlainText } from '../moments/media'
 import { formatMomentClock } from '../moments/momentTime'
 import { momentMoodEmoji } from '../moments/moods'
 import { SegmentSwitch } from './SegmentSwitch'
@@ -376,7 +377,7 @@ function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[];
             <span className="text-tertiary tabular-nums">{formatMomentClock(createdAt)}</span>
             <span>{momentMoodEmoji(mood) || '💬'}</span>
             <span className="min-w-0 flex-1 whitespace-pre-wrap break-words">
-              {contentText || t('fixed.diary.media')}
+              {momentPlainText({ contentText }) || t('fixed.diary.media')}
             </span>
             {media.length + images.length > 0 && <Badge>{t('fixed.dailyRecords.hasMedia')}</Badge>}
           </li>

@@ -1,5 +1,6 @@
 import { resolveAttachmentUrl } from '@/api'
 import type { DiaryPost, MomentMedia } from '@/api/routes/diary'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { type TextKey, t } from '@/i18n'
 
 export const MAX_MOMENT_IMAGES = 9
@@ -21,10 +22,17 @@ export function diaryMediaKind({ type }: Pick<File, 'type'>): MediaKind | null {
 /** Signed, since page elements send no token. */
 export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}`)
 
+/** The same picture, small enough for lists. */
+export const diaryThumbnailUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}?size=480`)
+
 /** Old moments name their pictures only. */
 export function momentMediaList({ media, images }: Pick<DiaryPost, 'media' | 'images'>): MomentMedia[] {
   return media?.length > 0 ? media : (images ?? []).map((id) => ({ id, type: 'image' }))
 }
+
+/** For places of a line or less: what was written, without its marks. */
+export const momentPlainText = ({ contentText }: Pick<DiaryPost, 'contentText'>) =>
+  markdownToPlainText(contentText) || contentText.trim()
 
 type Reason = 'type' | 'mix' | 'imageSize' | 'videoSize' | 'images' | 'videos'
 

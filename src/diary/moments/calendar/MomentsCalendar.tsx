@@ -15,7 +15,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
-import { momentMediaList } from '../media'
+import { momentMediaList, momentPlainText } from '../media'
 import { formatMomentClock, momentDay } from '../momentTime'
 import { findMood } from '../moods'
 
@@ -160,7 +160,7 @@ export function MomentsCalendar({ onClose, onWriteEntry, onLocateItem }: Moments
                     {posts.slice(0, 3).map((post) => (
                       <span key={post.id} className="flex items-center gap-1 text-sm text-tertiary max-md:hidden">
                         <span className="min-w-0 truncate">
-                          {sliceText(post.contentText, 0, 10) || t('fixed.diary.media')}
+                          {sliceText(momentPlainText(post), 0, 10) || t('fixed.diary.media')}
                         </span>
                         <MediaMarks post={post} />
                       </span>
@@ -217,7 +217,7 @@ function CalendarDayPanel({ dateKey, items, workspaceId, onWriteEntry, onLocateI
           return (
             <li key={item.id} className="flex items-start gap-2 py-2">
               <span className="min-w-0 flex-1">
-                <span className="block">{sliceText(item.contentText.trim(), 0, 40)}</span>
+                <span className="block">{sliceText(momentPlainText(item), 0, 40)}</span>
                 <span className="flex items-center gap-1.5 text-sm text-tertiary">
                   {mood && t(mood.labelKey)}
                   <span className="tabular-nums">{formatMomentClock(item.createdAt)}</span>

@@ -4,7 +4,7 @@ import { Dialog as Radix } from 'radix-ui'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLayer } from '@/ui/layers'
-import { diaryMediaUrl } from '../media'
+import { diaryMediaUrl, diaryThumbnailUrl } from '../media'
 
 export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
   const { t } = useTranslation()
@@ -23,7 +23,7 @@ export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
             onClick={() => setIndex(at)}
           >
             <img
-              src={diaryMediaUrl(id)}
+              src={diaryThumbnailUrl(id)}
               alt=""
               loading="lazy"
               className={ids.length === 1 ? 'max-h-80 object-contain' : 'aspect-square w-44 object-cover'}

@@ -92,7 +92,7 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
   return (
     <div className="flex min-h-0 flex-1">
       <div ref={list} className="min-w-0 flex-1 overflow-y-auto">
-        <div className="mx-auto w-full max-w-[760px] px-4 pb-8 md:px-8">
+        <div className="mx-auto w-full max-w-[800px] px-4 pb-8 md:px-8">
           <header className="flex h-12 items-center justify-between gap-3">
             <h1 className="flex min-w-0 items-baseline gap-3">
               <span className="font-semibold text-md">{t('diary.title')}</span>
@@ -110,7 +110,7 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
             </div>
           </header>
           {mayWrite && <DiaryComposer workspaceId={workspaceId} onPost={moments.reload} />}
-          <div className="flex flex-wrap items-center gap-x-0.5 gap-y-1 py-2.5">
+          <div className="flex flex-wrap items-center gap-x-0.5 gap-y-1 py-2.5 md:gap-x-0 md:[&>button]:px-2!">
             <DiaryDateFilterBar
               preset={preset}
               customRange={customRange}
@@ -119,7 +119,7 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
                 setCustomRange(custom)
               }}
             />
-            <span aria-hidden className="mx-1.5 h-4 border-line border-l" />
+            <span aria-hidden className="mx-1 h-4 border-line border-l" />
             {mediaTypes.map(([value, labelKey]) => (
               <Button
                 key={value}
@@ -131,7 +131,7 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
                 {t(labelKey)}
               </Button>
             ))}
-            <span aria-hidden className="mx-1.5 h-4 border-line border-l" />
+            <span aria-hidden className="mx-1 h-4 border-line border-l" />
             <Button
               size="sm"
               variant="ghost"
@@ -141,8 +141,7 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
             >
               <span className="max-md:sr-only">{t('diary.enterVideoFeed')}</span>
             </Button>
-            <span className="flex-1" />
-            <span className="flex h-7.5 min-w-36 items-center gap-2 rounded-button bg-hover px-2.5">
+            <span className="flex h-7.5 min-w-28 flex-1 items-center gap-1.5 rounded-button bg-hover px-2">
               <Search aria-hidden className="size-3.5 shrink-0 text-faint" />
               <input
                 value={typed}
@@ -186,7 +185,7 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
               <h2 className="sticky top-0 z-10 flex h-10 items-center gap-2.5 bg-bg">
                 <span aria-hidden className={`size-2 rounded-full ${day === today ? 'bg-accent' : 'bg-faint'}`} />
                 <span className="font-semibold">{labelOf(day)}</span>
-                <span className="text-sm text-tertiary">{`${posts.length} ${t('diary.itemsCount')}`}</span>
+                <span className="text-sm text-tertiary">{t('diary.itemsCount', { count: posts.length })}</span>
                 <span aria-hidden className="flex-1 border-line border-t" />
               </h2>
               <div className="ml-[3px] border-line border-l pl-5">
