@@ -1,5 +1,6 @@
 import { FileImage, FileText, FileType, FileType2, type LucideIcon, Printer } from 'lucide-react'
 import { type TextKey, t } from '@/i18n'
+import { toast } from '@/shell/feedback'
 import type { ExportFormat } from '../exportNote'
 import type { CommandNote, NoteCommand } from './command'
 
@@ -15,6 +16,17 @@ const formats: readonly [format: ExportFormat, label: TextKey, name: string, ico
 export const mayExport = ([note]: readonly CommandNote[]) =>
   note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
 
+/** Not there yet when the server went away right after the start. */
+async function loadExports() {
+  try {
+    return await import('../exportNote')
+  } catch (error) {
+    console.error('[notes] exports not loaded:', error)
+    toast.error(t('fixed.app.screenNotLoaded.text'))
+    return undefined
+  }
+}
+
 const exportCommand = (
   id: string,
   [format, key, name, Icon]: (typeof formats)[number],
@@ -25,7 +37,7 @@ const exportCommand = (
   icon: () => <Icon />,
   isOffered: mayExport,
   async run(_, [note]) {
-    if (note) await (await import('../exportNote')).exportNote(note, format, isTree)
+    if (note) await (await loadExports())?.exportNote(note, format, isTree)
   },
 })
 
@@ -36,7 +48,7 @@ export const printNote: NoteCommand = {
   icon: () => <Printer />,
   isOffered: mayExport,
   async run(_, [note]) {
-    if (note) await (await import('../exportNote')).printNote(note)
+    if (note) await (await loadExports())?.printNote(note)
   },
 }
 
