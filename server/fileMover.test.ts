@@ -10,7 +10,9 @@ import { startTestServer, type Visitor } from './testServer'
 
 /** A bucket in memory. */
 const objects = new Map<string, Buffer>()
+let isDown = false
 const bucket = createServer((request, response) => {
+  if (isDown) return void request.socket.destroy()
   const key = decodeURIComponent((request.url ?? '').split('?')[0] ?? '')
   const chunks: Buffer[] = []
   request.on('data', (chunk: Buffer) => chunks.push(chunk))
@@ -81,6 +83,18 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   expect(existsSync(onDisk)).toBe(false)
   expect(await read()).toBe('words')
   expect(await mover().check(50)).toMatchObject({ ok: true, checked: 1, exists: 1 })
+
+  // Nobody who uploads notices a bucket that is down.
+  isDown = true
+  const next = await admin.fetch('/api/attachments', { method: 'POST', body: form })
+  const { id: waiting } = (await next.json()) as Attachment
+  const waitingPath = join(server.dataFolder, 'files', waiting.slice(0, 2), waiting)
+  utimesSync(waitingPath, past, past)
+  await mover().step()
+  expect(existsSync(waitingPath)).toBe(true)
+  isDown = false
+  await mover().step()
+  expect(objects.size).toBe(2)
 
   await configure(false)
   await mover().step()

@@ -1,6 +1,8 @@
 import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
+import { SMTPServer } from 'smtp-server'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { Attachment, LongJob, Note, Notebook } from '@/api/records'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
@@ -111,6 +113,20 @@ test('yesterday comes back and today after it, pictures included, and nobody has
 test('a new machine gets everything from a full backup: people, pictures, secrets', async () => {
   const note = await writeNote('Moved')
   const picture = await addPicture(note)
+  const signedIn: unknown[] = []
+  const smtp = new SMTPServer({
+    disabledCommands: ['STARTTLS'],
+    allowInsecureAuth: true,
+    onAuth: ({ username, password }, _, done) => {
+      signedIn.push(password)
+      done(null, { user: username })
+    },
+    onData: (stream, _, done) => stream.on('end', done).resume(),
+  })
+  await new Promise<void>((resolve) => smtp.listen(0, '127.0.0.1', resolve))
+  const { port } = smtp.server.address() as AddressInfo
+  const mail = { enabled: true, host: '127.0.0.1', port, username: 'ada@example.com', password: 'sealed' }
+  await admin.ask('/email/smtp', { method: 'PUT', body: mail, headers: { 'X-Sudo-Token': await sudo() } })
   const { filename } = await work<BackupEntry>('/backups', { type: 'full' })
   const path = join(server.dataFolder, 'backups', filename)
   const old = server
@@ -129,6 +145,9 @@ test('a new machine gets everything from a full backup: people, pictures, secret
   admin = await server.signIn('admin', defaultAdminPassword)
   expect(await titles()).toEqual(['Moved'])
   expect(await (await admin.fetch(`/api/attachments/${picture.id}`)).text()).toBe('the picture')
+  await work('/email/smtp/test', { to: 'eve@example.com' })
+  expect(signedIn).toEqual(['sealed'])
+  smtp.close()
   await old.close()
 }, 60_000)
 
@@ -187,4 +206,27 @@ test('a backup folder whose disk is gone is told, and works again once it is bac
   expect(existsSync(folder)).toBe(false)
   renameSync(`${folder}-unplugged`, folder)
   expect(await work<BackupEntry>('/backups')).toMatchObject({ type: 'db-only' })
+}, 60_000)
+
+test('all of it is for administrators', async () => {
+  const other = await server.register('somebody')
+  const paths = [
+    ...['GET /backups', 'GET /backups/status', 'GET /backups/dir', 'GET /backups/a.bak/download', 'POST /backups'],
+    ...['POST /backups/auto', 'POST /backups/upload', 'POST /backups/dir', 'POST /backups/a.bak/restore'],
+    ...['POST /backups/a.bak/send-email', 'DELETE /backups/a.bak', 'GET /backups/webdav', 'PUT /backups/webdav'],
+    ...['DELETE /backups/webdav', 'POST /backups/webdav/test', 'POST /backups/webdav/upload/a.bak'],
+    ...['GET /email/smtp', 'PUT /email/smtp', 'POST /email/smtp/test', 'POST /auth/factory-reset'],
+    ...['GET /data-file/export', 'POST /data-file/import', 'POST /data-file/vacuum'],
+    ...['GET /attachments/_storage/status', 'GET /attachments/_storage/config', 'PUT /attachments/_storage/config'],
+    ...['DELETE /attachments/_storage/config', 'POST /attachments/_storage/test', 'GET /attachments/_health/report'],
+    ...['GET /attachments/_storage/remote-check', 'GET /attachments/_orphans/scan'],
+    ...['POST /attachments/_repair/dangling/remove', 'POST /attachments/_repair/missing/a/upload'],
+  ]
+  const open = []
+  for (const line of paths) {
+    const [method = '', path = ''] = line.split(' ')
+    const { status } = await other.ask(path, { method, ...(method !== 'GET' && { body: {} }) })
+    if (status !== 403) open.push(`${line}: ${status}`)
+  }
+  expect(open).toEqual([])
 }, 60_000)

@@ -33,6 +33,8 @@ export function FullDataTransferPanel() {
   const [job, setJob] = useState<'export' | 'import' | null>(null)
   const [file, setFile] = useState<File | null>(null)
   const [notice, setNotice] = useState<Message | null>(null)
+  /** The section that the notice belongs to. */
+  const [noticeOf, setNoticeOf] = useState<'export' | 'import'>('export')
   const picker = useRef<HTMLInputElement>(null)
   const write = useSudoWrites({
     title: text('sudoTitle'),
@@ -46,6 +48,7 @@ export function FullDataTransferPanel() {
 
   const run = async (kind: 'export' | 'import', work: () => Promise<void>) => {
     setJob(kind)
+    setNoticeOf(kind)
     try {
       await work()
     } catch (error) {
@@ -72,6 +75,7 @@ export function FullDataTransferPanel() {
 
   const choose = async (picked: File | undefined) => {
     setNotice(null)
+    setNoticeOf('import')
     if (!picked) return
     const isTooLarge = picked.size <= 0 || picked.size > FULL_BACKUP_MAX_BYTES
     if (isTooLarge || !(await isZipArchiveFile(picked))) {
@@ -159,6 +163,7 @@ export function FullDataTransferPanel() {
         >
           {text(job === 'export' ? 'exporting' : 'export')}
         </Button>
+        {noticeOf === 'export' && <Notice message={notice} />}
       </Block>
       <Block icon={<ArchiveRestore />} title={text('importTitle')} text={text('importText')}>
         <input
@@ -203,7 +208,7 @@ export function FullDataTransferPanel() {
             {text('choose')}
           </Button>
         )}
-        <Notice message={notice} />
+        {noticeOf === 'import' && <Notice message={notice} />}
         <p className="text-sm text-tertiary">{text('rest')}</p>
       </Block>
     </div>
