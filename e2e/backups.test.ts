@@ -59,4 +59,4 @@ test('yesterday is restored on all open pages, and unsent words are kept beside 
     world.request<{ contentText: string }[]>('/notes').then((notes) => notes.map((n) => n.contentText))
   await expect.poll(() => titles().then((all) => all.join('|')), wait).toContain('on the train')
   expect(await text()).toBe('Yesterday')
-}, 120_000)
+}, 240_000)

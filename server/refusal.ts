@@ -51,8 +51,8 @@ export function unknownRoute(): never {
 export function answerErrors(app: FastifyInstance) {
   app.setErrorHandler((error: FastifyError | Refusal, request, reply) => {
     const { status, ...answer } = errorAnswer(error, request)
-    // 502: what another server did.
-    if ((status >= 500 && status !== 502) || isContradiction(error))
+    // 502: what another server did. 503: a while that ends by itself, while all pages ask again and again.
+    if ((status >= 500 && status !== 502 && status !== 503) || isContradiction(error))
       console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'}:`, error)
     // The route may have promised a file that stays the same for ever.
     reply.header('Cache-Control', 'no-store')
