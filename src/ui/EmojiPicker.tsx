@@ -12,6 +12,7 @@ import {
   useState,
 } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isComposing } from '@/lib/isComposing'
 import {
   type EmojiCategory,
   emojiCategories,
@@ -113,7 +114,14 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
                 value={query}
                 onChange={(event) => setQuery(event.target.value)}
                 onKeyDown={(event) => {
-                  if (event.key !== 'ArrowDown' || event.nativeEvent.isComposing) return
+                  if (isComposing(event.nativeEvent)) return
+                  // The emoji that one has searched for.
+                  const first = event.key === 'Enter' && query.trim() && searchEmojis(query)[0]
+                  if (first) {
+                    event.preventDefault()
+                    choose(first.emoji)
+                  }
+                  if (event.key !== 'ArrowDown') return
                   event.preventDefault()
                   panel.current?.querySelector<HTMLElement>('[data-emoji][tabindex="0"]')?.focus()
                 }}

@@ -84,9 +84,11 @@ describe('the picker', () => {
     await userEvent.click(await screen.findByRole('button', { name: '🚀' }))
     expect(first.calls).toEqual(['🚀', 'close'])
     first.unmount()
-    open()
+    const second = open()
     expect(screen.getByRole('button', { name: 'Recently used' }).getAttribute('aria-pressed')).toBe('true')
     expect(screen.getByRole('button', { name: '🚀' })).toBeTruthy()
+    await userEvent.type(screen.getByRole('textbox'), '猫{Enter}')
+    expect(second.calls).toEqual(['🐱', 'close'])
   })
 
   it('ends alone on Escape, not while a word is composed, and leaves the dialog below', async () => {
