@@ -911,6 +911,16 @@ const syncSources = `
   CREATE INDEX note_source_texts_by_file ON note_source_texts(attachmentId);
 `
 
+/** Each user's latest import from a phone's cloud, with the notes that it hasn't brought. */
+const cloudJobs = `
+  CREATE TABLE cloud_jobs (
+    userId TEXT PRIMARY KEY REFERENCES users(id) ON DELETE CASCADE,
+    job TEXT NOT NULL,
+    rest TEXT NOT NULL,
+    target TEXT NOT NULL
+  ) WITHOUT ROWID;
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -955,4 +965,5 @@ export const migrations: readonly Migration[] = [
   { name: 'file storages', up: fileStorages },
   { name: 'image jobs', up: imageJobs },
   { name: 'sync sources', up: syncSources },
+  { name: 'cloud jobs', up: cloudJobs },
 ]

@@ -128,6 +128,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   import_batches: personal,
   sync_sources: personal,
   image_jobs: personal,
+  cloud_jobs: personal,
   ai_profiles: personal,
   ai_settings: personal,
   ai_conversations: personal,

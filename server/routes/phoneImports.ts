@@ -4,7 +4,7 @@ import { createAttachments } from '../attachments'
 import { timeZoneOf } from '../clientTime'
 import { importMemos } from '../imports/memos'
 import { importSpace } from '../imports/notes'
-import { type CloudOrder, createCloudJobs } from '../imports/xiaomi/jobs'
+import { type CloudOrder, type CloudTarget, createCloudJobs } from '../imports/xiaomi/jobs'
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
 import { type Input, idOf, inputOf, listOf, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
@@ -29,10 +29,12 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   const jobs = createCloudJobs(filing)
   app.addHook('onClose', async () => jobs.stop())
 
-  function orderOf(request: FastifyRequest<InSpace>, input: Input): CloudOrder {
+  const orderOf = (request: FastifyRequest<InSpace>, input: Input): CloudOrder =>
+    orderFor(request, { workspaceId: request.query.workspaceId ?? null, notebookId: idOf(input, 'notebookId') })
+
+  function orderFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudOrder {
     const user = auth.requireUser(request)
-    const space = importSpace(services, user, request.query.workspaceId)
-    const notebookId = idOf(input, 'notebookId')
+    const space = importSpace(services, user, workspaceId ?? undefined)
     if (notebookId && !sameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
     const isChinese = speaksChinese(request)
     return { user, space, notebookId, say: ({ en, zh }) => (isChinese ? zh : en) }
@@ -85,7 +87,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   app.post<OneJob>('/micloud/import-jobs/:id/retry-failed', (request, reply) => {
     const user = auth.requireUser(request)
     const cookie = textOf(inputOf(request.body), 'cookie') ?? ''
-    const { job, isNew } = jobs.retry(user, request.params.id, cookie)
+    const { job, isNew } = jobs.retry(user, request.params.id, cookie, (target) => orderFor(request, target))
     return reply.status(isNew ? 200 : 409).send({ job })
   })
 

@@ -33,6 +33,19 @@ interface Held {
   failed: string[]
 }
 
+/** How a job is found again after the server was stopped. */
+interface KeptJob {
+  job: string
+  /** What has failed, and what still waited. */
+  rest: string
+  target: string
+}
+
+export interface CloudTarget {
+  workspaceId: string | null
+  notebookId?: string
+}
+
 const pause = 300
 const mostErrors = 100
 const keptFor = 60 * 60_000
@@ -40,9 +53,15 @@ const ownFolder = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
 
 const isOver = ({ status }: MiCloudImportJob) => !/^(?:queued|running|cancelling)$/.test(status)
 
-/** Each user's latest job. The cookie lives as long as its job runs, and nowhere else. */
+/**
+ * Each user's latest job, which outlives the server: stopped in the middle, it counts as failed and can be tried again. The
+ * cookie lives as long as its job runs, and nowhere else.
+ */
 export function createCloudJobs(filing: Filing) {
+  const { db } = filing.services
   const jobs = new Map<string, Held>()
+  const insertKept = db.prepare('INSERT OR REPLACE INTO cloud_jobs (userId, job, rest, target) VALUES (?, ?, ?, ?)')
+  const findKept = db.prepare('SELECT job, rest, target FROM cloud_jobs WHERE userId = ?')
   let isStopped = false
 
   /** The one that is still running counts instead of a new one. */
@@ -61,15 +80,25 @@ export function createCloudJobs(filing: Filing) {
     }
     const held: Held = { job, order, failed: [] }
     jobs.set(order.user.id, held)
+    keep(held, ids)
     void run(held, cookie, ids)
       .catch((error: unknown) => {
-        job.error = reasonOf(error, order)
-        job.status = 'failed'
+        if (isStopped) return
+        // Nothing was begun.
+        held.failed = [...ids]
+        Object.assign(job, { status: 'failed', error: reasonOf(error, order), failed: ids.length })
+        keep(held, ids)
       })
       .then(() => {
         setTimeout(() => jobs.get(order.user.id) === held && jobs.delete(order.user.id), keptFor).unref()
       })
     return { job, isNew: true }
+  }
+
+  function keep({ order, job: now }: Held, rest: readonly string[], job = now) {
+    const { user, space, notebookId } = order
+    const target: CloudTarget = { workspaceId: space.workspaceId, notebookId }
+    insertKept.run(user.id, JSON.stringify(job), JSON.stringify(rest), JSON.stringify(target))
   }
 
   async function run(held: Held, cookie: string, ids: readonly string[]) {
@@ -86,10 +115,12 @@ export function createCloudJobs(filing: Filing) {
         // Without its cookie the cloud gives nothing more.
         if (refused) throw refused
         if (index > 0) await wait(pause)
-        const place = await bring(held, cookie, id, folders, { index, first })
+        const rest = [...held.failed, ...ids.slice(index + 1)]
+        const place = await bring(held, cookie, id, folders, { index, first, rest })
         first ??= place === undefined ? undefined : place - index
         job.succeeded += 1
       } catch (error) {
+        if (isStopped) return
         if (error instanceof RefusedCookie) refused = error
         held.failed.push(id)
         job.failed += 1
@@ -97,18 +128,21 @@ export function createCloudJobs(filing: Filing) {
       }
       job.processed += 1
     }
+    if (isStopped) return
     job.currentExternalId = undefined
     job.status = isCancelled() ? 'cancelled' : job.failed === 0 ? 'completed' : job.succeeded > 0 ? 'partial' : 'failed'
+    keep(held, held.failed)
   }
 
   /** Answers where the note stands in its list. */
   async function bring(
-    { job, order }: Held,
+    held: Held,
     cookie: string,
     id: string,
     folders: Readonly<Record<string, string>>,
-    { index, first }: { index: number; first?: number },
+    { index, first, rest }: { index: number; first?: number; rest: readonly string[] },
   ): Promise<number | undefined> {
+    const { job, order } = held
     const { user, space, notebookId, say } = order
     const note = await readNote(cookie, id)
     const shown = new Set<string>()
@@ -141,7 +175,14 @@ export function createCloudJobs(filing: Filing) {
             ...(first !== undefined && { sortOrder: first + index }),
           },
         ],
-        { notebookId, folder: say(ownFolder), files: brought.files, room: job.total - index },
+        {
+          notebookId,
+          folder: say(ownFolder),
+          files: brought.files,
+          room: job.total - index,
+          // With the note itself: another try after a sudden end must not bring it twice.
+          alsoStore: () => keep(held, rest, { ...job, processed: job.processed + 1, succeeded: job.succeeded + 1 }),
+        },
       )
       if (brought.failed.length > 0 && job.errors.length < mostErrors) {
         const count = brought.failed.length
@@ -161,10 +202,18 @@ export function createCloudJobs(filing: Filing) {
     return job && !isOver(job) ? job : undefined
   }
 
-  function find(user: SignedInUser, id: string): Held {
+  /** Those that a stopped server has left are over. */
+  function find(user: SignedInUser, id: string): { job: MiCloudImportJob; rest: string[]; target: CloudTarget } {
+    const kept = findKept.get(user.id) as KeptJob | undefined
     const held = jobs.get(user.id)
-    if (held?.job.id !== id) throw notFound()
-    return held
+    const stored = kept && (JSON.parse(kept.job) as MiCloudImportJob)
+    if (!kept || stored?.id !== id) throw notFound()
+    const rest = JSON.parse(kept.rest) as string[]
+    const target = JSON.parse(kept.target) as CloudTarget
+    if (held?.job.id === id) return { job: held.job, rest, target }
+    if (isOver(stored)) return { job: stored, rest, target }
+    const status = stored.succeeded > 0 ? 'partial' : 'failed'
+    return { job: { ...stored, status, processed: stored.total, failed: rest.length }, rest, target }
   }
 
   return {
@@ -177,11 +226,12 @@ export function createCloudJobs(filing: Filing) {
       if (!isOver(job)) job.status = 'cancelling'
       return job
     },
-    retry(user: SignedInUser, id: string, cookie: string) {
+    /** `orderFor` asks again for the rights on where the notes go. */
+    retry(user: SignedInUser, id: string, cookie: string, orderFor: (target: CloudTarget) => CloudOrder) {
       const running = active(user)
       if (running) return { job: running, isNew: false }
-      const { order, failed } = find(user, id)
-      return start({ ...order, user }, cookie, failed)
+      const { rest, target } = find(user, id)
+      return start(orderFor(target), cookie, rest)
     },
     stop() {
       isStopped = true

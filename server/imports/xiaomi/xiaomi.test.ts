@@ -2,6 +2,7 @@ import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
+import { openDatabase } from '../../db'
 import { startTestServer, type Visitor } from '../../testServer'
 import { dateIn } from '../memos'
 import { cloudTextToHtml } from './text'
@@ -102,6 +103,27 @@ test('notes come out of the cloud with folder, dates and pictures; what fails is
 
   const again = await post<{ job: MiCloudImportJob }>(`/micloud/import-jobs/${last.id}/retry-failed`, { cookie })
   expect(again.body.job).toMatchObject({ total: 1 })
+}, 30_000)
+
+test('a job that a stopped server has left can be tried again, without what it had brought', async () => {
+  const writer = await server.register('writer')
+  const db = openDatabase(server.dataFolder)
+  const { userId } = JSON.parse(Buffer.from(writer.token.split('.')[1] ?? '', 'base64url').toString())
+  const job = { id: 'left', status: 'running', total: 3, processed: 1, succeeded: 1, failed: 0, errors: [] }
+  db.prepare('INSERT INTO cloud_jobs VALUES (?, ?, ?, ?)').run(
+    userId,
+    JSON.stringify(job),
+    JSON.stringify([longId, '2']),
+    '{"workspaceId":null}',
+  )
+  db.close()
+  const { body } = await writer.ask<{ job: MiCloudImportJob }>('/micloud/import-jobs/left')
+  expect(body.job).toMatchObject({ status: 'partial', processed: 3, failed: 2 })
+  const path = '/micloud/import-jobs/left/retry-failed'
+  const again = await writer.ask<{ job: MiCloudImportJob }>(path, { method: 'POST', body: { cookie } })
+  expect(again.body.job).toMatchObject({ total: 2 })
+  await (await writer.fetch(`/api/micloud/import-jobs/${again.body.job.id}/events`)).text()
+  expect((await writer.ask<NoteListItem[]>('/notes')).body.map(({ title }) => title)).toEqual(['Harbour'])
 }, 30_000)
 
 test('a cookie that the cloud refuses is no ended session here', async () => {
