@@ -201,7 +201,7 @@ const zhCN = {
       dirInputLabel: '新备份目录（服务器上的绝对路径，例如 /mnt/backup）',
       dirInputPlaceholder: '/mnt/backup',
       dirCheckFailed: '路径不可用',
-      dirSwitchConfirm: '确认把后续所有备份写到 {{path}} ？", a line break, then "（不会自动迁移旧备份文件）',
+      dirSwitchConfirm: '确认把后续所有备份写到 {{path}}？\n（不会自动迁移旧备份文件）',
       dirSwitchSuccess: '已切换到 {{path}}。注意：旧备份文件未自动迁移。',
       dirMigrateHint: '切换不会移动旧目录里的备份文件，如需保留请自行复制。',
       intervalUnit: '小时',
@@ -618,8 +618,7 @@ const en = {
       dirInputLabel: 'New backup folder (an absolute path on the server, such as /mnt/backup)',
       dirInputPlaceholder: '/mnt/backup',
       dirCheckFailed: 'Path not usable',
-      dirSwitchConfirm:
-        'Write all future backups to {{path}}?", a line break, then "(Existing backup files will NOT be auto-migrated.)',
+      dirSwitchConfirm: 'Write all future backups to {{path}}?\n(Existing backup files will NOT be auto-migrated.)',
       dirSwitchSuccess: 'Switched to {{path}}. Note: existing backup files were NOT auto-migrated.',
       dirMigrateHint: 'Backups in the old folder stay there. Copy them yourself if you want to keep them together.',
       intervalUnit: 'hours',

@@ -40,8 +40,8 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
   }
 
   const change = async () => {
-    const title = t('dataManager.backup.dirSwitchConfirm', { path: verdict?.resolved })
-    if (!(await showConfirmDialog({ title, danger: true }))) return
+    const [title = '', description] = t('dataManager.backup.dirSwitchConfirm', { path: verdict?.resolved }).split('\n')
+    if (!(await showConfirmDialog({ title, description }))) return
     setRunning('switch')
     setMessage(null)
     try {
