@@ -7,6 +7,7 @@ import {
 } from '@/api/imageLocalization'
 import { inlineText } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
+import { sendWaitingNotes } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
 import { messageOf } from '../importRun'
@@ -105,6 +106,8 @@ export function useImageLocalization() {
       if (!scope) return setError(inlineText(texts.scopeRequired))
       const isLatest = askScan()
       return run(async () => {
+        // What is still being typed would make the note look changed later.
+        await sendWaitingNotes()
         const found = await client.scan(scope)
         if (isLatest()) setScan(found)
       })
