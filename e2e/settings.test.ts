@@ -2,8 +2,9 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note } from '@/api/records'
 import packageInfo from '../package.json' with { type: 'json' }
-import { createWorld, type World } from './world'
+import { createWorld, editor, openNewNote, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -27,6 +28,30 @@ it('tells once what a version brought', async () => {
   await beside.getByRole('button', { name: 'Settings', exact: true }).waitFor()
   await beside.waitForTimeout(2500)
   expect(await beside.getByRole('dialog').count()).toBe(0)
+  await page.context().close()
+})
+
+it('offers an open page the newer version, and reloads only once the last words have arrived', async () => {
+  const { page, note } = await openNewNote(world, 'Open for days', 'markdown')
+  await page.route('**/api/version', (route) => route.fulfill({ json: { appVersion: '99.0.0' } }))
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  const reload = page.getByRole('status').getByRole('button', { name: 'Reload' })
+  await reload.waitFor()
+  // The line takes its time.
+  let isStored = false
+  await page.route(`**/api/notes/${note.id}**`, async (route) => {
+    if (route.request().method() !== 'GET') await new Promise((resolve) => setTimeout(resolve, 1500))
+    await route.continue()
+  })
+  page.on('framenavigated', async () => {
+    isStored = (await world.request<Note>(`/notes/${note.id}`)).contentText.includes('Typed a moment ago')
+  })
+  await editor(page).click()
+  await page.keyboard.type('Typed a moment ago')
+  await reload.click()
+  await expect.poll(() => isStored, { timeout: 15_000 }).toBe(true)
+  await page.getByRole('button', { name: 'Settings', exact: true }).waitFor()
+  expect(await reload.count()).toBe(0)
   await page.context().close()
 })
 
