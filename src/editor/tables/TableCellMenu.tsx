@@ -97,6 +97,8 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
     setOpened(null)
     const size = { rows, cols }
     const isAllowed = !losesText(editor.state, size) || (await showConfirmDialog(removalQuestion(size)))
+    // The question came from a dialog that is gone, so nothing else gives the keyboard back.
+    editor.commands.focus()
     if (!isAllowed || !isEditorWritable(editor)) return
     const transaction = resizeTable(editor.state, size)
     if (transaction) editor.view.dispatch(transaction)
