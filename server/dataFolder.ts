@@ -31,6 +31,11 @@ export function beginChange(dataFolder: string): void {
   mkdirSync(changeFolder(dataFolder), { mode: 0o700 })
 }
 
+/** Of a change that could not be prepared nothing stays, least of all on a full disk. */
+export function dropChange(dataFolder: string): void {
+  rmSync(changeFolder(dataFolder), { recursive: true, force: true })
+}
+
 /** From here on the change happens, also when the server is killed: at its next start. */
 export function settleChange(dataFolder: string, change: DatabaseChange): void {
   const mark = join(changeFolder(dataFolder), 'change.json')

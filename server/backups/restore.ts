@@ -8,7 +8,7 @@ import type { BackupEntry, BackupRestorePlan, BackupType } from '@/api/routes/ad
 import type { OnProgress } from '@/lib/transferProgress'
 import { afterRestore, countersOnDevices, withoutKey } from '../afterRestore'
 import { removeGoneFiles } from '../attachments'
-import { beginChange, nextDatabase, nextKey, settleChange } from '../dataFolder'
+import { beginChange, dropChange, nextDatabase, nextKey, settleChange } from '../dataFolder'
 import { type Database, migrate } from '../db'
 import { migrations } from '../migrations'
 import { Refusal, type Said } from '../refusal'
@@ -118,10 +118,10 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   /** Everything but the change itself, which the next start carries out. Gives the name under which today is kept. */
   async function prepare(filename: string, onProgress?: OnProgress): Promise<{ preRestore: string }> {
     const checked = await check(filename)
+    let isBegun = false
     try {
       await addMissingFiles(checked.archive, onProgress)
-      services.gate.close()
-      beginChange(settings.dataFolder)
+      isBegun = begin()
       const next = nextDatabase(settings.dataFolder)
       await copyFile(checked.database, next)
       await chmod(next, 0o600)
@@ -137,11 +137,29 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       })
       return { preRestore }
     } catch (error) {
-      services.gate.open()
+      if (isBegun) giveUp()
       throw error
     } finally {
       await checked.drop()
     }
+  }
+
+  /** One change at a time: another one would take the place of what somebody was told is done. */
+  function begin(): true {
+    if (!services.gate.isOpen) {
+      throw new Refusal(409, 'RESTORING', {
+        en: 'Another backup is being restored already.',
+        zh: '已有其他备份正在恢复',
+      })
+    }
+    beginChange(settings.dataFolder)
+    services.gate.close()
+    return true
+  }
+
+  function giveUp() {
+    dropChange(settings.dataFolder)
+    services.gate.open()
   }
 
   /** None is replaced: a file never changes. */
@@ -187,15 +205,14 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
 
   /** The way of a restore with an empty database, after which all files go. */
   async function reset() {
-    services.gate.close()
+    begin()
     try {
-      beginChange(settings.dataFolder)
       const next = new SqliteDatabase(nextDatabase(settings.dataFolder))
       migrate(next, migrations)
       next.close()
       settleChange(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
     } catch (error) {
-      services.gate.open()
+      giveUp()
       throw error
     }
   }
@@ -234,8 +251,10 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   return { plan, prepare, reset, takeIn, forget }
 }
 
-function damaged(error: unknown): Refusal {
-  const reason = (error as Error).message
+function damaged(error: unknown): Error {
+  const { message: reason, code } = error as NodeJS.ErrnoException
+  // The backup is good, but there is no room to look at it.
+  if (/^(ENOSPC|EDQUOT|SQLITE_FULL)$/.test(code ?? '')) return error as Error
   return new Refusal(422, 'BACKUP_DAMAGED', {
     en: `This backup is damaged or no backup at all (${reason}).`,
     zh: `备份已损坏或不是有效的备份（${reason}）`,
