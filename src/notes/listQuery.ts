@@ -3,6 +3,7 @@ import type { ListedNote } from '@/api/realtime'
 import type { NoteListItem, SearchHit } from '@/api/records'
 import type { NoteQuery } from '@/api/routes/notes'
 import { toDateKey } from '@/lib/dateKeys'
+import { parseServerDate } from '@/lib/serverTime'
 import type { AppState } from '@/shell/store'
 import { stripHtmlTags } from './markedText'
 import type { NoteListSort } from './noteSort'
@@ -65,8 +66,9 @@ export function mayBelongToView(note: ListedNote, { viewMode, selectedNotebookId
 export function countNotesByDay(notes: readonly NoteListItem[]): Map<string, number> {
   const counts = new Map<string, number>()
   for (const { updatedAt } of notes) {
-    if (!updatedAt) continue
-    const day = toDateKey(new Date(updatedAt))
+    const changed = parseServerDate(updatedAt)
+    if (!changed) continue
+    const day = toDateKey(changed)
     counts.set(day, (counts.get(day) ?? 0) + 1)
   }
   return counts

@@ -1,10 +1,10 @@
 import type { TFunction } from 'i18next'
 import { renderToStaticMarkup } from 'react-dom/server'
-import { describe, expect, it } from 'vitest'
+import { describe, expect, it, vi } from 'vitest'
 import type { Notebook, NoteListItem, SearchHit } from '@/api/records'
 import { calendarDays } from './calendarDays'
 import { highlightSearchTerms } from './highlight'
-import { searchHitToListItem } from './listQuery'
+import { countNotesByDay, searchHitToListItem } from './listQuery'
 import { findLockedNotebookIds } from './lockedNotebooks'
 import { buildNotebookTree, getNotebookPathLabel } from './notebookPaths'
 import { chooseNoteSort, loadNoteListSort, type NoteListSort, orderNoteListRows } from './noteSort'
@@ -116,6 +116,13 @@ it('fills a month to whole weeks, over the end of a year too', () => {
   expect(calendarDays({ year: 2026, month: 1 })).toHaveLength(28)
   const december = calendarDays({ year: 2026, month: 11 })
   expect([december[0]?.key, december.at(-1)?.key]).toEqual(['2026-11-29', '2027-01-02'])
+})
+
+it('counts a note under the day that its reader changed it on', () => {
+  vi.stubEnv('TZ', 'Asia/Shanghai')
+  const counts = countNotesByDay([row('A', { updatedAt: '2026-12-23 22:30:00' })])
+  vi.unstubAllEnvs()
+  expect([...counts]).toEqual([['2026-12-24', 1]])
 })
 
 describe('search', () => {
