@@ -32,9 +32,17 @@ interface ArchiveScope {
   rootNotebookName: string | null
 }
 
+/** Where a note of the archive lay: its file, and the names of its folders from the top. */
+export interface ArchivedPlace {
+  file: string
+  folders: string[]
+}
+
 interface ExportMetadata extends ArchiveScope {
   totalNotes: number
   notebooks: { name: string; count: number }[]
+  /** In their order. The archive's own folders lie side by side, and their names are cleaned. */
+  places?: ArchivedPlace[]
   imageStats: { ok: number; failed: number }
   formatStats: { markdown: number; richText: number; html: number }
 }
@@ -49,6 +57,7 @@ export function metadataFile({ imageStats, formatStats, ...archive }: ExportMeta
     ...{ scope, rootNotebookId, rootNotebookName, totalNotes, notebooks },
     imageStats: { ok: imageStats.ok, failed: imageStats.failed },
     formatStats,
+    places: archive.places,
   })
 }
 

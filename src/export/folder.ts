@@ -6,6 +6,7 @@ import { forEachFew } from '@/lib/forEachFew'
 import type { OnProgress } from '@/lib/transferProgress'
 import { sendWaitingNotes } from '@/offline'
 import {
+  type ArchivedPlace,
   buildFrontMatter,
   type ExportImageStats,
   formatCounter,
@@ -15,6 +16,7 @@ import {
 } from './archiveForm'
 import { type ArchiveFolder, ArchiveFolders, sanitizeFileName } from './archiveNames'
 import { collectMarkdownAttachments, inlineRemoteImages } from './assets'
+import { foldersFromTop } from './foldersFromTop'
 import { htmlToExportMarkdown, type NoteText, noteToExportMarkdown, richTextContentToHtml } from './noteText'
 import { LARGEST_ARCHIVE, PageArchive } from './pageArchive'
 import { tellFailure, toldImages, toldNotes } from './progress'
@@ -50,7 +52,11 @@ export async function exportNotebook(
   try {
     onProgress({ phase: 'fetching', current: 0, total: 0, message: t('export.fetchingData') })
     const waiting = await sendWaitingNotes()
-    const { notes, lockedCount } = await readNotebook(notebook)
+    const { notes: found, lockedCount } = await readNotebook(notebook)
+    const paths = await pathsBelow(notebook)
+    const order = new Map([...paths.keys()].map((id, at) => [id, at]))
+    const placeOf = ({ notebookId = '' }: ExportedNote) => order.get(notebookId) ?? order.size
+    const notes = found.toSorted((one, other) => placeOf(one) - placeOf(other))
     if (notes.length === 0) {
       onProgress({ phase: 'error', current: 0, total: 0, message: t('export.noNotesToExport') })
       return false
@@ -63,16 +69,20 @@ export async function exportNotebook(
     const archive = new PageArchive()
     const images = noImagesYet()
     const formats = formatCounter()
+    const places: ArchivedPlace[] = []
     let position = 0
     await forEachFew(
       notes,
       async (note) => {
+        const at = position
         position += 1
         const message = t('export.converting', { title: note.title })
         onProgress({ phase: 'converting', current: position, total, message })
         formats.count(note.contentFormat)
         const folder = folders.open(note.notebookName || notebookName)
-        await packNote(archive, `${folder.name}/`, folder, note, images, options)
+        const file = await packNote(archive, `${folder.name}/`, folder, note, images, options)
+        const path = paths.get(note.notebookId ?? '')
+        places[at] = { file, folders: path ?? [notebookName] }
       },
       notesAtOnce,
     )
@@ -80,7 +90,7 @@ export async function exportNotebook(
     onProgress({ phase: 'packing', current: total, total, message: t('export.generatingZip') })
     const scope = { scope: 'notebook', rootNotebookId: notebookId, rootNotebookName: notebookName } as const
     const content = { totalNotes: total, notebooks: folders.counts(), imageStats: images, formatStats: formats.stats }
-    await archive.add('metadata.json', metadataFile({ ...scope, ...content }))
+    await archive.add('metadata.json', metadataFile({ ...scope, ...content, places }))
     if (images.failed > 0) await archive.add('export-warnings.json', warningsFile(scope, images))
     const blob = await archive.finish()
     onProgress({ phase: 'packing', current: 100, total: 100, message: t('export.compressing', { percent: 100 }) })
@@ -98,6 +108,12 @@ export async function exportNotebook(
     console.error('导出笔记本失败:', error)
     return tellFailure(error, onProgress)
   }
+}
+
+/** The names of the folder and of those below it, by their ids and in their order. */
+async function pathsBelow({ notebookId, notebookName }: NotebookExport): Promise<Map<string, string[]>> {
+  const notebooks = await api.getNotebooks()
+  return foldersFromTop(notebooks, notebookId, [notebookName])
 }
 
 async function readNotebook(notebook: NotebookExport): Promise<{ notes: ExportedNote[]; lockedCount: number }> {
@@ -120,7 +136,7 @@ function sizeOf(notes: readonly ExportedNote[]): number {
   return [...sizes.values()].reduce((sum, size) => sum + size, 0)
 }
 
-/** A note and its files, in their place of the archive. */
+/** A note and its files, in their place of the archive. Gives the path of the note. */
 export async function packNote(
   archive: PageArchive,
   place: string,
@@ -128,7 +144,7 @@ export async function packNote(
   note: DatedNote,
   images: ExportImageStats,
   { inlineImages }: MarkdownOptions,
-): Promise<void> {
+): Promise<string> {
   const path = place + folder.nextNote(sanitizeFileName(note.title, t('common.untitledNote')))
   const context = { noteId: note.id, noteTitle: note.title }
   let text: string
@@ -144,6 +160,7 @@ export async function packNote(
     await Promise.all(kept)
   }
   await archive.add(path, buildFrontMatter(note) + text)
+  return path
 }
 
 /** One file alone, which other servers and programs can show. */

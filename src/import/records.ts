@@ -27,6 +27,8 @@ export interface ExportMetadata {
   app: string
   rootNotebookId?: string | null
   rootNotebookName?: string | null
+  /** The notes in their order, and where they lay. Older archives don't say. */
+  places?: { file: string; folders: string[] }[]
 }
 
 export interface ZipImportResult {

@@ -2,7 +2,7 @@ import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
 import { openVaultFile, readVaultZip, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
 import { buildAttachmentIndex, collectVaultReferences, type VaultAttachmentIndex } from '../obsidian/vaultLinks'
-import { cleanFolderName } from '../obsidian/vaultPaths'
+import { cleanFolderName, normalizeVaultPath } from '../obsidian/vaultPaths'
 import {
   type ExportMetadata,
   type ImportFileRecord,
@@ -65,15 +65,26 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
 
   const index = buildAttachmentIndex(entries)
   const shown = await shownFiles(entries, index)
+  const places = placesIn(meta)
+  const order = new Map([...places.keys()].map((path, at) => [path, at]))
+  const placeOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
   const files: ImportFileRecord[] = []
   for (const entry of entries) {
     const { fileName, vaultPath, kind } = entry
     if (kind === 'skipped' || !isImportable(fileName) || shown.has(vaultPath) || vaultPath === 'README.txt') continue
-    const notebookPath = notebookPathOf(vaultPath, rootName)
+    const notebookPath = places.get(vaultPath) ?? notebookPathOf(vaultPath, rootName)
     const record = await archivedRecord(entry)
     files.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index })
   }
-  return { files, meta }
+  return { files: files.sort((one, other) => placeOf(one) - placeOf(other)), meta }
+}
+
+/** Our own archives put all folders side by side, and remember how they lay. */
+function placesIn(meta: ExportMetadata | null): Map<string, string[]> {
+  const places = Array.isArray(meta?.places) ? meta.places : []
+  const isName = (name: unknown) => typeof name === 'string' && name.trim() !== ''
+  const readable = places.filter((place) => Array.isArray(place?.folders) && place.folders.every(isName))
+  return new Map(readable.map(({ file, folders }) => [normalizeVaultPath(String(file)), folders]))
 }
 
 /** A PDF without text still comes along: as a note that holds the file. */
