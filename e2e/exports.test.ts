@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
 import { createWorld, editor, openNewNote, type World } from './world'
 
 let world: World
@@ -19,6 +20,19 @@ async function choose(page: Page, title: string, format: string) {
   await page.getByRole('menuitem', { name: 'Export...' }).click()
   await page.getByRole('menuitem', { name: format }).click()
 }
+
+it('a pasted picture goes along into the Word document', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+  const picture = { type: 'image', attrs: { src: `data:image/png;base64,${pixel}` } }
+  const content = JSON.stringify({ type: 'doc', content: [picture] })
+  const body = { notebookId: notebook?.id, title: 'Orchard', content, contentText: '', contentFormat: 'tiptap-json' }
+  await world.request<Note>('/notes', { method: 'POST', body })
+  const page = await world.open()
+  const word = await saved(page, () => choose(page, 'Orchard', 'Export as Word'))
+  expect(word.bytes.includes('word/media/image1.png')).toBe(true)
+  await page.close()
+})
 
 it('a note leaves with its last words: as Markdown, and without the server as PDF and picture', async () => {
   const { page } = await openNewNote(world, 'Harvest', 'tiptap-json')
