@@ -32,8 +32,9 @@ interface ArchiveScope {
   rootNotebookName: string | null
 }
 
-/** Where a note of the archive lay: its file, and the names of its folders from the top. */
+/** Where a note of the archive lay: its file, and the names of its folders from the top. Links name it by its id. */
 export interface ArchivedPlace {
+  id: string
   file: string
   folders: string[]
 }

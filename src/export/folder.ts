@@ -82,7 +82,7 @@ export async function exportNotebook(
         const folder = folders.open(note.notebookName || notebookName)
         const file = await packNote(archive, `${folder.name}/`, folder, note, images, options)
         const path = paths.get(note.notebookId ?? '')
-        places[at] = { file, folders: path ?? [notebookName] }
+        places[at] = { id: note.id, file, folders: path ?? [notebookName] }
       },
       notesAtOnce,
     )

@@ -1,6 +1,8 @@
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
+import { listLinkTargets } from '@/content/outgoingLinks'
 import { inlineText } from '@/i18n/inlineTexts'
+import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
 import { convertRecord, filesShownIn, readFrontMatter, withUploadedFiles } from './convert'
 import {
@@ -74,6 +76,7 @@ async function importFileRecords(
   const store = createNoteStore(total, { notebookId: notebookId || undefined, workspaceId: options.workspaceId })
   const nameOf = notebookNamer(notebookId ? {} : options)
   const report = (phase: string, message: string) => onProgress({ phase, current: stored.length, total, message })
+  const links = archivedLinks()
   const say = (title: string) => report('uploading', `${inlineText(['正在上传', 'Importing'])} ${title}`)
 
   let waiting: { record: ImportFileRecord; note: ImportNote; place: number }[] = []
@@ -81,8 +84,9 @@ async function importFileRecords(
     const sent = waiting
     waiting = []
     if (sent.length === 0) return
-    await store(sent)
+    const created = await store(sent)
     stored.push(...sent.map(({ record }) => record))
+    for (const [at, { record }] of sent.entries()) links.add(record, created[at])
   }
 
   try {
@@ -108,6 +112,7 @@ async function importFileRecords(
       await sendWaiting()
       const [created] = await store([{ note, place }])
       stored.push(record)
+      links.add(record, created)
       if (!created) continue
       const urls = await uploadFiles(created, files, lost)
       if (urls.size === 0) continue
@@ -115,6 +120,7 @@ async function importFileRecords(
       await completeNote(created, { ...convertRecord(record, whole, format), updatedAt: note.updatedAt })
     }
     await sendWaiting()
+    await links.follow()
   } catch (error) {
     console.error('导入失败:', error)
     const reason = messageOf(error)
@@ -131,6 +137,32 @@ async function importFileRecords(
     lost.length > 0 ? inlineText([`，${lost.length} 个附件未能上传`, `; files not uploaded: ${lost.length}`]) : ''
   report('done', inlineText([`成功导入 ${total} 篇笔记`, `Imported ${total} notes`]) + missing)
   return { success: true, count: total, stored }
+}
+
+/** Notes of one archive name each other by the ids that they had where they come from. */
+function archivedLinks() {
+  const linking: { id: string; updatedAt?: string; newIds: ReadonlyMap<string, string> }[] = []
+  return {
+    add({ linkedAs }: ImportFileRecord, created: CreatedNote | undefined) {
+      if (!linkedAs || !created) return
+      linkedAs.newIds.set(linkedAs.id, created.id)
+      const { id, updatedAt, content, contentFormat } = created
+      if (listLinkTargets(content, contentFormat).length > 0) linking.push({ id, updatedAt, newIds: linkedAs.newIds })
+    },
+    /** A link that can't be mended leads where it led before. */
+    async follow() {
+      for (const { id, updatedAt, newIds } of linking) {
+        try {
+          const { content, contentText, contentFormat, version } = await api.getNote(id)
+          const linked = replaceIds(content, newIds)
+          if (linked === content) continue
+          await api.updateNote(id, { content: linked, contentText, contentFormat, version, updatedAt })
+        } catch (error) {
+          console.warn(`The links of ${id} lead to the notes that were exported:`, error)
+        }
+      }
+    },
+  }
 }
 
 /** Their addresses, by path. One that fails costs only itself. */

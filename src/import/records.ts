@@ -17,6 +17,8 @@ export interface ImportFileRecord {
   read(): Promise<string>
   /** The files that came with it, and may be shown in it. */
   files?: VaultAttachmentIndex
+  /** The id that links know it by, and what the notes of its archive are called here as soon as they are stored. */
+  linkedAs?: { id: string; newIds: Map<string, string> }
   /** The package itself. */
   __sornaRoundTripPackage?: File
 }
@@ -28,7 +30,7 @@ export interface ExportMetadata {
   rootNotebookId?: string | null
   rootNotebookName?: string | null
   /** The notes in their order, and where they lay. Older archives don't say. */
-  places?: { file: string; folders: string[] }[]
+  places?: { id?: string; file: string; folders: string[] }[]
 }
 
 export interface ZipImportResult {

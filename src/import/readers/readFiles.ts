@@ -67,24 +67,26 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const shown = await shownFiles(entries, index)
   const places = placesIn(meta)
   const order = new Map([...places.keys()].map((path, at) => [path, at]))
+  const newIds = new Map<string, string>()
   const placeOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
   const files: ImportFileRecord[] = []
   for (const entry of entries) {
     const { fileName, vaultPath, kind } = entry
     if (kind === 'skipped' || !isImportable(fileName) || shown.has(vaultPath) || vaultPath === 'README.txt') continue
-    const notebookPath = places.get(vaultPath) ?? notebookPathOf(vaultPath, rootName)
+    const { id, folders: notebookPath = notebookPathOf(vaultPath, rootName) } = places.get(vaultPath) ?? {}
     const record = await archivedRecord(entry)
-    files.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index })
+    const linkedAs = id ? { id: String(id).toLowerCase(), newIds } : undefined
+    files.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index, linkedAs })
   }
   return { files: files.sort((one, other) => placeOf(one) - placeOf(other)), meta }
 }
 
 /** Our own archives put all folders side by side, and remember how they lay. */
-function placesIn(meta: ExportMetadata | null): Map<string, string[]> {
+function placesIn(meta: ExportMetadata | null) {
   const places = Array.isArray(meta?.places) ? meta.places : []
   const isName = (name: unknown) => typeof name === 'string' && name.trim() !== ''
   const readable = places.filter((place) => Array.isArray(place?.folders) && place.folders.every(isName))
-  return new Map(readable.map(({ file, folders }) => [normalizeVaultPath(String(file)), folders]))
+  return new Map(readable.map((place) => [normalizeVaultPath(String(place.file)), place]))
 }
 
 /** A PDF without text still comes along: as a note that holds the file. */
