@@ -17,6 +17,7 @@ describe('cleaning converted Markdown', () => {
   it.each([
     ['markers go, with the blanks before them', `One ${marker}\n\nTwo ${marker} ${marker}  `, 'One\n\nTwo'],
     ['a line break of two blanks stays', 'Rose  \nis a rose   ', 'Rose  \nis a rose'],
+    ['in a list, too', '- Rose  \n  is a rose  \n\n  red', '- Rose  \n  is a rose\n\n  red'],
     ['a sound block with a language stays', `Text ${marker}\n\n\`\`\`js\ncode\n\`\`\``, 'Text\n\n```js\ncode\n```'],
     ['a closing fence gets its opener back', `A ${marker}\n\ncode\nmore\n\`\`\``, 'A\n\n```\ncode\nmore\n```'],
     ['nothing is repaired without markers', 'A\n\ncode\n```', 'A\n\ncode\n```'],

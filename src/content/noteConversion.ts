@@ -98,13 +98,17 @@ export function cleanConvertedMarkdown(markdown: string | null | undefined): str
   const unmarked = text.replace(MARKERS_AT_LINE_END, (markers) => (markers.endsWith('  ') ? '  ' : ''))
   const tidy = unmarked.replace(BLANKS_AT_LINE_END, (blanks, at: number) => {
     const isBreak =
-      blanks.endsWith('  ') &&
-      at > 0 &&
-      unmarked[at - 1] !== '\n' &&
-      /^\n\S/.test(unmarked.slice(at + blanks.length, at + blanks.length + 2))
+      blanks.endsWith('  ') && at > 0 && unmarked[at - 1] !== '\n' && isTextBelow(unmarked, at + blanks.length)
     return isBreak ? '  ' : ''
   })
   return stripExportFrontMatter(unmarked === text ? tidy : openDanglingFence(tidy)).trim()
+}
+
+/** The lines of a list's entry are indented. */
+function isTextBelow(text: string, lineEnd: number): boolean {
+  const next = /\n[ \t]*\S/y
+  next.lastIndex = lineEnd
+  return next.test(text)
 }
 
 /**
