@@ -74,7 +74,9 @@ export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, form
 }
 
 async function exportAsWord({ title, content }: Note): Promise<true> {
-  const { exportNoteAsDocx, downloadDocxBlob } = await import('@/files/wordNoteService')
+  const { exportNoteAsDocx, downloadDocxBlob } = await import('@/files/wordNoteService').catch(() => {
+    throw new Error(t('fixed.app.screenNotLoaded.text'))
+  })
   const name = title || t('common.untitledNote')
   await downloadDocxBlob(await exportNoteAsDocx(content ?? '', name), name)
   return true

@@ -26,6 +26,7 @@ import type { Note } from '@/api/records'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { announce } from '@/lib/events'
 import { runNoteCommand, useNoteContext } from '@/notes/commands'
+import { loadExports } from '@/notes/commands/exports'
 import type { ContextMenuState } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -140,11 +141,10 @@ function folderOf({ resourceId: id, title: name, icon, sharedRootId }: Knowledge
 }
 
 async function exportFolder(node: KnowledgeTreeNode): Promise<void> {
-  const { exportFolder: run } = await import('@/notes/exportNote')
   const { nodes } = treeStore.getState()
   const inside = collectDescendantIds(node.id, groupTreeChildren(nodes))
   const below = nodes.filter((other) => other === node || (inside.has(other.id) && other.resourceType === 'notebook'))
-  await run({
+  await (await loadExports())?.exportFolder({
     notebookId: node.resourceId,
     notebookName: node.title,
     descendantNotebookIds: new Set(below.map(({ resourceId }) => resourceId)),

@@ -17,7 +17,7 @@ export const mayExport = ([note]: readonly CommandNote[]) =>
   note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
 
 /** Not there yet when the server went away right after the start. */
-async function loadExports() {
+export async function loadExports() {
   try {
     return await import('../exportNote')
   } catch (error) {
