@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { strToU8, zipSync } from 'fflate'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -118,5 +119,43 @@ it('a SiYuan workspace moves in whole, or not at all', async () => {
   await dialog.getByRole('button', { name: /^Import 1/ }).click()
   await dialog.getByText('The SiYuan notes have arrived').waitFor(patient)
   expect([(await pages()).length, await pictures()]).toEqual([400, before + 1])
+  await page.close()
+})
+
+it('a folder that left as Markdown comes back with its folders, its order, its files and its links', async () => {
+  const make = <T>(path: string, body: object) => world.request<T>(path, { method: 'POST', body })
+  const trip = await make<Notebook>('/notebooks', { name: 'Trip: 1/2' })
+  const days = await make<Notebook>('/notebooks', { name: 'Days', parentId: trip.id })
+  const write = (notebookId: string, title: string, content: string) =>
+    make<Note>('/notes', { notebookId, title, content, contentFormat: 'markdown' })
+  const zoo = await write(days.id, 'Zoo', 'Lions')
+  await write(trip.id, 'Plan', `![Dot](data:image/png;base64,${dot.toString('base64')})`)
+  await write(trip.id, 'Plan', `First [the zoo](note:${zoo.id})`)
+
+  const page = await world.open()
+  await page.getByRole('treeitem', { name: 'Trip: 1/2' }).click({ button: 'right' })
+  const leaving = page.waitForEvent('download', patient)
+  await page.getByRole('menuitem', { name: 'Export as Markdown' }).click()
+  const buffer = await readFile(await (await leaving).path())
+  await world.request(`/notebooks/${trip.id}`, { method: 'DELETE' })
+
+  const dialog = await openImport(page, 'Generic files')
+  await dialog
+    .locator('input[type=file][multiple]')
+    .setInputFiles({ name: 'trip.zip', mimeType: 'application/zip', buffer })
+  await dialog.getByRole('button', { name: 'Import 3 notes' }).click(patient)
+  await dialog.getByText('Successfully imported 3 notes').waitFor(patient)
+
+  const folders = await world.request<Notebook[]>('/notebooks')
+  const top = folders.find(({ name }) => name === 'Trip: 1/2')
+  const below = folders.find(({ name, parentId }) => name === 'Days' && parentId === top?.id)
+  const notes = (await world.request<Note[]>('/notes')).sort((one, other) => one.sortOrder - other.sortOrder)
+  const inside = (folder?: Notebook) => notes.filter(({ notebookId }) => notebookId === folder?.id)
+  const texts = await Promise.all(inside(top).map(({ id }) => world.request<Note>(`/notes/${id}`)))
+  expect(inside(below).map(({ title }) => title)).toEqual(['Zoo'])
+  expect(texts.map(({ title, content }) => [title, content])).toEqual([
+    ['Plan', `First [the zoo](note:${inside(below)[0]?.id})`],
+    ['Plan', expect.stringMatching(/^!\[Dot\]\(\/api\/attachments\/[\w-]+\)$/)],
+  ])
   await page.close()
 })
