@@ -142,6 +142,21 @@ it('follows the source where nobody has written here, and loses no text where so
   await ann.ask(`/notes/${third.id}`, { method: 'DELETE' })
 })
 
+it('undoes one import after the other, back to the first', async () => {
+  await send(await exported(), {})
+  // The newest import is the one that follows its source, told by the second.
+  await new Promise((resolve) => setTimeout(resolve, 1_100))
+  const merged = await send(await exported(), { importMode: 'merge' })
+  const numbered = (await notesOf()).map(({ title }) => title).sort()
+  await save(first, 'changed once more')
+  const synced = await send(await exported(), { importMode: 'sync' })
+  expect(synced.counts).toMatchObject({ updatedNotes: 1 })
+  expect((await notesOf()).map(({ title }) => title).sort()).toEqual(numbered)
+  expect((await undo(merged.importBatch?.id)).status).toBe(409)
+  expect((await undo(synced.importBatch?.id)).body.status).toBe('undone')
+  expect((await undo(merged.importBatch?.id)).body).toMatchObject({ status: 'undone' })
+})
+
 it('restores members only as they were mapped, and never downwards', async () => {
   const ben = await server.register('ben')
   const { body: me } = await ben.ask<{ id: string }>('/me')

@@ -166,14 +166,20 @@ export function createHistory(services: Services, library: Library) {
     const gone: string[] = []
     const restored: StoredNote[] = []
     const reversed = [...changes].reverse()
+    const followVersion = db.prepare(
+      `UPDATE import_changes SET after = json_set(after, '$.version', ?)
+       WHERE kind = 'note' AND thing = ? AND json_extract(after, '$.version') = ?`,
+    )
     const keepOrigin = db.prepare('UPDATE import_origins SET sourceState = ?, storedState = ? WHERE node = ?')
     for (const { kind, thing, before, after } of reversed) {
       const origin = before?.origin as Record<'sourceState' | 'storedState', string> | undefined
       if (kind === 'note' && before) {
         const note = findNote(db, thing) as StoredNote
         beginVersion(library, note, 'edit')
-        const { addedTags, origin: _, ...text } = before
+        const { addedTags, origin: _, version, ...text } = before
         saveText(library, user, note, text as NoteFields, note.version)
+        // For the imports before this one, nobody has touched it.
+        followVersion.run(note.version, thing, version ?? null)
         for (const tagId of addedTags as string[]) {
           db.prepare('DELETE FROM note_tags WHERE noteId = ? AND tagId = ?').run(thing, tagId)
         }

@@ -237,16 +237,20 @@ function store(
 
   function updateNote(note: PackageNote, step: Step): StoredNote {
     const here = findNote(db, ids.get(note.id) as string) as StoredNote
-    const { title, content, contentText, contentFormat } = here
+    const { title, content, contentText, contentFormat, version } = here
     const origin = db.prepare('SELECT sourceState, storedState FROM import_origins WHERE node = ?').get(step.key)
     beginVersion(library, here, 'edit')
-    const fields = { title: note.title, contentFormat: note.contentFormat, ...textOf(note) }
+    const fields = {
+      title: isNumbered(title, note.title) ? title : note.title,
+      contentFormat: note.contentFormat,
+      ...textOf(note),
+    }
     saveText(library, user, here, fields, here.version)
     const added = addTags(here.id, note)
     record({
       kind: 'note',
       thing: here.id,
-      before: { title, content, contentText, contentFormat, addedTags: added, origin },
+      before: { title, content, contentText, contentFormat, version, addedTags: added, origin },
       after: { version: here.version, treeParent: here.treeParent },
     })
     come(step.key, note.id, sourceState(step.node), stateOf(here.title, here.contentFormat, here.content))
@@ -287,3 +291,7 @@ function changedMeanwhile(): Refusal {
     zh: '导入期间目标空间发生了变化，请重新导入',
   })
 }
+
+/** An import has put a number behind the name, because others of that name were there. */
+const isNumbered = (name: string, original: string) =>
+  name.startsWith(`${original} (`) && /^ \(\d+\)$/.test(name.slice(original.length))
