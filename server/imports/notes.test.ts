@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import { startTestServer, type Visitor } from '../testServer'
@@ -73,4 +74,17 @@ test('an archive of a folder goes into that folder; notes without a folder get o
   if ((await find(loose.notebookId)).isPasswordProtected) {
     expect((await send({ notes: [{ title: 'Next', ...rest }] })).notebookId).not.toBe(loose.notebookId)
   }
+})
+
+test('a list whose answer got lost is sent again, and each note stands there once', async () => {
+  const note = (title: string, id: string) => ({
+    ...{ id, title, content: title, contentText: title, contentFormat: 'markdown' },
+    notebookPath: ['Lost answers'],
+  })
+  const [one, two, three] = [randomUUID(), randomUUID(), randomUUID()]
+  await send({ notes: [note('1', one), note('2', two)] })
+  const again = (await send({ notes: [note('2', two), note('3', three)] })) as Filed & { notes: { id: string }[] }
+  expect(again.notes.map(({ id }) => id)).toEqual([two, three])
+  const { body: notes } = await admin.ask<Note[]>(`/notes?notebookId=${again.notebookId}`)
+  expect(notes.map(({ title }) => title).sort()).toEqual(['1', '2', '3'])
 })

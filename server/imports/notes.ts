@@ -8,7 +8,7 @@ import { filesNamedIn } from '../fileUses'
 import { mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
 import { crossWorkspace, type Library, sameSpace } from '../notes/library'
-import { firstOrder, insertNote, type NoteFields, type StoredNote } from '../notes/notes'
+import { findNote, firstOrder, insertNote, type NoteFields, type StoredNote } from '../notes/notes'
 import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
 import { looseFolder, type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
@@ -118,21 +118,49 @@ export async function fileNotes(
       })
     }
     realtime.publishNotesImported(space, 'notes-imported')
-    const loose = looseFolder(db, space)
-    const notebookIds = [...new Set(stored.map((note) => note.notebookId ?? loose))]
-    return {
-      success: true,
-      count: stored.length,
-      notebookId: notebookIds[0] ?? '',
-      notebookIds,
-      notes: stored.map(({ id, version, sortOrder }) => ({ id, version, sortOrder })),
-      workspaceId: space.workspaceId,
-      stored,
-    }
+    return { ...answerFor(services, space, stored), stored }
   } catch (error) {
     for (const picture of pictures.values()) await picture.drop()
     throw error
   }
+}
+
+function answerFor({ db }: Services, space: Thing, stored: readonly StoredNote[]): ImportBatchResult {
+  const loose = looseFolder(db, space)
+  const notebookIds = [...new Set(stored.map((note) => note.notebookId ?? loose))]
+  return {
+    success: true,
+    count: stored.length,
+    notebookId: notebookIds[0] ?? '',
+    notebookIds,
+    notes: stored.map(({ id, version, sortOrder }) => ({ id, version, sortOrder })),
+    workspaceId: space.workspaceId,
+  }
+}
+
+/** For senders who try again when an answer got lost: what they have stored under its id already is there once. */
+export async function fileNotesOnce(
+  filing: Parameters<typeof fileNotes>[0],
+  user: SignedInUser,
+  space: Thing,
+  notes: readonly ArrivingNote[],
+  target: ImportTarget,
+): Promise<ImportBatchResult> {
+  const { services } = filing
+  const holders = notes.map(({ id }) => (id ? findNote(services.db, id) : undefined))
+  const known = holders.map((note) =>
+    note && note.userId === user.id && !note.isTrashed && sameSpace(space, note) ? note : undefined,
+  )
+  // An id that is taken otherwise gives way to a new one.
+  const rest = notes.map((note, at) => (holders[at] ? { ...note, id: undefined } : note)).filter((_, at) => !known[at])
+  const stored =
+    rest.length > 0 || notes.length === 0 ? (await fileNotes(filing, user, space, rest, target)).stored : []
+  const fresh = stored.values()
+  return answerFor(
+    services,
+    space,
+    known.flatMap((note) => note ?? fresh.next().value ?? []),
+  )
 }
 
 /** An archive of a folder begins with that folder's own name; it is not made again inside itself. */

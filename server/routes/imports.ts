@@ -1,7 +1,7 @@
 import { isArticleLink } from '@/import/article/articleLink'
 import { createAttachments } from '../attachments'
 import { importArticle } from '../imports/article'
-import { fileNotes, importSpace } from '../imports/notes'
+import { fileNotesOnce, importSpace } from '../imports/notes'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { noteFieldsOf } from '../notes/noteFields'
@@ -32,14 +32,13 @@ export const importRoutes: RouteFamily = (app, services) => {
     const notes = listOf(input, 'notes').map((entry) => {
       const { notebookId: _, version: __, ...fields } = noteFieldsOf(entry)
       const path = textList(entry.notebookPath) ?? textList([entry.notebookName]) ?? []
-      return { ...fields, folders: common ? [common, ...path] : path }
+      return { ...fields, id: idOf(entry, 'id'), folders: common ? [common, ...path] : path }
     })
-    const { stored: _, ...answer } = await fileNotes(filing, user, space, notes, {
+    return fileNotesOnce(filing, user, space, notes, {
       notebookId: idOf(input, 'notebookId'),
       room: Math.min(numberOf(input, 'room') ?? 0, mostNotes),
       folder: speaksChinese(request) ? '导入的笔记' : 'Imported notes',
     })
-    return answer
   })
 
   app.post<InSpace>('/url-import', (request) => {

@@ -2,6 +2,8 @@ import type { ContentFormat } from './records'
 
 /** A note that an import hands over. */
 export interface ImportNote {
+  /** What it is to be stored under. A note that an earlier try has stored so isn't stored again. */
+  id?: string
   title: string
   content: string
   contentText: string

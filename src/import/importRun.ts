@@ -3,6 +3,7 @@ import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
+import { randomUuid } from '@/lib/randomUuid'
 
 /*
  * What the imports share that bring notes together with files. A file can only be uploaded to a note, so the note is
@@ -28,18 +29,36 @@ interface NoteTarget {
   workspaceId?: string
 }
 
+/**
+ * The ids of notes that were sent without an answer. The server may have stored them all the same, so another try sends
+ * them under the same ids.
+ */
+const unanswered = new Map<string, string>()
+
 /** Stores notes one list after the other, each in its place among `total`. */
 export function createNoteStore(total: number, { notebookId, workspaceId }: NoteTarget = {}) {
   /** Where the server has put the first place of all. */
   let start: number | undefined
 
+  const nameOf = ({ title, notebookPath, contentText }: ImportNote) =>
+    JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
+
   /** Throws unless every one of them is stored. */
   async function store(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
     const [first, ...others] = notes
     if (start === undefined && first && others.length > 0) return [...(await store([first])), ...(await store(others))]
-    const sent = notes.map(({ note, place }) => (start === undefined ? note : { ...note, sortOrder: start + place }))
+    const sent = notes.map(({ note, place }) => {
+      const name = nameOf(note)
+      const id = unanswered.get(name) ?? randomUuid()
+      // Another note may read the same.
+      unanswered.delete(name)
+      return { ...note, id, ...(start !== undefined && { sortOrder: start + place }) }
+    })
     const room = start === undefined ? total : undefined
-    const answer = await api.importNotes(sent, notebookId, undefined, workspaceId, room)
+    const answer = await api.importNotes(sent, notebookId, undefined, workspaceId, room).catch((error: unknown) => {
+      for (const note of sent) unanswered.set(nameOf(note), note.id)
+      throw error
+    })
     if (!answer.success || answer.notes.length < notes.length) {
       throw new Error(inlineText(['服务器未能保存笔记', 'The server did not store the note']))
     }
