@@ -149,7 +149,9 @@ it('a folder that left as Markdown comes back with its folders, its order, its f
   const folders = await world.request<Notebook[]>('/notebooks')
   const top = folders.find(({ name }) => name === 'Trip: 1/2')
   const below = folders.find(({ name, parentId }) => name === 'Days' && parentId === top?.id)
-  const notes = (await world.request<Note[]>('/notes')).sort((one, other) => one.sortOrder - other.sortOrder)
+  const notes = (await world.request<Note[]>('/notes')).sort(
+    (one, other) => Number(one.sortOrder) - Number(other.sortOrder),
+  )
   const inside = (folder?: Notebook) => notes.filter(({ notebookId }) => notebookId === folder?.id)
   const texts = await Promise.all(inside(top).map(({ id }) => world.request<Note>(`/notes/${id}`)))
   expect(inside(below).map(({ title }) => title)).toEqual(['Zoo'])
