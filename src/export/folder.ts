@@ -81,8 +81,8 @@ export async function exportNotebook(
         formats.count(note.contentFormat)
         const folder = folders.open(note.notebookName || notebookName)
         const file = await packNote(archive, `${folder.name}/`, folder, note, images, options)
-        const path = paths.get(note.notebookId ?? '')
-        places[at] = { id: note.id, file, folders: path ?? [notebookName] }
+        const path = paths.get(note.notebookId ?? '') ?? [notebookName, note.notebookName || notebookName]
+        places[at] = { id: note.id, file, folders: path }
       },
       notesAtOnce,
     )
