@@ -30,10 +30,10 @@ interface NoteTarget {
 }
 
 /**
- * The ids of notes that were sent without an answer. The server may have stored them all the same, so another try sends
- * them under the same ids.
+ * The ids of notes whose list was sent without an answer. The server may have stored them all the same, so another try
+ * sends them under the same ids.
  */
-const unanswered = new Map<string, string>()
+const unanswered = new Map<string, string[]>()
 
 /** Stores notes one list after the other, each in its place among `total`. */
 export function createNoteStore(total: number, { notebookId, workspaceId }: NoteTarget = {}) {
@@ -43,20 +43,39 @@ export function createNoteStore(total: number, { notebookId, workspaceId }: Note
   const nameOf = ({ title, notebookPath, contentText }: ImportNote) =>
     JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
 
+  /** Several notes may read the same. */
+  const keepId = (note: ImportNote, id: string) => {
+    const name = nameOf(note)
+    unanswered.set(name, [...(unanswered.get(name) ?? []), id])
+  }
+  const takeId = (note: ImportNote): string => {
+    const name = nameOf(note)
+    const [id = randomUuid(), ...others] = unanswered.get(name) ?? []
+    if (others.length > 0) unanswered.set(name, others)
+    else unanswered.delete(name)
+    return id
+  }
+
   /** Throws unless every one of them is stored. */
   async function store(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
     const [first, ...others] = notes
-    if (start === undefined && first && others.length > 0) return [...(await store([first])), ...(await store(others))]
-    const sent = notes.map(({ note, place }) => {
-      const name = nameOf(note)
-      const id = unanswered.get(name) ?? randomUuid()
-      // Another note may read the same.
-      unanswered.delete(name)
-      return { ...note, id, ...(start !== undefined && { sortOrder: start + place }) }
-    })
+    if (start === undefined && first && others.length > 0) {
+      const created = await store([first])
+      try {
+        return [...created, ...(await store(others))]
+      } catch (error) {
+        // The caller takes none of them for stored, and sends this one again, too.
+        if (created[0]?.id) keepId(first.note, created[0].id)
+        throw error
+      }
+    }
+    const sent = notes.map(({ note, place }) => ({
+      ...{ ...note, id: takeId(note) },
+      ...(start !== undefined && { sortOrder: start + place }),
+    }))
     const room = start === undefined ? total : undefined
     const answer = await api.importNotes(sent, notebookId, undefined, workspaceId, room).catch((error: unknown) => {
-      for (const note of sent) unanswered.set(nameOf(note), note.id)
+      for (const note of sent) keepId(note, note.id)
       throw error
     })
     if (!answer.success || answer.notes.length < notes.length) {
