@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { SiyuanImportAnswer } from '@/api/routes/transfer'
 import { getCurrentWorkspace } from '@/api/session'
+import { inlineText } from '@/i18n/inlineTexts'
 import {
   type ImportFileRecord,
   importNotes,
@@ -127,6 +128,15 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
         setPerFile(true)
       }
       setZip(zip !== undefined)
+      const others = zip ? picked.length - 1 : 0
+      if (zip && others > 0) {
+        setFailure(
+          inlineText([
+            `压缩包需单独读取：已打开 ${zip.name}，其余 ${others} 个文件请另行选择。`,
+            `An archive is read by itself: this is ${zip.name}. Please choose the rest afterwards (files: ${others}).`,
+          ]),
+        )
+      }
     } catch (error) {
       if (isNewest()) setFailure(reasonOf(error as PdfImportError))
     }
