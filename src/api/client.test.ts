@@ -5,7 +5,7 @@ import { api } from './client'
 const members = `
   activateTwoFactor addNoteComment addNotebookMember addSharedComment addTagToNote adminCreateUser adminDeleteUser
   adminGetUserDataSummary adminListUsers adminResetUserPassword adminUpdateUser aiAsk aiBreakdownTask aiChat
-  aiClassify appendAiChatHistory applyTaskTemplate applyYjsSubdocumentUpdate archiveHabit batchFormatNotes
+  aiClassify anchorBlock appendAiChatHistory applyTaskTemplate applyYjsSubdocumentUpdate archiveHabit batchFormatNotes
   batchTasks checkInHabit clearAiChatHistory clearNoteVersions createHabit createMarkdownExportJob createMindMap
   createMindMapFolder createNote createNoteConfirmed createNotebook createNotebookShareLink createShare createTag
   createTask createTaskDependency createTaskProject createTaskReminder createTaskTemplate createWorkspace
