@@ -1,8 +1,9 @@
-import { File, FileCode, Folder } from 'lucide-react'
+import { File, FileCode, FileText, Folder, Link } from 'lucide-react'
 import { type RefObject, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useInlineTexts } from '@/i18n/inlineTexts'
 import { ContextMenu } from '@/ui/ContextMenu'
-import type { NodeKind } from './model'
+import type { NodeKind, TreeImportKind } from './model'
 
 export interface CreateMenuRequest {
   /** null at the root */
@@ -15,9 +16,10 @@ interface TreeCreateMenuProps {
   menu: CreateMenuRequest | null
   menuRef: RefObject<HTMLDivElement | null>
   onCreate(parentId: string | null, kind: NodeKind): void
+  onImport(parentId: string | null, kind: TreeImportKind): void
 }
 
-const size = { width: 192, height: 136 }
+const size = { width: 192, height: 284 }
 const margin = 8
 const gap = 6
 
@@ -34,16 +36,28 @@ export function placeCreateMenu(
   }
 }
 
-/** What can be made here. Its owner opens and closes it. */
-export function TreeCreateMenu({ menu, menuRef, onCreate }: TreeCreateMenuProps) {
+const importTexts = {
+  markdown: ['导入 Markdown 文件', 'Import Markdown files'],
+  word: ['导入 Word 文档', 'Import Word file'],
+  article: ['导入公众号文章', 'Import WeChat article'],
+  hint: ['也可将 .md 文件拖拽到目录树导入', 'Markdown files can also be dropped on the tree'],
+} as const
+
+/** What can be made here, or brought here. Its owner opens and closes it. */
+export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreateMenuProps) {
   const { t } = useTranslation()
+  const { text } = useInlineTexts(importTexts)
   const items = useMemo(
     () => [
       { id: 'note', label: t('fixed.tree.create.note'), icon: <File className="size-3.5" /> },
       { id: 'markdown', label: t('fixed.tree.create.markdown'), icon: <FileCode className="size-3.5" /> },
       { id: 'folder', label: t('fixed.tree.create.folder'), icon: <Folder className="size-3.5" /> },
+      { id: 'line', label: '', separator: true },
+      { id: 'import:markdown', label: text('markdown'), icon: <FileCode className="size-3.5" /> },
+      { id: 'import:word', label: text('word'), icon: <FileText className="size-3.5" /> },
+      { id: 'import:article', label: text('article'), icon: <Link className="size-3.5" /> },
     ],
-    [t],
+    [t, text],
   )
   if (!menu) return null
   return (
@@ -53,7 +67,12 @@ export function TreeCreateMenu({ menu, menuRef, onCreate }: TreeCreateMenuProps)
       items={items}
       menuRef={menuRef}
       header={t(menu.parentId ? 'fixed.tree.create.inNode' : 'fixed.tree.create.atRoot')}
-      onAction={(kind) => onCreate(menu.parentId, kind as NodeKind)}
+      hint={text('hint')}
+      onAction={(id) => {
+        const [kind = '', imported] = id.split(':')
+        if (imported) onImport(menu.parentId, imported as TreeImportKind)
+        else onCreate(menu.parentId, kind as NodeKind)
+      }}
     />
   )
 }

@@ -125,6 +125,11 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View }: Tre
           const parent = parentId === null ? null : find(parentId)
           if (parent !== undefined) actions.startCreate(parent, kind)
         }}
+        onImport={(parentId, kind) => {
+          createMenu.closeMenu()
+          const parent = parentId === null ? null : find(parentId)
+          if (parent !== undefined) void actions.importInto(parent, kind)
+        }}
       />
       {membersOf && (
         <NodePermissionsDialog

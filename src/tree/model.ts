@@ -6,6 +6,8 @@ import type { Flag } from '@/api/records'
  */
 
 export type NodeKind = 'folder' | 'note' | 'markdown'
+/** Documents that can be brought into the tree. */
+export type TreeImportKind = 'markdown' | 'word' | 'article'
 
 export interface NodeCapabilities {
   /** New nodes and dropped ones below it. */

@@ -8,7 +8,7 @@ import { setWritingStart } from '@/notes/writingStart'
 import { showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
-import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove } from './model'
+import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove, type TreeImportKind } from './model'
 import { nodeTitle } from './nodeTitle'
 import { announceTreeChange } from './treeEvents'
 import { messageOf, treeStore } from './treeStore'
@@ -116,13 +116,10 @@ export function useTreeActions(variant: TreeVariant) {
         setNewNode({ parentId: parent?.id ?? null, kind, title: defaultNodeTitle(kind), saving: false, error: null })
       },
 
-      /** Documents below a node: of the files that were dropped there, or of those chosen now. */
-      async importInto(
-        parent: KnowledgeTreeNode,
-        kind: 'markdown' | 'word' | 'article' | readonly File[],
-      ): Promise<void> {
-        if (!parent.access.capabilities.canCreate) return
-        if (!isUnlocked(parent)) {
+      /** Documents below a node or at the root: of the files that were dropped there, or of those chosen now. */
+      async importInto(parent: KnowledgeTreeNode | null, kind: TreeImportKind | readonly File[]): Promise<void> {
+        if (parent && !parent.access.capabilities.canCreate) return
+        if (parent && !isUnlocked(parent)) {
           setPassword({ node: parent, mode: 'unlock' })
           return
         }
@@ -137,7 +134,7 @@ export function useTreeActions(variant: TreeVariant) {
                 ? await imports.importWechatArticleIntoKnowledgeTree(context)
                 : await imports.importDroppedTreeFiles(context, kind)
         if (!noteId) return
-        setOpen([parent], true)
+        if (parent) setOpen([parent], true)
         await finish(typeof kind === 'string' ? 'node-imported' : 'knowledge-tree-files-dropped')
         const node = treeStore.getState().nodes.find(({ resourceId }) => resourceId === noteId)
         if (node && typeof kind === 'string') openNote(node)

@@ -38,6 +38,8 @@ export interface ContextMenuProps {
   menuRef?: RefObject<HTMLDivElement | null>
   onAction(id: string): void
   header?: string
+  /** Below the entries. */
+  hint?: string
 }
 
 /** The menu at the pointer's place. Its owner opens and closes it, and does what was chosen. */
@@ -47,7 +49,7 @@ export function ContextMenu({ isOpen, ...rest }: ContextMenuProps) {
 
 const hoverDelay = 150
 
-function OpenMenu({ x, y, items, menuRef, onAction, header }: Omit<ContextMenuProps, 'isOpen'>) {
+function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<ContextMenuProps, 'isOpen'>) {
   const ownRef = useRef<HTMLDivElement>(null)
   const rootRef = menuRef ?? ownRef
   const [point, setPoint] = useState({ x, y })
@@ -143,6 +145,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header }: Omit<ContextMenuPr
           </Fragment>
         ))
       )}
+      {hint && <p className="px-2.5 pt-1 pb-1.5 text-2xs text-tertiary">{hint}</p>}
     </div>
   )
 }
