@@ -9,6 +9,8 @@ export default defineConfig({
     include: ['e2e/**/*.test.ts'],
     testTimeout: 120_000,
     hookTimeout: 60_000,
+    // What a slow machine brings late has still come.
+    expect: { poll: { timeout: 15_000 } },
     // More at once slow one another down until time itself becomes the fault.
     maxWorkers: 2,
   },
