@@ -35,10 +35,15 @@ export interface SourceText {
   text: string
 }
 
-/** A book's text is long: whoever only needs to know the file asks for no more. */
-export function sourceFileOf(db: Database, noteId: string): { attachmentId: string; size: number } | undefined {
-  const find = 'SELECT attachmentId, octet_length(text) AS size FROM note_source_texts WHERE noteId = ?'
-  return db.prepare(find).get(noteId) as { attachmentId: string; size: number } | undefined
+/** A book's text is long: whoever only needs to know the files asks for no more. */
+export function sourceFilesOf(db: Database, noteIds: readonly string[]) {
+  const rows = db
+    .prepare(
+      `SELECT noteId, attachmentId, octet_length(text) AS size FROM note_source_texts
+       WHERE noteId IN (SELECT value FROM json_each(?))`,
+    )
+    .all(JSON.stringify(noteIds)) as { noteId: string; attachmentId: string; size: number }[]
+  return new Map(rows.map((row) => [row.noteId, row]))
 }
 
 export function sourceTextOf(db: Database, noteId: string): SourceText | undefined {

@@ -50,7 +50,8 @@ const snippetLength = 160
 
 /** The stretch of text around the first match, on one line. */
 export function excerpt(text: string, terms: readonly string[]): string {
-  const first = termPattern(terms)?.exec(text)?.index ?? 0
+  const pattern = termPattern(terms)
+  const first = pattern ? text.search(pattern) : 0
   const start = Math.max(0, first - 40)
   const piece = sliceText(text, start, start + snippetLength)
     .replace(/\s+/gu, ' ')
@@ -68,10 +69,17 @@ export function matchedField(titleMatches: number, textMatches: number): Matched
   return titleMatches > 0 ? 'title' : 'content'
 }
 
+const patterns = new WeakMap<readonly string[], RegExp>()
+
+/** One for all hits of a search. Nobody steps through a text with it, which would leave its traces there. */
 function termPattern(terms: readonly string[]): RegExp | undefined {
   if (terms.length === 0) return undefined
+  const known = patterns.get(terms)
+  if (known) return known
   const longestFirst = [...terms].sort((a, b) => b.length - a.length)
-  return new RegExp(longestFirst.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'giu')
+  const pattern = new RegExp(longestFirst.map((term) => term.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'giu')
+  patterns.set(terms, pattern)
+  return pattern
 }
 
 function escapeHtml(text: string): string {

@@ -4,7 +4,7 @@ import type { SignedInUser } from '../auth'
 import { findNotebook } from '../notes/folders'
 import { sameSpace } from '../notes/library'
 import { findNote } from '../notes/notes'
-import { type IndexedText, searchedText, sourceFileOf, sourceTextOf } from '../notes/searchIndex'
+import { type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { looseFolder } from '../notes/tree'
 import type { RouteFamily } from '../services'
@@ -61,9 +61,13 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
     const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
     const theirs = found.filter((note) => space.workspaceId === null && !sameSpace(space, note))
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
+    const sources = sourceFilesOf(
+      db,
+      found.map(({ id }) => id),
+    )
     let unread = mostSourceText
     return found.flatMap((note) => {
-      const source = sourceFileOf(db, note.id)
+      const source = sources.get(note.id)
       const hit = hitOf(note, terms)
       if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return hit
       // Nothing in the text that previews show: it was found in code, or in the file that the note was made of.
