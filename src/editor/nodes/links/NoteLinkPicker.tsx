@@ -328,10 +328,14 @@ function useNoteBlocks(note: NoteSearchHit | null) {
     if (!note) return
     let active = true
     setState({ blocks: [], loadingBlocks: true })
-    api.getNoteBlocks(note.id, mostBlocks).then(
-      ({ blocks }) => active && setState({ blocks: blocks ?? [], loadingBlocks: false }),
-      () => active && setState({ blocks: [], loadingBlocks: false }),
-    )
+    // Of a note on screen, the server may not know the last words yet.
+    const sent = openNotes.settle(note.id).catch(() => null)
+    sent
+      .then(() => api.getNoteBlocks(note.id, mostBlocks))
+      .then(
+        ({ blocks }) => active && setState({ blocks: blocks ?? [], loadingBlocks: false }),
+        () => active && setState({ blocks: [], loadingBlocks: false }),
+      )
     return () => {
       active = false
     }
