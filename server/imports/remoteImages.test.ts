@@ -92,6 +92,9 @@ test('pictures become files of the note; what fails keeps its address, and can b
 })
 
 test('words that are written meanwhile stay, and the note is left for another try', async () => {
+  const form = new FormData()
+  form.set('file', new File([Buffer.from(dot, 'base64'), 'http://x.test/late.png'], 'mine.png', { type: 'image/png' }))
+  const own = (await (await admin.fetch('/api/files/upload', { method: 'POST', body: form })).json()) as { url: string }
   const note = await write('![a](http://x.test/late.png)')
   whileFetching = async () => {
     whileFetching = async () => {}
@@ -101,6 +104,8 @@ test('words that are written meanwhile stay, and the note is left for another tr
   const job = await finish('/jobs', { noteIds: [note.id], expectedVersions: { [note.id]: note.version } })
   expect(job.noteResults).toEqual([{ noteId: note.id, status: 'conflict' }])
   expect((await read(note)).content).toBe('new words ![a](http://x.test/late.png)')
+  // The same picture, which the user had uploaded before.
+  expect((await admin.fetch(own.url)).status).toBe(200)
   expect((await finish(`/jobs/${job.id}/retry`, {})).status).toBe('completed')
   expect((await read(note)).content).toMatch(/^new words !\[a\]\(\/api\/attachments\//)
 })

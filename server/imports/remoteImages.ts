@@ -32,6 +32,8 @@ interface ActiveJob {
   order: Order
   /** What has been fetched for an earlier note: the file, or why there is none. */
   fetched: Map<string, Promise<Fetched>>
+  /** Files that weren't here before. */
+  brought: Set<string>
 }
 
 type Fetched = { fileId: string } | { code: string; message: string }
@@ -149,7 +151,7 @@ export function createImageJobs(services: Services, library: Library) {
            SELECT id FROM image_jobs WHERE userId = @id ORDER BY createdAt DESC LIMIT ${keptJobs})`,
       ).run({ id: user.id })
     })
-    const started: ActiveJob = { job, order, fetched: new Map() }
+    const started: ActiveJob = { job, order, fetched: new Map(), brought: new Set() }
     active.set(job.id, started)
     const turn = (turns.get(user.id) ?? Promise.resolve())
       .then(() => run(started, selection))
@@ -251,7 +253,7 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   async function keepPicture(
-    { job, order: { user, say } }: ActiveJob,
+    { job, order: { user, say }, brought }: ActiveJob,
     address: string,
     noteId: string,
   ): Promise<Fetched> {
@@ -265,6 +267,7 @@ export function createImageJobs(services: Services, library: Library) {
         return { fileId: twin }
       }
       const { id } = await attachments.keep(user, bytes, picture, { noteId })
+      brought.add(id)
       return { fileId: id }
     } catch (error) {
       job.summary.failedUrls += 1
@@ -272,12 +275,11 @@ export function createImageJobs(services: Services, library: Library) {
     }
   }
 
-  /** Nothing shows them now. */
-  async function forget({ fetched }: ActiveJob, places: ReadonlyMap<string, string>) {
+  /** Nothing shows them now. What was here before is not this job's to delete. */
+  async function forget({ fetched, brought }: ActiveJob, places: ReadonlyMap<string, string>) {
     for (const [address, place] of places) {
       const id = place.split('/').at(-1) ?? ''
-      const isNew = db.prepare('SELECT 1 FROM attachments WHERE id = ? AND isNamed = 0').get(id)
-      if (!isNew || isFileInUse(db, id)) continue
+      if (!brought.has(id) || isFileInUse(db, id)) continue
       fetched.delete(address)
       db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
       await files.remove(id)
