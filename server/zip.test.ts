@@ -1,9 +1,10 @@
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
-import { afterAll, expect, test } from 'vitest'
-import { openZip, writeZip } from './zip'
+import { afterAll, expect, test, vi } from 'vitest'
+import { openZip, writeZip, zipStream } from './zip'
 
 const folder = mkdtempSync(join(tmpdir(), 'sorna-zip-'))
 const path = join(folder, 'all.zip')
@@ -40,4 +41,12 @@ test('a part that fails ends the archive with its error', async () => {
   const broken = { name: 'x', open: () => Promise.reject(new Error('gone')) }
   await expect(writeZip(path, [broken])).rejects.toThrow('gone')
   await expect(writeZip(path, [{ name: 'x', path: join(folder, 'nothing') }])).rejects.toThrow('ENOENT')
+})
+
+test('whoever leaves in the middle leaves no file open', async () => {
+  const source = Readable.from(Array.from({ length: 100 }, () => Buffer.alloc(2 ** 16, 7)))
+  const archive = zipStream([{ name: 'film.mp4', open: () => source }])
+  await once(archive, 'readable')
+  archive.destroy()
+  await vi.waitFor(() => expect(source.destroyed).toBe(true))
 })

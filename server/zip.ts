@@ -50,6 +50,8 @@ async function addAll(archive: ZipFile, parts: Iterable<ZipPart> | AsyncIterable
     await new Promise<void>((resolve, reject) => {
       const end = () => {
         output.off('close', end)
+        // Whoever leaves in the middle leaves it open.
+        source.destroy()
         resolve()
       }
       source.once('error', reject)
