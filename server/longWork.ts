@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { LongJob } from '@/api/records'
 import type { OnProgress } from '@/lib/transferProgress'
 import type { SignedInUser } from './auth'
-import { notFound } from './refusal'
+import { notFound, Refusal } from './refusal'
 
 interface Job {
   userId: string
@@ -41,6 +41,7 @@ export function createLongWork() {
           job.ended = { result }
         },
         (error: unknown) => {
+          if (!(error instanceof Refusal)) console.error('Long work has failed:', error)
           job.ended = { error }
         },
       )
