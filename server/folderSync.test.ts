@@ -97,6 +97,19 @@ it('keeps every word of an edited note', async () => {
   expect(texts).toEqual({ protect: 'From the file, and mine', copy: 'A later file', overwrite: 'A later file' })
 })
 
+it('leaves a locked note as it is, until it is open again', async () => {
+  const file = fileOf('Rules.md')
+  const { noteId } = (await file.send('Fixed')).body
+  await edit(noteId, { isLocked: 1 })
+  const renamed = { filename: 'New rules.md', conflictPolicy: 'overwrite' }
+  expect((await file.send('Fixed', renamed)).body.skipped).toBe(true)
+  expect((await file.send('Changed', renamed)).body.code).toBe('NOTE_LOCKED')
+  expect(await noteOf(noteId)).toMatchObject({ title: 'Rules', content: 'Fixed' })
+  await edit(noteId, { isLocked: 0 })
+  expect((await file.send('Changed', renamed)).body.updated).toBe(true)
+  expect(await noteOf(noteId)).toMatchObject({ title: 'New rules', content: 'Changed' })
+})
+
 it('treats the notes of deleted files as it is told, and no one else’s', async () => {
   const file = fileOf('gone.md')
   const { noteId } = (await file.send('Here')).body

@@ -104,7 +104,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
 
     const note = library.note(user, row.noteId, 'write')
     const isOwnTitle = note.title !== row.title
-    const title = isOwnTitle ? note.title : source.title
+    const title = isOwnTitle || note.isLocked ? note.title : source.title
     const summary = source.isChinese ? '文件夹同步' : 'Folder sync'
     if (row.sha256 === source.sha256) {
       const isRenamed = saveText(library, user, note, { title }, note.version, 'edit', summary) === 'saved'
@@ -113,6 +113,12 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       return { note, answer: { [isRenamed ? 'updated' : 'skipped']: true, noteId: note.id, attachmentId } }
     }
 
+    if (note.isLocked) {
+      throw new Refusal(409, 'NOTE_LOCKED', {
+        en: 'This note is locked, so it stays as it is.',
+        zh: '笔记已锁定，无法修改',
+      })
+    }
     let copy: StoredNote | undefined
     if (fingerprint(note) !== row.textHash) {
       if (source.policy === 'protect') {
