@@ -1,6 +1,8 @@
 import clsx from 'clsx'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { getCurrentWorkspace } from '@/api/session'
+import { inlineText } from '@/i18n/inlineTexts'
 import type { ScopeTarget } from '../dataScope'
 import { Notice } from '../parts'
 import { FileImportPanel } from './FileImportPanel'
@@ -29,6 +31,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
   const { t } = useTranslation()
   const [method, setMethod] = useState(loadImportMethod)
   const { Panel } = importMethods[method]
+  const isElsewhere = target.workspaceId !== '' && target.workspaceId !== getCurrentWorkspace()
 
   const choose = (next: ImportMethodId) => {
     setMethod(next)
@@ -73,6 +76,19 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
         </section>
       ))}
       <div className="mt-5 border-line border-t pt-5">
+        {Panel && isElsewhere && !target.isImportOff && (
+          <div className="mb-4">
+            <Notice
+              message={{
+                kind: 'info',
+                text: inlineText([
+                  `此方式会导入到当前打开的空间，而不是“${target.name}”。`,
+                  `This way leads into the space that is open now, not into “${target.name}”.`,
+                ]),
+              }}
+            />
+          </div>
+        )}
         {Panel
           ? !target.isImportOff && <Panel key={method} />
           : (method === 'siyuan' || method === 'generic') && (
