@@ -148,7 +148,7 @@ export function MiCloudImportPanel() {
 
   const cancel = (id: string) => cancelMiCloudImportJob(id).then(setJob, (error) => setMessage(messageOf(error)))
 
-  const isAsking = memos.length === 0 && ['idle', 'verifying', 'error'].includes(state)
+  const isAsking = memos.length === 0 && state !== 'loading' && !isImporting
   const status = message && (
     <ImportStatusLine
       text={message}
