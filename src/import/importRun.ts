@@ -3,6 +3,7 @@ import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
+import { formatBytes } from '@/lib/formatBytes'
 import { randomUuid } from '@/lib/randomUuid'
 
 /*
@@ -14,7 +15,6 @@ type NoteText = Pick<ImportNote, 'content' | 'contentText' | 'contentFormat' | '
 
 export interface CreatedNote extends NoteText {
   id: string
-  version: number
 }
 
 export interface PlacedNote {
@@ -83,10 +83,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId }: Note
     }
     const order = answer.notes[0]?.sortOrder
     if (order !== undefined && first) start ??= order - first.place
-    return notes.map(({ note }, at) => {
-      const { id = '', version = 1 } = answer.notes[at] ?? {}
-      return { ...note, id, version }
-    })
+    return notes.map(({ note }, at) => ({ ...note, id: answer.notes[at]?.id ?? '' }))
   }
   return store
 }
@@ -95,7 +92,8 @@ export function createNoteStore(total: number, { notebookId, workspaceId }: Note
 export async function completeNote(created: CreatedNote, text: NoteText): Promise<void> {
   const save = (version: number) => api.updateNote(created.id, { ...text, version })
   try {
-    await save(created.version)
+    // As it was made. An earlier try may have stored it, and somebody may have written there since.
+    await save(1)
   } catch (error) {
     const current = await api.getNote(created.id).catch(() => undefined)
     if (!current || isWrittenIn(current, created)) throw error
@@ -137,10 +135,7 @@ export function safeUploadFileName(name: string): string {
 }
 
 export function formatImportFileSize(bytes: number): string {
-  if (bytes < 1024) return `${bytes} B`
-  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`
-  if (bytes < 1024 ** 3) return `${(bytes / 1024 ** 2).toFixed(1)} MB`
-  return `${(bytes / 1024 ** 3).toFixed(2)} GB`
+  return formatBytes(bytes, { decimals: bytes < 1024 ** 3 ? 1 : 2, largestUnit: 'GB' })
 }
 
 /** Whoever closes the page in the middle is asked first, wherever in it they are. */

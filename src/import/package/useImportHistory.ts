@@ -4,10 +4,10 @@ import type { ImportBatch } from '@/api/routes/packageImports'
 import { inlineText } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
+import { messageOf } from '../importRun'
 import { texts } from './historyTexts'
 
 const shownBatches = 50
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** The imports of this user, the report of one of them, and the way back. It outlives the dialog's closing. */
 export function useImportHistory(isOpen: boolean, initialBatchId: string) {

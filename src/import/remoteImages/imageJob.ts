@@ -1,5 +1,6 @@
 import type { ImageLocalizationJob, ImageLocalizationScope } from '@/api/imageLocalization'
 import type { Note, NoteListItem } from '@/api/records'
+import { formatBytes } from '@/lib/formatBytes'
 
 export const isImageJobFinished = (status: string): boolean => status !== 'queued' && status !== 'running'
 
@@ -14,12 +15,7 @@ export function imageJobPercent({ summary: { totalNotes, processedNotes } }: Ima
   return totalNotes > 0 ? Math.min(100, Math.round((processedNotes / totalNotes) * 100)) : 0
 }
 
-export function formatImageJobBytes(bytes: number): string {
-  if (!Number.isFinite(bytes) || bytes <= 0) return '0 B'
-  if (bytes < 1024) return `${Math.round(bytes)} B`
-  if (bytes < 1024 ** 2) return `${(bytes / 1024).toFixed(1)} KB`
-  return `${(bytes / 1024 ** 2).toFixed(1)} MB`
-}
+export const formatImageJobBytes = (bytes: number): string => formatBytes(bytes, { largestUnit: 'MB' })
 
 export type ScopeKind = 'current' | 'selected' | 'notebook'
 

@@ -1,6 +1,7 @@
 import { ApiError } from '@/api/request'
 import { onSiyuanImport, type SiyuanImportStep } from '@/api/siyuanImport'
 import { inlineText } from '@/i18n/inlineTexts'
+import { messageOf } from '../importRun'
 import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
 
 export interface SiyuanProgressState {
@@ -140,5 +141,3 @@ const shares: Readonly<Record<string, readonly [from: number, to: number]>> = {
   read: [50, 95],
   store: [95, 100],
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

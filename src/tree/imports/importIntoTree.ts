@@ -3,6 +3,7 @@ import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
 import { inlineText } from '@/i18n/inlineTexts'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import { convertRecord, readFrontMatter } from '@/import/convert'
+import { messageOf } from '@/import/importRun'
 import { decodeText } from '@/lib/decodeText'
 import { pickFiles } from '@/platform/pickFile'
 import { showPromptDialog, toast } from '@/shell/feedback'
@@ -204,5 +205,3 @@ async function place(noteId: string, notebookId: string, parent: KnowledgeTreeNo
   const target = parent?.id ?? null
   if (target !== `notebook:${notebookId}`) await knowledgeTreeApi.move(`note:${noteId}`, { parentId: target })
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
