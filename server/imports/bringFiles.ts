@@ -28,7 +28,7 @@ export async function bringFiles(
   { services, attachments }: { services: Services; attachments: Attachments },
   sources: Iterable<string>,
   open: (source: string) => Promise<BroughtFile>,
-  onNext: (done: number, total: number) => void = () => {},
+  onNext: (done: number, total: number, source: string) => void = () => {},
 ): Promise<BroughtFiles> {
   const arrivals = createArrivals(services)
   const ids = new Map([...new Set(sources)].map((source) => [source, randomUUID() as string]))
@@ -40,23 +40,33 @@ export async function bringFiles(
     giveUp: () => arrivals.giveUp(ids.values()),
   }
   let done = 0
+  let failure: unknown
   try {
     await forEachFew([...ids], async ([source, id]) => {
-      onNext(done, ids.size)
+      if (failure) return
+      onNext(done, ids.size, source)
       try {
         const { bytes, filename, mimeType } = await open(source)
         brought.files.push(await attachments.arrive(bytes, { id, filename, mimeType }))
         brought.places.set(source, `/api/attachments/${id}`)
       } catch (error) {
-        if (/^(?:ENOSPC|EDQUOT|SQLITE_FULL)$/.test((error as { code?: string }).code ?? '')) throw error
+        if (isOwnFault(error)) {
+          // Thrown once the others have ended: what still arrives has to be given up, too.
+          failure = error
+          return
+        }
         await arrivals.giveUp([id])
         brought.failed.push(source)
       }
       done += 1
     })
+    if (failure) throw failure
     return brought
   } catch (error) {
     await brought.giveUp()
     throw error
   }
 }
+
+/** Of this server's disk or database: such a file isn't missing where it comes from. */
+const isOwnFault = (error: unknown) => /^(?:ENOSPC|EDQUOT|EIO|SQLITE)/.test((error as { code?: string }).code ?? '')

@@ -6,7 +6,6 @@ import type { SiyuanImportAnswer } from '@/api/routes/transfer'
 import { isDataImageIcon } from '@/lib/noteIcon'
 import type { OnProgress } from '@/lib/transferProgress'
 import type { Thing } from '../../access'
-import { createArrivals } from '../../arrivingFiles'
 import { type createAttachments, trueType } from '../../attachments'
 import type { SignedInUser } from '../../auth'
 import { instantOf } from '../../clientTime'
@@ -17,6 +16,7 @@ import { serverTimestamp } from '../../notes/time'
 import { Refusal, type Said } from '../../refusal'
 import type { Services } from '../../services'
 import { type Archive, ArchiveError, openZip } from '../../zip'
+import { bringFiles } from '../bringFiles'
 import { type ArrivingNote, fileNotes } from '../notes'
 import { inOrder, readJson, readLayout, type SiyuanArchive, type SiyuanFile } from './archive'
 import { findBlocks } from './blocks'
@@ -131,7 +131,7 @@ async function importArchive(
   }
   report.lostLinks = [...referredTo].filter((id) => !links.has(id)).length
 
-  const brought = await bringFiles(filing, archive, shown, report, onProgress)
+  const brought = await bringShown(filing, archive, shown, report, onProgress)
   try {
     const notes: ArrivingNote[] = []
     const icons = createIcons(archive, layout)
@@ -239,43 +239,33 @@ async function convert(html: string, root: SiyuanNode, to: SiyuanOrder['contentF
   return convertText({ text: paragraphs(readableText(root)), from: 'html', to })
 }
 
-async function bringFiles(
-  { services, attachments }: Filing,
+async function bringShown(
+  filing: Filing,
   archive: Archive,
   paths: ReadonlySet<string>,
   report: ReturnType<typeof createReport>,
   onProgress: OnProgress,
 ) {
-  const arrivals = createArrivals(services)
-  const ids = new Map([...paths].map((path) => [path, randomUUID() as string]))
-  arrivals.expect(ids.values())
-  const placed = new Map<string, PlacedFile>()
-  const files: Awaited<ReturnType<typeof attachments.arrive>>[] = []
-  const giveUp = () => arrivals.giveUp(ids.values())
-  try {
-    for (const [path, id] of ids) {
+  const { files, places, failed, giveUp } = await bringFiles(
+    filing,
+    paths,
+    async (path) => {
       const filename = plainName(path)
-      onProgress({ phase: 'files', current: files.length, total: ids.size, message: filename })
       const entry = archive.entries.get(path)
-      try {
-        if (!entry) throw new ArchiveError(`missing: ${path}`)
-        const file = await attachments.arrive(await entry.open(), { id, filename, mimeType: trueType('', filename) })
-        files.push(file)
-        placed.set(path, { ...file, name: filename, address: `/api/attachments/${id}` })
-      } catch (error) {
-        if (isFull(error)) throw error
-        await arrivals.giveUp([id])
-        report.missing.add(path)
-      }
-    }
-    return { placed, files, giveUp }
-  } catch (error) {
-    await giveUp()
-    throw error
+      if (!entry) throw new ArchiveError(`missing: ${path}`)
+      return { bytes: await entry.open(), filename, mimeType: trueType('', filename) }
+    },
+    (current, total, path) => onProgress({ phase: 'files', current, total, message: plainName(path) }),
+  )
+  for (const path of failed) report.missing.add(path)
+  const byAddress = new Map(files.map((file) => [`/api/attachments/${file.id}`, file]))
+  const placed = new Map<string, PlacedFile>()
+  for (const [path, address] of places) {
+    const file = byAddress.get(address)
+    if (file) placed.set(path, { ...file, name: file.filename, address })
   }
+  return { placed, files, giveUp }
 }
-
-const isFull = (error: unknown) => /^(?:ENOSPC|EDQUOT|EIO|SQLITE)/.test((error as { code?: string }).code ?? '')
 
 /** Without the id that the program adds to it. */
 function plainName(path: string): string {

@@ -1,0 +1,38 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { Readable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import type { createAttachments } from '../attachments'
+import { openDatabase, transactionOf } from '../db'
+import { createFileStore } from '../fileStore'
+import type { Services } from '../services'
+import { bringFiles } from './bringFiles'
+
+test('a full disk keeps nothing of what still arrives', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'sorna-bring-'))
+  const db = openDatabase(folder)
+  const files = createFileStore(folder)
+  const services = { db, files, transaction: transactionOf(db) } as Services
+  const attachments = {
+    async arrive(bytes: Uint8Array, { id }: { id: string }) {
+      const incoming = await files.receive(Readable.from([bytes]))
+      await incoming.keep(id)
+      return { id }
+    },
+  } as unknown as ReturnType<typeof createAttachments>
+
+  const bringing = bringFiles({ services, attachments }, ['slow', 'full'], async (source) => {
+    if (source === 'full') throw Object.assign(new Error('no space left'), { code: 'ENOSPC' })
+    await wait(50)
+    return { bytes: Buffer.from('late'), filename: 'late.txt', mimeType: 'text/plain' }
+  })
+  await expect(bringing).rejects.toThrow('no space left')
+  await wait(100)
+  const left = readdirSync(files.folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile())
+  expect(left).toEqual([])
+  expect(db.prepare('SELECT id FROM arriving_files').all()).toEqual([])
+  db.close()
+  rmSync(folder, { recursive: true })
+})
