@@ -82,7 +82,7 @@ const sourceOf = ({ account }: Favorite) => `wechat:${account}`
 /** The living note of an earlier import into this space. */
 function originFinder({ services: { db } }: Filing, { space }: FavoritesOrder) {
   const find = db.prepare(
-    `SELECT notes.id AS noteId, sourceState, storedState FROM import_origins JOIN notes ON node = 'note:' || notes.id
+    `SELECT notes.id AS noteId, sourceState, storedState FROM import_origins JOIN notes ON notes.id = substr(node, 6)
      WHERE sourceInstanceId = ? AND sourceId = ? AND ${spaceFilter(space, 'notes.')} AND isTrashed = 0
      ORDER BY importedAt DESC LIMIT 1`,
   )
