@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { api } from '@/api'
-import { createNoteStore } from './importRun'
+import type { Note } from '@/api/records'
+import { type CreatedNote, completeNote, createNoteStore } from './importRun'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -19,4 +20,17 @@ test('another try sends what may have been stored under the same ids, each its o
   expect(firstAgain).toEqual(first)
   expect(othersAgain).toEqual(others)
   expect(new Set(sent.slice(2).flat()).size).toBe(3)
+})
+
+test('words that were written in a note before another try stay there', async () => {
+  const written = { id: 'a', version: 2, content: 'My own words' } as Note
+  vi.spyOn(api, 'importNotes').mockResolvedValue({ success: true, count: 1, notebookId: 'n', notes: [written] })
+  vi.spyOn(api, 'getNote').mockResolvedValue(written)
+  vi.spyOn(api, 'updateNote').mockImplementation(async (_, { version }) => {
+    if (version !== written.version) throw new Error('Version conflict')
+    return written
+  })
+  const text = { content: 'Text', contentText: 'Text' }
+  const [created] = await createNoteStore(1)([{ place: 0, note: { title: 'a', ...text } }])
+  await expect(completeNote(created as CreatedNote, text)).rejects.toThrow('conflict')
 })

@@ -138,6 +138,13 @@ export function formatImportFileSize(bytes: number): string {
   return formatBytes(bytes, { decimals: bytes < 1024 ** 3 ? 1 : 2, largestUnit: 'GB' })
 }
 
+export function importedText({ noteCount, attachmentCount }: { noteCount: number; attachmentCount: number }): string {
+  return inlineText([
+    `成功导入 ${noteCount} 篇笔记和 ${attachmentCount} 个附件`,
+    `Notes imported: ${noteCount}, files: ${attachmentCount}`,
+  ])
+}
+
 /** Whoever closes the page in the middle is asked first, wherever in it they are. */
 export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
   const ask = (event: BeforeUnloadEvent) => event.preventDefault()

@@ -1,8 +1,9 @@
 import clsx from 'clsx'
 import { ChevronRight, CircleAlert, CircleCheck } from 'lucide-react'
-import { type ReactNode, useCallback, useId, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { TransferProgress } from '@/lib/transferProgress'
+import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -231,5 +232,21 @@ export function useReloadNotes(): () => Promise<void> {
   return async () => {
     await api.getNotebooks().then(setNotebooks, () => {})
     refreshNotes()
+  }
+}
+
+/** Whoever has left the panel meanwhile hears all the same how the import ended. */
+export function useEndTold(): (phase: string, message: string) => void {
+  const isHere = useRef(false)
+  useEffect(() => {
+    isHere.current = true
+    return () => {
+      isHere.current = false
+    }
+  }, [])
+  return (phase, message) => {
+    if (isHere.current) return
+    if (phase === 'done') toast.success(message)
+    else if (phase === 'error') toast.error(message, 0)
   }
 }

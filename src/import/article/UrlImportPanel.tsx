@@ -9,13 +9,14 @@ import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
 import { askBeforeLeaving } from '../importRun'
 import { NotebookChoice } from '../NotebookChoice'
-import { ImportPanel, ImportStatusLine, useReloadNotes } from '../parts'
+import { ImportPanel, ImportStatusLine, useEndTold, useReloadNotes } from '../parts'
 import { articleHost, isArticleLink } from './articleLink'
 
 /** One public article, given by its link, becomes a note. */
 export function UrlImportPanel() {
   const { t } = useTranslation()
   const reload = useReloadNotes()
+  const tellEnd = useEndTold()
   const [link, setLink] = useState('')
   const [notebookId, setNotebookId] = useState('')
   const [phase, setPhase] = useState<'idle' | 'importing' | 'done' | 'error'>('idle')
@@ -28,6 +29,7 @@ export function UrlImportPanel() {
   const say = (next: typeof phase, text: string) => {
     setPhase(next)
     setMessage(text)
+    tellEnd(next, text)
   }
 
   const run = async () => {

@@ -21,6 +21,7 @@ import {
   ImportProgressLine,
   ImportReport,
   ImportStatusLine,
+  useEndTold,
   useImportProgress,
   useReloadNotes,
 } from '../parts'
@@ -45,6 +46,7 @@ const fill = (text: string, values: Record<string, unknown>) =>
 export function WechatFavoritesImportPanel() {
   const { text } = useInlineTexts(texts)
   const reload = useReloadNotes()
+  const tellEnd = useEndTold()
   const [phase, setPhase] = useState<'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'error'>('idle')
   const [message, setMessage] = useState('')
   const [file, setFile] = useState<File | null>(null)
@@ -56,6 +58,7 @@ export function WechatFavoritesImportPanel() {
   const say = (next: typeof phase, words: string) => {
     setPhase(next)
     setMessage(words)
+    tellEnd(next, words)
   }
 
   const scan = async (picked: File, wanted: WechatImportConfig) => {

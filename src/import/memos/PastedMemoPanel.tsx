@@ -11,7 +11,7 @@ import { Textarea } from '@/ui/Textarea'
 import { HelpBox, HelpLink, HelpSteps } from '../HelpBox'
 import { askBeforeLeaving } from '../importRun'
 import { MemoChoice } from '../MemoChoice'
-import { ImportPanel, ImportStatusLine, useReloadNotes } from '../parts'
+import { ImportPanel, ImportStatusLine, useEndTold, useReloadNotes } from '../parts'
 import { extractionScript, type MemoService, type PastedMemo, parseMemos } from './pastedMemos'
 
 const copiedFor = 2000
@@ -23,6 +23,7 @@ export const ICloudImportPanel = () => <PastedMemoPanel service="iCloud" />
 function PastedMemoPanel({ service }: { service: MemoService }) {
   const { t } = useTranslation()
   const reload = useReloadNotes()
+  const tellEnd = useEndTold()
   const [pasted, setPasted] = useState('')
   const [state, setState] = useState<'idle' | 'parsed' | 'importing' | 'done' | 'error'>('idle')
   const [message, setMessage] = useState('')
@@ -34,6 +35,7 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
   const say = (next: typeof state, text: string) => {
     setState(next)
     setMessage(text)
+    tellEnd(next, text)
   }
 
   const parse = () => {

@@ -11,6 +11,7 @@ import {
   type CreatedNote,
   completeNote,
   createNoteStore,
+  importedText,
   messageOf,
   type PlacedNote,
   plainDocument,
@@ -201,13 +202,6 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
     )
   } else report('done', total, importedText(result))
   return result
-}
-
-export function importedText({ noteCount, attachmentCount }: VaultImportResult): string {
-  return inlineText([
-    `成功导入 ${noteCount} 篇笔记和 ${attachmentCount} 个附件`,
-    `Notes imported: ${noteCount}, files: ${attachmentCount}`,
-  ])
 }
 
 const noteName = ({ fileName }: VaultEntry) => fileName.replace(/\.(?:md|markdown)$/i, '')

@@ -11,6 +11,7 @@ import {
   createNoteStore,
   dropUnfinished,
   formatImportFileSize,
+  importedText,
   messageOf,
   type PlacedNote,
   safeUploadFileName,
@@ -149,13 +150,6 @@ async function run(
     report('error', total, inlineText([`完成（${errors.length} 条失败）`, `Finished. Failed: ${errors.length}`]))
   } else report('done', total, importedText(result))
   return result
-}
-
-export function importedText({ noteCount, attachmentCount }: YoudaoImportResult): string {
-  return inlineText([
-    `成功导入 ${noteCount} 篇笔记和 ${attachmentCount} 个附件`,
-    `Notes imported: ${noteCount}, files: ${attachmentCount}`,
-  ])
 }
 
 function folderOf({ relPath }: YoudaoScanEntry, root: string): Pick<ImportNote, 'notebookPath' | 'notebookName'> {

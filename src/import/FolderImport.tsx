@@ -1,0 +1,226 @@
+import { type ReactNode, useState } from 'react'
+import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
+import { latest } from '@/lib/latest'
+import type { OnProgress } from '@/lib/transferProgress'
+import { Button } from '@/ui/Button'
+import { TextField } from '@/ui/Field'
+import { comparePaths, formatImportFileSize, importedText, messageOf } from './importRun'
+import {
+  ImportFigures,
+  ImportPanel,
+  ImportProgressLine,
+  ImportReport,
+  ImportRows,
+  type ImportStatus,
+  ImportStatusLine,
+  useEndTold,
+  useImportProgress,
+  useReloadNotes,
+} from './parts'
+
+const texts = {
+  back: ['返回重新选择', 'Choose again'],
+  rootName: ['最外层笔记本名称', 'Name of the outermost folder'],
+  notes: ['笔记', 'Notes'],
+  selectAll: ['全选笔记', 'Select all'],
+  selectNone: ['取消全选', 'Select none'],
+  again: ['重新选择', 'Choose again'],
+  busy: ['正在导入', 'Importing'],
+  finished: ['导入完成', 'Imported'],
+  failed: ['导入失败', 'The import failed'],
+} as const
+
+interface Entry {
+  fileName: string
+  size: number
+  selected: boolean
+}
+
+interface Result {
+  noteCount: number
+  attachmentCount: number
+  errors: string[]
+  /** The paths of what has arrived: another try leaves it out. */
+  stored: string[]
+}
+
+/** Runs `look`, saying meanwhile what goes on. */
+export type ReadFolder<Scan> = (saying: string, look: () => Scan | Promise<Scan>) => void
+
+interface FolderImportProps<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result> {
+  title: string
+  description: string
+  pickers(read: ReadFolder<Scan>): ReactNode
+  /** Names the entry everywhere. */
+  pathOf(entry: One): string
+  /** People can leave it out. */
+  isListed(entry: One): boolean
+  placeOf(entry: One): string
+  rootNameOf(scan: Scan): string
+  foundText(scan: Scan): string
+  figuresOf(scan: Scan): readonly (readonly [label: string, value: ReactNode])[]
+  /** More to decide, below the name of the outermost folder. */
+  choices?(isBusy: boolean): ReactNode
+  hasSelectAll?: boolean
+  empty: string
+  importing: string
+  startText(count: number): string
+  /** `earlier`: what the try before this one has told. */
+  run(scan: Scan, options: { rootName: string; onProgress: OnProgress; earlier?: Outcome }): Promise<Outcome>
+  reportTitle(count: number): string
+  reportOf(result: Outcome): readonly string[]
+}
+
+/** The way of somebody else's folder into the notes: pick it, see what is in there, import it, and read what failed. */
+export function FolderImport<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result>(
+  props: FolderImportProps<One, Scan, Outcome>,
+) {
+  const { pathOf, isListed } = props
+  const { text } = useInlineTexts(texts)
+  const reload = useReloadNotes()
+  const tellEnd = useEndTold()
+  const [ask] = useState(latest)
+  const [status, setStatus] = useState<ImportStatus>('idle')
+  const [scan, setScan] = useState<Scan | null>(null)
+  const [rootName, setRootName] = useState('')
+  const [message, setMessage] = useState('')
+  const [progress, setProgress] = useImportProgress()
+  const [result, setResult] = useState<Outcome | null>(null)
+
+  const say = (next: ImportStatus, words: string) => {
+    setStatus(next)
+    setMessage(words)
+  }
+
+  const read: ReadFolder<Scan> = async (saying, look) => {
+    const isLatest = ask()
+    say('scanning', saying)
+    try {
+      // The page shows that it works before thousands of names keep it busy.
+      await new Promise((resolve) => setTimeout(resolve))
+      const found = await look()
+      if (!isLatest()) return
+      setScan({ ...found, entries: found.entries.sort((a, b) => comparePaths(pathOf(a), pathOf(b))) })
+      setRootName(props.rootNameOf(found))
+      say('ready', props.foundText(found))
+    } catch (error) {
+      if (isLatest()) say('error', messageOf(error))
+    }
+  }
+
+  const reset = () => {
+    ask()
+    say('idle', '')
+    setScan(null)
+    setProgress(null)
+    setResult(null)
+  }
+
+  const select = (choose: (entry: One) => boolean) =>
+    setScan(
+      (current) =>
+        current && {
+          ...current,
+          entries: current.entries.map((entry) =>
+            isListed(entry) && entry.selected !== choose(entry) ? { ...entry, selected: !entry.selected } : entry,
+          ),
+        },
+    )
+
+  const start = async (chosen: Scan) => {
+    say('importing', props.importing)
+    setResult(null)
+    setProgress(null)
+    const end = (next: 'done' | 'error', words: string) => {
+      say(next, words)
+      tellEnd(next, words)
+    }
+    try {
+      const imported = await props.run(chosen, { rootName, onProgress: setProgress, earlier: result ?? undefined })
+      const { noteCount, errors } = imported
+      setResult(imported)
+      if (errors.length === 0) end('done', importedText(imported))
+      else {
+        end(
+          'error',
+          inlineText([
+            `已导入 ${noteCount} 篇，存在 ${errors.length} 条错误`,
+            `Notes imported: ${noteCount}, errors: ${errors.length}`,
+          ]),
+        )
+        // Another try sends only what is missing.
+        const stored = new Set(imported.stored)
+        select((entry) => entry.selected && !stored.has(pathOf(entry)))
+      }
+      await reload()
+    } catch (error) {
+      end('error', messageOf(error) || text('failed'))
+    }
+  }
+
+  return (
+    <ImportPanel title={props.title} text={props.description}>
+      {status === 'idle' && <div className="flex flex-wrap gap-2">{props.pickers(read)}</div>}
+      {status === 'scanning' && <ImportStatusLine busy text={message} />}
+      {status === 'error' && !scan && (
+        <>
+          <ImportStatusLine failed text={message} />
+          <Button variant="ghost" className="self-start" onClick={reset}>
+            {text('back')}
+          </Button>
+        </>
+      )}
+      {status !== 'idle' && status !== 'scanning' && scan && editor(scan)}
+    </ImportPanel>
+  )
+
+  function editor(chosen: Scan) {
+    const isBusy = status === 'importing'
+    const listed = chosen.entries.filter(isListed)
+    const count = listed.filter(({ selected }) => selected).length
+    const isAll = count === listed.length
+    const lines = result ? props.reportOf(result) : []
+    return (
+      <>
+        <TextField label={text('rootName')} value={rootName} disabled={isBusy} onChange={setRootName} />
+        {props.choices?.(isBusy)}
+        <ImportFigures items={props.figuresOf(chosen)} />
+        <div>
+          {props.hasSelectAll && (
+            <div className="mb-1.5 flex items-center justify-between gap-3">
+              <Button variant="ghost" size="sm" className="-ml-2" onClick={() => select(() => !isAll)}>
+                {text(isAll ? 'selectNone' : 'selectAll')}
+              </Button>
+              <span className="text-sm text-tertiary tabular-nums">
+                {count} / {listed.length}
+              </span>
+            </div>
+          )}
+          <ImportRows
+            label={text('notes')}
+            empty={props.empty}
+            disabled={isBusy}
+            onToggle={(path) => select((entry) => entry.selected !== (pathOf(entry) === path))}
+            rows={listed.map((entry) => ({
+              ...{ id: pathOf(entry), name: entry.fileName, place: props.placeOf(entry) },
+              ...{ size: formatImportFileSize(entry.size), selected: entry.selected },
+            }))}
+          />
+        </div>
+        {isBusy && progress && <ImportProgressLine progress={progress} />}
+        {message && (
+          <ImportStatusLine text={message} busy={isBusy} done={status === 'done'} failed={status === 'error'} />
+        )}
+        <ImportReport title={props.reportTitle(lines.length)} lines={lines} />
+        <div className="flex flex-wrap justify-end gap-2">
+          <Button variant="outline" disabled={isBusy} onClick={reset}>
+            {text('again')}
+          </Button>
+          <Button busy={isBusy} disabled={count === 0 || status === 'done'} onClick={() => start(chosen)}>
+            {isBusy ? text('busy') : status === 'done' ? text('finished') : props.startText(count)}
+          </Button>
+        </div>
+      </>
+    )
+  }
+}
