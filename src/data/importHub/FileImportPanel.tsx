@@ -15,7 +15,7 @@ import {
   readMarkdownFiles,
   readMarkdownFromZipWithMeta,
 } from '@/import/importService'
-import { ImportProgressLine, useReloadNotes } from '@/import/parts'
+import { ImportProgressLine, useEndTold, useReloadNotes } from '@/import/parts'
 import type { PdfImportError } from '@/import/records'
 import { SiyuanProgressCard } from '@/import/siyuan/SiyuanProgressCard'
 import { checkPickedZip } from '@/import/siyuan/siyuanProgress'
@@ -55,6 +55,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
   const { t } = useTranslation()
   const notebooks = useAppValue((state) => state.notebooks)
   const reload = useReloadNotes()
+  const tellEnd = useEndTold()
   const picker = useRef<HTMLInputElement>(null)
   const duplicateName = useId()
   const [format, setFormat] = useState(() => loadImportFormatPref(method))
@@ -96,6 +97,13 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     setProgress(null)
   }
 
+  const list = (records: ImportFileRecord[]) => {
+    setFiles(records)
+    if (records.length === 0) {
+      setFailure(inlineText(['所选文件中没有可导入的笔记。', 'There are no notes to import in what you have chosen.']))
+    }
+  }
+
   const read = async (picked: readonly File[]) => {
     clear()
     const isNewest = newest()
@@ -119,12 +127,12 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
         const known = isHere && notebooks.find(({ id }) => id === meta?.rootNotebookId)
         if (known) setNotebookId(known.id)
         if (known) setMatch(`✓ ${known.name}`)
-        setFiles(records)
+        list(records)
         setPerFile(false)
       } else {
         const records = await readMarkdownFiles(picked)
         if (!isNewest()) return
-        setFiles(records)
+        list(records)
         setPerFile(true)
       }
       setZip(zip !== undefined)
@@ -150,8 +158,13 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     return t('dataManager.importReadFailed', { error: message })
   }
 
+  const show = (next: TransferProgress) => {
+    setProgress(next)
+    tellEnd(next.phase, next.message)
+  }
+
   const importPackage = async (file: File): Promise<number> => {
-    setProgress({ phase: 'uploading', current: 0, total: 1, message: t('dataManager.uploadingProgress') })
+    show({ phase: 'uploading', current: 0, total: 1, message: t('dataManager.uploadingProgress') })
     const answer: SiyuanImportAnswer = await api.importSiyuanPackage(file, {
       targetNotebookId: (isHere && notebookId) || undefined,
       workspaceId: target.workspaceId,
@@ -165,7 +178,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
         ? [t('dataManager.siyuanUnsupportedNodesReport', { nodes }), t('dataManager.siyuanUnsupportedNodesHint')]
         : []),
     ])
-    setProgress({
+    show({
       ...{ phase: 'done', current: count, total: count },
       message: t('dataManager.importSuccessCount', { count }),
     })
@@ -181,7 +194,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
       if (packageFile) count = await importPackage(packageFile)
       else {
         const into = isHere ? notebookId : ''
-        const result = await importNotes(files, into || undefined, setProgress, {
+        const result = await importNotes(files, into || undefined, show, {
           perFileNotebook: perFile && into === '',
           duplicateStrategy: duplicates,
           workspaceId: target.workspaceId,
@@ -191,13 +204,13 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
         if (!result.success) {
           const stored = new Set(result.stored)
           setFiles((list) => list.map((file) => (stored.has(file) ? { ...file, selected: false } : file)))
+          if (stored.size > 0 && isHere) await reload()
         }
         count = result.success ? result.count : null
-        if (result.stored.length > 0 && isHere) await reload()
       }
     } catch (error) {
       const message = t('dataManager.importFailed', { error: (error as Error).message })
-      setProgress({ phase: 'error', current: 0, total: 1, message })
+      show({ phase: 'error', current: 0, total: 1, message })
     }
     setImporting(false)
     if (count === null) return
