@@ -123,7 +123,11 @@ export function useTreeActions(variant: TreeVariant) {
           setPassword({ node: parent, mode: 'unlock' })
           return
         }
-        const imports = await import('./imports/importIntoTree')
+        const imports = await import('./imports/importIntoTree').catch((error) => {
+          console.error('[tree] imports not loaded:', error)
+          toast.error(t('fixed.app.screenNotLoaded.text'))
+        })
+        if (!imports) return
         const context = { parent, nodes: treeStore.getState().nodes }
         const noteId =
           kind === 'markdown'
