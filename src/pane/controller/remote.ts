@@ -78,7 +78,9 @@ export async function checkVersion(session: NoteSession, reason: string): Promis
 
 /** Words that are on their way decide first: a save that is refused keeps them in a copy, and brings the new rights. */
 function takeRights(session: NoteSession, { permission, canReshare, mayDownload }: Partial<Note>): void {
-  if (!session.isShown || permission === session.note.permission) return
+  const { note } = session
+  const isSame = permission === note.permission && canReshare === note.canReshare && mayDownload === note.mayDownload
+  if (!session.isShown || isSame) return
   flushEditor(session)
   if (session.unsaved || session.isSaving || typedBeyondNote(session)) return
   session.put({ ...session.note, permission, canReshare, mayDownload })
