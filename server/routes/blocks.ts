@@ -28,8 +28,10 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const note = library.note(user, request.params.noteId, 'read')
     const mayMark = note.contentFormat === 'markdown' && !note.isLocked && access.of('notes').may(user, 'write', note)
     const label = linkLabel(request)
-    const blocks = mayMark ? listLinkableBlocks(note.content, note.id, label) : blocksOf(note, label)
-    return { blocks: blocks.slice(0, Number(request.query.limit) || 500) }
+    const most = Number(request.query.limit) || 500
+    return {
+      blocks: mayMark ? listLinkableBlocks(note.content, note.id, most, label) : blocksOf(note, label).slice(0, most),
+    }
   })
 
   app.get<{ Querystring: { link?: string } }>('/blocks/resolve', forReading, (request): NoteLinkResolution => {

@@ -50,7 +50,7 @@ test('Markdown gives its marked blocks, with the place where each begins', () =>
 test('every block of a Markdown text can get a marker, which leaves the text as it reads', () => {
   const text =
     '# T\nunder it\n\n---\n\n- a\n  - b\n\n```js\n\nx\n```\ntwice\n\ntwice\n\n| h |\n|---|\n| c |\n\n$$\nx\n$$\n\nold ^blk_000001\n\n```\nopen'
-  const blocks = listLinkableBlocks(text, 'note')
+  const blocks = listLinkableBlocks(text, 'note', 100)
   const texts = blocks.map(({ plainText }) => plainText.trim())
   expect(texts).toEqual(['T', 'under it', 'a', 'b', 'x', 'twice', 'twice', '| h |\n|---|\n| c |', '$$\nx\n$$', 'old'])
   expect(new Set(blocks.map(({ blockId }) => blockId)).size).toBe(blocks.length)

@@ -50,20 +50,28 @@ export function listMarkdownBlocks(markdown: string, linkLabel?: string): NoteBl
 
 /**
  * The same with those that carry none yet. Their ids are worked out from their text, and stored nowhere before
- * `addBlockMarker`: `owner` keeps those of two notes apart.
+ * `addBlockMarker`: `owner` keeps those of two notes apart. A long note has far more than `most`, and each takes time.
  */
-export function listLinkableBlocks(markdown: string, owner: string, linkLabel?: string): NoteBlock[] {
-  return nameUnmarked(markdown, owner).flatMap((piece) => {
-    if (piece.isMarked) return describe(markdown, piece.blockId, piece, linkLabel)
+export function listLinkableBlocks(markdown: string, owner: string, most: number, linkLabel?: string): NoteBlock[] {
+  const blocks: NoteBlock[] = []
+  for (const piece of nameUnmarked(markdown, owner)) {
+    if (blocks.length >= most) break
     const block = describe(markdown, piece.blockId, piece, linkLabel)
-    return block.plainText.trim() ? { ...block, isUnmarked: true } : []
-  })
+    if (piece.isMarked) blocks.push(block)
+    else if (block.plainText.trim()) blocks.push({ ...block, isUnmarked: true })
+  }
+  return blocks
 }
 
 /** The text with the block's marker. null: no block goes by this id, or no longer. */
 export function addBlockMarker(markdown: string, owner: string, blockId: string): string | null {
-  const piece = nameUnmarked(markdown, owner).find((other) => other.blockId === blockId)
-  if (!piece || piece.isMarked) return piece ? markdown : null
+  for (const piece of nameUnmarked(markdown, owner)) {
+    if (piece.blockId === blockId) return piece.isMarked ? markdown : withMarker(markdown, piece, blockId)
+  }
+  return null
+}
+
+function withMarker(markdown: string, piece: Piece, blockId: string): string {
   const source = markdown.slice(piece.start, piece.end)
   const lastLine = source.slice(source.lastIndexOf('\n') + 1)
   const isOnOwnLine =
@@ -74,17 +82,20 @@ export function addBlockMarker(markdown: string, owner: string, blockId: string)
   return markdown.slice(0, piece.end) + marker + markdown.slice(piece.end)
 }
 
-function nameUnmarked(markdown: string, owner: string) {
+function* nameUnmarked(markdown: string, owner: string) {
   const seen = new Map<string, number>()
-  return readPieces(markdown).map((piece) => {
-    if (piece.blockId) return { ...piece, blockId: piece.blockId, isMarked: true }
+  for (const piece of readPieces(markdown)) {
+    if (piece.blockId) {
+      yield { ...piece, blockId: piece.blockId, isMarked: true }
+      continue
+    }
     const source = markdown.slice(piece.start, piece.end)
     const count = (seen.get(source) ?? 0) + 1
     seen.set(source, count)
     const digits = hashMarkdownBlock(`${owner} ${count} ${source}`) + hashMarkdownBlock(`${source} ${count} ${owner}`)
     const blockId = `blk_${digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')}`
-    return { ...piece, blockId, isMarked: false }
-  })
+    yield { ...piece, blockId, isMarked: false }
+  }
 }
 
 interface Piece {
