@@ -1,6 +1,6 @@
-import { randomUUID } from 'node:crypto'
 import type { Database } from '../db'
 import type { StoredNotebook } from './folders'
+import { findOrMakeTag } from './tags'
 import { serverTimestamp } from './time'
 import { placeNode, splitNodeKey, subtree } from './tree'
 
@@ -58,19 +58,8 @@ function takeTagsAlong(db: Database, receiver: string, notes: string) {
        WHERE noteId IN (SELECT value FROM json_each(?)) AND (userId <> ? OR workspaceId IS NOT NULL)`,
     )
     .all(notes, receiver) as { id: string; name: string; color: string }[]
-  const find = db.prepare('SELECT id FROM tags WHERE userId = ? AND workspaceId IS NULL AND name = ?').pluck()
-  for (const { id, name, color } of used) {
-    let own = find.get(receiver, name) as string | undefined
-    if (!own) {
-      own = randomUUID()
-      db.prepare('INSERT INTO tags (id, userId, name, color, createdAt) VALUES (?, ?, ?, ?, ?)').run(
-        own,
-        receiver,
-        name,
-        color,
-        serverTimestamp(),
-      )
-    }
+  for (const { id, ...tag } of used) {
+    const own = findOrMakeTag(db, { userId: receiver, workspaceId: null }, tag).id
     const where = 'tagId = ? AND noteId IN (SELECT value FROM json_each(?))'
     db.prepare(`UPDATE OR IGNORE note_tags SET tagId = ? WHERE ${where}`).run(own, id, notes)
     db.prepare(`DELETE FROM note_tags WHERE ${where}`).run(id, notes)

@@ -206,7 +206,6 @@ export interface LatestReleaseInfo {
   assets?: ReleaseAsset[]
 }
 
-/** The answer of a write that has nothing to tell. */
 /** Work that goes on after the answer; `finishLongWork` waits for its end. */
 export interface LongJob {
   id: string
@@ -214,6 +213,7 @@ export interface LongJob {
   progress: TransferProgress | null
 }
 
+/** The answer of a write that has nothing to tell. */
 export interface Done {
   success: boolean
 }

@@ -5,6 +5,7 @@ import { finishLongWork } from '../longWork'
 import type { Done } from '../records'
 import { always, failedAnswer, getJson, route, sendForm, sendJson, whenGiven, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { packageFilename } from './transfer'
 
 interface CountedBytes {
   count: number
@@ -208,24 +209,13 @@ async function downloadPrivately(path: string, fallback: string, sudoToken: stri
   const headers = { 'X-Sudo-Token': sudoToken }
   const { file, filename } = await callServer(getBaseUrl() + path, { headers }, async (response) => {
     if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.api.failed.export', { status }))
-    const name = downloadName(response.headers.get('content-disposition')) ?? fallback
-    return { file: await response.blob(), filename: name }
+    const filename = packageFilename(response.headers.get('content-disposition'), fallback)
+    return { file: await response.blob(), filename }
   })
   const address = URL.createObjectURL(file)
   followDownloadLink(address, filename)
   setTimeout(() => URL.revokeObjectURL(address), 1000)
   return { filename, size: file.size }
-}
-
-/** Encoded, if that can be read, or else plain. */
-export function downloadName(disposition: string | null): string | undefined {
-  const encoded = /filename\*=UTF-8''([^;]+)/i.exec(disposition ?? '')?.[1]
-  try {
-    if (encoded) return decodeURIComponent(encoded.trim())
-  } catch {
-    // the plain name serves
-  }
-  return /filename="?([^";]+)/i.exec(disposition ?? '')?.[1]
 }
 
 // A `sudoToken` comes from `withSudo`.
