@@ -82,6 +82,7 @@ export interface ArchiveEntry {
   crc32: number
   /** Fails at its end when the content isn't what the archive declares. */
   open(): Promise<Readable>
+  /** For what fits into one text: a small archive may declare more than there is memory. */
   bytes(): Promise<Buffer>
 }
 
@@ -89,6 +90,8 @@ export interface Archive {
   entries: ReadonlyMap<string, ArchiveEntry>
   close(): void
 }
+
+const largestInMemory = 2 ** 29
 
 /** The archive is damaged, or breaks a limit. */
 export class ArchiveError extends Error {}
@@ -130,7 +133,11 @@ async function readEntries(source: ZipSource, limits: ArchiveLimits): Promise<Ma
       stream.on('error', (error) => checked.destroy(error))
       return stream.pipe(checked)
     }
-    entries.set(name, { name, size, crc32: entry.crc32, open, bytes: async () => collect(await open()) })
+    const bytes = async () => {
+      if (size > largestInMemory) throw new ArchiveError(`too large: ${name}`)
+      return collect(await open())
+    }
+    entries.set(name, { name, size, crc32: entry.crc32, open, bytes })
   }
   return entries
 }

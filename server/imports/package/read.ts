@@ -59,6 +59,8 @@ export interface OpenedPackage {
 /** So many complaints say enough. */
 const mostErrors = 20
 const portion = 100
+/** No text can be longer, and no record of ours is. */
+const longestLine = 2 ** 29
 
 /** Opens a package that has arrived, and looks through all of it but its files. */
 export async function openPackage(
@@ -219,6 +221,7 @@ function* readLines(path: string): Generator<string> {
   const file = openSync(path, 'r')
   const chunk = Buffer.allocUnsafe(2 ** 20)
   let rest: Buffer[] = []
+  let restLength = 0
   try {
     for (let length = readSync(file, chunk); length > 0; length = readSync(file, chunk)) {
       const bytes = chunk.subarray(0, length)
@@ -226,9 +229,12 @@ function* readLines(path: string): Generator<string> {
       for (let at = bytes.indexOf(10); at !== -1; at = bytes.indexOf(10, from)) {
         yield Buffer.concat([...rest, bytes.subarray(from, at)]).toString()
         rest = []
+        restLength = 0
         from = at + 1
       }
       if (from < length) rest.push(Buffer.from(bytes.subarray(from)))
+      restLength += length - from
+      if (restLength > longestLine) throw new ArchiveError('a record without an end')
     }
     if (rest.length > 0) yield Buffer.concat(rest).toString()
   } finally {
