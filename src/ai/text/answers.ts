@@ -13,24 +13,23 @@ const headedSection = new RegExp(
   'gi',
 )
 
+const leadingBlocks = new RegExp(`^(?:\\s*(?:${wholeBlock.source}|${fencedBlock.source}))+`, 'i')
+
 /**
- * The answer as it was meant, down to its last blank: only blocks marked as reasoning are gone, and the empty lines they
- * leave at both ends. For texts that people read or put into a note.
+ * The answer as it was meant, down to its last blank: only blocks of reasoning that it begins with are gone, and the empty
+ * lines at both ends. Further on, the same marks are words of the text. For texts that people read or put into a note.
  */
 export function removeReasoningBlocks(reply: string | null | undefined): string {
-  return withoutBlocks(reply)
+  return plainLines(reply)
+    .replace(leadingBlocks, '')
     .replace(/^(?:[ \t]*\n)+/, '')
     .replace(/\s+$/, '')
 }
 
+const plainLines = (reply: string | null | undefined) => (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
+
 function withoutBlocks(reply: string | null | undefined): string {
-  return (reply ?? '')
-    .replace(/^\ufeff/, '')
-    .replace(/\r\n/g, '\n')
-    .replace(wholeBlock, '')
-    .replace(openBlock, '')
-    .replace(strayEnd, '')
-    .replace(fencedBlock, '')
+  return plainLines(reply).replace(wholeBlock, '').replace(openBlock, '').replace(strayEnd, '').replace(fencedBlock, '')
 }
 
 const reasoningLines = [

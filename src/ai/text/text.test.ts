@@ -16,7 +16,8 @@ describe('answers of a model', () => {
   })
 
   it('a text for a note keeps its lists, its bold words, its indentation and every sentence', () => {
-    const text = '  if (a) {\n\n\n\n    b\n  }\n- 我会来\n**bold** Answer: 3\n```\nthink()\n```'
+    const text =
+      '  if (a) {\n\n\n\n    b\n  }\n- 我会来\n**bold** Answer: 3\n```\nthink()\n```\n`<think>` opens, </think> ends.'
     expect(removeReasoningBlocks(`<think>hm</think>\n\n${text}\n\n`)).toBe(text)
   })
 
