@@ -99,6 +99,8 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
       `UPDATE ai_profiles SET name = @name, provider = @provider, apiUrl = @apiUrl, apiKey = @apiKey, model = @model
        WHERE id = @id`,
     ).run(row)
+    // The search index may have been waiting for another key.
+    vectors.wake()
     return { profile: answer(row), activeProfileId: activeId(user.id) }
   })
 

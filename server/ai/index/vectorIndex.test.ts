@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import type { AiReference, AiReliableStatus, Note, Notebook } from '@/api/records'
+import type { AiProfile, AiReference, AiReliableStatus, Note, Notebook } from '@/api/records'
 import { buildApp } from '../../app'
 import { openDatabase } from '../../db'
 import { startTestServer, type Visitor } from '../../testServer'
@@ -97,6 +97,17 @@ it('goes on after the end of the server, waits for its provider, and gives up on
     (await again.inject({ url: '/api/user-preferences/ai-reliable/status', headers })).json<AiReliableStatus>().index
   await expect.poll(status, patient).toMatchObject({ indexedNotes: 24, failed: 1, stale: false })
   await again.close()
+}, 60_000)
+
+it('tries again as soon as a profile has another key', async () => {
+  await write('Garage', 'The automobile needs new tyres.')
+  provider.refusal = 401
+  await admin.ask('/ai/embeddings/rebuild', post({}))
+  await expect.poll(async () => (await statusOf(admin)).embedding?.error, patient).toMatch(/refused the key/)
+  provider.refusal = undefined
+  const { profiles } = (await admin.ask<{ profiles: AiProfile[] }>('/user-preferences/ai-profiles')).body
+  await admin.ask(`/user-preferences/ai-profiles/${profiles[0]?.id}`, put({ ...profiles[0], apiKey: provider.key }))
+  await expect.poll(async () => (await statusOf(admin)).index.indexedNotes, patient).toBe(1)
 }, 60_000)
 
 it('shares vectors between members, and sends nothing while the switch is off', async () => {
