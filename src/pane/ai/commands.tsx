@@ -2,7 +2,8 @@ import { AlignLeft, Network, Tags, WandSparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { isWritableNote } from '@/api/records'
 import { type TextKey, t } from '@/i18n'
-import type { CommandNote, NoteCommand } from '@/notes/commands'
+import type { CommandNote, NoteCommand, NoteContext } from '@/notes/commands'
+import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
 import { openNotePanel } from '../openNotePanel'
 import { type AiAction, isAiRunning, runOnce } from './running'
@@ -36,12 +37,23 @@ function aiCommand(
   }
 }
 
+const apply = (action: AiAction, context: NoteContext, noteId: string) =>
+  runOnce(action, noteId, async () => {
+    try {
+      const { applyAiTags, applyAiTitle } = await import('./titleAndTags')
+      await (action === 'title' ? applyAiTitle : applyAiTags)(context, noteId)
+    } catch (error) {
+      // They say themselves what went wrong with them: this was the way to their code.
+      console.error('[EditorPane] AI action not loaded:', error)
+      toast.error(t('fixed.app.screenNotLoaded.text'))
+    }
+  })
+
 export const aiTitle = aiCommand(
   'ai_title',
   'editor.aiGenerateTitle',
   <WandSparkles />,
-  (context, [note]) =>
-    note && runOnce('title', note.id, async () => (await import('./titleAndTags')).applyAiTitle(context, note.id)),
+  (context, [note]) => note && apply('title', context, note.id),
   'title',
 )
 
@@ -49,8 +61,7 @@ export const aiTags = aiCommand(
   'ai_tags',
   'editor.aiSuggestTags',
   <Tags />,
-  (context, [note]) =>
-    note && runOnce('tags', note.id, async () => (await import('./titleAndTags')).applyAiTags(context, note.id)),
+  (context, [note]) => note && apply('tags', context, note.id),
   'tags',
 )
 
