@@ -1,6 +1,5 @@
 import type { EmbeddingProbe } from '@/api/records'
 import type { Database } from '../db'
-import { isPrivateHost } from '../privateNetwork'
 import { invalid, Refusal } from '../refusal'
 import type { Secrets } from '../secrets'
 
@@ -147,10 +146,6 @@ export function readAddress(typed: string): string {
     throw invalid('This is no web address.', '该地址不是有效的网址')
   }
   return url
-}
-
-export function isPrivateUrl(url: string): boolean {
-  return URL.canParse(url) && isPrivateHost(new URL(url).hostname)
 }
 
 export function notConfigured(): Refusal {

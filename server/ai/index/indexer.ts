@@ -311,7 +311,6 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
     const { processing, trouble } = stateOf(modelId)
     const due = isFollowed ? counts.due : 0
     return {
-      isFollowed,
       dimension: model?.dimension ?? 0,
       total: counts.total,
       indexed: counts.indexed,

@@ -31,7 +31,6 @@ export interface NearNote {
 }
 
 export interface IndexStatus {
-  isFollowed: boolean
   dimension: number
   indexed: number
   total: number

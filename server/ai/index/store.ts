@@ -68,8 +68,6 @@ export interface FoundPiece {
   distance: number
 }
 
-export type VectorStore = ReturnType<typeof openVectorStore>
-
 /** The notes stand beside it, to be read only: whatever is found goes through the rights on them. */
 export function openVectorStore(folder: string) {
   const path = join(folder, indexFile)

@@ -81,15 +81,10 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     const active = configuration.activeProfile(user.id)
     const missing = whyNot(user.id)
     const isUsable = configuration.embeddingModel(user.id) !== undefined && missing === undefined
-    const { where, values } = access.listed(user, space, 'read')
-    const totalNotes = db
-      .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 0`)
-      .pluck()
-      .get(...values) as number
     const index =
       isUsable && isMade()
         ? await ask('status', { userId: user.id, workspaceId: space.workspaceId })
-        : { ...nothingYet, total: totalNotes, indexed: isUsable ? 0 : totalNotes }
+        : withoutIndex(user, space, isUsable)
     const told = missing ?? index.trouble
     return {
       enabled: settings.isEnabled === 1,
@@ -116,6 +111,16 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
         totalAttachments: 0,
       },
     }
+  }
+
+  /** Words find every note; an index that is still to be made has none. */
+  function withoutIndex(user: { id: string }, space: Space, isAwaited: boolean): IndexStatus {
+    const { where, values } = access.listed(user, space, 'read')
+    const total = db
+      .prepare(`SELECT COUNT(*) FROM notes WHERE ${where} AND isTrashed = 0`)
+      .pluck()
+      .get(...values) as number
+    return { ...nothingYet, total, indexed: isAwaited ? 0 : total }
   }
 
   /** Why there is no search by meaning although somebody has chosen a model for it. */
@@ -147,7 +152,6 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
 }
 
 const nothingYet: IndexStatus = {
-  isFollowed: false,
   dimension: 0,
   indexed: 0,
   total: 0,
