@@ -28,7 +28,7 @@ import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TextKey } from '@/i18n'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -279,17 +279,9 @@ function Answer({ text, isLoading }: { text: string; isLoading: boolean }) {
 
 function CopyButton({ text }: { text: string }) {
   const { t } = useTranslation()
-  const [isCopied, setCopied] = useState(false)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-  const copy = async () => {
-    if (!(await copyTextToClipboard(text))) return
-    setCopied(true)
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => setCopied(false), 1500)
-  }
+  const { isCopied, copy } = useCopy()
   return (
-    <Button size="sm" variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={copy}>
+    <Button size="sm" variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={() => copy(text)}>
       {t(isCopied ? 'ai.copied' : 'ai.copy')}
     </Button>
   )

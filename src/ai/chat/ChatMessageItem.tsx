@@ -11,12 +11,12 @@ import {
   Trash2,
   User,
 } from 'lucide-react'
-import { memo, type ReactNode, useEffect, useRef, useState } from 'react'
+import { memo, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiReference } from '@/api/records'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { isComposing } from '@/lib/isComposing'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { useFieldLayer } from '@/ui/layers'
@@ -164,18 +164,9 @@ function Actions({
   onDelete,
 }: ChatMessageItemProps & { isAtEnd?: boolean; onEditStart?(): void }) {
   const { text } = useInlineTexts(texts)
-  const [isCopied, setCopied] = useState(false)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
+  const { isCopied, copy } = useCopy()
   const { id, content, createdAt, isStreaming } = message
   const time = formatChatMessageTime(createdAt)
-
-  const copy = async () => {
-    if (!(await copyTextToClipboard(content))) return
-    setCopied(true)
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => setCopied(false), 1500)
-  }
   return (
     <footer
       className={clsx(
@@ -186,7 +177,7 @@ function Actions({
       )}
     >
       {time && <time className={isAtEnd ? 'ml-1.5' : 'mr-1.5'}>{time}</time>}
-      <IconButton label={text('copy')} disabled={!content} onClick={copy}>
+      <IconButton label={text('copy')} disabled={!content} onClick={() => copy(content)}>
         {isCopied ? <Check className="text-success" /> : <Copy />}
       </IconButton>
       {onEditStart && (

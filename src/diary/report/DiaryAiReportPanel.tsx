@@ -1,7 +1,7 @@
 import '../texts'
 import './texts'
 import { Check, Copy, Sparkles } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { aiFailureText } from '@/ai/failure'
 import { removeReasoningBlocks } from '@/ai/text/answers'
@@ -9,7 +9,7 @@ import { useWriting } from '@/ai/useWriting'
 import { api } from '@/api'
 import { getCurrentWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -32,9 +32,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
   const [wish, setWish] = useState('')
   const [result, setResult] = useState('')
   const [count, setCount] = useState(0)
-  const [isCopied, setCopied] = useState(false)
-  const copiedTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  useEffect(() => () => clearTimeout(copiedTimer.current), [])
+  const { isCopied, copy } = useCopy(1200)
   const { isRunning, mayClose, write, stop } = useWriting()
   const range = diaryReportRange(kind, custom)
 
@@ -68,14 +66,8 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
       cancelAnimationFrame(frame)
       draw()
     })
-  const copy = async () => {
-    if (!(await copyTextToClipboard(result))) {
-      toast.error(t('fixed.diary.report.copyFailed'))
-      return
-    }
-    setCopied(true)
-    clearTimeout(copiedTimer.current)
-    copiedTimer.current = setTimeout(() => setCopied(false), 1200)
+  const copyResult = async () => {
+    if (!(await copy(result))) toast.error(t('fixed.diary.report.copyFailed'))
   }
   const close = () => {
     if (isRunning) stop()
@@ -101,7 +93,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
         <>
           {result && (
             <>
-              <Button variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={copy}>
+              <Button variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={copyResult}>
                 {t(isCopied ? 'fixed.diary.report.copied' : 'fixed.diary.report.copy')}
               </Button>
               <Button variant="outline" disabled={isRunning} onClick={use}>

@@ -1,0 +1,17 @@
+import { useEffect, useRef, useState } from 'react'
+import { copyTextToClipboard } from './clipboard'
+
+/** For a button that copies, and shows for a moment that it did. */
+export function useCopy(shownFor = 1500) {
+  const [isCopied, setCopied] = useState(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  const copy = async (text: string): Promise<boolean> => {
+    if (!(await copyTextToClipboard(text))) return false
+    setCopied(true)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => setCopied(false), shownFor)
+    return true
+  }
+  return { isCopied, copy }
+}
