@@ -163,6 +163,32 @@ it('what waits in one space arrives there, although another is open by now', asy
   expect([...server.tasks.values()]).toEqual([expect.objectContaining({ workspaceId: 'team' })])
 })
 
+it('on a full device, the copy of what is done gives way to a change that waits', async () => {
+  const page = openPage()
+  const { id } = await page.members.createTask({ title: 'open' })
+  for (let count = 0; count < 20; count += 1) {
+    server.tasks.set(`done-${count}`, { id: `done-${count}`, title: 'x'.repeat(200), isCompleted: 1 } as never)
+  }
+  await page.members.getTasks()
+  const used = (except = '') =>
+    Object.keys(localStorage).reduce(
+      (sum, key) => sum + (key === except ? 0 : (localStorage.getItem(key)?.length ?? 0)),
+      0,
+    )
+  const room = used()
+  const store = Storage.prototype.setItem
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (used(key) + value.length > room) throw new DOMException('full', 'QuotaExceededError')
+    store.call(this, key, value)
+  })
+  server.state.isDown = true
+  await page.members.updateTask(id, { title: 'changed' })
+  vi.restoreAllMocks()
+  server.state.isDown = false
+  await page.flush()
+  expect(server.tasks.get(id)?.title).toBe('changed')
+})
+
 it('an ended session leaves everything waiting', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'kept' })

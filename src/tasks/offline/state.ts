@@ -168,7 +168,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
     former = localStorage.getItem(queuePrefix + key)
     // What waits is short and changes with every tick, the tasks are many and change seldom: each has its own place.
     const queueText = JSON.stringify({ queue, idMap })
-    if (queueText !== former) localStorage.setItem(queuePrefix + key, queueText)
+    if (queueText !== former) storeQueue(key, queueText, before)
     const isChanged = before.updatedAt === 0 || copyMembers.some((name) => changed[name] !== before[name])
     if (isChanged) storeCopy(key, { ...copy, version: 2, updatedAt: state.updatedAt })
     localStorage.removeItem(formerPrefix + key)
@@ -195,13 +195,23 @@ const copyMembers = ['tasks', 'taskStats', 'habits', 'habitStats', 'checkins'] a
 /** The time is the last member. */
 const withoutTime = (text: string) => text.slice(0, text.lastIndexOf('"updatedAt":'))
 
-const withoutDone = (copy: Copy): Copy => ({ ...copy, tasks: copy.tasks.filter((task) => !isDone(task)) })
+const withoutDone = <T extends Copy>(copy: T): T => ({ ...copy, tasks: copy.tasks.filter((task) => !isDone(task)) })
 /** Ever less of what is done, until there is room. */
 const sizes: readonly ((copy: Copy) => Copy)[] = [
   (copy) => copy,
   (copy) => ({ ...copy, tasks: copy.tasks.map((task) => (isDone(task) ? { ...task, description: '' } : task)) }),
   withoutDone,
 ]
+
+/** On a full device, the stored copy makes room for what waits. `before`: with its queue, which may stand only there. */
+function storeQueue(key: string, text: string, before: TaskOfflineState): void {
+  try {
+    localStorage.setItem(queuePrefix + key, text)
+  } catch {
+    localStorage.setItem(prefix + key, JSON.stringify({ ...withoutDone(before), checkins: [] }))
+    localStorage.setItem(queuePrefix + key, text)
+  }
+}
 
 function storeCopy(key: string, copy: Copy): void {
   const isAllOpen = !copy.tasks.some(isDone)
