@@ -37,10 +37,12 @@ export interface ImportRunResult {
   count: number
   /** What is safely on the server, after a failure too. */
   stored: ImportFileRecord[]
+  /** Files that did not arrive and notes that don't show theirs, each with the reason. */
+  lost: string[]
 }
 
 const mostTogether = 20
-const nothing: ImportRunResult = { success: false, count: 0, stored: [] }
+const nothing: ImportRunResult = { success: false, count: 0, stored: [], lost: [] }
 
 /** Whatever happens is told as progress; this never throws. */
 export function importNotes(
@@ -89,6 +91,9 @@ async function importFileRecords(
     for (const [at, { record }] of sent.entries()) links.add(record, created[at])
   }
 
+  const missing = () =>
+    lost.length > 0 ? inlineText([`，${lost.length} 项不完整`, `; not complete: ${lost.length}`]) : ''
+
   try {
     for (const [place, record] of records.entries()) {
       say(record.title)
@@ -116,8 +121,13 @@ async function importFileRecords(
       if (!created) continue
       const urls = await uploadFiles(created, files, lost)
       if (urls.size === 0) continue
-      const whole = withUploadedFiles(record, await withStoredPictures(text, created), urls)
-      await completeNote(created, { ...convertRecord(record, whole, format), updatedAt: note.updatedAt })
+      try {
+        const whole = withUploadedFiles(record, await withStoredPictures(text, created), urls)
+        await completeNote(created, { ...convertRecord(record, whole, format), updatedAt: note.updatedAt })
+      } catch (error) {
+        // Its text is there, and the others still come.
+        lost.push(`${record.name}: ${messageOf(error)}`)
+      }
     }
     await sendWaiting()
     await links.follow()
@@ -129,14 +139,12 @@ async function importFileRecords(
       inlineText([
         `导入失败: ${reason}（已导入 ${stored.length} 篇）`,
         `The import failed: ${reason} (${stored.length} notes are stored)`,
-      ]),
+      ]) + missing(),
     )
-    return { success: false, count: stored.length, stored }
+    return { success: false, count: stored.length, stored, lost }
   }
-  const missing =
-    lost.length > 0 ? inlineText([`，${lost.length} 个附件未能上传`, `; files not uploaded: ${lost.length}`]) : ''
-  report('done', inlineText([`成功导入 ${total} 篇笔记`, `Imported ${total} notes`]) + missing)
-  return { success: true, count: total, stored }
+  report('done', inlineText([`成功导入 ${total} 篇笔记`, `Imported ${total} notes`]) + missing())
+  return { success: true, count: total, stored, lost }
 }
 
 /** Notes of one archive name each other by the ids that they had where they come from. */
@@ -180,8 +188,7 @@ async function uploadFiles(
       const file = new File([content], safeUploadFileName(fileName), { type, lastModified: lastModified || Date.now() })
       urls.set(vaultPath, (await api.attachments.upload(id, file)).url)
     } catch (error) {
-      console.warn(`${vaultPath} was not uploaded:`, error)
-      lost.push(vaultPath)
+      lost.push(`${vaultPath}: ${messageOf(error)}`)
     }
   }
   return urls
@@ -255,7 +262,7 @@ async function importPackage(
           ])
         : inlineText([`导入完成，共 ${notes} 篇笔记`, `Imported ${notes} notes`])
     report('done', text, count)
-    return { success: true, count, stored }
+    return { success: true, count, stored, lost: [] }
   } catch (error) {
     report('error', inlineText(['导入失败：', 'The import failed: ']) + messageOf(error))
     return nothing

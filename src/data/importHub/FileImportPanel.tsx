@@ -36,6 +36,9 @@ import { summarizeUnsupportedNodes } from './siyuanReport'
 
 const accepted = '.md,.txt,.markdown,.html,.htm,.pdf,.zip,.png,.jpg,.jpeg,.gif,.webp,.svg,.bmp'
 
+/** More would hide the panel. */
+const mostNamed = 20
+
 const sources = {
   'siyuan-sy': 'importSourceSiyuanSy',
   siyuan: 'importSourceSiyuanMarkdown',
@@ -188,6 +191,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
   const start = async () => {
     setImporting(true)
     setProgress(null)
+    setFailure('')
     setDone(null)
     let count: number | null = null
     try {
@@ -200,6 +204,12 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
           workspaceId: target.workspaceId,
           targetContentFormat: hasFormat ? format : 'tiptap-json',
         })
+        if (result.lost.length > 0) {
+          const named = result.lost.slice(0, mostNamed)
+          const rest = result.lost.length - named.length
+          const title = inlineText(['以下内容未能完整导入：', 'These did not arrive complete:'])
+          setFailure([title, ...named, ...(rest > 0 ? [`+${rest}`] : [])].join('\n'))
+        }
         // What is stored is not sent again by another try.
         if (!result.success) {
           const stored = new Set(result.stored)

@@ -82,8 +82,8 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
               message={{
                 kind: 'info',
                 text: inlineText([
-                  `此方式会导入到当前打开的空间，而不是“${target.name}”。`,
-                  `This way leads into the space that is open now, not into “${target.name}”.`,
+                  `笔记会导入到当前打开的空间，而不是“${target.name}”。`,
+                  `These notes go into the space that is open now, not into “${target.name}”.`,
                 ]),
               }}
             />

@@ -129,6 +129,8 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
       await sendWaiting()
       const [created] = await store([{ note, place }])
       if (!created) continue
+      // Its text is there. Another try would only bring it twice.
+      finish(entry)
       const urls = await upload(created, entry, [...shown.values()], (message) => report('uploading', place, message))
       if (urls.size > 0) {
         const rewritten = rewriteVaultReferences(await withStoredPictures(text, created), vaultPath, index, urls, {
@@ -138,7 +140,6 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
         const { updatedAt } = note
         await completeNote(created, { content: final.content, contentText: final.text, contentFormat, updatedAt })
       }
-      finish(entry)
     } catch (error) {
       errors.push(`${vaultPath}: ${messageOf(error)}`)
     }
