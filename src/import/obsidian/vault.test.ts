@@ -146,7 +146,7 @@ describe('the import of a vault', () => {
     vi.spyOn(api, 'getNote').mockResolvedValue({ content: 'mine', version: 7 } as never)
     const scan = scanVaultFolder([file('V/b.md', '![[p.png]]'), file('V/p.png', 'x')])
     const result = await importObsidianVault(scan, { rootName: '', contentFormat: 'markdown' })
-    expect(result).toMatchObject({ noteCount: 0, errors: ['b.md: conflict'] })
+    expect(result).toMatchObject({ noteCount: 1, stored: ['b.md'], errors: ['b.md: conflict'] })
     expect(update).toHaveBeenCalledTimes(1)
   })
 })
