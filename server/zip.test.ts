@@ -1,5 +1,15 @@
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Readable } from 'node:stream'
@@ -33,6 +43,11 @@ test('an archive that breaks a limit, is cut off or was changed is refused', asy
   const changed = await openZip(path)
   await expect(changed.entries.get('a.png')!.bytes()).rejects.toThrow('damaged: a.png')
   changed.close()
+  await writeZip(path, [{ name: 'a.txt', bytes: randomBytes(9000).toString('hex') }])
+  writeFileSync(path, readFileSync(path).fill(1, 2000, 4000))
+  const squeezed = await openZip(path)
+  await expect(squeezed.entries.get('a.txt')!.bytes()).rejects.toThrow('damaged: a.txt')
+  squeezed.close()
   writeFileSync(path, bytes.subarray(0, 40))
   await expect(openZip(path)).rejects.toThrow('no archive')
 })
@@ -49,4 +64,20 @@ test('whoever leaves in the middle leaves no file open', async () => {
   await once(archive, 'readable')
   archive.destroy()
   await vi.waitFor(() => expect(source.destroyed).toBe(true))
+})
+
+test.runIf(process.platform === 'linux')('a reader that gives up lets go of the archive', async () => {
+  // Taken off the disk while open, it would fill the disk until the server ends.
+  const isOpen = () =>
+    readdirSync('/proc/self/fd').some((name) => {
+      const link = `/proc/self/fd/${name}`
+      return existsSync(link) && readlinkSync(link) === realpathSync(path)
+    })
+  await writeZip(path, [{ name: 'film.mp4', open: () => Readable.from([Buffer.alloc(2 ** 20, 7)]) }])
+  const archive = await openZip(path)
+  const film = await archive.entries.get('film.mp4')!.open()
+  await once(film, 'readable')
+  film.destroy()
+  archive.close()
+  await vi.waitFor(() => expect(isOpen()).toBe(false))
 })

@@ -127,10 +127,15 @@ async function readEntries(source: ZipSource, limits: ArchiveLimits): Promise<Ma
     if (size > entryBytes) throw new ArchiveError(`too large: ${name}`)
     if (total > totalBytes) throw new ArchiveError('too large altogether')
     if (entry.isEncrypted()) throw new ArchiveError(`behind a password: ${name}`)
+    const fault = (error: Error) => ('syscall' in error ? error : new ArchiveError(`damaged: ${name}`))
     const open = async () => {
-      const stream = await source.openReadStreamPromise(entry)
+      const stream = await source.openReadStreamPromise(entry).catch((error) => {
+        throw fault(error)
+      })
       const checked = checksummed(entry.crc32, name)
-      stream.on('error', (error) => checked.destroy(error))
+      stream.on('error', (error) => checked.destroy(fault(error)))
+      // The archive would stay open behind a reader that gave up.
+      checked.on('close', () => stream.destroy())
       return stream.pipe(checked)
     }
     const bytes = async () => {
