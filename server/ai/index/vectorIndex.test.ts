@@ -1,9 +1,12 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { AiProfile, AiReference, AiReliableStatus, Note, Notebook } from '@/api/records'
 import { buildApp } from '../../app'
 import { openDatabase } from '../../db'
 import { startTestServer, type Visitor } from '../../testServer'
 import { startTestProvider } from '../testProvider'
+import { indexFile } from './store'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 let provider: Awaited<ReturnType<typeof startTestProvider>>
@@ -109,6 +112,12 @@ it('tries again as soon as a profile has another key', async () => {
   await admin.ask(`/user-preferences/ai-profiles/${profiles[0]?.id}`, put({ ...profiles[0], apiKey: provider.key }))
   await expect.poll(async () => (await statusOf(admin)).index.indexedNotes, patient).toBe(1)
 }, 60_000)
+
+it('tells of an index that cannot be opened, and the settings still work', async () => {
+  writeFileSync(join(server.dataFolder, indexFile), 'no database at all'.repeat(100))
+  expect((await statusOf(admin)).embedding?.error).toMatch(/cannot be opened/)
+  expect((await admin.ask('/user-preferences/ai-reliable/config-enabled', put({ enabled: true }))).status).toBe(200)
+})
 
 it('shares vectors between members, and sends nothing while the switch is off', async () => {
   const ben = await server.register('ben')

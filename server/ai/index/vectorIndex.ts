@@ -83,7 +83,9 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     const isUsable = configuration.embeddingModel(user.id) !== undefined && missing === undefined
     const index =
       isUsable && isMade()
-        ? await ask('status', { userId: user.id, workspaceId: space.workspaceId })
+        ? await ask('status', { userId: user.id, workspaceId: space.workspaceId }).catch(() => {
+            return { ...withoutIndex(user, space, isUsable), trouble: broken }
+          })
         : withoutIndex(user, space, isUsable)
     const told = missing ?? index.trouble
     return {
@@ -165,6 +167,11 @@ const nothingYet: IndexStatus = {
 const unsupported = {
   en: 'This server has no vector engine for its system. Search by words works.',
   zh: '服务器所在系统没有可用的向量引擎，将使用关键词检索',
+}
+/** The log has the reason. */
+const broken = {
+  en: 'The search index cannot be opened. Search by words works.',
+  zh: '无法打开检索索引，将使用关键词检索',
 }
 const profileGone = {
   en: 'The AI profile for embeddings no longer exists.',
