@@ -61,10 +61,7 @@ export async function importFavorites(
 ): Promise<WechatImportReport> {
   const path = join(filing.services.files.folder, incoming.place)
   try {
-    const archive = await openZip(path).catch((error: unknown) => {
-      if (!(error instanceof ArchiveError)) throw error
-      throw invalid('This is no readable ZIP archive.', '无法读取该 ZIP 压缩包', 'DAMAGED_PACKAGE')
-    })
+    const archive = await openZip(path)
     try {
       const favorites = await readFavorites(archive)
       const report = describe(filing, archive, favorites, order)
@@ -72,6 +69,9 @@ export async function importFavorites(
     } finally {
       archive.close()
     }
+  } catch (error) {
+    if (!(error instanceof ArchiveError)) throw error
+    throw invalid('This is no readable ZIP archive.', '无法读取该 ZIP 压缩包', 'DAMAGED_PACKAGE')
   } finally {
     await rm(path, { force: true })
   }
