@@ -10,8 +10,8 @@ interface OpenNotes {
   /** null: no pane has this note. */
   settle(noteId: string): Promise<SettledNote | null>
   settleAll(): Promise<unknown>
-  /** The server has added something to a note's text that nobody typed, after `settle`. */
-  takeAddition(note: Note): void
+  /** The server was asked at `askedAt`, after `settle`, to add something to a note's text that nobody typed. */
+  takeAddition(note: Note, askedAt: number): void
 }
 
 /** What the panes know of the notes on screen, for the rooms below them. */

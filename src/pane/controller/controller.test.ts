@@ -67,6 +67,21 @@ describe('writing', () => {
     await pane.settled()
   })
 
+  it('keeps words that were handed over while the server added something to the text', async () => {
+    const { pane, page } = await openNote()
+    const rooms = await import('@/shell/openNotes')
+    await rooms.openNotes.settle('n1')
+    const askedAt = Date.now()
+    const marked = { ...server.notes.get('n1')!, content: 'old ^m', version: 2 }
+    server.notes.set('n1', marked)
+    server.isDown = true
+    await pane.type('old and new')
+    await act(async () => rooms.openNotes.takeAddition(marked, askedAt))
+    expect(pane.editor.content).toBe('old and new')
+    expect(page.loadDraft('n1')?.content).toBe('old and new')
+    expect(page.loadOfflineQueue()).toMatchObject([{ body: { content: 'old and new', version: 1 } }])
+  })
+
   it('keeps what is typed while an answer is late', async () => {
     const { pane, page } = await openNote()
     const letGo = holdNextWrite()

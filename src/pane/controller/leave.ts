@@ -69,11 +69,14 @@ export async function settleAll(): Promise<void> {
   )
 }
 
-/** What was typed since then is merged in by the editor, and saved by it. */
-function takeAddition(note: Note): void {
+/**
+ * What was typed since then is merged in by the editor, and saved by it. Words that it has handed over already are no more
+ * than the note's text to it, and would go: their own save finds the newer version.
+ */
+function takeAddition(note: Note, askedAt: number): void {
   const session = allSessions().find((other) => other.noteId === note.id)
-  if (!session || !isNewerNoteVersion(session.note, note)) return
-  confirmNoteSave(note)
+  if (!session || session.unsaved || !isNewerNoteVersion(session.note, note)) return
+  confirmNoteSave(note, askedAt)
   showServerNote(session, note)
 }
 

@@ -101,10 +101,11 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     try {
       const shown = await openNotes.settle(target.id)
       if (shown && !shown.isSaved) throw new Error(t('fixed.links.notMarked'))
+      const askedAt = Date.now()
       const marked = await api.anchorBlock(target.id, block.blockId)
       // The link is written first: what the note's own editor takes over then doesn't move it.
       latestSelect.current(target, block)
-      openNotes.takeAddition(marked)
+      openNotes.takeAddition(marked, askedAt)
     } catch (error) {
       if ((error as { status?: number }).status === 404) reloadBlocks()
       else toast.error(error instanceof Error ? error.message : t('fixed.links.notMarked'))
