@@ -105,6 +105,15 @@ it('brings everything back under new ids, and takes it away again without a trac
   folders = (await foldersOf()).length
 })
 
+it('names the file that is damaged, and brings nothing', async () => {
+  const bytes = Buffer.from(await (await exported()).arrayBuffer())
+  const at = bytes.indexOf(`files/${photo.id}`) + `files/${photo.id}`.length
+  const before = await files()
+  await expect(send(new Blob([bytes.fill(0xff, at, at + 3)]), {})).rejects.toThrow('“photo.txt” is damaged')
+  expect(await notesOf()).toEqual([])
+  expect(await files()).toBe(before)
+})
+
 it('merges into folders of the same name, and numbers what is there already', async () => {
   const file = await exported()
   await send(file, {})

@@ -13,6 +13,7 @@ import { beginVersion } from '../../notes/versions'
 import type { PackageFile, PackageNote } from '../../packageFormat'
 import { Refusal } from '../../refusal'
 import type { Services } from '../../services'
+import { ArchiveError } from '../../zip'
 import { restoreMembers } from './members'
 import { type ImportOrder, type Plan, planImport, type Step, sourceState } from './plan'
 import { type OpenedPackage, stateOf } from './read'
@@ -76,9 +77,14 @@ async function bringFiles(
   for (const [index, { id, filename, sha256, size }] of needed.entries()) {
     onProgress({ phase: 'files', current: index, total: needed.length, message: filename })
     const newId = brought.get(id) as string
-    const incoming = await files.receive(await opened.openFile(id), newId)
-    if (incoming.hash !== sha256 || incoming.size !== size) {
-      await incoming.drop()
+    const incoming = await opened
+      .openFile(id)
+      .then((stream) => files.receive(stream, newId))
+      .catch((error: unknown) => {
+        if (!(error instanceof ArchiveError)) throw error
+      })
+    if (incoming?.hash !== sha256 || incoming.size !== size) {
+      await incoming?.drop()
       throw new Refusal(400, 'PACKAGE_DAMAGED', {
         en: `The attachment “${filename}” is damaged.`,
         zh: `附件「${filename}」已损坏`,
