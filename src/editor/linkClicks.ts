@@ -44,8 +44,13 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
 /** Looks into a file, where that is possible, or opens it in a window of its own. */
 export function openAttachmentLink(session: EditorSession, href: string): void {
   const [, id] = ATTACHMENT.exec(href) ?? []
-  const replaceWordFile = async (file: File) =>
-    (await import('./commands/replaceWordFile')).replaceWordFile(session, id as string, file)
+  const replaceWordFile = async (file: File) => {
+    const command = await import('./commands/replaceWordFile').catch((error) => {
+      toast.error(t('fixed.app.screenNotLoaded.text'))
+      throw error
+    })
+    await command.replaceWordFile(session, id as string, file)
+  }
   const options = isEditorWritable(session.editor) ? { replaceWordFile } : undefined
   if (id && !session.isGuest() && showFileDetails(id, options)) return
   window.open(resolveAttachmentUrl(href), '_blank', 'noopener,noreferrer')
