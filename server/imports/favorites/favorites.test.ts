@@ -45,7 +45,13 @@ const messages = (list: string) => [
   { id: 'favorite_8_0_chat_history', createTime: 0, type: 14, title: 'Talk', content: 'short', recordItem: history },
 ]
 
-async function send(list: string, more: object = {}, dryRun = 0, username = '__favorites__') {
+async function send(
+  list: string,
+  more: object = {},
+  dryRun = 0,
+  username = '__favorites__',
+  harm: (archive: Buffer) => Buffer = (archive) => archive,
+) {
   const path = join(folder, 'favorites.zip')
   const data = { account: 'demo', conversation: { username }, messages: messages(list) }
   const parts: ZipPart[] = [
@@ -55,7 +61,7 @@ async function send(list: string, more: object = {}, dryRun = 0, username = '__f
   ]
   await writeZip(path, parts)
   const form = new FormData()
-  form.append('file', new File([await readFile(path)], 'favorites.zip'))
+  form.append('file', new File([harm(await readFile(path)) as BlobPart], 'favorites.zip'))
   form.append('config', JSON.stringify({ selectedTypes: ['note', 'link', 'chatHistory'], ...more }))
   const route = `/api/attachments/import-wechat-favorites-package?dryRun=${dryRun}&workspaceId=personal`
   const { job } = (await (await admin.fetch(route, { method: 'POST', body: form })).json()) as { job: { id: string } }
@@ -105,6 +111,22 @@ test('favorites become notes once, and a newer package renews only what nobody h
   expect((await read('Packing list')).contentText).toBe('mine')
   expect((await notes()).length).toBe(3)
 }, 60_000)
+
+test('a damaged picture is told, and its favorite comes all the same', async () => {
+  const name = 'media/images/0f0f.dat'
+  const harm = (archive: Buffer) => {
+    const at = archive.indexOf(name) + name.length
+    return archive.fill(0xff, at, at + 3)
+  }
+  const { result } = await send(
+    'Picnic',
+    { selectedTypes: ['note'], duplicateStrategy: 'duplicate' },
+    0,
+    undefined,
+    harm,
+  )
+  expect(result?.items).toMatchObject([{ title: 'Picnic', status: 'partial', warnings: ['Damaged files: 1'] }])
+}, 30_000)
 
 test('a package of another kind is refused by its name', async () => {
   expect((await send('x', {}, 1, 'wxid_friend')).failed?.error).toBe('This package holds chats, not favorites.')

@@ -18,7 +18,7 @@ import { beginVersion } from '../../notes/versions'
 import { invalid, Refusal, type Said } from '../../refusal'
 import type { Services } from '../../services'
 import { type Archive, ArchiveError, openZip } from '../../zip'
-import { type BroughtFile, bringFiles } from '../bringFiles'
+import { type BroughtFile, type BroughtFiles, bringFiles } from '../bringFiles'
 import { type ArrivingNote, fileNotes } from '../notes'
 import { stateOf } from '../package/read'
 import { type Favorite, readFavorites } from './read'
@@ -222,6 +222,7 @@ async function add(
           ...(first !== undefined && { sortOrder: first + place }),
         })
         kept.push(one)
+        tellDamaged(favorite, brought, item, say)
       } catch (error) {
         fail(item, error, say)
       }
@@ -293,6 +294,7 @@ async function renew(
     const actor = { id: user.id, connectionId: null }
     realtime.publishNoteUpdated(saved, actor)
     library.tellListed(actor, saved)
+    tellDamaged(favorite, brought, item, say)
     if (item.status === 'imported') item.status = 'updated'
     return brought.files.length
   } catch (error) {
@@ -337,6 +339,19 @@ function bringMedia(filing: Filing, archive: Archive, wanted: readonly { favorit
       filename: isNamed ? filename : filename.slice(0, -extname(filename).length || undefined) + ending,
     }
   })
+}
+
+/** Files that the package names and holds, and that could not be taken out of it. */
+function tellDamaged(
+  { parts }: Favorite,
+  { failed }: BroughtFiles,
+  item: WechatImportItem,
+  say: FavoritesOrder['say'],
+) {
+  const count = parts.flatMap(({ media }) => media).filter(({ path }) => failed.includes(path)).length
+  if (count === 0) return
+  const text = say({ en: `Damaged files: ${count}`, zh: `${count} 个媒体文件已损坏` })
+  Object.assign(item, { status: 'partial', warnings: [...(item.warnings ?? []), text] })
 }
 
 function fail(item: WechatImportItem, error: unknown, say: FavoritesOrder['say']) {
