@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
+import { PERSONAL_WORKSPACE } from '@/api/session'
 import { listLinkTargets } from '@/content/outgoingLinks'
 import { inlineText } from '@/i18n/inlineTexts'
 import { replaceIds } from '@/lib/replaceIds'
@@ -17,8 +18,7 @@ import {
 import { openVaultFile, type VaultEntry } from './obsidian/scanVault'
 import { vaultMimeType } from './obsidian/vaultPaths'
 import { countOrZero } from './package/figures'
-import { postPackageImport } from './package/importPackage'
-import { enqueuePackageReview, requestPermissionMapping } from './package/requests'
+import { importPackage } from './package/importPackage'
 import { DEFAULT_IMPORT_NOTEBOOK_NAME, deriveNotebookNameFromFile } from './readers/readFiles'
 import type { ImportFileRecord } from './records'
 
@@ -63,7 +63,7 @@ export function importNotes(
   if (total > 1) {
     return refuse(inlineText(['Sorna 数据包必须单独导入', 'A Sorna package has to be imported by itself']))
   }
-  return importPackage(pack, selected, notebookId, onProgress, options)
+  return importWholePackage(pack, selected, notebookId, onProgress, options)
 }
 
 async function importFileRecords(
@@ -217,40 +217,26 @@ function notebookNamer({ perFileNotebook, duplicateStrategy }: ImportOptions): (
   }
 }
 
-/** A package of our own: its plan is shown first, and nothing is written before somebody agrees. */
-async function importPackage(
+/** A package of our own comes in as a whole. */
+async function importWholePackage(
   file: File,
   stored: ImportFileRecord[],
   notebookId: string | undefined,
   onProgress: OnProgress,
-  { workspaceId }: ImportOptions,
+  { workspaceId = PERSONAL_WORKSPACE }: ImportOptions,
 ): Promise<ImportRunResult> {
   const report = (phase: string, message: string, count = 0) =>
     onProgress({ phase, current: count, total: count || 1, message })
-  const target = (strategy: 'copy' | 'merge' | 'sync') => ({
-    ...{ strategy, workspaceId },
-    targetNotebookId: strategy === 'sync' ? undefined : notebookId || undefined,
-  })
-  const plan = (strategy: 'copy' | 'merge' | 'sync') => postPackageImport(file, { dryRun: true, ...target(strategy) })
   try {
     report('reading', inlineText(['正在校验目录、附件和来源映射…', 'Checking folders, files and sources…']))
-    const first = await plan('copy')
-    const isPersonal = !workspaceId || workspaceId === 'personal'
-    const decision = await enqueuePackageReview(first, {
-      fileName: file.name,
-      targetLabel: inlineText(isPersonal ? ['个人空间', 'Personal space'] : ['所选工作区', 'The chosen workspace']),
-      initialStrategy: 'copy',
-      loadPreview: plan,
-    })
-    if (!decision.accepted) {
+    const answer = await importPackage(file, { workspaceId, targetNotebookId: notebookId || undefined }, () =>
+      report('uploading', inlineText(['正在导入数据包…', 'Importing the package…'])),
+    )
+    if (!answer) {
       report('error', inlineText(['已取消导入，未写入任何数据', 'Cancelled. Nothing was written.']))
       return nothing
     }
-    const { strategy } = decision
-    const final = strategy === 'copy' ? first : await plan(strategy)
-    const members = await requestPermissionMapping(final.package?.permissions)
-    report('uploading', inlineText(['正在导入数据包…', 'Importing the package…']))
-    const { counts = {} } = await postPackageImport(file, { dryRun: false, ...target(strategy), ...members })
+    const { counts = {}, strategy } = answer
     const notes = countOrZero(counts.notes)
     const updated = countOrZero(counts.updatedNotes)
     const count = strategy === 'sync' ? notes + updated : notes

@@ -1,7 +1,8 @@
 import { History, PackageOpen } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { getCurrentWorkspace } from '@/api/session'
 import { useInlineTexts } from '@/i18n/inlineTexts'
-import { importReviewedPackage, packageVerdict, reviewPackage } from '@/import/package/importPackage'
+import { importPackage } from '@/import/package/importPackage'
 import { openImportHistory } from '@/import/package/requests'
 import { useReloadNotes } from '@/import/parts'
 import { toast } from '@/shell/feedback'
@@ -31,11 +32,8 @@ export function PackageRestoreCard() {
     setRunning(true)
     try {
       toast.info(text('checking'))
-      const plan = await reviewPackage(file)
-      if (plan.success !== true) throw new Error(plan.errors?.[0])
-      if (packageVerdict(file)) {
-        const answer = await importReviewedPackage(file)
-        if (answer?.success !== true) throw new Error(answer?.errors?.[0])
+      const answer = await importPackage(file, { workspaceId: getCurrentWorkspace() })
+      if (answer) {
         const { notes = 0, attachments = 0 } = answer.counts ?? {}
         toast.success(`${text('done')} (${notes} notes, ${attachments} attachments)`)
         await reload()
