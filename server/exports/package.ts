@@ -52,10 +52,11 @@ export function createPackages({ settings, db, access, files }: Services) {
     const drop = () => rm(folder, { recursive: true, force: true })
     // A connection of its own: its view stands still, and nobody waits for it.
     const view = new SqliteDatabase(db.name, { readonly: true })
+    // What its records name must still be there when its turn comes.
+    const allowRemovals = files.holdRemovals()
     try {
       view.exec('BEGIN')
       const { manifest, held } = await writeRecords(view, request, folder)
-      const allowRemovals = files.holdRemovals()
       const stream = zipStream(partsOf(folder, manifest, held, request))
       stream.once('close', () => {
         allowRemovals()
@@ -63,6 +64,7 @@ export function createPackages({ settings, db, access, files }: Services) {
       })
       return stream
     } catch (error) {
+      allowRemovals()
       await drop()
       throw error
     } finally {
