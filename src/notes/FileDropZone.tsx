@@ -5,6 +5,7 @@ import { useAppValue } from '@/shell/store'
 import { useNoteContext } from './commands'
 import { importedKinds } from './importedKinds'
 import { findImportNotebook } from './lockedNotebooks'
+import { loadImports } from './useCreateNoteInNotebook'
 
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
 
@@ -30,7 +31,9 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
     setOver(depth.current > 0)
   }
   /** The files have to be taken out before the event ends. */
-  const importFiles = async (files: File[]) => (await import('./importFiles')).importDroppedFiles(context, files)
+  const importFiles = async (files: File[]) => {
+    await (await loadImports())?.importDroppedFiles(context, files)
+  }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: without a mouse, the menu of new notes imports files
     <div

@@ -50,23 +50,33 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   if (ignored > 0) toast.warning(t('fixed.notes.drop.ignored', { count: ignored, kinds: importedKinds.join(' / ') }))
   if (known.length === 0) return
 
+  const several = known.length > 1
+  const running = toast.info(
+    several ? t('fixed.notes.drop.importingMany', { count: known.length }) : t('fixed.notes.drop.importingOne'),
+    0,
+  )
   const imported: Note[] = []
+  const failures: unknown[] = []
   for (const file of known) {
     try {
       const note = await importOf(file)?.(notebookId, file)
       if (!note) continue
       imported.push(note)
-      if (known.length > 1) app.addNoteToList(rowOf(note))
+      if (several) app.addNoteToList(rowOf(note))
     } catch (error) {
+      if (codeOf(error) === 'IMPORT_CANCELLED') continue
       console.error('导入文件失败:', file.name, error)
+      failures.push(error)
     }
   }
+  toast.dismiss(running)
   const [first] = imported
-  if (known.length === 1 && first) await showNewNote(context, first)
+  if (!several && first) await showNewNote(context, first)
   else void app.refreshNotebooks()
   const count = imported.length
-  const failed = known.length - count
-  if (count === 0) toast.error(t('fixed.notes.importFailed'))
+  const failed = failures.length
+  if (count + failed === 0) return
+  if (count === 0) toast.error([t('fixed.notes.importFailed'), messageOf(failures[0])].filter(Boolean).join('\n'))
   else if (failed > 0) toast.warning(t('fixed.notes.drop.partial', { count, failed }))
   else toast.success(t('fixed.notes.drop.imported', { count }))
 }

@@ -30,5 +30,17 @@ export function useCreateNoteInNotebook(): CreateNoteInNotebook {
 /** The file comes first: after a load, browsers may open no chooser any more. */
 async function createFromWord(context: NoteContext, notebookId: string): Promise<Note | null> {
   const file = await pickDocxFile()
-  return file && (await import('./importFiles')).importWordNote(context, notebookId, file)
+  const imports = file && (await loadImports())
+  return imports ? imports.importWordNote(context, notebookId, file) : null
+}
+
+/** Not there yet when the server went away right after the start. */
+export async function loadImports() {
+  try {
+    return await import('./importFiles')
+  } catch (error) {
+    console.error('[notes] imports not loaded:', error)
+    toast.error(t('fixed.app.screenNotLoaded.text'))
+    return undefined
+  }
 }
