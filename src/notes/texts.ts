@@ -6,28 +6,14 @@ const zhCN = {
     exportImageExporting: '正在导出图片…',
     exportImageSuccess: '图片导出成功',
     exportImageFailed: '图片导出失败',
-    exportImageLongConfirm: '当前笔记较长，导出图片可能较慢或失败，是否继续？',
     format: {
       markdownShort: 'MD',
       richTextShort: 'RT',
       html: 'HTML 笔记',
     },
-    sornaPackage: '导出 Sorna 数据包',
-    sornaPackageDesc: '用于导入到另一个 sorna-note，保留 Markdown / 富文本原始格式、笔记本、标签和附件。',
-    sornaPackageExporting: '正在导出 Sorna 数据包…',
-    sornaPackageSuccess: 'Sorna 数据包导出成功',
-    sornaPackageFailed: 'Sorna 数据包导出失败',
-    sornaPackageImport: '导入 Sorna 数据包',
-    sornaPackageImportDesc: '从 .sorna.zip 导入笔记本、笔记、标签和附件。',
-    sornaPackageImportDryRun: '正在检查数据包…',
-    sornaPackageImportConfirmTitle: '确认导入 Sorna 数据包',
-    sornaPackageImportConfirmDesc: '将导入 {{notes}} 篇笔记、{{attachments}} 个附件。不会覆盖现有数据。',
-    sornaPackageImportSuccess: 'Sorna 数据包导入成功',
-    sornaPackageImportFailed: 'Sorna 数据包导入失败',
   },
   fixed: {
     notes: {
-      importingWord: '正在导入 Word 文档…',
       imported: '导入成功',
       importFailed: '导入失败',
       drop: {
@@ -69,30 +55,14 @@ const en = {
     exportImageExporting: 'Exporting image…',
     exportImageSuccess: 'Image exported',
     exportImageFailed: 'Failed to export image',
-    exportImageLongConfirm: 'This note is long. Image export may be slow or fail. Continue?',
     format: {
       markdownShort: 'MD',
       richTextShort: 'RT',
       html: 'HTML note',
     },
-    sornaPackage: 'Export Sorna Package',
-    sornaPackageDesc:
-      'For importing into another sorna-note instance. Preserves Markdown/rich-text formats, notebooks, tags, and attachments.',
-    sornaPackageExporting: 'Exporting Sorna package…',
-    sornaPackageSuccess: 'Sorna package exported',
-    sornaPackageFailed: 'Failed to export Sorna package',
-    sornaPackageImport: 'Import Sorna Package',
-    sornaPackageImportDesc: 'Import notebooks, notes, tags, and attachments from a .sorna.zip package.',
-    sornaPackageImportDryRun: 'Checking package…',
-    sornaPackageImportConfirmTitle: 'Confirm Sorna Package Import',
-    sornaPackageImportConfirmDesc:
-      'This will import {{notes}} notes and {{attachments}} attachments. Existing data will not be overwritten.',
-    sornaPackageImportSuccess: 'Sorna package imported successfully',
-    sornaPackageImportFailed: 'Failed to import Sorna package',
   },
   fixed: {
     notes: {
-      importingWord: 'Importing Word document…',
       imported: 'Import complete',
       importFailed: 'Import failed',
       drop: {
