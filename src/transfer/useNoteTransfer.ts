@@ -50,6 +50,7 @@ export function useNoteTransfer() {
       askCheck()
       setPreview(null)
       setResult(null)
+      setError('')
     }
   }
 
