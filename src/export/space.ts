@@ -86,7 +86,9 @@ export async function exportAllNotes(
     })
     api.downloadMarkdownExport(downloadToken, filename)
     if (warnings) onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
-    onProgress({ phase: 'done', current: total, total, message: toldNotes(missing, lockedCount) })
+    // The last message stays on the screen, so it says once more which files are missing.
+    const told = [toldNotes(missing, lockedCount), ...(warnings && message ? [message] : [])].join('\n')
+    onProgress({ phase: 'done', current: total, total, message: told })
     return true
   } catch (error) {
     console.error('导出失败:', error)
