@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { callServer } from '../callServer'
 import { followDownloadLink } from '../downloadLink'
@@ -194,8 +195,10 @@ function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
 /** A long list arrives one record a line, so that reading it never holds the page up for long. */
 async function readRows(response: Response): Promise<ExportedNote[]> {
   const rows: ExportedNote[] = []
+  let isWhole = false
   const take = (line: string) => {
     const record = line.replace(/,\s*$/, '').trim()
+    if (record) isWhole = record.endsWith(']')
     if (record.startsWith('{')) rows.push(JSON.parse(record))
     else if (record.length > 2) rows.push(...JSON.parse(record))
   }
@@ -211,6 +214,8 @@ async function readRows(response: Response): Promise<ExportedNote[]> {
     }
   }
   take(line.join(''))
+  // A proxy may end a broken answer as if it were complete.
+  if (!isWhole) throw new TypeError(t('fixed.api.noNetwork'))
   return rows
 }
 
