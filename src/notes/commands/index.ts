@@ -9,17 +9,10 @@ import { favorite, lock, pin } from './flags'
 export type { CommandNote, NoteCommand } from './command'
 export { type NoteContext, useNoteContext } from './context'
 
-/**
- * Everything that one does with notes. A feature above the menus keeps its command in its own folder and adds it here at
- * the start (`app/startup/steps.ts`); each menu then names the id in its list.
- */
+/** Everything that one does with notes. Each menu names the ids that it offers. */
 const commands = new Map<string, NoteCommand>(
   [setIcon, pin, favorite, lock, convertFormat, ...exportCommands].map((command) => [command.id, command]),
 )
-
-export function addNoteCommand(command: NoteCommand): void {
-  commands.set(command.id, command)
-}
 
 /** The entries of a menu, in the order of its list. */
 export function noteCommandItems(ids: readonly string[], notes: readonly CommandNote[]): ContextMenuItem[] {
