@@ -85,6 +85,8 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     if (!db.prepare('SELECT 1 FROM attachments WHERE id = ?').get(id)) throw notFound()
     const arrived = await files.receive(content)
     await arrived.keep(id)
+    // A bucket that has lost it, or holds the old one, doesn't count as its place any more.
+    db.prepare('DELETE FROM file_places WHERE fileId = ?').run(id)
     db.prepare('UPDATE attachments SET size = ?, hash = ? WHERE id = ?').run(arrived.size, arrived.hash, id)
     return { repairedRows: 1, size: arrived.size }
   }

@@ -54,11 +54,15 @@ afterAll(async () => {
   bucket.close()
 })
 
-async function configure(enabled: boolean) {
+async function sudo() {
   const password = { method: 'POST', body: { password: defaultAdminPassword } }
   const { body } = await admin.ask<{ sudoToken: string }>('/auth/sudo', password)
+  return { 'X-Sudo-Token': body.sudoToken }
+}
+
+async function configure(enabled: boolean) {
   const settings = { enabled, endpoint, bucket: 'files', accessKeyId: 'id', secretAccessKey: 'secret', prefix: 'notes' }
-  const headers = { 'X-Sudo-Token': body.sudoToken }
+  const headers = await sudo()
   const answer = await admin.ask('/attachments/_storage/config', { method: 'PUT', body: settings, headers })
   expect(answer.status).toBe(200)
   expect(JSON.stringify(answer.body)).not.toContain('"secret"')
@@ -93,6 +97,18 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   await mover().step()
   expect(existsSync(waitingPath)).toBe(true)
   isDown = false
+  await mover().step()
+  expect(objects.size).toBe(2)
+
+  // What the bucket has lost is missing like any other file, and another one that takes its place goes there, too.
+  objects.delete(`/files/notes/${waiting.slice(0, 2)}/${waiting}`)
+  expect((await admin.fetch(`/api/attachments/${waiting}`)).status).toBe(404)
+  const replacement = new FormData()
+  replacement.append('file', new Blob(['words']), 'a.txt')
+  const address = `/api/attachments/_repair/missing/${waiting}/upload`
+  const repaired = await admin.fetch(address, { method: 'POST', body: replacement, headers: await sudo() })
+  expect(repaired.status).toBe(200)
+  utimesSync(waitingPath, past, past)
   await mover().step()
   expect(objects.size).toBe(2)
 

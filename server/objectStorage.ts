@@ -21,6 +21,8 @@ export type ObjectStorage = Awaited<ReturnType<typeof openObjectStorage>>
 
 /** Ends before a page gives up waiting. */
 const longest = 18_000
+/** Large files take as long as they need, but a line that has gone silent would hold up everything behind them. */
+const longestSilence = 120_000
 
 /** One bucket of an S3-compatible storage. Every step throws what the storage says. */
 export async function openObjectStorage(settings: StorageSettings) {
@@ -43,7 +45,12 @@ export async function openObjectStorage(settings: StorageSettings) {
     // Other vendors refuse the checksums that are added by default.
     requestChecksumCalculation: 'WHEN_REQUIRED',
     responseChecksumValidation: 'WHEN_REQUIRED',
-    requestHandler: { httpAgent: new HttpAgent(network), httpsAgent: new HttpsAgent(network) },
+    requestHandler: {
+      httpAgent: new HttpAgent(network),
+      httpsAgent: new HttpsAgent(network),
+      connectionTimeout: longest,
+      socketTimeout: longestSilence,
+    },
   })
   const { bucket: Bucket } = settings
   const soon = () => ({ abortSignal: AbortSignal.timeout(longest) })
@@ -62,21 +69,13 @@ export async function openObjectStorage(settings: StorageSettings) {
     await client.send(new PutObjectCommand({ Bucket, Key, Body, ContentLength: size, ContentMD5: md5 }))
   }
 
-  async function download(Key: string): Promise<Readable> {
-    const { Body } = await client.send(new GetObjectCommand({ Bucket, Key }))
-    return Body as Readable
-  }
+  /** undefined: there is none. */
+  const download = (Key: string) =>
+    ifThere(async () => (await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)
 
   /** undefined: there is none. */
-  async function sizeOf(Key: string): Promise<number | undefined> {
-    try {
-      return (await client.send(new HeadObjectCommand({ Bucket, Key }), soon())).ContentLength ?? 0
-    } catch (error) {
-      const { $metadata } = error as { $metadata?: { httpStatusCode?: number } }
-      if ($metadata?.httpStatusCode === 404) return undefined
-      throw error
-    }
-  }
+  const sizeOf = (Key: string) =>
+    ifThere(async () => (await client.send(new HeadObjectCommand({ Bucket, Key }), soon())).ContentLength ?? 0)
 
   return {
     put,
@@ -90,5 +89,15 @@ export async function openObjectStorage(settings: StorageSettings) {
       await put(key, 'ok', 'text/plain')
       await remove(key)
     },
+  }
+}
+
+async function ifThere<T>(ask: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await ask()
+  } catch (error) {
+    const { $metadata } = error as { $metadata?: { httpStatusCode?: number } }
+    if ($metadata?.httpStatusCode === 404) return undefined
+    throw error
   }
 }
