@@ -8,6 +8,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 
@@ -87,8 +88,24 @@ function putAside(database: string, place: string | null) {
       copyFileSync(database, `${place}.part`)
       renameSync(`${place}.part`, place)
       rmSync(database)
-    } catch {
-      renameSync(database, `${database}.${Date.now()}.bak`)
+    } catch (error) {
+      const kept = `${database}.${Date.now()}.bak`
+      renameSync(database, kept)
+      console.error(`The database from before could not be put among the backups, and lies in ${kept}:`, error)
     }
   }
+}
+
+/** What a folder takes, while others go on writing there. */
+export async function filesBelow(folder: string): Promise<{ files: number; bytes: number }> {
+  const entries = await readdir(folder, { withFileTypes: true, recursive: true })
+  const sum = { files: 0, bytes: 0 }
+  for (const entry of entries) {
+    if (!entry.isFile()) continue
+    const found = await stat(join(entry.parentPath ?? entry.path, entry.name)).catch(() => undefined)
+    if (!found) continue
+    sum.files += 1
+    sum.bytes += found.size
+  }
+  return sum
 }

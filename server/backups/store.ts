@@ -1,7 +1,11 @@
-import { existsSync, statfsSync, statSync } from 'node:fs'
+import { randomUUID } from 'node:crypto'
+import { createWriteStream, existsSync, statfsSync, statSync } from 'node:fs'
 import { access, constants, copyFile, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import type { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
 import type { BackupDirCheck, BackupEntry, BackupType } from '@/api/routes/admin'
+import { forEachFew } from '@/lib/forEachFew'
 import { invalid, notFound } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
@@ -57,10 +61,13 @@ export function createBackupStore({ settings, db, files }: Services) {
   async function list(): Promise<BackupEntry[]> {
     const path = await openFolder()
     const names = await readdir(path).catch(() => [] as string[])
-    const entries = await Promise.all(names.filter(isBackup).map((name) => describe(path, name)))
-    return entries
-      .filter((entry) => entry !== undefined)
-      .sort((a, b) => b.createdAt.localeCompare(a.createdAt) || b.filename.localeCompare(a.filename))
+    const entries: BackupEntry[] = []
+    // Each database is looked at on a thread of its own: a hundred at once take more memory than small servers have.
+    await forEachFew(names.filter(isBackup), async (name) => {
+      const entry = await describe(path, name)
+      if (entry) entries.push(entry)
+    })
+    return entries.sort((a, b) => b.createdAt.localeCompare(a.createdAt) || b.filename.localeCompare(a.filename))
   }
 
   async function describe(path: string, filename: string): Promise<BackupEntry | undefined> {
@@ -86,6 +93,18 @@ export function createBackupStore({ settings, db, files }: Services) {
       ...{ filename, size, type: 'db-only', createdAt: changed },
       ...{ noteCount: rowsOf(found, 'notes'), notebookCount: rowsOf(found, 'notebooks') },
       schemaVersion: found.migrations.length,
+    }
+  }
+
+  /** A file that somebody brings, as large as the disk allows. It is in no list yet; of half a one nothing stays. */
+  async function receive(content: Readable): Promise<string> {
+    const path = join(await openFolder(), `.making-upload-${randomUUID()}`)
+    try {
+      await pipeline(content, createWriteStream(path, { mode: 0o600, flush: true }))
+      return path
+    } catch (error) {
+      await rm(path, { force: true })
+      throw error
     }
   }
 
@@ -151,6 +170,7 @@ export function createBackupStore({ settings, db, files }: Services) {
     folder,
     openFolder,
     nameOf,
+    receive,
     list,
     find,
     remove,
@@ -170,7 +190,10 @@ export async function readManifest(path: string): Promise<BackupManifest> {
     if (!manifest || manifest.size > 2 ** 26 || !archive.entries.has(databaseInZip)) {
       throw invalid('This is no full backup.', '这不是完整备份')
     }
-    return JSON.parse((await manifest.bytes()).toString()) as BackupManifest
+    const found = JSON.parse((await manifest.bytes()).toString()) as BackupManifest
+    // The list is sorted by it, and the schedule counts from there.
+    if (Number.isNaN(Date.parse(found.createdAt))) throw invalid('This is no full backup.', '这不是完整备份')
+    return found
   } finally {
     archive.close()
   }

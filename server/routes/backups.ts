@@ -1,7 +1,5 @@
-import { createReadStream, createWriteStream } from 'node:fs'
+import { createReadStream } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import type { FastifyRequest } from 'fastify'
 import type {
   AutoBackupSettings,
@@ -97,14 +95,12 @@ export const backupRoutes: RouteFamily = (app, services) => {
   /** As large as the disk allows: it goes straight into the folder of the backups. */
   app.post('/backups/upload', async (request) => {
     const user = requireSudo(request)
-    const folder = await store.openFolder()
     let arrived: { path: string; type: BackupType } | undefined
     try {
       for await (const part of request.parts({ limits: { fileSize: Infinity, files: 1, fields: 10 } })) {
         if (part.type === 'field') continue
         const type = /\.zip$/i.test(part.filename) ? 'full' : 'db-only'
-        arrived = { path: join(folder, `.making-upload-${Date.now()}`), type }
-        await pipeline(part.file, createWriteStream(arrived.path, { mode: 0o600, flush: true }))
+        arrived = { path: await store.receive(part.file), type }
       }
       if (!arrived) throw invalid('The file is missing.', '缺少文件')
     } catch (error) {

@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import { createReadStream, createWriteStream, statSync } from 'node:fs'
-import { readdir, rm, stat } from 'node:fs/promises'
+import { createReadStream, statSync } from 'node:fs'
+import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { FastifyRequest } from 'fastify'
 import type { DataFileInfo } from '@/api/routes/admin'
 import { contentDisposition } from '../attachments'
 import { createBackups } from '../backups/backups'
+import { filesBelow } from '../dataFolder'
 import { createFileHealth } from '../fileHealth'
 import { orphans, usualGrace } from '../fileLibrary'
 import { type Input, inputOf } from '../input'
@@ -73,7 +73,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
       system: {
         noteCount: count('notes'),
         userCount: count('users'),
-        dataDirBytes: await folderBytes(settings.dataFolder),
+        dataDirBytes: (await filesBelow(settings.dataFolder)).bytes,
       },
     }
   })
@@ -106,10 +106,9 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   app.post('/data-file/import', async (request) => {
     const user = requireSudo(request)
     const { store, restorer, restart } = createBackups(services)
-    const path = join(await store.openFolder(), `.making-import-${randomUUID()}`)
     const part = await request.file({ limits: { fileSize: Infinity } })
     if (!part) throw invalid('The file is missing.', '缺少文件')
-    await pipeline(part.file, createWriteStream(path, { mode: 0o600, flush: true }))
+    const path = await store.receive(part.file)
     return longWork.start(user, async (onProgress) => {
       const { filename } = await restorer.takeIn(path, 'db-only')
       const { preRestore } = await restorer.prepare(filename, onProgress)
@@ -184,12 +183,4 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
 const idsOf = (input: Input, name: string): string[] => {
   const value = input[name]
   return Array.isArray(value) ? value.filter((id): id is string => typeof id === 'string') : []
-}
-
-async function folderBytes(folder: string): Promise<number> {
-  let sum = 0
-  for (const entry of await readdir(folder, { withFileTypes: true, recursive: true })) {
-    if (entry.isFile()) sum += bytesOf(join(entry.parentPath ?? entry.path, entry.name))
-  }
-  return sum
 }

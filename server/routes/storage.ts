@@ -1,7 +1,6 @@
-import { readdir, stat } from 'node:fs/promises'
-import { join } from 'node:path'
 import type { FastifyRequest } from 'fastify'
 import type { AttachmentStorageStatus } from '@/api/routes/admin'
+import { filesBelow } from '../dataFolder'
 import { createFileMover } from '../fileMover'
 import { flagOf, inputOf, textOf } from '../input'
 import { invalid } from '../refusal'
@@ -73,17 +72,4 @@ export const storageRoutes: RouteFamily = (app, services) => {
     auth.requireAdmin(request)
     return mover.check(Math.min(500, Math.max(1, Number(request.query.limit) || 50)))
   })
-}
-
-async function filesBelow(folder: string): Promise<{ files: number; bytes: number }> {
-  const entries = await readdir(folder, { withFileTypes: true, recursive: true })
-  const sum = { files: 0, bytes: 0 }
-  for (const entry of entries) {
-    if (!entry.isFile()) continue
-    const found = await stat(join(entry.parentPath ?? entry.path, entry.name)).catch(() => undefined)
-    if (!found) continue
-    sum.files += 1
-    sum.bytes += found.size
-  }
-  return sum
 }
