@@ -5,6 +5,7 @@ import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
+import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Block, type Message, Notice } from '../parts'
@@ -124,7 +125,7 @@ export function FullDataTransferPanel() {
         cancelText: text('planCancel'),
         danger: true,
       })
-      if (!isWanted) {
+      if (!isWanted || !(await saveBeforeLeaving())) {
         say('info', text('kept') + arrived.filename)
         return
       }
