@@ -109,8 +109,11 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   const repaired = await admin.fetch(address, { method: 'POST', body: replacement, headers: await sudo() })
   expect(repaired.status).toBe(200)
   utimesSync(waitingPath, past, past)
+  // The copy that was fetched for a reader has served its time.
+  utimesSync(onDisk, past, past)
   await mover().step()
   expect(objects.size).toBe(2)
+  expect(existsSync(onDisk)).toBe(false)
 
   await configure(false)
   await mover().step()

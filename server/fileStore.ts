@@ -151,11 +151,12 @@ export function createFileStore(dataFolder: string) {
 
   /** Takes the copies off the disk that nobody has used for so long. `isSafe`: the file lies elsewhere, too. */
   async function leaveUnused(age: number, isSafe: (id: string) => boolean) {
-    for (const entry of await readdir(folder, { withFileTypes: true, recursive: true })) {
-      const path = join(entry.parentPath ?? entry.path, entry.name)
-      if (!entry.isFile() || !isSafe(entry.name) || path !== diskPath(entry.name)) continue
-      const { atimeMs, mtimeMs } = await stat(path)
-      if (Date.now() - Math.max(atimeMs, mtimeMs) > age) await rm(path, { force: true })
+    // Beside them lie small copies, which stay, and what is arriving: their folders have longer names.
+    for (const group of (await readdir(folder)).filter((name) => name.length === 2)) {
+      for (const id of (await readdir(join(folder, group))).filter(isSafe)) {
+        const { atimeMs, mtimeMs } = await stat(diskPath(id))
+        if (Date.now() - Math.max(atimeMs, mtimeMs) > age) await rm(diskPath(id), { force: true })
+      }
     }
   }
 

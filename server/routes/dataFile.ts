@@ -166,7 +166,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
 
   app.post<{ Params: { id: string } }>('/attachments/_repair/missing/:id/upload', async (request) => {
     requireSudo(request)
-    const part = await request.file({ limits: { fileSize: 2 ** 30 } })
+    const part = await request.file({ limits: { fileSize: Infinity } })
     if (!part) throw invalid('The file is missing.', '缺少文件')
     const repaired = await health.replaceMissing(request.params.id, part.file)
     return { ...repaired, health: await health.report(usualGrace) }
