@@ -108,6 +108,12 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   expect(await titles()).toEqual(['Today', 'Yesterday'])
   const file = await admin.fetch(`/api/attachments/${picture.id}`)
   expect(await file.text()).toBe('the picture')
+
+  // Now two databases from before a restore know the picture: it stays as long as one of them does.
+  await restore(backup.filename)
+  const headers = { 'X-Sudo-Token': await sudo() }
+  expect((await admin.ask(`/backups/${preRestoreBackup}`, { method: 'DELETE', headers })).status).toBe(200)
+  expect(existsSync(join(server.dataFolder, 'files', picture.id.slice(0, 2), picture.id))).toBe(true)
 }, 60_000)
 
 test('a new machine gets everything from a full backup: people, pictures, secrets', async () => {

@@ -235,14 +235,15 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** With a database from before a restore go the files that only it knew. */
+  /** With a database from before a restore go the files that only it knew: another one may need them, too. */
   async function forget(filename: string) {
     await store.remove(filename)
     services.transaction(() => {
       db.prepare(
         `INSERT OR IGNORE INTO gone_files (id) SELECT id FROM kept_files
-         WHERE backup = ? AND id NOT IN (SELECT id FROM attachments UNION SELECT id FROM fonts)`,
-      ).run(filename)
+         WHERE backup = ? AND id NOT IN (SELECT id FROM attachments UNION SELECT id FROM fonts
+           UNION SELECT id FROM kept_files WHERE backup <> ?)`,
+      ).run(filename, filename)
       db.prepare('DELETE FROM kept_files WHERE backup = ?').run(filename)
     })
     if (!maker.isRunning()) await removeGoneFiles(services)
