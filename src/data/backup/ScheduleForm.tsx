@@ -61,7 +61,8 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
 
   const change = (fields: Partial<AutoBackupSettings>) => setForm({ ...form, ...fields })
   const wanted = { ...form, emailTo: form.emailTo.trim() }
-  const isUnchanged = status !== null && JSON.stringify(wanted) === JSON.stringify(scheduleIn(status))
+  // What could not be read is not replaced by what is usual.
+  const isUnchanged = status === null || JSON.stringify(wanted) === JSON.stringify(scheduleIn(status))
 
   const save = async () => {
     if (form.enabled && form.emailOnSuccess && !EMAIL_ADDRESS_PATTERN.test(wanted.emailTo)) {

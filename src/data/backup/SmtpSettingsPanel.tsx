@@ -156,7 +156,8 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
           </div>
           <p className="text-sm text-tertiary">{t('dataManager.smtp.passwordHint')}</p>
           <Notice message={message} />
-          <Button variant="outline" busy={saving} onClick={save} className="self-start">
+          {/* Nothing typed over settings that could not be read: they would be gone. */}
+          <Button variant="outline" busy={saving} disabled={!isLoaded} onClick={save} className="self-start">
             {t('dataManager.smtp.save')}
           </Button>
           <TestMail write={write} />
