@@ -1,3 +1,5 @@
+import type { SornaEvents } from '@/lib/events'
+
 /** An account that has signed in on this device. Its session stays with the shell. */
 export interface DesktopAccount {
   id: string
@@ -185,6 +187,36 @@ export interface DesktopFolderSync {
   getIndex(folderId: string): Promise<FolderSyncIndexEntry[]>
 }
 
+/** A server that announces itself in the local network. */
+export interface LanServerRecord {
+  /** By it the records are told apart. */
+  name: string
+  host: string
+  /** 0: not known. */
+  port: number
+  /** IPv4 first. */
+  addresses: string[]
+  /** The first of them; empty when there is none. */
+  ipv4: string
+  /** `https` "1", `v`: its version, `name`: what to show when the record has no name. */
+  txt: Record<string, string>
+  lastSeen: number
+}
+
+export interface DesktopDiscovery {
+  start(): Promise<{ ok: boolean; available: boolean }>
+  stop(): Promise<unknown>
+  /** The listener receives the whole list after every change. Gives the way to stop. */
+  onUpdate(listener: (servers: LanServerRecord[]) => void): () => void
+}
+
+interface StorageDirAnswer {
+  ok: boolean
+  path?: string
+  reason?: string
+  error?: string
+}
+
 /** What the desktop shell lends to the page. Every member may be missing in an older shell. */
 export interface DesktopBridge {
   isDesktop?: boolean
@@ -214,6 +246,31 @@ export interface DesktopBridge {
   }
   resetLocalAuth?: () => Promise<LocalAuthAnswer>
   folderSync?: DesktopFolderSync
+  quitAndInstall?: () => Promise<unknown>
+  mode?: { switchToFull?: () => Promise<{ ok: boolean; reason?: string; error?: string }> }
+  getOfflineStorageInfo?: () => Promise<StorageDirAnswer>
+  openOfflineStorageDir?: () => Promise<StorageDirAnswer>
+  chooseOfflineStorageDir?: () => Promise<StorageDirAnswer>
+  discovery?: DesktopDiscovery
+  /** Opens the window in which people sign in to the remote access of their NAS; it ends with one of two events. */
+  openUgreenRemoteWorkspace?: (url: string) => Promise<{ ok: boolean; error?: string }>
+}
+
+/** What the shell tells the page, by its channel. */
+export interface DesktopEvents {
+  'menu:new-note': undefined
+  'dock:new-note': undefined
+  'menu:search': undefined
+  'dock:search': undefined
+  'menu:open-settings': undefined
+  'menu:open-shortcuts': undefined
+  'menu:toggle-sidebar': undefined
+  'menu:focus-note-list': undefined
+  'menu:format': SornaEvents['sorna:format'] | undefined
+  'file:open': SornaEvents['sorna:open-file']
+  'updater:status': DesktopUpdateStatus
+  'ugreen:gateway-ready': { serverUrl?: unknown } | undefined
+  'ugreen:auth-cancelled': undefined
 }
 
 declare global {
@@ -241,6 +298,30 @@ export async function getDesktopLocalAuth(): Promise<unknown> {
 export async function clearDesktopLocalAuth(): Promise<unknown> {
   const bridge = getDesktopBridge()
   return bridge?.clearLocalAuth ? bridge.clearLocalAuth() : notSupported
+}
+
+/** Gives the way to stop. In a browser nothing ever comes. */
+export function onDesktopEvent<Channel extends keyof DesktopEvents>(
+  channel: Channel,
+  listener: (detail: DesktopEvents[Channel]) => void,
+): () => void {
+  const stop = getDesktopBridge()?.on?.(channel, (detail) => listener(detail as DesktopEvents[Channel]))
+  return () => stop?.()
+}
+
+/** A command of the shell's format menu, for the editor. */
+export function onDesktopFormatMenu(listener: (format: SornaEvents['sorna:format']) => void): () => void {
+  return onDesktopEvent('menu:format', (format) => listener(format ?? {}))
+}
+
+/** The shell was asked to open a file, and has read it. */
+export function onDesktopFileOpen(listener: (file: SornaEvents['sorna:open-file']) => void): () => void {
+  return onDesktopEvent('file:open', listener)
+}
+
+/** From the edition that only shows a server's notes to the one with a server of its own. */
+export async function switchDesktopToFullMode(): Promise<{ ok: boolean; reason?: string; error?: string }> {
+  return (await getDesktopBridge()?.mode?.switchToFull?.()) ?? notSupported
 }
 
 /** Tells the shell's menu which formats the caret has; null when no editor has the focus. */
@@ -295,8 +376,8 @@ export async function getDesktopDataDirInfo(): Promise<DesktopDataDirInfo | null
 
 const lacksMember = { ok: false, error: 'not-supported' } as const
 
-export async function openDesktopDataDir(): Promise<{ ok: boolean }> {
-  return (await getDesktopBridge()?.openDataDir?.()) ?? lacksMember
+export async function openDesktopDataDir(): Promise<{ ok: boolean; reason?: string }> {
+  return (await getDesktopBridge()?.openDataDir?.()) ?? notSupported
 }
 
 /** The shell shows its folder picker, and may refuse the choice. */
@@ -310,7 +391,20 @@ export async function migrateDesktopDataDir(path: string): Promise<DataDirAnswer
 }
 
 export async function resetDesktopLocalAuth(): Promise<LocalAuthAnswer> {
-  return (await getDesktopBridge()?.resetLocalAuth?.()) ?? lacksMember
+  return (await getDesktopBridge()?.resetLocalAuth?.()) ?? notSupported
+}
+
+/** Where the shell keeps the notes for times without the server. */
+export async function getDesktopOfflineStorageInfo(): Promise<StorageDirAnswer | null> {
+  return (await getDesktopBridge()?.getOfflineStorageInfo?.()) ?? null
+}
+
+export async function openDesktopOfflineStorageDir(): Promise<StorageDirAnswer> {
+  return (await getDesktopBridge()?.openOfflineStorageDir?.()) ?? notSupported
+}
+
+export async function chooseDesktopOfflineStorageDir(): Promise<StorageDirAnswer> {
+  return (await getDesktopBridge()?.chooseOfflineStorageDir?.()) ?? lacksMember
 }
 
 /** The answer may say what holds now. */
@@ -342,14 +436,25 @@ export function getDesktopReleaseChannel(): 'lite' | 'latest' | null {
 /** A portable build is replaced by hand. */
 export const isDesktopPortable = (): boolean => getDesktopBridge()?.isPortable === true
 
-/** Gives the way to stop. */
 export function onDesktopUpdaterStatus(listener: (status: DesktopUpdateStatus) => void): () => void {
-  const stop = getDesktopBridge()?.on?.('updater:status', (status) => listener(status as DesktopUpdateStatus))
-  return () => stop?.()
+  return onDesktopEvent('updater:status', listener)
 }
 
 export async function checkDesktopUpdates(): Promise<DesktopUpdateAnswer> {
   const bridge = getDesktopBridge()
   if (!bridge) return { ok: false, reason: 'not-desktop' }
   return bridge.checkForUpdates ? bridge.checkForUpdates() : notSupported
+}
+
+/** Ends the program. A failure reaches the caller. */
+export async function quitAndInstallDesktopUpdate(): Promise<void> {
+  await getDesktopBridge()?.quitAndInstall?.()
+}
+
+/** null: a browser, or a shell that can't look around in its network. */
+export const getDesktopDiscovery = (): DesktopDiscovery | null => getDesktopBridge()?.discovery ?? null
+
+/** Opens the window for the remote access of a NAS; null: the shell has none. */
+export async function openDesktopUgreenWorkspace(url: string): Promise<{ ok: boolean; error?: string } | null> {
+  return (await getDesktopBridge()?.openUgreenRemoteWorkspace?.(url)) ?? null
 }
