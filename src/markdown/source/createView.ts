@@ -29,6 +29,7 @@ export interface MarkdownViewOptions {
   extensions: Extension
 }
 
+const sourceSlot = new Compartment()
 const themeSlot = new Compartment()
 const editableSlot = new Compartment()
 const liveSlot = new Compartment()
@@ -47,7 +48,7 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
     parent,
     doc: source.text,
     extensions: [
-      source.extensions,
+      sourceSlot.of(source.extensions),
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       dropCursor(),
@@ -65,6 +66,11 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       keymap.of([...defaultKeymap, indentWithTab]),
     ],
   })
+}
+
+/** Caret, scroll place and view mode stay. The text on screen has to be the source's own by now. */
+export function setTextSource(view: EditorView, { extensions }: TextSource): void {
+  view.dispatch({ effects: sourceSlot.reconfigure(extensions) })
 }
 
 export function setDarkTheme(view: EditorView, dark: boolean): void {
