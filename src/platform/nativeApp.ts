@@ -25,6 +25,8 @@ export function getNativePlatform(): string | undefined {
   }
 }
 
+export const isAndroidApp = (): boolean => isNativeApp() && getNativePlatform() === 'android'
+
 export function isHarmonyOS(): boolean {
   return navigator.userAgent.includes('HarmonyOS') || '__HARMONY__' in window
 }
