@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { RichTextDocument } from '@/content/formats'
-import { type AnalysisAnswer, createTiptapAnalysisClient } from './analysisClient'
+import type { AnalysisAnswer } from './analysisClient'
+import type { DocumentAnalysis } from './documentAnalysis'
 import { scrollToOutlineTarget } from './outlineScroll'
+import { createTiptapAnalysisClient } from './tiptapAnalysisClient'
 
 const text = (text: string): RichTextDocument => ({
   type: 'doc',
@@ -17,7 +19,7 @@ afterEach(() => {
 
 it('only the newest request is answered, by the page itself where the worker fails', () => {
   const worker = { postMessage: vi.fn(), terminate: vi.fn() } as unknown as Worker
-  const answer = (data: AnalysisAnswer) => worker.onmessage?.({ data } as MessageEvent)
+  const answer = (data: AnalysisAnswer<DocumentAnalysis>) => worker.onmessage?.({ data } as MessageEvent)
   const results: string[] = []
   const onError = vi.fn()
   const client = createTiptapAnalysisClient({

@@ -1,47 +1,39 @@
-import type { RichTextDocument } from '@/content/formats'
-import { analyzeTiptapDoc, type DocumentAnalysis } from './documentAnalysis'
+export type AnalysisAnswer<Result> =
+  { requestId: number; result: Result; error?: undefined } | { requestId: number; result?: undefined; error: string }
 
-export interface AnalysisRequest {
-  requestId: number
-  doc: RichTextDocument
-}
-
-export type AnalysisAnswer =
-  | { requestId: number; result: DocumentAnalysis; error?: undefined }
-  | { requestId: number; result?: undefined; error: string }
-
-export interface AnalysisClientOptions {
-  onResult(answer: { requestId: number; result: DocumentAnalysis }): void
+export interface AnalysisClientOptions<Result> {
+  onResult(answer: { requestId: number; result: Result }): void
   onError?(error: unknown): void
   workerFactory?(): Worker | null
   fallbackDelayMs?: number
 }
 
-export interface AnalysisClient {
+export interface AnalysisClient<Source> {
   /** Gives the request's number. Only the newest request is answered. */
-  analyze(doc: RichTextDocument): number
+  analyze(source: Source): number
   destroy(): void
 }
 
-function createWorker(): Worker | null {
-  if (typeof Worker === 'undefined') return null
-  return new Worker(new URL('./tiptapAnalysis.worker.ts', import.meta.url), {
-    type: 'module',
-    name: 'sorna-tiptap-analysis',
-  })
+/** What is analysed, and how. */
+interface Analyst<Source, Result> {
+  /** For messages. */
+  name: string
+  createWorker(): Worker
+  request(requestId: number, source: Source): { requestId: number }
+  /** The same as in the worker. */
+  analyze(source: Source): Result
 }
 
-/** Analyses documents beside the page, or on it where the worker fails. */
-export function createTiptapAnalysisClient({
-  onResult,
-  onError,
-  workerFactory = createWorker,
-  fallbackDelayMs = 32,
-}: AnalysisClientOptions): AnalysisClient {
+/** Analyses texts beside the page, or on it where the worker fails. */
+export function createAnalysisClient<Source, Result>(
+  { name, createWorker, request, analyze }: Analyst<Source, Result>,
+  options: AnalysisClientOptions<Result>,
+): AnalysisClient<Source> {
+  const { onResult, onError, fallbackDelayMs = 32 } = options
+  const { workerFactory = () => (typeof Worker === 'undefined' ? null : createWorker()) } = options
   let worker: Worker | null = null
   let destroyed = false
-  let latestId = 0
-  let latestDoc: RichTextDocument = { type: 'doc' }
+  let newest: { requestId: number; source?: Source } = { requestId: 0 }
   let fallback: ReturnType<typeof setTimeout> | undefined
 
   const dropWorker = () => {
@@ -51,10 +43,11 @@ export function createTiptapAnalysisClient({
 
   const analyzeHere = () => {
     clearTimeout(fallback)
-    const requestId = latestId
+    const { requestId, source } = newest
+    if (source === undefined) return
     fallback = setTimeout(() => {
       try {
-        onResult({ requestId, result: analyzeTiptapDoc(latestDoc) })
+        onResult({ requestId, result: analyze(source) })
       } catch (error) {
         onError?.(error)
       }
@@ -67,38 +60,38 @@ export function createTiptapAnalysisClient({
     onError?.(error)
   }
   if (worker) {
-    worker.onmessage = ({ data }: MessageEvent<AnalysisAnswer>) => {
-      if (destroyed || data.requestId !== latestId) return
+    worker.onmessage = ({ data }: MessageEvent<AnalysisAnswer<Result>>) => {
+      if (destroyed || data.requestId !== newest.requestId) return
       if (data.result) {
         onResult({ requestId: data.requestId, result: data.result })
         return
       }
-      onError?.(new Error(data.error || 'Tiptap analysis worker returned no result'))
+      onError?.(new Error(data.error || `${name} analysis worker returned no result`))
       analyzeHere()
     }
     worker.onerror = ({ message }) => {
       if (destroyed) return
-      onError?.(new Error(message || 'Tiptap analysis worker failed'))
+      onError?.(new Error(message || `${name} analysis worker failed`))
       dropWorker()
       analyzeHere()
     }
   }
 
   return {
-    analyze(doc) {
-      if (destroyed) return latestId
-      latestId++
-      latestDoc = doc
+    analyze(source) {
+      if (destroyed) return newest.requestId
+      const requestId = newest.requestId + 1
+      newest = { requestId, source }
       clearTimeout(fallback)
       try {
-        if (worker) worker.postMessage({ requestId: latestId, doc })
+        if (worker) worker.postMessage(request(requestId, source))
         else analyzeHere()
       } catch (error) {
         onError?.(error)
         dropWorker()
         analyzeHere()
       }
-      return latestId
+      return requestId
     },
     destroy() {
       destroyed = true
@@ -106,4 +99,17 @@ export function createTiptapAnalysisClient({
       dropWorker()
     },
   }
+}
+
+/** In a worker: answers every request, in their order. */
+export function answerRequests<Request extends { requestId: number }>(analyze: (request: Request) => unknown): void {
+  const scope = self as unknown as DedicatedWorkerGlobalScope
+  scope.addEventListener('message', ({ data }: MessageEvent<Request>) => {
+    const { requestId } = data
+    try {
+      scope.postMessage({ requestId, result: analyze(data) })
+    } catch (error) {
+      scope.postMessage({ requestId, error: error instanceof Error ? error.message : String(error) })
+    }
+  })
 }

@@ -1,9 +1,11 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import type { RichTextDocument } from '@/content/formats'
 import { documentRecord } from '../documentText'
 import { getCachedPlainText } from '../plainText'
-import { type AnalysisClient, createTiptapAnalysisClient } from './analysisClient'
+import type { AnalysisClient } from './analysisClient'
 import type { DocumentAnalysis } from './documentAnalysis'
+import { createTiptapAnalysisClient } from './tiptapAnalysisClient'
 
 const ANALYSIS_DELAY = 150
 
@@ -17,7 +19,7 @@ export function getEditorPlainText(editor: Editor): string {
 
 /** Keeps outline, counts and text of an editor's document at hand, a moment after each pause in typing. */
 export class LiveAnalysis {
-  private readonly client: AnalysisClient
+  private readonly client: AnalysisClient<RichTextDocument>
   private timer: ReturnType<typeof setTimeout> | undefined
   private request: { id: number; doc: Node } | null = null
   private cached: { doc: Node; result: DocumentAnalysis } | null = null

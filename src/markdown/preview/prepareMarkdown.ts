@@ -1,5 +1,6 @@
 import { findBlockMarkers } from '@/content/blockMarkers'
 import { findCodeRanges } from '@/content/codeRanges'
+import { LOOSE_JOINER } from '@/content/invisibles'
 import { findNoteLinkMarkup } from '@/content/noteLink'
 import { toInlineAttachmentUrl } from '@/editor/media/uploads'
 
@@ -129,9 +130,6 @@ function lowerBound(ranges: readonly { from: number }[], position: number): numb
   }
   return low
 }
-
-const LOOSE_JOINER =
-  /(?<!\p{Extended_Pictographic}|\p{Emoji_Modifier}|\uFE0F)\u200D|\u200D(?!\p{Extended_Pictographic})/gu
 
 /** Invisible characters come with pasted text and keep marks from being read. A joined emoji needs its joiners. */
 function cleanBlanks(text: string): string {

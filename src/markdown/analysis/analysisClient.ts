@@ -1,0 +1,21 @@
+import { type AnalysisClientOptions, createAnalysisClient } from '@/editor/analysis/analysisClient'
+import { analyzeMarkdown, type MarkdownAnalysis } from './analyzeMarkdown'
+
+export interface MarkdownAnalysisRequest {
+  requestId: number
+  markdown: string
+}
+
+const analyst = {
+  name: 'Markdown',
+  createWorker: () =>
+    new Worker(new URL('./markdownAnalysis.worker.ts', import.meta.url), {
+      type: 'module',
+      name: 'sorna-markdown-analysis',
+    }),
+  request: (requestId: number, markdown: string): MarkdownAnalysisRequest => ({ requestId, markdown }),
+  analyze: (markdown: string) => analyzeMarkdown(markdown),
+}
+
+export const createMarkdownAnalysisClient = (options: AnalysisClientOptions<MarkdownAnalysis>) =>
+  createAnalysisClient(analyst, options)

@@ -1,0 +1,105 @@
+import { stripBlockMarkers } from '@/content/blockMarkers'
+import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
+import { stripInvisibles } from '@/content/invisibles'
+import type { DocumentHeading } from '@/editor/saveContract'
+import { countText, type TextCounts } from '../source/countText'
+
+/** Outline, search text and counts of a Markdown text, read line by line: fast enough for texts of any size. */
+export interface MarkdownAnalysis {
+  /** Length of the analysed text. */
+  sourceCharacters: number
+  /** At most as long as a search needs. */
+  plainText: string
+  headings: DocumentHeading[]
+  stats: TextCounts
+}
+
+const SEARCH_TEXT_LIMIT = 1_000_000
+const OUTLINE_LIMIT = 400
+
+export function analyzeMarkdown(
+  text: string,
+  { searchTextLimit = SEARCH_TEXT_LIMIT, outlineLimit = OUTLINE_LIMIT } = {},
+): MarkdownAnalysis {
+  const headings: DocumentHeading[] = []
+  const lines: string[] = []
+  const add = (level: number, heading: string, pos: number) => {
+    if (heading) headings.push({ id: `large-md-h-${pos}`, level, text: heading, pos })
+  }
+  let fence: Fence | null = null
+  /** The line before, as far as it may turn out to be a heading once it is underlined. */
+  let candidate: { text: string; pos: number } | null = null
+  for (let pos = 0; pos < text.length; ) {
+    const lineFeed = text.indexOf('\n', pos)
+    const end = lineFeed === -1 ? text.length : lineFeed
+    const line = text.slice(pos, text[end - 1] === '\r' && end > pos ? end - 1 : end)
+    const opened: Fence | null = fence ? null : openingFence(line)
+    if (opened || (fence && closesFence(line, fence))) {
+      fence = opened
+      candidate = null
+      lines.push('')
+    } else if (fence) {
+      lines.push(line)
+    } else {
+      const plain = plainLine(line)
+      lines.push(plain)
+      const level = /^\s{0,3}(#{1,6})\s/.exec(line)?.[1]?.length
+      if (headings.length < outlineLimit) {
+        const underline = /^\s*(?:(=+)|-+)\s*$/.exec(line)
+        if (level) add(level, headingText(plain), pos)
+        else if (underline && candidate) add(underline[1] ? 1 : 2, candidate.text, candidate.pos)
+      }
+      candidate =
+        level || !plain.trim() || /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/.test(line) ? null : { text: plain.trim(), pos }
+    }
+    pos = end + 1
+  }
+  const plainText = lines
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+  return {
+    sourceCharacters: text.length,
+    plainText: cutSearchText(plainText, searchTextLimit),
+    headings,
+    stats: countText(plainText),
+  }
+}
+
+/** A closing run of `#` is no part of the heading; the one of "C#" is. */
+const headingText = (plain: string) => plain.replace(/(?:^|(?<!\s)\s+)#+\s*$/, '').trim()
+
+/** A text too long for a search keeps its beginning and its end. */
+function cutSearchText(text: string, limit: number): string {
+  if (text.length <= limit) return text
+  const head = Math.floor(limit * 0.8)
+  return `${text.slice(0, head)}\n\n…\n\n${text.slice(head - limit)}`
+}
+
+/** What can be saved as a note's search text before its analysis has come. */
+export const fallbackPlainText = (text: string) => stripInvisibles(cutSearchText(text, SEARCH_TEXT_LIMIT))
+
+/** Each pattern gives up at the next mark of its own kind: none reads a very long line more than once. */
+const LABEL = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
+
+/** In this order. */
+const replacements: readonly [RegExp, string][] = [
+  [/^\s{0,3}#{1,6}\s+/, ''],
+  [/^\s{0,3}>\s?/, ''],
+  [/^\s*[-+*]\s+\[[ xX]\]\s+/, ''],
+  [/^\s*(?:[-+*]|\d+[.)])\s+/, ''],
+  [new RegExp(`!?${LABEL}\\([^()]*(?:\\([^()]*\\)[^()]*)*\\)`, 'g'), '$1'],
+  [new RegExp(`${LABEL}\\[[^[\\]]*\\]`, 'g'), '$1'],
+  [/<((?:https?:\/\/|mailto:)[^<>]*)>/gi, '$1'],
+  // Only what can be a tag: "a < b, b > c" is text.
+  [/<[/!?a-z][^<>]*>/gi, ''],
+  [/^[=-]{3,}\s*$/, ''],
+  [/[*_~`]/g, ''],
+  [/\\([\\`*{}[\]()#+\-.!_>])/g, '$1'],
+]
+
+function plainLine(line: string): string {
+  let plain = stripInvisibles(stripBlockMarkers(line))
+  for (const [pattern, replacement] of replacements) plain = plain.replace(pattern, replacement)
+  return plain.trimEnd()
+}
