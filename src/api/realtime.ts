@@ -40,6 +40,9 @@ export interface YjsSyncMessage {
   persistedAt?: string
 }
 
+/** Why the server refuses a frame of collaborative editing. All but "server_error" stand however often one asks. */
+export type SharedTextRefusal = 'forbidden' | 'not_found' | 'not_markdown' | 'too_large' | 'invalid' | 'server_error'
+
 /** What listeners get, by message type. All but "open" and "close" come from the server. */
 export interface RealtimeMessages {
   open: Record<string, never>
