@@ -87,11 +87,11 @@ it('asks for the second factor when a saved account signs in again by itself', a
 })
 
 it('keeps sessions and the last password in the phone’s secure storage only', async () => {
-  const { page, secrets } = await openPhoneShell(world)
+  const { page, phone } = await openPhoneShell(world)
   await page.getByLabel('Server Address').fill(world.url)
   await signIn(page, vera)
   await expect
-    .poll(() => [...secrets.keys()].sort())
+    .poll(() => [...phone.secrets.keys()].sort())
     .toEqual(['sorna_rememberLogin.v1', 'sorna_sorna.accountHistory.secureRecords'])
   const stored = await page.evaluate(() => JSON.stringify(localStorage))
   expect(stored).not.toContain(vera.password)

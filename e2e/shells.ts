@@ -1,5 +1,5 @@
 import type { BrowserContextOptions, Page } from 'playwright-core'
-import type { DesktopAccount, DesktopBridge, DesktopLogin } from '@/platform/desktopBridge'
+import type { DesktopAccount, DesktopEvents, DesktopLogin } from '@/platform/desktopBridge'
 import { syncFolders } from './folderSyncShell'
 import { usedBefore, type World } from './world'
 
@@ -8,19 +8,47 @@ import { usedBefore, type World } from './world'
  * outlives its reloads. A journey may look into it, and change it.
  */
 
+/**
+ * What the shell can do, by the name of the member or of the plug-in's method: "dataDir.choose", "App.exitApp". An
+ * answer that is thrown reaches the page as a rejection.
+ */
+export type ShellMembers = Record<string, (...given: never[]) => unknown>
+
+export interface ShellOptions extends BrowserContextOptions {
+  /** Beside those that every shell of the journeys has, or in their place. */
+  members?: ShellMembers
+  /** What an older shell lacks: "folderSync", "StatusBar", or one member by its full name. */
+  without?: string[]
+}
+
 type StoredAccount = DesktopAccount & { token: string }
 
+interface ShellCall {
+  /** As in `ShellMembers`. */
+  name: string
+  given: unknown[]
+}
+
 export interface DesktopShell {
+  calls: ShellCall[]
   accounts: StoredAccount[]
   login: DesktopLogin | null
   /** What its folder picker gives. */
   chosenFolder: string
+  /** A menu was used, a file opened, an update found. */
+  tell<Channel extends keyof DesktopEvents>(channel: Channel, detail?: DesktopEvents[Channel]): Promise<void>
 }
 
-export async function openDesktopShell(world: World, options: BrowserContextOptions = {}) {
-  const shell: DesktopShell = { accounts: [], login: null, chosenFolder: '' }
+export async function openDesktopShell(world: World, options: ShellOptions = {}) {
+  const shell: DesktopShell = {
+    calls: [],
+    accounts: [],
+    login: null,
+    chosenFolder: '',
+    tell: (channel, detail) => tellPage(page, channel, detail),
+  }
   const find = (id: unknown) => shell.accounts.find((account) => account.id === id)
-  const members: Record<string, (argument: never) => unknown> = {
+  const members: ShellMembers = {
     'accountHistory.list': () => shell.accounts.map(({ token: _token, ...account }) => account),
     'accountHistory.save': (account: Omit<StoredAccount, 'id'>) => {
       const isSame = (other: StoredAccount) => other.serverUrl === account.serverUrl && other.userId === account.userId
@@ -49,98 +77,156 @@ export async function openDesktopShell(world: World, options: BrowserContextOpti
       shell.login = null
     },
     'credentials.isEncryptionAvailable': () => true,
-    ...Object.fromEntries(
-      Object.entries(syncFolders(shell)).map(([name, member]) => [
-        `folderSync.${name}`,
-        (given: unknown[]) => (member as (...given: unknown[]) => unknown)(...given),
-      ]),
-    ),
+    ...Object.fromEntries(Object.entries(syncFolders(shell)).map(([name, member]) => [`folderSync.${name}`, member])),
   }
-  const page = await openShell(
-    world,
-    options,
-    (name, argument) => members[name]?.(argument as never),
-    lendDesktopBridge,
-  )
+  const page = await openShell(world, members, options, lendDesktopBridge, shell.calls)
   return { page, shell }
 }
 
-function lendDesktopBridge(): void {
-  const call = (name: string) => (argument?: unknown) =>
-    (window as unknown as { callShell(name: string, argument: unknown): Promise<never> }).callShell(name, argument)
-  const folderSync = [
-    'getConfigs',
-    'saveConfig',
-    'removeConfig',
-    'selectFolder',
-    'runNow',
-    'getPendingUploads',
-    'getUploadFile',
-    'markUploadResult',
-    'appendLog',
-    'getLogs',
-    'getIndex',
-  ].map((name) => [name, (...given: unknown[]) => call(`folderSync.${name}`)(given)])
-  const bridge: DesktopBridge = {
+/** Runs in the page, before any of its own code. */
+function lendDesktopBridge(names: string[]): void {
+  const shellWindow = window as unknown as ShellWindow
+  const bridge: Record<string, unknown> = {
     isDesktop: true,
     platform: 'linux',
-    accountHistory: {
-      list: call('accountHistory.list'),
-      save: call('accountHistory.save'),
-      loadToken: call('accountHistory.loadToken'),
-      remove: call('accountHistory.remove'),
-      markRequiresReauth: call('accountHistory.markRequiresReauth'),
-    },
-    credentials: {
-      load: call('credentials.load'),
-      save: call('credentials.save'),
-      clear: call('credentials.clear'),
-      isEncryptionAvailable: call('credentials.isEncryptionAvailable'),
-    },
-    folderSync: Object.fromEntries(folderSync),
+    on: (channel: string, listener: (detail: unknown) => void) => shellWindow.listenToShell(channel, listener),
   }
-  window.sornaDesktop = bridge
+  for (const name of names) {
+    const path = name.split('.')
+    const member = path.pop() as string
+    let holder = bridge
+    for (const part of path) {
+      holder[part] ??= {}
+      holder = holder[part] as Record<string, unknown>
+    }
+    holder[member] = (...given: unknown[]) => shellWindow.callShell(name, given)
+  }
+  Object.assign(window, { sornaDesktop: bridge })
 }
 
-/** `secrets`: what the phone's secure storage holds, by its full key. */
-export async function openPhoneShell(world: World, options: BrowserContextOptions = {}) {
+export interface PhoneShell {
+  /** What the phone's secure storage holds, by its full key. */
+  secrets: Map<string, string>
+  calls: ShellCall[]
+  /** An event of a plug-in, for the listeners that the page has added: `tell('App', 'backButton')`. */
+  tell(plugin: string, event: string, detail?: object): Promise<void>
+}
+
+export async function openPhoneShell(world: World, options: ShellOptions = {}) {
   const secrets = new Map<string, string>()
-  const members: Record<string, (argument: { prefixedKey: string; data: string }) => unknown> = {
-    'SecureStorage.internalGetItem': ({ prefixedKey }) => ({ data: secrets.get(prefixedKey) ?? null }),
-    'SecureStorage.internalSetItem': ({ prefixedKey, data }) => void secrets.set(prefixedKey, data),
-    'SecureStorage.internalRemoveItem': ({ prefixedKey }) => ({ success: secrets.delete(prefixedKey) }),
+  const phone: PhoneShell = {
+    secrets,
+    calls: [],
+    tell: (plugin, event, detail = {}) => tellPage(page, `${plugin}.${event}`, detail),
   }
-  const phone = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true, ...options }
-  const answer = (name: string, argument: unknown) => members[name]?.(argument as never)
-  return { page: await openShell(world, phone, answer, lendNativeLayer), secrets }
+  interface Secret {
+    prefixedKey: string
+    data: string
+  }
+  const members: ShellMembers = {
+    'SecureStorage.internalGetItem': ({ prefixedKey }: Secret) => ({ data: secrets.get(prefixedKey) ?? null }),
+    'SecureStorage.internalSetItem': ({ prefixedKey, data }: Secret) => void secrets.set(prefixedKey, data),
+    'SecureStorage.internalRemoveItem': ({ prefixedKey }: Secret) => ({ success: secrets.delete(prefixedKey) }),
+    'App.exitApp': () => {},
+    'Keyboard.hide': () => {},
+    'SplashScreen.hide': () => {},
+    'StatusBar.setOverlaysWebView': () => {},
+    'StatusBar.setStyle': () => {},
+    'StatusBar.setBackgroundColor': () => {},
+  }
+  const screen = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+  const page = await openShell(world, members, { ...screen, ...options }, lendNativeLayer, phone.calls)
+  return { page, phone }
 }
 
-function lendNativeLayer(): void {
-  const methods = ['internalGetItem', 'internalSetItem', 'internalRemoveItem']
-  const page = window as unknown as Record<string, unknown> & { callShell(name: string, argument: unknown): unknown }
-  page.androidBridge = {}
-  page.Capacitor = {
-    isNativePlatform: () => true,
-    getPlatform: () => 'android',
-    PluginHeaders: [{ name: 'SecureStorage', methods: methods.map((name) => ({ name, rtype: 'promise' })) }],
-    nativePromise: (plugin: string, method: string, options: unknown) => page.callShell(`${plugin}.${method}`, options),
+/** Runs in the page, before any of its own code. */
+function lendNativeLayer(names: string[]): void {
+  const shellWindow = window as unknown as ShellWindow
+  const methods = new Map<string, { name: string; rtype?: 'promise' }[]>()
+  for (const name of names) {
+    const [plugin = '', method = ''] = name.split('.')
+    // Every plug-in can be listened to; these two answer through callbacks.
+    const known = methods.get(plugin) ?? [{ name: 'addListener' }, { name: 'removeListener' }]
+    methods.set(plugin, [...known, { name: method, rtype: 'promise' }])
   }
+  const stops = new Map<string, () => void>()
+  Object.assign(window, {
+    androidBridge: {},
+    Capacitor: {
+      isNativePlatform: () => true,
+      getPlatform: () => 'android',
+      PluginHeaders: [...methods].map(([name, methods]) => ({ name, methods })),
+      nativePromise: (plugin: string, method: string, options: unknown) =>
+        shellWindow.callShell(`${plugin}.${method}`, [options ?? {}]),
+      nativeCallback(
+        plugin: string,
+        method: string,
+        options: { eventName: string; callbackId?: string },
+        callback?: (detail: unknown) => void,
+      ) {
+        if (method === 'removeListener') return stops.get(options.callbackId ?? '')?.()
+        const id = String(stops.size + 1)
+        stops.set(
+          id,
+          shellWindow.listenToShell(`${plugin}.${options.eventName}`, (detail) => callback?.(detail)),
+        )
+        return id
+      },
+    },
+  })
 }
+
+interface ShellWindow {
+  callShell(name: string, given: unknown[]): Promise<unknown>
+  listenToShell(channel: string, listener: (detail: unknown) => void): () => void
+  tellFromShell(channel: string, detail: unknown): void
+}
+
+/** Runs in the page first of all. */
+function lendEars(): void {
+  const listeners = new Map<string, Set<(detail: unknown) => void>>()
+  const ears: Omit<ShellWindow, 'callShell'> = {
+    listenToShell(channel, listener) {
+      const heard = listeners.get(channel) ?? new Set()
+      listeners.set(channel, heard.add(listener))
+      return () => heard.delete(listener)
+    },
+    tellFromShell(channel, detail) {
+      for (const listener of [...(listeners.get(channel) ?? [])]) listener(detail)
+    },
+  }
+  Object.assign(window, ears)
+}
+
+const tellPage = (page: Page, channel: string, detail: unknown) =>
+  page.evaluate(
+    ([channel, detail]) => (window as unknown as ShellWindow).tellFromShell(channel as string, detail),
+    [channel, detail],
+  )
 
 async function openShell(
   world: World,
-  options: BrowserContextOptions,
-  answer: (name: string, argument: unknown) => unknown,
-  lend: () => void,
+  members: ShellMembers,
+  { members: further, without = [], ...options }: ShellOptions,
+  lend: (names: string[]) => void,
+  calls: ShellCall[],
 ): Promise<Page> {
+  const known: ShellMembers = { ...members, ...further }
+  const names = Object.keys(known).filter(
+    (name) => !without.some((lacking) => name === lacking || name.startsWith(`${lacking}.`)),
+  )
   const context = await world.browser.newContext({
     viewport: { width: 1440, height: 900 },
     locale: 'en-US',
     storageState: { cookies: [], origins: [{ origin: world.url, localStorage: usedBefore }] },
     ...options,
   })
-  await context.exposeFunction('callShell', answer)
-  await context.addInitScript(lend)
+  await context.exposeFunction('callShell', (name: string, given: never[]) => {
+    calls.push({ name, given })
+    return known[name]?.(...given)
+  })
+  await context.addInitScript(lendEars)
+  await context.addInitScript(lend, names)
   const page = await context.newPage()
   await page.goto(world.url)
   return page
