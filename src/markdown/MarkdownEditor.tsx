@@ -1,9 +1,11 @@
 import '@/editor/texts'
 import { type Ref, useEffect, useState } from 'react'
+import { postMarkdownBlockPatch } from '@/content/blockPatchRequest'
+import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { useEditorReadyWatchdog } from '@/content/runtime'
+import { type BlockFormat, openNoteSaver, type SaverHost } from '@/editor/blockSaver'
 import type { EditorHandle, EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
-import { openNoteSaver, type SaverHost } from './blockSaver'
 import { MarkdownSourceEditor } from './source/MarkdownSourceEditor'
 
 export interface MarkdownEditorInputs extends NoteEditorInputs {
@@ -12,6 +14,13 @@ export interface MarkdownEditorInputs extends NoteEditorInputs {
   onLocalUpdate?(update: EditorUpdate): void
   /** Guests of a shared note have no tags. */
   isGuest?: boolean
+}
+
+const markdownBlocks: BlockFormat = {
+  editorMode: 'md',
+  logTag: '[markdown-block-patch]',
+  plan: computeMarkdownBlockPatch,
+  send: postMarkdownBlockPatch,
 }
 
 /** What the note pane mounts for a note stored as Markdown. */
@@ -33,6 +42,7 @@ function SavingEditor(inputs: MarkdownEditorInputs) {
     onUpdate,
     getActiveNote: () => getState().activeNote,
     actions,
+    blocks: markdownBlocks,
     savesBlocks: false,
   }))
   host.onUpdate = onUpdate

@@ -1,11 +1,19 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
-import { applyMarkdownBlockPatch } from '@/content/markdownBlocks'
-import type { EditorUpdate } from '@/editor/saveContract'
+import { postMarkdownBlockPatch } from '@/content/blockPatchRequest'
+import { applyMarkdownBlockPatch, computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { readDraft } from '@/offline/drafts'
-import { NoteSaver, type SaverHost } from './blockSaver'
+import { type BlockFormat, NoteSaver, type SaverHost } from './blockSaver'
+import type { EditorUpdate } from './saveContract'
 
 const marked = (...blocks: string[]) => blocks.map((text, index) => `${text} ^blk_00000${index}`).join('\n\n')
+
+const blocks: BlockFormat = {
+  editorMode: 'md',
+  logTag: '[test]',
+  plan: computeMarkdownBlockPatch,
+  send: postMarkdownBlockPatch,
+}
 
 /** A server with one note, and a pane that saves whole notes there. */
 function setUp(content = marked('one', 'two')) {
@@ -19,6 +27,7 @@ function setUp(content = marked('one', 'two')) {
       whole.push(update)
     },
     getActiveNote: () => active,
+    blocks,
     savesBlocks: true,
     actions: {
       setActiveNote: (note) => {
@@ -59,7 +68,7 @@ function setUp(content = marked('one', 'two')) {
 beforeEach(() => localStorage.clear())
 afterEach(() => vi.restoreAllMocks())
 
-describe('saving a Markdown note', () => {
+describe('saving a note by blocks', () => {
   it('sends changed blocks and shows the answer', async () => {
     const { server, whole, save, getActive, statuses } = setUp()
     expect(await save(marked('one!', 'two'))).toBe(true)

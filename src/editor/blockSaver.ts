@@ -7,17 +7,25 @@ import {
   isBlockPatchTimeout,
   isRetryableBlockPatchError,
   isServerUnreachable,
-  postMarkdownBlockPatch,
 } from '@/content/blockPatchRequest'
-import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
-import type { EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
-import { confirmNoteSave, learnOwnText, saveDraft } from '@/offline'
+import { confirmNoteSave, learnOwnText, type NoteDraft, saveDraft } from '@/offline'
 import type { AppActions } from '@/shell/store'
+import type { EditorUpdate, NoteEditorInputs } from './saveContract'
 
 /**
- * Saves one Markdown note: by blocks where that is possible, else as a whole through the pane.
+ * Saves one note: by blocks where that is possible, else as a whole through the pane.
  * It outlives its editor, so that text on its way, and text that waits behind it, always arrives.
  */
+
+/** What a format brings along to be saved by blocks. */
+export interface BlockFormat {
+  editorMode: NoteDraft['editorMode']
+  /** Begins its lines in the console. */
+  logTag: string
+  /** The operations that lead from the server's text to the writer's. null: the whole text has to go. */
+  plan(stored: string, written: string): Pick<BlockPatchRequest, 'operations'> | null
+  send(noteId: string, request: BlockPatchRequest): Promise<BlockPatchResult>
+}
 
 export interface SaverHost {
   /** The pane's whole save. */
@@ -25,7 +33,8 @@ export interface SaverHost {
   /** The note on screen in the main pane. Only that one is saved by blocks. */
   getActiveNote(): Note | null
   actions: Pick<AppActions, 'setActiveNote' | 'updateNoteInList' | 'updateNoteTab' | 'setSyncStatus' | 'setLastSynced'>
-  /** A note that may be written, stored as Markdown, and belongs to no guest. */
+  blocks: BlockFormat
+  /** A note that may be written, stored in the format of `blocks`, and belongs to no guest. */
   savesBlocks: boolean
 }
 
@@ -120,10 +129,10 @@ export class NoteSaver {
 
   private plan({ title, content }: EditorUpdate): BlockPatchRequest | null {
     const note = this.host?.getActiveNote()
-    const isPossible = this.isAttached && this.host?.savesBlocks && this.wholeSaves === 0
-    if (!isPossible || !this.known || note?.id !== this.noteId || content === undefined) return null
+    if (!this.isAttached || !this.host?.savesBlocks || this.wholeSaves > 0) return null
+    if (!this.known || note?.id !== this.noteId || content === undefined) return null
     if (note.version !== this.known.version || note.title !== title) return null
-    const plan = computeMarkdownBlockPatch(this.known.content, content)
+    const plan = this.host.blocks.plan(this.known.content, content)
     return (
       plan && {
         expectedNoteVersion: this.known.version,
@@ -142,11 +151,16 @@ export class NoteSaver {
     try {
       isSafe = (await this.host?.onUpdate(update)) !== false
     } catch (error) {
-      console.warn('[markdown-save] whole save failed:', error)
+      console.warn(`${this.host?.blocks.logTag} whole-save fallback failed:`, error)
     }
     this.wholeSaves -= 1
     for (const answer of settle) answer(isSafe)
     this.retire()
+  }
+
+  private post(request: BlockPatchRequest): Promise<BlockPatchResult> {
+    const { blocks } = this.host as SaverHost
+    return blocks.send(this.noteId, request)
   }
 
   private async sendPatch(sent: Waiting, request: BlockPatchRequest): Promise<void> {
@@ -156,9 +170,9 @@ export class NoteSaver {
     this.host?.actions.setSyncStatus('saving')
     const sentAt = Date.now()
     try {
-      const answer = await postMarkdownBlockPatch(this.noteId, request).catch((error) => {
+      const answer = await this.post(request).catch((error) => {
         if (!isRetryableBlockPatchError(error)) throw error
-        return postMarkdownBlockPatch(this.noteId, request)
+        return this.post(request)
       })
       this.isPatching = false
       this.confirmed(answer, sent, sentAt)
@@ -175,7 +189,7 @@ export class NoteSaver {
     this.keepDraft(newest.update)
     const sentAt = Date.now() - 1
     try {
-      const answer = await postMarkdownBlockPatch(this.noteId, request)
+      const answer = await this.post(request)
       this.isPatching = false
       if (newest.update.content === update.content && newest.update.title === update.title) {
         this.confirmed(answer, newest, sentAt)
@@ -250,7 +264,7 @@ export class NoteSaver {
       this.sendNext()
       return
     }
-    console.warn('[markdown-block-patch] confirmed save unavailable; local content preserved', error)
+    console.warn(`${this.host?.blocks.logTag} confirmed save unavailable; local content preserved`, error)
     if (isBlockPatchTimeout(error)) this.unanswered = { request, update: sent.update }
     else this.isRefused = true
     if (hasNewer || !this.isAttached) {
@@ -263,10 +277,11 @@ export class NoteSaver {
 
   /** Until the server has the text, a reload must find it. */
   private keepDraft({ title, content, contentText = '' }: EditorUpdate): void {
-    if (content === undefined || !this.known) return
+    if (content === undefined || !this.known || !this.host) return
+    const { editorMode } = this.host.blocks
     const baseVersion = this.known.version
     const savedAt = Date.now()
-    saveDraft({ noteId: this.noteId, editorMode: 'md', title, content, contentText, baseVersion, savedAt })
+    saveDraft({ noteId: this.noteId, editorMode, title, content, contentText, baseVersion, savedAt })
   }
 
   private retire(): void {
