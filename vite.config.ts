@@ -18,6 +18,9 @@ export default defineConfig({
     // Hosts at which guests would meet a sign-in page of somebody else: a domain, and a part of a host's name.
     'import.meta.env.SORNA_GATEWAY_DOMAIN': JSON.stringify(process.env.SORNA_GATEWAY_DOMAIN ?? ''),
     'import.meta.env.SORNA_GATEWAY_NAME': JSON.stringify(process.env.SORNA_GATEWAY_NAME ?? ''),
+    // The remote access of a NAS, which the desktop shell signs in to: its domain, and that of its containers.
+    'import.meta.env.SORNA_NAS_DOMAIN': JSON.stringify(process.env.SORNA_NAS_DOMAIN ?? ''),
+    'import.meta.env.SORNA_NAS_CONTAINER_DOMAIN': JSON.stringify(process.env.SORNA_NAS_CONTAINER_DOMAIN ?? ''),
   },
   resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
   build: {

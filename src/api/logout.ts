@@ -3,19 +3,21 @@ import { clearDesktopLocalAuth, getDesktopBridge } from '@/platform/desktopBridg
 import { callServer } from './callServer'
 import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
+import { getAuthToken, markSessionEnded, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
 
 const SAVED_USER_PREFIX = 'sorna-auth-user:'
 
-/** Signs out here and in every other tab. Settles when the desktop shell has forgotten its sign-in too. */
-export function broadcastLogout(reason = ''): Promise<void> {
+/** Signs out here and in every other tab. Settles when the shells have forgotten their sign-in, too. */
+export async function broadcastLogout(reason = ''): Promise<void> {
   tellServer()
+  if (reason === 'session_revoked' || reason === 'verify_failed') markSessionEnded()
   forgetSignIn(reason)
   // Quick login may be absent or already off; the sign-out stands either way.
-  apiServices()
+  const quickLogin = apiServices()
     .disableQuickLogin?.()
     .catch(() => {})
-  return clearDesktopAuthOnLogout()
+  // Callers load the page anew afterwards, and what the shells haven't heard by then never reaches them.
+  await Promise.all([quickLogin, clearDesktopAuthOnLogout()])
 }
 
 function tellServer(): void {

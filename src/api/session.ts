@@ -30,6 +30,33 @@ export function isSessionOver({ status, code }: { status?: number; code?: unknow
   return status === 401 || SESSION_OVER_CODES.includes(String(code))
 }
 
+const ENDED_KEY = 'sorna-session-ended'
+
+/** The server has ended the session. The login page says so, also after a reload. */
+export function markSessionEnded(): void {
+  try {
+    sessionStorage.setItem(ENDED_KEY, '1')
+  } catch {
+    // The login page then comes without a word.
+  }
+}
+
+export function wasSessionEnded(): boolean {
+  try {
+    return sessionStorage.getItem(ENDED_KEY) !== null
+  } catch {
+    return false
+  }
+}
+
+export function forgetEndedSession(): void {
+  try {
+    sessionStorage.removeItem(ENDED_KEY)
+  } catch {
+    // Nothing was noted then.
+  }
+}
+
 /** The claims the client reads. They are never verified here: that is the server's work. */
 export interface TokenPayload {
   userId?: string

@@ -1,10 +1,11 @@
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getServerUrl } from '@/api'
+import type { User } from '@/api/records'
 import { getAuthToken } from '@/api/session'
 import { isAccountHistoryAvailable, saveAccountHistoryRecord } from '@/auth/accountHistory'
 import { bootstrap, teardown } from '@/offline'
-import { hideNativeSplashScreen } from '@/platform/nativeApp'
+import { hideNativeSplashScreen, isAndroidApp } from '@/platform/nativeApp'
 import { withShortcutHint } from '@/shell/shortcuts'
 import { AppProvider } from '@/shell/store'
 import { NamedSection } from '@/ui/NamedSection'
@@ -27,10 +28,23 @@ function Verifying() {
 /** Whoever is signed in doesn't wait for it. */
 const LoginPage = onFirstUse(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
 
+const QuickLoginUnlockScreen = onFirstUse(
+  async () => (await import('@/auth/QuickLoginUnlockScreen')).QuickLoginUnlockScreen,
+  { Waiting: Verifying },
+)
+
+const QuickLoginEnrollPrompt = onFirstUse(
+  async () => (await import('@/auth/QuickLoginEnrollPrompt')).QuickLoginEnrollPrompt,
+  { Waiting: () => null },
+)
+
 /** Shows the workspace to whoever is signed in, and the login page to everybody else. */
 export function AuthGate() {
   const [{ signedIn, user }, show] = useState<SignInState>({ signedIn: null, user: null })
   const signIn = useRef<SignIn>(null)
+  // Only the Android app keeps a session behind the phone's lock.
+  const [mayUnlock, setMayUnlock] = useState(isAndroidApp)
+  const [newSignIn, setNewSignIn] = useState<{ token: string; username: string } | null>(null)
 
   useEffect(() => {
     const followed = followSignIn(show)
@@ -66,14 +80,27 @@ export function AuthGate() {
           <NamedSection id="AppLayout">
             <AppLayout />
           </NamedSection>
+          {newSignIn && <QuickLoginEnrollPrompt {...newSignIn} onClose={() => setNewSignIn(null)} />}
         </TooltipProvider>
       </AppProvider>
+    )
+  }
+  const accept = (token: string, account: User) => signIn.current?.accept(token, account)
+  if (mayUnlock) {
+    return (
+      <QuickLoginUnlockScreen
+        onSettled={(_, session) => (session ? accept(session.token, session.user) : setMayUnlock(false))}
+      />
     )
   }
   const clientMode = isClientMode()
   return (
     <LoginPage
-      onLogin={(token, account) => signIn.current?.accept(token, account)}
+      onLogin={(token, account) => {
+        if (isAndroidApp()) setNewSignIn({ token, username: account.username })
+        accept(token, account)
+      }}
+      onAccountLogin={accept}
       isClientMode={clientMode}
       onDisconnect={clientMode ? () => signIn.current?.disconnect() : undefined}
     />

@@ -5,8 +5,9 @@ import { useTranslation } from 'react-i18next'
 import { clearServerUrl, getServerUrl, setServerUrl } from '@/api'
 import type { User } from '@/api/records'
 import { fetchRegisterConfig, registerAccount } from '@/api/registration'
-import { parseServerUrl } from '@/api/serverAddress'
-import { storeAuthToken, TOKEN_KEY } from '@/api/session'
+import { buildServerUrl, parseServerUrl } from '@/api/serverAddress'
+import { forgetEndedSession, storeAuthToken, TOKEN_KEY, wasSessionEnded } from '@/api/session'
+import { getDesktopBridge } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'
@@ -15,6 +16,7 @@ import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { AccountHistoryList } from './AccountHistoryList'
 import { type AccountToSwitchTo, holdsPasswordOf } from './accountSwitch'
+import { LanServerList } from './LanServerList'
 import {
   findRegistrationFault,
   type SecondFactorRequest,
@@ -25,9 +27,11 @@ import {
 } from './loginFlow'
 import { loadRememberedCredentials } from './rememberLogin'
 import { ServerAddressField } from './ServerAddressField'
-import { type ConnectionStatus, checkServer, emptyServer, initialServer } from './serverCheck'
+import { type ConnectionStatus, checkServer, emptyServer, initialServer, takeServer } from './serverCheck'
 import { hasPendingTwoFactorChallenge } from './twoFactorChallenge'
+import { isUgreenAccessUrl } from './ugreenAccess'
 import { useRememberedLogin } from './useRememberedLogin'
+import { useUgreenSignIn } from './useUgreenSignIn'
 
 export interface LoginPageProps {
   /** The token is stored by then. */
@@ -53,7 +57,8 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
   const [secondFactor, setSecondFactor] = useState<SecondFactorRequest | null>(null)
   const [code, setCode] = useState('')
   const [submitting, setSubmitting] = useState(false)
-  const [error, setError] = useState('')
+  const [error, setError] = useState(() => (wasSessionEnded() ? t('auth.loginHistory.sessionExpired') : ''))
+  useEffect(forgetEndedSession, [])
   const [{ parts, status }, setServer] = useState(() =>
     isClientMode ? initialServer() : { parts: emptyServer, status: 'idle' as ConnectionStatus },
   )
@@ -80,6 +85,21 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
     setError(message)
   }
   const remembered = useRememberedLogin(isClientMode, { account: askForPassword, login: fillIn })
+  const loginForm = useRef<HTMLFormElement>(null)
+  const setStatus = (next: ConnectionStatus) => setServer((now) => ({ ...now, status: next }))
+  const ugreen = useUgreenSignIn({
+    onReady(url) {
+      takeServer(url)
+      setStatus('ok')
+      setError('')
+      // Once the page is drawn again, the button can be pressed.
+      window.setTimeout(() => loginForm.current?.requestSubmit())
+    },
+    onFailed(message) {
+      setStatus('fail')
+      setError(message)
+    },
+  })
   const page = useRef<HTMLElement>(null)
   useFocusedFieldInView(page)
 
@@ -107,7 +127,12 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
 
   const submitCredentials = async () => {
     const server = isClientMode ? await check() : { url: '' }
-    if ('error' in server) return setError(server.error)
+    if ('error' in server) {
+      const url = buildServerUrl(parts)
+      if (!getDesktopBridge()?.isDesktop || !isUgreenAccessUrl(url)) return setError(server.error)
+      setStatus('checking')
+      return ugreen.begin(url)
+    }
     if (!isRegistering) {
       const { password } = form
       const username = form.username.trim()
@@ -145,7 +170,7 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
 
   const submit = async (event: SubmitEvent) => {
     event.preventDefault()
-    if (submitting || (!secondFactor && isIncomplete)) return
+    if (submitting || ugreen.isWaiting || (!secondFactor && isIncomplete)) return
     setSubmitting(true)
     setError('')
     try {
@@ -234,7 +259,7 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
             </div>
           )}
 
-          <form onSubmit={submit} className="flex flex-col gap-4">
+          <form ref={loginForm} onSubmit={submit} className="flex flex-col gap-4">
             {secondFactor ? (
               <Labelled id={`${id}-code`} label={t('auth.twoFactor.codeLabel')} hint={t('auth.twoFactor.codeHint')}>
                 <Input
@@ -260,6 +285,12 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
                       rightSlot={<ConnectionMark status={status} />}
                     />
                   </Labelled>
+                )}
+                {isClientMode && (
+                  <LanServerList
+                    currentHostIsEmpty={!parts.host.trim()}
+                    onSelect={(found) => setServer({ parts: found, status: 'idle' })}
+                  />
                 )}
                 <Labelled id={`${id}-username`} label={t('auth.username')}>
                   <Input
@@ -311,13 +342,27 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
                 {error}
               </p>
             )}
-            <Button type="submit" size="lg" busy={submitting} disabled={!secondFactor && isIncomplete} className="mt-1">
+            {ugreen.isWaiting && (
+              <p role="status" className="flex items-start gap-2 text-secondary text-sm">
+                <Spinner className="mt-0.5 size-3.5 shrink-0" />
+                {t('auth.ugreenAccess.waiting')}
+              </p>
+            )}
+            <Button
+              type="submit"
+              size="lg"
+              busy={submitting || ugreen.isWaiting}
+              disabled={!secondFactor && isIncomplete}
+              className="mt-1"
+            >
               {t(
-                secondFactor
-                  ? 'auth.twoFactor.verifyButton'
-                  : isRegistering
-                    ? 'auth.registerButton'
-                    : 'auth.loginButton',
+                ugreen.isWaiting
+                  ? 'auth.ugreenAccess.authorizing'
+                  : secondFactor
+                    ? 'auth.twoFactor.verifyButton'
+                    : isRegistering
+                      ? 'auth.registerButton'
+                      : 'auth.loginButton',
               )}
             </Button>
             {secondFactor && (

@@ -37,9 +37,14 @@ export async function checkServer(parts: ServerUrlParts): Promise<{ url: string 
     const steps = test.isSilent ? [] : await diagnoseConnection(url)
     return { error: steps.find(({ ok }) => !ok)?.detail || test.error || t('server.connectFailed') }
   }
+  takeServer(url)
+  return { url }
+}
+
+/** It has answered: it is the current one, and the one that the next sign-in begins with. */
+export function takeServer(url: string): void {
   setServerUrl(url)
   localStorage.setItem(lastGoodKey, url)
-  return { url }
 }
 
 let question: Promise<boolean> | undefined

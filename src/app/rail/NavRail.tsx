@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { AccountSwitcherSheet } from '@/auth/AccountSwitcherSheet'
 import { isAccountHistoryAvailable } from '@/auth/accountHistory'
 import { announce } from '@/lib/events'
+import { isDesktopApp } from '@/platform/desktopBridge'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
@@ -12,6 +13,7 @@ import { isOnOffer, railPlaces } from '../layout/screens'
 import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
 import { RailButton } from './RailButton'
 import { groupRailItems } from './railItems'
+import { SwitchToLocal } from './SwitchToLocal'
 import { signOut } from './signOut'
 
 /** The narrow column at the far left, and beside the sidebar in the phone's drawer. */
@@ -34,6 +36,7 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
   return (
     <nav
       aria-label={t('sidebar.navigation')}
+      data-mobile-drawer-rail={isMobile ? railMode : undefined}
       className={clsx(
         'nav-rail vibrancy-sidebar flex shrink-0 flex-col items-center border-line border-r bg-sidebar pb-2',
         'pt-[calc(var(--safe-area-top)+4px)]',
@@ -70,6 +73,7 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
         onClick={() => announce('sorna:open-settings')}
       />
       {isAccountHistoryAvailable() && <Accounts showLabel={showLabel} />}
+      {isDesktopApp() && <SwitchToLocal showLabel={showLabel} />}
       <RailButton
         icon={LogOut}
         name={t('sidebar.logout')}
@@ -121,7 +125,12 @@ function MobileHead() {
   const next = railMode === 'label' ? 'icon' : 'label'
   return (
     <>
-      <RailButton icon={X} name={t('common.close')} onClick={() => setMobileSidebar(false)} />
+      <RailButton
+        icon={X}
+        name={t('common.close')}
+        data-mobile-drawer-close=""
+        onClick={() => setMobileSidebar(false)}
+      />
       <RailButton
         icon={next === 'icon' ? Tag : Tags}
         name={t(`sidebar.railMode.switchTo.${next}`)}

@@ -1,6 +1,8 @@
 import { installAttachmentAccessBridge } from '@/api/attachmentFetchLayer'
 import { installInterfaceLanguage } from '@/api/interfaceLanguage'
+import { removedServerProfileCleanup } from '@/auth/removedServerProfileCleanup'
 import { installTwoFactorChallengeObserver } from '@/auth/twoFactorChallenge'
+import { installUgreenCredentialedFetch } from '@/auth/ugreenAccess'
 import { installSaveChain } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { installTaskUpdateSafety } from '@/tasks/saveGuard'
@@ -8,6 +10,7 @@ import { installEditorPerfRunner, installSaveSignoffRecorder } from '../performa
 
 /** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
 const fetchLayers: readonly (() => void)[] = [
+  installUgreenCredentialedFetch,
   installInterfaceLanguage,
   installAttachmentAccessBridge,
   installTwoFactorChallengeObserver,
@@ -15,6 +18,7 @@ const fetchLayers: readonly (() => void)[] = [
 
 /** What reaches across the whole client, in this order, each once and before the first render. */
 export const installers: readonly (() => void)[] = [
+  () => void removedServerProfileCleanup(),
   ...fetchLayers,
   installSaveChain,
   installTaskUpdateSafety,

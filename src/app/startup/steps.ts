@@ -4,7 +4,7 @@ import { startEditorRuntime } from '@/content/runtime'
 import { startI18n } from '@/i18n'
 import { forgetMiCloudCookieOfOthers } from '@/import/xiaomi/cookie'
 import { offlineServices, startOffline } from '@/offline'
-import { getNativePlatform, isHarmonyOS } from '@/platform/nativeApp'
+import { getNativePlatform, isAndroidApp, isHarmonyOS } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 import { provideMindMaps } from '@/shell/mindMaps'
 import { startWorkspaceLayout } from '@/shell/workspaceLayout'
@@ -30,6 +30,9 @@ function lendServicesToApi(): void {
   provideApiServices({
     ...offlineServices,
     installTaskOfflineApi,
+    disableQuickLogin: async () => {
+      if (isAndroidApp()) await (await import('@/auth/quickLogin')).disableQuickLogin()
+    },
     showError: (message) => toast.error(message),
   })
 }

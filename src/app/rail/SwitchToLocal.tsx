@@ -1,0 +1,29 @@
+import { MonitorDown } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isDesktopCloudAccount, switchToLocal } from './desktopAccount'
+import { RailButton } from './RailButton'
+
+/** For whoever has left the desktop program's own account. */
+export function SwitchToLocal({ showLabel }: { showLabel: boolean }) {
+  const { t } = useTranslation()
+  const [isElsewhere, setElsewhere] = useState(false)
+  useEffect(() => {
+    let active = true
+    void isDesktopCloudAccount().then((answer) => active && setElsewhere(answer))
+    return () => {
+      active = false
+    }
+  }, [])
+  return (
+    isElsewhere && (
+      <RailButton
+        icon={MonitorDown}
+        name={t('sidebar.switchToLocal')}
+        label={t('sidebar.switchToLocalShort')}
+        showLabel={showLabel}
+        onClick={() => void switchToLocal()}
+      />
+    )
+  )
+}

@@ -1,0 +1,57 @@
+import { broadcastLogout, clearServerUrl, getServerUrl } from '@/api'
+import { isLoopbackServerUrl } from '@/api/serverAddress'
+import { clearCurrentWorkspace } from '@/api/session'
+import {
+  clearDesktopLocalAuth,
+  type DesktopAppInfo,
+  getDesktopAppInfo,
+  getDesktopDiagnostics,
+  switchDesktopToFullMode,
+} from '@/platform/desktopBridge'
+import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
+
+/*
+ * The desktop program may have a server of its own, with an account that it signs in by itself. People can leave that
+ * account for one on another server, and come back.
+ */
+
+/** Whoever is signed in has their notes on another server than the program's own. */
+export async function isDesktopCloudAccount(): Promise<boolean> {
+  const [appInfo, diagnostics] = await Promise.all([
+    getDesktopAppInfo().catch(() => null),
+    getDesktopDiagnostics().catch(() => null),
+  ])
+  const page = location.origin.startsWith('http') ? location.origin : ''
+  return isElsewhere(getServerUrl(), page, { ...appInfo, ...diagnostics })
+}
+
+export function isElsewhere(
+  server: string,
+  page: string,
+  { mode, backendPort }: Pick<DesktopAppInfo, 'mode' | 'backendPort'>,
+): boolean {
+  if (mode === 'lite') return true
+  const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
+  if (!server || (backendPort && tidy(server) === `http://127.0.0.1:${backendPort}`)) return false
+  return !isLoopbackServerUrl(server) || (page !== '' && tidy(page) !== tidy(server))
+}
+
+/** What has not reached the server waits on this device for the account's return. */
+export async function switchToLocal(): Promise<void> {
+  if (!(await saveBeforeLeaving())) return
+  const { ok } = await switchDesktopToFullMode().catch(() => ({ ok: false }))
+  // The shell starts its other edition.
+  if (ok !== false) return
+  await broadcastLogout('switch_to_local')
+  clearServerUrl()
+  clearCurrentWorkspace()
+  localStorage.removeItem('sorna-prefer-cloud')
+  location.reload()
+}
+
+/** Or the shell would sign its own account in again at once. */
+export async function leaveLocalAccount(): Promise<void> {
+  await clearDesktopLocalAuth().catch(() => {})
+  localStorage.setItem('sorna-prefer-cloud', '1')
+  await broadcastLogout('desktop_logout_session')
+}

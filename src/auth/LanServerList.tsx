@@ -1,0 +1,148 @@
+import clsx from 'clsx'
+import { ChevronDown, Network, Server } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import type { ServerUrlParts } from '@/api/serverAddress'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import type { LanServerRecord } from '@/platform/desktopBridge'
+import { Spinner } from '@/ui/Spinner'
+import { getLanDiscoverySource, lanServerHost, lanServerToParts } from './lanDiscovery'
+
+const texts = {
+  title: ['局域网发现', 'Servers in this network'],
+  unavailable: [
+    '当前环境不支持自动发现，请手动填写服务器地址。',
+    'Servers can’t be found automatically here. Please enter the address.',
+  ],
+  notFound: [
+    '未在当前 Wi-Fi 内发现服务器。如果服务器在公网或跨网段，请直接手动填写地址。',
+    'No server was found in this Wi-Fi. If yours is in another network, please enter its address.',
+  ],
+  rescan: ['重新扫描', 'Search again'],
+  scanning: ['正在搜索局域网内的服务器…', 'Looking for servers in this network…'],
+  use: ['使用', 'Use'],
+} as const
+
+const patience = 5000
+
+interface LanServerListProps {
+  /** Then the first server found is taken by itself. */
+  currentHostIsEmpty: boolean
+  onSelect(parts: ServerUrlParts): void
+}
+
+/** Nothing in a browser, which hears no servers. */
+export function LanServerList(props: LanServerListProps) {
+  return getLanDiscoverySource().isAvailable() && <FoundServers {...props} />
+}
+
+function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
+  const { text } = useInlineTexts(texts)
+  const { servers, isAvailable, hasWaited, rescan } = useLanServers((first) => {
+    if (currentHostIsEmpty) onSelect(lanServerToParts(first))
+    return currentHostIsEmpty
+  })
+  const [isOpen, setOpen] = useState(true)
+  const rescanLink = (
+    <button type="button" onClick={rescan} className="text-accent-strong hover:underline">
+      {text('rescan')}
+    </button>
+  )
+  return (
+    <section className="rounded-card border border-line text-sm">
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+        className="flex h-9 w-full items-center gap-2 rounded-card px-2.5 text-secondary hover:bg-hover"
+      >
+        <Network className="size-4 text-tertiary" />
+        <span className="font-medium">{text('title')}</span>
+        {servers.length > 0 && <span className="text-tertiary tabular-nums">{servers.length}</span>}
+        <ChevronDown className={clsx('ml-auto size-4 text-tertiary transition-transform', !isOpen && '-rotate-90')} />
+      </button>
+      {isOpen && (
+        <div className="flex flex-col items-start gap-1.5 px-2.5 pb-2.5 text-tertiary">
+          {!isAvailable && <p>{text('unavailable')}</p>}
+          {isAvailable && servers.length === 0 && hasWaited && <p>{text('notFound')}</p>}
+          {isAvailable && servers.length === 0 && !hasWaited && (
+            <p role="status" className="flex items-center gap-2">
+              <Spinner className="size-3.5" />
+              {text('scanning')}
+            </p>
+          )}
+          {isAvailable && servers.length > 0 && (
+            <ul className="-mx-1 self-stretch">
+              {servers.map((server) => (
+                <li key={server.name || `${server.host}:${server.port}`}>
+                  <FoundServer server={server} use={text('use')} onClick={() => onSelect(lanServerToParts(server))} />
+                </li>
+              ))}
+            </ul>
+          )}
+          {isAvailable && (servers.length > 0 || hasWaited) && rescanLink}
+        </div>
+      )}
+    </section>
+  )
+}
+
+function FoundServer({ server, use, onClick }: { server: LanServerRecord; use: string; onClick(): void }) {
+  const name = server.name || server.txt.name || lanServerHost(server)
+  const address = `${lanServerHost(server)}:${server.port}`
+  const version = server.txt.v ? `v${server.txt.v}` : ''
+  return (
+    <button
+      type="button"
+      title={`${name}\n${address}${version && `  ${version}`}`}
+      onClick={onClick}
+      className="group flex min-h-10 w-full items-center gap-2.5 rounded-button px-1.5 py-1 text-left hover:bg-hover"
+    >
+      <Server className="size-4 shrink-0 text-tertiary" />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium text-primary">{name}</span>
+        <span className="block truncate text-tertiary tabular-nums">
+          {address} {version}
+        </span>
+      </span>
+      <span className="text-accent-strong opacity-0 group-hover:opacity-100 group-focus-visible:opacity-100">
+        {use}
+      </span>
+    </button>
+  )
+}
+
+/** `pick` is offered the first server of each list, until it has taken one. */
+function useLanServers(pick: (server: LanServerRecord) => boolean) {
+  const [source] = useState(getLanDiscoverySource)
+  const [servers, setServers] = useState<LanServerRecord[]>([])
+  const [isAvailable, setAvailable] = useState(true)
+  const [hasWaited, setWaited] = useState(false)
+  const [search, setSearch] = useState(0)
+  const latestPick = useRef(pick)
+  latestPick.current = pick
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each search begins anew
+  useEffect(() => {
+    let active = true
+    let isPicked = false
+    setServers([])
+    setWaited(false)
+    const stopListening = source.onUpdate((list) => {
+      if (!active) return
+      setServers(list)
+      const [first] = list
+      if (!first) return
+      setWaited(false)
+      if (!isPicked) isPicked = latestPick.current(first)
+    })
+    source.start().then(({ available }) => active && setAvailable(available))
+    const timer = window.setTimeout(() => setWaited(true), patience)
+    return () => {
+      active = false
+      window.clearTimeout(timer)
+      stopListening()
+      void source.stop()
+    }
+  }, [source, search])
+  return { servers, isAvailable, hasWaited, rescan: () => setSearch((count) => count + 1) }
+}

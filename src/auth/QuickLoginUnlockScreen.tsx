@@ -1,0 +1,82 @@
+import { Fingerprint, LockKeyhole } from 'lucide-react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { Spinner } from '@/ui/Spinner'
+import type { SignedIn } from './loginFlow'
+import { type UnlockStep, unlock } from './unlock'
+
+const texts = {
+  unlocking: ['正在解锁', 'Unlocking'],
+  confirm: ['请验证你的指纹 / 人脸 / 锁屏密码', 'Confirm with your fingerprint, face or screen lock'],
+  account: ['，登录账号 ', ' to sign in as '],
+  signingIn: ['正在登录…', 'Signing in…'],
+  failed: ['快速登录失败', 'Quick sign-in failed'],
+  usePassword: ['使用密码登录', 'Sign in with the password'],
+} as const
+
+interface QuickLoginUnlockScreenProps {
+  /** True, with the session, whose token is stored by then. False: the login page takes over. */
+  onSettled(ok: boolean, session?: SignedIn): void
+}
+
+/** Before the login page, the phone offers the session that it keeps behind its lock. */
+export function QuickLoginUnlockScreen({ onSettled }: QuickLoginUnlockScreenProps) {
+  const { text } = useInlineTexts(texts)
+  const [state, setState] = useState<UnlockStep | { name: 'probing' } | { name: 'fallback'; message: string }>({
+    name: 'probing',
+  })
+  const settle = useRef(onSettled)
+
+  useEffect(() => {
+    const screen = new AbortController()
+    void unlock((step) => screen.signal.aborted || setState(step), screen.signal).then((result) => {
+      if (screen.signal.aborted) return
+      if (result === 'login-page') settle.current(false)
+      else if ('session' in result) settle.current(true, result.session)
+      else setState({ name: 'fallback', message: result.failure })
+    })
+    return () => screen.abort()
+  }, [])
+
+  return (
+    <main className="grid h-dvh place-items-center overflow-y-auto bg-surface px-6 pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px)">
+      {state.name === 'probing' && <Spinner className="size-5 text-tertiary" />}
+      {state.name === 'authenticating' && (
+        <Card icon={<Fingerprint />} title={text('unlocking')}>
+          <p>
+            {text('confirm')}
+            {state.username && text('account')}
+            {state.username && <b className="font-medium text-primary">{state.username}</b>}
+          </p>
+        </Card>
+      )}
+      {state.name === 'verifying' && (
+        <p role="status" className="flex flex-col items-center gap-3 text-tertiary">
+          <Spinner className="size-5" />
+          {text('signingIn')}
+        </p>
+      )}
+      {state.name === 'fallback' && (
+        <Card icon={<LockKeyhole />} title={text('failed')}>
+          <p role="alert">{state.message}</p>
+          <Button size="lg" className="mt-6 w-full" onClick={() => onSettled(false)}>
+            {text('usePassword')}
+          </Button>
+        </Card>
+      )}
+    </main>
+  )
+}
+
+function Card({ icon, title, children }: { icon: ReactNode; title: string; children: ReactNode }) {
+  return (
+    <section className="w-full max-w-sm rounded-window border border-line bg-bg px-7 py-8 text-center text-secondary">
+      <span className="mx-auto mb-4 grid size-14 place-items-center rounded-full bg-active text-accent-strong [&_svg]:size-7">
+        {icon}
+      </span>
+      <h1 className="mb-1.5 font-semibold text-primary text-xl">{title}</h1>
+      {children}
+    </section>
+  )
+}

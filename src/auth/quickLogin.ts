@@ -1,0 +1,206 @@
+import { inlineText } from '@/i18n/inlineTexts'
+import { type Biometry, type BiometryPrompt, type BiometryStatus, openBiometry } from '@/platform/biometry'
+import { isAndroidApp } from '@/platform/nativeApp'
+import { openSecureStorage, type SecureStorage } from '@/platform/secureStorage'
+
+/*
+ * The phone keeps the session of whoever signed in, and gives it back for a fingerprint, a face or the screen's lock.
+ * Signing out takes it away.
+ */
+
+export interface QuickLogin {
+  token: string
+  /** Empty: none was set. */
+  serverUrl: string
+  username: string
+}
+
+type Reason = 'unsupported' | 'not_enabled' | 'biometry_unavailable' | 'user_cancel' | 'error'
+
+export type QuickLoginResult = ({ ok: true } & QuickLogin) | { ok: false; reason: Reason; message?: string }
+
+const items = {
+  token: 'sorna.quickLogin.token',
+  serverUrl: 'sorna.quickLogin.serverUrl',
+  username: 'sorna.quickLogin.username',
+  enabled: 'sorna.quickLogin.enabled',
+} as const
+
+const askedKey = 'sorna-quickLogin-asked'
+
+const texts = {
+  unsupported: ['当前环境不支持快速登录', 'Quick sign-in is not available here'],
+  noToken: ['缺少登录凭证', 'There is no sign-in to keep'],
+  noService: ['生物识别组件不可用', 'The phone does not offer its fingerprint sensor or screen lock'],
+  noLock: [
+    '设备未启用指纹 / 人脸或锁屏密码，请先在系统设置中启用',
+    'This device has no fingerprint, face or screen lock. Set one up in the system settings first',
+  ],
+  enableTitle: ['启用快速登录', 'Turn on quick sign-in'],
+  confirm: ['请验证你的指纹 / 人脸 / 锁屏密码', 'Confirm with your fingerprint, face or screen lock'],
+  cancel: ['取消', 'Cancel'],
+  cancelled: ['已取消', 'Cancelled'],
+  saveFailed: ['保存失败', 'It could not be saved'],
+  unlock: ['解锁 Sorna Note', 'Unlock Sorna Note'],
+  unlockTitle: ['Sorna Note 快速登录', 'Sorna Note quick sign-in'],
+  usePassword: ['改用密码登录', 'Use the password'],
+} as const
+
+const noBiometry: BiometryStatus = { available: false, deviceSecure: false, type: '', reason: '' }
+
+export const isQuickLoginPlatformSupported = isAndroidApp
+
+// ---- what the phone lends; null: it can't ----
+
+async function lent<Service>(name: string, open: () => Promise<Service>): Promise<Service | null> {
+  if (!isQuickLoginPlatformSupported()) return null
+  try {
+    return await open()
+  } catch (error) {
+    console.warn(`[quickLogin] ${name} load failed:`, error)
+    return null
+  }
+}
+
+const lentStorage = (): Promise<SecureStorage | null> => lent('secure-storage', openSecureStorage)
+const lentBiometry = (): Promise<Biometry | null> => lent('biometric-auth', openBiometry)
+
+export async function checkBiometry(): Promise<BiometryStatus> {
+  try {
+    return (await (await lentBiometry())?.check()) ?? noBiometry
+  } catch (error) {
+    console.warn('[quickLogin] checkBiometry failed:', error)
+    return noBiometry
+  }
+}
+
+async function hasLock(): Promise<boolean> {
+  const { available, deviceSecure } = await checkBiometry()
+  return available || deviceSecure
+}
+
+const failureOf = (error: unknown) => (error ?? {}) as { code?: unknown; message?: string }
+
+// ---- what it keeps ----
+
+/** Null also where it can't be read. */
+async function readItem(name: keyof typeof items): Promise<unknown> {
+  try {
+    return (await (await lentStorage())?.get(items[name])) ?? null
+  } catch {
+    return null
+  }
+}
+
+const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
+
+/** Earlier versions wrote the flag in other ways. */
+export const isQuickLoginEnabled = async (): Promise<boolean> =>
+  [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
+
+export const getQuickLoginUsername = async () => textOrNull(await readItem('username'))
+export const getQuickLoginServerUrl = async () => textOrNull(await readItem('serverUrl'))
+
+type EnableResult = { ok: true } | { ok: false; error: string }
+
+export async function enableQuickLogin({ token, serverUrl, username }: QuickLogin): Promise<EnableResult> {
+  const refuse = (reason: keyof typeof texts) => ({ ok: false, error: inlineText(texts[reason]) }) as const
+  if (!isQuickLoginPlatformSupported()) return refuse('unsupported')
+  if (!token) return refuse('noToken')
+  const [storage, biometry] = await Promise.all([lentStorage(), lentBiometry()])
+  if (!storage || !biometry) return refuse('noService')
+  if (!(await hasLock())) return refuse('noLock')
+  try {
+    await biometry.confirm(promptOf('enableTitle', 'enableTitle', 'cancel'))
+  } catch (error) {
+    return { ok: false, error: failureOf(error).message || inlineText(texts.cancelled) }
+  }
+  try {
+    await storage.set(items.token, token)
+    await storage.set(items.serverUrl, serverUrl)
+    await storage.set(items.username, username)
+    await storage.set(items.enabled, 'true')
+    return { ok: true }
+  } catch (error) {
+    await disableQuickLogin()
+    return { ok: false, error: failureOf(error).message || inlineText(texts.saveFailed) }
+  }
+}
+
+/** An item that can't be removed doesn't hold up the others. */
+export async function disableQuickLogin(): Promise<void> {
+  const storage = await lentStorage()
+  for (const key of Object.values(items)) {
+    await storage?.remove(key).catch((error) => console.warn('[quickLogin] disable cleanup failed:', error))
+  }
+}
+
+// ---- signing in with it ----
+
+export async function attemptQuickLogin(): Promise<QuickLoginResult> {
+  const [storage, biometry] = await Promise.all([lentStorage(), lentBiometry()])
+  if (!storage || !biometry) return { ok: false, reason: 'unsupported' }
+  if (!(await isQuickLoginEnabled())) return { ok: false, reason: 'not_enabled' }
+  if (!(await hasLock())) return { ok: false, reason: 'biometry_unavailable' }
+  try {
+    await biometry.confirm(promptOf('unlock', 'unlockTitle', 'usePassword'))
+  } catch (error) {
+    const { code, message } = failureOf(error)
+    return { ok: false, reason: promptFailures[String(code)] ?? 'error', message }
+  }
+  try {
+    const read = async (name: keyof typeof items) => textOrNull(await storage.get(items[name])) ?? ''
+    const token = await read('token')
+    if (token) return { ok: true, token, serverUrl: await read('serverUrl'), username: await read('username') }
+  } catch (error) {
+    return { ok: false, reason: 'error', message: failureOf(error).message }
+  }
+  await disableQuickLogin()
+  return { ok: false, reason: 'not_enabled' }
+}
+
+const promptFailures: Record<string, Reason> = {
+  userCancel: 'user_cancel',
+  appCancel: 'user_cancel',
+  systemCancel: 'user_cancel',
+  biometryNotAvailable: 'biometry_unavailable',
+  biometryNotEnrolled: 'biometry_unavailable',
+  passcodeNotSet: 'biometry_unavailable',
+  noDeviceCredential: 'biometry_unavailable',
+  biometryLockout: 'biometry_unavailable',
+}
+
+function promptOf(reason: keyof typeof texts, title: keyof typeof texts, cancel: keyof typeof texts): BiometryPrompt {
+  return {
+    reason: inlineText(texts[reason]),
+    title: inlineText(texts[title]),
+    subtitle: inlineText(texts.confirm),
+    cancelTitle: inlineText(texts[cancel]),
+  }
+}
+
+// ---- the offer, made once on each device ----
+
+export function hasAskedEnroll(): boolean {
+  try {
+    return Boolean(localStorage.getItem(askedKey))
+  } catch {
+    return false
+  }
+}
+
+export function markEnrollAsked(): void {
+  try {
+    localStorage.setItem(askedKey, String(Date.now()))
+  } catch {
+    // It is then asked once more.
+  }
+}
+
+export function resetEnrollAsked(): void {
+  try {
+    localStorage.removeItem(askedKey)
+  } catch {
+    // as above
+  }
+}

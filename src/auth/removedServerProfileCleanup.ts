@@ -1,0 +1,52 @@
+import { isNativeApp } from '@/platform/nativeApp'
+import { openSecureStorage } from '@/platform/secureStorage'
+
+/*
+ * Earlier versions kept named servers with their passwords. What they may have left on the device goes at the next start.
+ */
+
+const indexKey = 'sorna-profile-credential-index-v1'
+const listKeys = [
+  'sorna-server-profiles-v2',
+  'sorna-active-server-profile-v2',
+  'sorna-server-profiles-v1',
+  'sorna-active-server-profile-v1',
+  'sorna-cloud-login-records-v1',
+]
+
+interface Options {
+  isNativePlatform?: () => boolean
+  removeSecureItem?: (key: string) => Promise<unknown>
+}
+
+/** Never fails: what can't be removed now is tried again at the next start. */
+export async function removedServerProfileCleanup({
+  isNativePlatform = isNativeApp,
+  removeSecureItem = async (key) => (await openSecureStorage()).remove(key),
+}: Options = {}): Promise<void> {
+  let isComplete = true
+  for (const id of isNativePlatform() ? readIndex() : []) {
+    try {
+      await removeSecureItem(`serverAccount.${id}.v1`)
+    } catch (error) {
+      isComplete = false
+      console.warn('[removedServerProfileCleanup] 删除旧服务器凭据失败:', error)
+    }
+  }
+  try {
+    for (const key of listKeys) localStorage.removeItem(key)
+    if (isComplete) localStorage.removeItem(indexKey)
+    sessionStorage.removeItem('sorna-pending-profile-reauth-v1')
+  } catch {
+    // Without storage nothing was left there.
+  }
+}
+
+function readIndex(): string[] {
+  try {
+    const ids: unknown = JSON.parse(localStorage.getItem(indexKey) ?? '[]')
+    return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string' && id !== '') : []
+  } catch {
+    return []
+  }
+}

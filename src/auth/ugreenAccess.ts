@@ -1,0 +1,42 @@
+import { type FetchLayer, installFetchLayer } from '@/api/layers'
+import { normalizeServerUrl } from '@/api/serverAddress'
+import { getDesktopBridge, openDesktopUgreenWorkspace } from '@/platform/desktopBridge'
+
+/*
+ * A server on a NAS can be reached from outside through its maker's remote access, whose gateway wants a sign-in of its
+ * own first and keeps it in cookies. The desktop shell has a window for that.
+ */
+
+/** The address in its one spelling; empty: it doesn't belong to the remote access. */
+export function toUgreenAccessUrl(url: string): string {
+  const domain: string = import.meta.env.SORNA_NAS_DOMAIN ?? ''
+  const containerDomain: string = import.meta.env.SORNA_NAS_CONTAINER_DOMAIN ?? ''
+  const address = normalizeServerUrl(url)
+  if (!address.startsWith('https:')) return ''
+  const host = new URL(address).hostname.toLowerCase()
+  const isBelow = (parent: string) => parent !== '' && host.endsWith(`.${parent}`)
+  return (domain && host === domain) || isBelow(domain) || isBelow(containerDomain) ? address : ''
+}
+
+export const isUgreenAccessUrl = (url: string): boolean => toUgreenAccessUrl(url) !== ''
+
+/** In the desktop shell, requests to the remote access carry its cookies. */
+export function installUgreenCredentialedFetch(): void {
+  if (getDesktopBridge()?.isDesktop === true) installFetchLayer('__sornaUgreenCredentialedFetchInstalled', withCookies)
+}
+
+const withCookies: FetchLayer = (next) => (input, init) => {
+  const isRequest = input instanceof Request
+  if (!isUgreenAccessUrl(isRequest ? input.url : String(input))) return next(input, init)
+  const request = { ...init, credentials: 'include' } as const
+  return isRequest ? next(new Request(input, request)) : next(input, request)
+}
+
+/** Settles when the shell's window is open. */
+export async function openUgreenAccess(url: string): Promise<void> {
+  const address = toUgreenAccessUrl(url)
+  if (!address) throw new Error('Invalid UGREENlink address')
+  const answer = await openDesktopUgreenWorkspace(address)
+  if (!answer) throw new Error('Desktop UGREEN access is unavailable')
+  if (answer.ok !== true) throw new Error(answer.error || 'Unable to open UGREEN workspace')
+}

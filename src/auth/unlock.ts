@@ -1,0 +1,74 @@
+import { getServerUrl, setServerUrl } from '@/api'
+import { callServer, isAbort } from '@/api/callServer'
+import type { User } from '@/api/records'
+import { markSessionEnded, storeAuthToken } from '@/api/session'
+import { inlineText } from '@/i18n/inlineTexts'
+import { isLoginPageWanted } from './accountSwitch'
+import type { SignedIn } from './loginFlow'
+import {
+  attemptQuickLogin,
+  disableQuickLogin,
+  getQuickLoginUsername,
+  isQuickLoginEnabled,
+  type QuickLogin,
+} from './quickLogin'
+import { hasPendingTwoFactorChallenge } from './twoFactorChallenge'
+
+/** "authenticating": the system's own prompt is open. */
+export type UnlockStep = { name: 'authenticating'; username: string } | { name: 'verifying' }
+
+export type UnlockResult = { session: SignedIn } | { failure: string } | 'login-page'
+
+const texts = {
+  unlockFailed: ['解锁失败，请使用密码登录', 'Unlocking failed. Please sign in with your password'],
+  sessionOver: ['登录态已失效，请重新输入密码', 'This sign-in is no longer valid. Please enter your password again'],
+  noAnswer: ['服务器无响应，请检查网络', 'The server does not respond. Please check the network'],
+  noNetwork: ['网络异常，请使用密码登录', 'The network failed. Please sign in with your password'],
+} as const
+
+const patience = 8000
+
+/** Signs in with the session that the phone keeps. Once `screen` has gone, nothing changes any more. */
+export async function unlock(show: (step: UnlockStep) => void, screen: AbortSignal): Promise<UnlockResult> {
+  if (hasPendingTwoFactorChallenge() || isLoginPageWanted() || !(await isQuickLoginEnabled())) return 'login-page'
+  const username = (await getQuickLoginUsername()) ?? ''
+  if (screen.aborted) return 'login-page'
+  show({ name: 'authenticating', username })
+  const kept = await attemptQuickLogin()
+  if (kept.ok) {
+    show({ name: 'verifying' })
+    return screen.aborted ? 'login-page' : signInWith(kept, screen)
+  }
+  if (kept.reason === 'biometry_unavailable') await disableQuickLogin()
+  if (kept.reason !== 'unsupported' && kept.reason !== 'error') return 'login-page'
+  return failure('unlockFailed', kept.message)
+}
+
+const failure = (text: keyof typeof texts, message?: string) => ({ failure: message || inlineText(texts[text]) })
+
+/** The server becomes the current one only once it has accepted the session. */
+async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal): Promise<UnlockResult> {
+  const server = serverUrl || getServerUrl()
+  let answer: { status: number; user: User | null }
+  try {
+    const call = { token, timeLimit: patience, cache: 'no-store', signal: screen } as const
+    answer = await callServer(`${server}/api/me`, call, async (response) => ({
+      status: response.status,
+      user: response.ok ? await response.json() : null,
+    }))
+  } catch (error) {
+    // Something else than the server may have answered: the sign-in page of a hotel's network, for one.
+    return failure(isAbort(error) || error instanceof SyntaxError ? 'noAnswer' : 'noNetwork')
+  }
+  const { status, user } = answer
+  if (status === 401 || status === 403) {
+    await disableQuickLogin()
+    markSessionEnded()
+    return failure('sessionOver')
+  }
+  if (!user?.id) return failure('noAnswer')
+  if (screen.aborted) return 'login-page'
+  if (server !== getServerUrl()) setServerUrl(server)
+  storeAuthToken(token)
+  return { session: { token, user } }
+}

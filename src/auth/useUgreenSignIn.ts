@@ -1,0 +1,54 @@
+import { useEffect, useRef, useState } from 'react'
+import { t } from '@/i18n'
+import { onDesktopEvent } from '@/platform/desktopBridge'
+import { isUgreenAccessUrl, openUgreenAccess } from './ugreenAccess'
+
+interface LoginPageAnswers {
+  /** The gateway lets requests to this server through now. */
+  onReady(serverUrl: string): void
+  onFailed(message: string): void
+}
+
+/** While the login page is open, it follows the shell's window for the remote access of a NAS. */
+export function useUgreenSignIn(answers: LoginPageAnswers) {
+  const [isWaiting, setWaiting] = useState(false)
+  // Events may come before the page is drawn again; without a window of ours they mean nothing.
+  const isRunning = useRef(false)
+  const page = useRef(answers)
+  page.current = answers
+
+  const begin = async (url: string) => {
+    if (isRunning.current) return
+    isRunning.current = true
+    setWaiting(true)
+    try {
+      await openUgreenAccess(url)
+    } catch (error) {
+      console.warn('[login] failed to open UGREEN authentication', error)
+      end(() => page.current.onFailed(t('auth.ugreenAccess.openFailed')))
+    }
+  }
+
+  const end = (tell: () => void) => {
+    if (!isRunning.current) return
+    isRunning.current = false
+    setWaiting(false)
+    tell()
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `end` reads refs only
+  useEffect(() => {
+    const stops = [
+      onDesktopEvent('ugreen:gateway-ready', (detail) => {
+        const url = detail?.serverUrl
+        if (typeof url === 'string' && isUgreenAccessUrl(url)) end(() => page.current.onReady(url))
+      }),
+      onDesktopEvent('ugreen:auth-cancelled', () => end(() => page.current.onFailed(t('auth.ugreenAccess.cancelled')))),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [])
+
+  return { isWaiting, begin }
+}
