@@ -389,6 +389,32 @@ export function createAccess(db: Database, secrets: Secrets) {
     return (node) => (byNode.has(node) ? byNode.get(node) : everywhere)
   }
 
+  /**
+   * Another text as soon as anything changes that the user may do in the space, or what lies behind a password there. For
+   * copies that have to follow.
+   */
+  function rightsIn(user: Asker, space: Space, locked: ReadonlySet<string>): string {
+    const idsIn = (table: string) =>
+      new Set(
+        db
+          .prepare(`SELECT id FROM ${table} WHERE ${spaceFilter(space)}`)
+          .pluck()
+          .all(spaceValue(space)),
+      )
+    const folders = idsIn('notebooks')
+    const grants = isOwner(user, space) ? [] : (findGrants.all(user.id) as Grant[])
+    const notes = grants.length > 0 ? idsIn('notes') : new Set()
+    const here = grants.filter(({ node }) => {
+      const { table, id } = splitNodeKey(node) ?? {}
+      return (table === 'notebooks' ? folders : notes).has(id)
+    })
+    return JSON.stringify([
+      judge(user, { ...space, node: null }),
+      here.map(({ node, right, mayDownload, mayReshare }) => [node, right, mayDownload, mayReshare]).sort(),
+      [...locked].filter((id) => folders.has(id)).sort(),
+    ])
+  }
+
   /** The highest node above, itself included, that was shared with somebody who has no right on the space. */
   function sharedRoot(user: Asker, thing: Thing): NodeKey | null {
     const mayRead = (node: NodeKey | null) => judge(user, { ...thing, node }) !== undefined
@@ -477,6 +503,7 @@ export function createAccess(db: Database, secrets: Secrets) {
     readersOf,
     listed,
     heldInTree,
+    rightsIn,
     sharedRoot,
     sharedSpaces,
     withShared,

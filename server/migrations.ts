@@ -921,6 +921,87 @@ const cloudJobs = `
   ) WITHOUT ROWID;
 `
 
+/**
+ * Which notes of a space have changed since when, for the copies on devices: the latest change of each note, whatever it
+ * was. `space` is the workspace, else the owner. A note that has left keeps its row, which then stands for its deletion.
+ * Triggers write it, so that no road to a note can pass it by. `offline_copies`: how far each device has come, and
+ * `forgotten_changes`: up to where deletions that all of them know have been dropped.
+ */
+const noteChanges = `
+  CREATE TABLE note_changes (
+    sequence INTEGER PRIMARY KEY AUTOINCREMENT,
+    space TEXT NOT NULL,
+    noteId TEXT NOT NULL,
+    changedAt TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP,
+    UNIQUE (space, noteId)
+  );
+  CREATE INDEX note_changes_by_space ON note_changes(space, sequence);
+  CREATE TABLE offline_copies (
+    userId TEXT NOT NULL REFERENCES users(id) ON DELETE CASCADE,
+    clientId TEXT NOT NULL,
+    space TEXT NOT NULL,
+    sequence INTEGER NOT NULL,
+    seenAt TEXT NOT NULL,
+    PRIMARY KEY (userId, clientId, space)
+  ) WITHOUT ROWID;
+  CREATE TABLE forgotten_changes (space TEXT PRIMARY KEY, sequence INTEGER NOT NULL) WITHOUT ROWID;
+  CREATE TRIGGER note_changes_latest BEFORE INSERT ON note_changes BEGIN
+    DELETE FROM note_changes WHERE space = new.space AND noteId = new.noteId;
+  END;
+  CREATE TRIGGER notes_made AFTER INSERT ON notes BEGIN
+    INSERT INTO note_changes (space, noteId) VALUES (COALESCE(new.workspaceId, new.userId), new.id);
+  END;
+  CREATE TRIGGER notes_changed AFTER UPDATE ON notes BEGIN
+    INSERT INTO note_changes (space, noteId) VALUES (COALESCE(new.workspaceId, new.userId), new.id);
+  END;
+  CREATE TRIGGER notes_left AFTER UPDATE OF userId, workspaceId ON notes
+    WHEN COALESCE(old.workspaceId, old.userId) <> COALESCE(new.workspaceId, new.userId) BEGIN
+    INSERT INTO note_changes (space, noteId) VALUES (COALESCE(old.workspaceId, old.userId), old.id);
+  END;
+  CREATE TRIGGER notes_gone AFTER DELETE ON notes BEGIN
+    INSERT INTO note_changes (space, noteId) VALUES (COALESCE(old.workspaceId, old.userId), old.id);
+  END;
+  ${logsNotes('note_tags_made AFTER INSERT ON note_tags', 'new.noteId')}
+  ${logsNotes('note_tags_gone AFTER DELETE ON note_tags', 'old.noteId')}
+  ${logsNotes('tags_changed AFTER UPDATE OF name, color ON tags', 'SELECT noteId FROM note_tags WHERE tagId = new.id')}
+  ${logsNotes('file_uses_made AFTER INSERT ON file_uses', 'new.noteId')}
+  ${logsNotes('file_uses_gone AFTER DELETE ON file_uses', 'old.noteId')}
+  ${logsNotes('note_files_made AFTER INSERT ON attachments', 'new.noteId')}
+  ${logsNotes('note_files_gone AFTER DELETE ON attachments', 'old.noteId')}
+  ${logsNotes(
+    'note_files_changed AFTER UPDATE OF noteId, filename, mimeType, size ON attachments',
+    'SELECT old.noteId UNION SELECT new.noteId UNION SELECT noteId FROM file_uses WHERE attachmentId = new.id',
+  )}
+`
+
+/** A trigger by which these notes count as changed. */
+function logsNotes(trigger: string, noteIds: string): string {
+  return `CREATE TRIGGER ${trigger} BEGIN
+    INSERT INTO note_changes (space, noteId)
+      SELECT COALESCE(workspaceId, userId), id FROM notes WHERE id IN (${noteIds});
+  END;`
+}
+
+/**
+ * Markdown notes that several people may write in at once: `state` and the changes since. `isAhead` 1: the note's own
+ * row lacks words, the last of them by `writerId`.
+ */
+const noteDocuments = `
+  CREATE TABLE note_documents (
+    noteId TEXT PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
+    state BLOB NOT NULL,
+    isAhead INTEGER NOT NULL DEFAULT 0,
+    writerId TEXT REFERENCES users(id) ON DELETE SET NULL
+  );
+  CREATE INDEX note_documents_ahead ON note_documents(noteId) WHERE isAhead = 1;
+  CREATE TABLE note_document_changes (
+    id INTEGER PRIMARY KEY,
+    noteId TEXT NOT NULL REFERENCES note_documents(noteId) ON DELETE CASCADE,
+    data BLOB NOT NULL
+  );
+  CREATE INDEX note_document_changes_by_note ON note_document_changes(noteId, id);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -966,4 +1047,6 @@ export const migrations: readonly Migration[] = [
   { name: 'image jobs', up: imageJobs },
   { name: 'sync sources', up: syncSources },
   { name: 'cloud jobs', up: cloudJobs },
+  { name: 'note changes', up: noteChanges },
+  { name: 'note documents', up: noteDocuments },
 ]

@@ -125,6 +125,7 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   user_preferences: personal,
   note_icons: personal,
   access_tokens: personal,
+  offline_copies: personal,
   import_batches: personal,
   sync_sources: personal,
   image_jobs: personal,

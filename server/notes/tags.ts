@@ -1,12 +1,27 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
-import type { Space } from '../access'
+import type { Tag } from '@/api/records'
+import type { Access, Asker, Space } from '../access'
 import { serverTimestamp } from './time'
 import { spaceFilter, spaceValue } from './tree'
 
 export interface NamedTag {
   name: string
   color: string
+}
+
+/** The tags of a space, each with the number of living notes that the user sees under it. */
+export function listTags({ db, access }: { db: Database; access: Access }, user: Asker, space: Space): Tag[] {
+  const tags = access.listed(user, space, 'read', { table: 'tags' })
+  const notes = access.listed(user, space, 'read')
+  return db
+    .prepare(
+      `SELECT id, userId, workspaceId, name, color,
+         (SELECT COUNT(*) FROM note_tags JOIN notes ON notes.id = noteId
+          WHERE tagId = tags.id AND isTrashed = 0 AND ${notes.where}) AS noteCount
+       FROM tags WHERE ${tags.where} ORDER BY name COLLATE NOCASE, id`,
+    )
+    .all(...notes.values, ...tags.values) as Tag[]
 }
 
 /** Gives a note tags that come from elsewhere. Those of the same name are the space's own. Answers the ids of new ones. */

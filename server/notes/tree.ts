@@ -105,8 +105,19 @@ export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null) {
   if (!node) return
   db.prepare(`UPDATE ${node.table} SET treeParent = ? WHERE id = ?`).run(parent, node.id)
   const above = notebookAbove(db, parent)
-  if (node.table === 'notebooks') db.prepare('UPDATE notebooks SET parentId = ? WHERE id = ?').run(above, node.id)
-  else assignNotebook(db, node.id, above)
+  if (node.table === 'notes') return assignNotebook(db, node.id, above)
+  db.prepare('UPDATE notebooks SET parentId = ? WHERE id = ?').run(above, node.id)
+  logMovedFolder(db, node.id)
+}
+
+/** In a workspace, other people may now see what the folder holds, or no longer. */
+function logMovedFolder(db: Database, id: string) {
+  db.prepare(
+    `WITH RECURSIVE inside(id) AS (
+       SELECT ? UNION SELECT notebooks.id FROM inside JOIN notebooks ON notebooks.parentId = inside.id
+     ) INSERT INTO note_changes (space, noteId)
+       SELECT workspaceId, notes.id FROM inside JOIN notes ON notebookId = inside.id WHERE workspaceId IS NOT NULL`,
+  ).run(id)
 }
 
 function assignNotebook(db: Database, noteId: string, notebookId: string | null) {

@@ -1,8 +1,9 @@
 import type { Tag } from '@/api/records'
-import type { Right, Space, Thing } from '../access'
+import type { Right, Thing } from '../access'
 import type { SignedInUser } from '../auth'
 import { inputOf, requiredText, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { invalid } from '../refusal'
 import type { RouteFamily } from '../services'
@@ -19,19 +20,6 @@ export const tagRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const forWriting = { config: { scope: 'tags:write' } } as const
 
-  function listTags(user: SignedInUser, space: Space): Tag[] {
-    const tags = access.listed(user, space, 'read', { table: 'tags' })
-    const notes = access.listed(user, space, 'read')
-    return db
-      .prepare(
-        `SELECT id, userId, workspaceId, name, color,
-           (SELECT COUNT(*) FROM note_tags JOIN notes ON notes.id = noteId
-            WHERE tagId = tags.id AND isTrashed = 0 AND ${notes.where}) AS noteCount
-         FROM tags WHERE ${tags.where} ORDER BY name COLLATE NOCASE, id`,
-      )
-      .all(...notes.values, ...tags.values) as Tag[]
-  }
-
   function tagOf(user: SignedInUser, id: string, right: Right = 'write'): StoredTag {
     const tag = db.prepare('SELECT id, userId, workspaceId, name, color, NULL AS node FROM tags WHERE id = ?').get(id)
     return access.require(user, right, tag as StoredTag | undefined)
@@ -39,7 +27,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
 
   app.get<{ Querystring: { workspaceId?: string } }>('/tags', { config: { scope: 'tags:read' } }, (request) => {
     const user = auth.requireUser(request)
-    return listTags(user, access.openSpace(user, request.query.workspaceId))
+    return listTags(services, user, access.openSpace(user, request.query.workspaceId))
   })
 
   app.post<{ Querystring: { workspaceId?: string } }>('/tags', forWriting, (request) => {
@@ -48,7 +36,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
     const space = access.openSpace(user, textOf(input, 'workspaceId') ?? request.query.workspaceId, 'write')
     const name = requiredText(input, 'name', 100)
     return transaction(() => {
-      const tags = listTags(user, space)
+      const tags = listTags(services, user, space)
       const known = tags.find((tag) => tag.name === name)
       if (known) return known
       const color = colorOf(input) ?? colors[tags.length % colors.length] ?? '#58a6ff'

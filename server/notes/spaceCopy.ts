@@ -1,0 +1,181 @@
+import { createHash } from 'node:crypto'
+import type {
+  OfflineAttachmentDescriptor,
+  OfflineDeletion,
+  OfflineNoteItem,
+  OfflineSyncChangePage,
+  OfflineSyncPlan,
+  OfflineSyncSnapshotPage,
+} from '@/api/offlineSync'
+import type { Asker, Space } from '../access'
+import type { SignedInUser } from '../auth'
+import { filesOfNote } from '../fileUses'
+import type { Services } from '../services'
+import { readSetting } from '../siteSettings'
+import { listNotebooks } from './folders'
+import { createLibrary } from './library'
+import { findNote, type StoredNote } from './notes'
+import { listTags } from './tags'
+import { spaceValue } from './tree'
+
+/** Whoever keeps a copy of a space on a device, with the folders that are closed to them. */
+export interface Copyist {
+  user: SignedInUser
+  space: Space
+  locked: ReadonlySet<string>
+}
+
+/** A page ends with the note that fills it. */
+const fullPage = 4 * 2 ** 20
+
+/** Devices that have been away for longer begin anew. */
+const longestAbsence = '-90 days'
+/** Nobody needs longer for the first copy, which is known only when it is whole. */
+const longestFirstCopy = '-7 days'
+
+/**
+ * What a device is sent to keep a space readable without the server: the living notes that its user may read, outside of
+ * folders behind a password. Whatever else happened to a note is a deletion there.
+ */
+export function createSpaceCopy(services: Services) {
+  const { db, access, transaction } = services
+  const library = createLibrary(services)
+  const findFiles = db.prepare(`SELECT id, filename, mimeType, size FROM attachments WHERE id IN (${filesOfNote})`)
+  const newest = db.prepare("SELECT seq FROM sqlite_sequence WHERE name = 'note_changes'").pluck()
+  const findForgotten = db.prepare('SELECT sequence FROM forgotten_changes WHERE space = ?').pluck()
+
+  const newestSequence = () => (newest.get() as number | undefined) ?? 0
+
+  /** A workspace may do without notes. */
+  const hasNotes = (user: Asker, space: Space) => library.access.may(user, 'read', { ...space, node: null })
+
+  function visible({ user, space, locked }: Copyist): { where: string; values: string[] } {
+    if (!hasNotes(user, space)) return { where: '0', values: [] }
+    const { where, values } = access.listed(user, space, 'read', { locked })
+    return { where: `${where} AND notes.isTrashed = 0`, values }
+  }
+
+  function plan(copyist: Copyist, after: number): OfflineSyncPlan {
+    const { user, space, locked } = copyist
+    const { where, values } = visible(copyist)
+    const isOpen = hasNotes(user, space)
+    const history = readSetting(db, 'notes.history')
+    const rights = `${history} ${isOpen} ${access.rightsIn(user, space, locked)}`
+    return {
+      notebooks: isOpen ? listNotebooks(services, user, space) : [],
+      tags: isOpen ? listTags(services, user, space) : [],
+      noteCount: db
+        .prepare(`SELECT COUNT(*) FROM notes WHERE ${where}`)
+        .pluck()
+        .get(...values) as number,
+      serverSequence: newestSequence(),
+      accessFingerprint: createHash('sha256').update(rights).digest('base64url'),
+      resetRequired: isOutdated(space, after),
+    }
+  }
+
+  /** Deletions are missing here that the copy hasn't heard of, or it followed another server's record. */
+  function isOutdated(space: Space, after: number): boolean {
+    const forgotten = (findForgotten.get(spaceValue(space)) as number | undefined) ?? 0
+    return after > newestSequence() || (after > 0 && after < forgotten)
+  }
+
+  function item(user: SignedInUser, noteId: string): OfflineNoteItem {
+    const stored = findNote(db, noteId) as StoredNote
+    const files = findFiles.all({ noteId }) as Omit<OfflineAttachmentDescriptor, 'noteId'>[]
+    return {
+      note: library.answer(user, stored),
+      attachments: files.map((file) => ({ ...file, noteId })),
+      attachmentDownloadAllowed: library.access.mayDownload(user, stored),
+    }
+  }
+
+  /** All notes in the order of their ids. What changes meanwhile comes with the changes after `snapshotSequence`. */
+  function snapshot(
+    copyist: Copyist,
+    { cursor, limit, snapshotSequence }: { cursor: string; limit: number; snapshotSequence: number | undefined },
+  ): OfflineSyncSnapshotPage {
+    const { where, values } = visible(copyist)
+    const ids = db
+      .prepare(`SELECT id FROM notes WHERE ${where} AND id > ? ORDER BY id LIMIT ?`)
+      .pluck()
+      .all(...values, cursor, limit + 1) as string[]
+    const items = fill(ids.slice(0, limit), (id) => item(copyist.user, id))
+    const hasMore = items.length < ids.length
+    return {
+      items,
+      hasMore,
+      nextCursor: hasMore ? (ids[items.length - 1] ?? null) : null,
+      snapshotSequence: snapshotSequence ?? newestSequence(),
+    }
+  }
+
+  function changes(copyist: Copyist, after: number, limit: number): OfflineSyncChangePage {
+    const { user, space } = copyist
+    if (isOutdated(space, after)) return { items: [], nextSequence: after, hasMore: false, resetRequired: true }
+    const { where, values } = visible(copyist)
+    const rows = db
+      .prepare(
+        `SELECT sequence, noteId, noteId IN (SELECT id FROM notes WHERE ${where}) AS isThere FROM note_changes
+         WHERE space = ? AND sequence > ? ORDER BY sequence LIMIT ?`,
+      )
+      .all(...values, spaceValue(space), after, limit + 1) as { sequence: number; noteId: string; isThere: 0 | 1 }[]
+    const items = fill(rows.slice(0, limit), ({ noteId, isThere }) =>
+      isThere ? item(user, noteId) : { operation: 'delete' as const, noteId },
+    )
+    const hasMore = items.length < rows.length
+    return {
+      items,
+      hasMore,
+      nextSequence: rows[items.length - 1]?.sequence ?? after,
+      resetRequired: false,
+    }
+  }
+
+  /** The device has all up to there. Deletions that every copy of the space knows are dropped. */
+  function acknowledge({ user, space }: Copyist, clientId: string, sequence: number) {
+    const names = { userId: user.id, clientId, space: spaceValue(space), sequence }
+    transaction(() => {
+      db.prepare(
+        `INSERT INTO offline_copies VALUES (@userId, @clientId, @space, @sequence, CURRENT_TIMESTAMP)
+         ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt`,
+      ).run(names)
+      db.prepare('DELETE FROM offline_copies WHERE seenAt < datetime(CURRENT_TIMESTAMP, ?)').run(longestAbsence)
+      const dropped = db
+        .prepare(
+          `DELETE FROM note_changes WHERE space = @space AND changedAt < datetime(CURRENT_TIMESTAMP, '${longestFirstCopy}')
+             AND sequence <= (SELECT MIN(sequence) FROM offline_copies WHERE space = @space)
+             AND noteId NOT IN (SELECT id FROM notes WHERE COALESCE(workspaceId, userId) = @space)
+           RETURNING sequence`,
+        )
+        .pluck()
+        .all(names) as number[]
+      if (dropped.length === 0) return
+      db.prepare(
+        `INSERT INTO forgotten_changes VALUES (?, ?)
+         ON CONFLICT DO UPDATE SET sequence = MAX(sequence, excluded.sequence)`,
+      ).run(
+        names.space,
+        dropped.reduce((a, b) => Math.max(a, b)),
+      )
+    })
+  }
+
+  return { plan, snapshot, changes, acknowledge }
+}
+
+/** An item for each row, in their order, until the page is full. */
+function fill<Row, Item extends OfflineNoteItem | OfflineDeletion>(
+  rows: readonly Row[],
+  make: (row: Row) => Item,
+): Item[] {
+  const items: Item[] = []
+  let size = 0
+  for (const row of rows) {
+    if (size >= fullPage) break
+    const made = make(row)
+    if ('note' in made) size += made.note.content.length
+    items.push(made)
+  }
+  return items
+}

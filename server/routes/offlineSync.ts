@@ -1,0 +1,60 @@
+import type { FastifyRequest } from 'fastify'
+import { inputOf, numberOf, textOf } from '../input'
+import { type Copyist, createSpaceCopy } from '../notes/spaceCopy'
+import { invalid } from '../refusal'
+import type { RouteFamily } from '../services'
+
+interface Asked {
+  Querystring: Partial<Record<'workspaceId' | 'after' | 'limit' | 'cursor' | 'snapshotSequence', string>>
+}
+
+const mostNotes = 80
+const mostChanges = 500
+
+/** Copies of whole spaces on devices. A person's own: access tokens and guests have no part in them. */
+export const offlineSyncRoutes: RouteFamily = (app, services) => {
+  const { auth, access } = services
+  const copy = createSpaceCopy(services)
+
+  function copyistOf(request: FastifyRequest, workspaceId: string | undefined): Copyist {
+    const user = auth.requireUser(request)
+    return { user, space: access.openSpace(user, workspaceId), locked: access.lockedFor(request, user) }
+  }
+
+  app.get<Asked>('/offline-sync/plan', (request) => {
+    const { workspaceId, after } = request.query
+    return copy.plan(copyistOf(request, workspaceId), countOf(after) ?? 0)
+  })
+
+  app.get<Asked>('/offline-sync/snapshot', (request) => {
+    const { workspaceId, cursor = '', limit, snapshotSequence } = request.query
+    return copy.snapshot(copyistOf(request, workspaceId), {
+      cursor,
+      limit: Math.min(countOf(limit) || mostNotes, mostNotes),
+      snapshotSequence: countOf(snapshotSequence),
+    })
+  })
+
+  app.get<Asked>('/offline-sync/changes', (request) => {
+    const { workspaceId, after, limit } = request.query
+    const most = Math.min(countOf(limit) || mostChanges, mostChanges)
+    return copy.changes(copyistOf(request, workspaceId), countOf(after) ?? 0, most)
+  })
+
+  app.post('/offline-sync/ack', (request) => {
+    const input = inputOf(request.body)
+    const clientId = textOf(input, 'clientId')
+    const sequence = numberOf(input, 'sequence')
+    const [, workspaceId] = /^(?:personal|workspace:(.+))$/.exec(textOf(input, 'scopeKey') ?? '') ?? [null, null]
+    if (!clientId || clientId.length > 100 || !Number.isSafeInteger(sequence) || workspaceId === null) {
+      throw invalid('The copy is not described.', '离线副本信息不完整')
+    }
+    copy.acknowledge(copyistOf(request, workspaceId), clientId, sequence as number)
+    return { success: true }
+  })
+}
+
+/** A whole number from an address; undefined for anything else. */
+function countOf(text: string | undefined): number | undefined {
+  return text && /^\d{1,15}$/.test(text) ? Number(text) : undefined
+}

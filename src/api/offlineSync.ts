@@ -1,0 +1,81 @@
+import type { Attachment, Note, Notebook, Tag } from './records'
+import { apiRequest } from './request'
+import { always, withQuery } from './routeHelpers'
+import { PERSONAL_WORKSPACE } from './session'
+
+/*
+ * How a device keeps a copy of a whole space: a plan, all its notes page by page, and from then on only what has changed.
+ * `sequence` is how far the copy has come in the server's record of changes.
+ */
+
+export interface OfflineSyncPlan {
+  notebooks: Notebook[]
+  tags: Tag[]
+  noteCount: number
+  serverSequence: number
+  /** Another one: the reader's rights are others, or the space has another history. Everything has to come anew. */
+  accessFingerprint: string
+  resetRequired: boolean
+}
+
+export type OfflineAttachmentDescriptor = Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'size'> & { noteId: string }
+
+export interface OfflineNoteItem {
+  operation?: 'upsert'
+  note: Note
+  attachments: OfflineAttachmentDescriptor[]
+  attachmentDownloadAllowed: boolean
+}
+
+export interface OfflineSyncSnapshotPage {
+  items: OfflineNoteItem[]
+  hasMore: boolean
+  nextCursor: string | null
+  snapshotSequence: number
+}
+
+/** For the reader it is no longer in this space, whatever became of it. */
+export interface OfflineDeletion {
+  operation: 'delete'
+  noteId: string
+}
+
+export interface OfflineSyncChangePage {
+  items: (OfflineNoteItem | OfflineDeletion)[]
+  nextSequence: number
+  hasMore: boolean
+  resetRequired: boolean
+}
+
+export interface OfflineSyncAck {
+  clientId: string
+  /** "personal", or "workspace:" and its id. */
+  scopeKey: string
+  sequence: number
+}
+
+const SNAPSHOT_PAGE = 80
+const CHANGE_PAGE = 500
+
+/** null: the personal space. */
+type WorkspaceId = string | null
+
+function read<T>(step: string, workspaceId: WorkspaceId, query: Record<string, string | number>, signal: AbortSignal) {
+  const sent = Object.entries({ workspaceId: workspaceId ?? PERSONAL_WORKSPACE, ...query })
+  const path = withQuery(
+    `/offline-sync/${step}`,
+    Object.fromEntries(sent.map(([name, value]) => [name, always(value)])),
+  )
+  return apiRequest<T>(path, { cache: 'no-store', signal })
+}
+
+export const offlineSyncRequests = {
+  plan: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
+    read<OfflineSyncPlan>('plan', workspaceId, { after }, signal),
+  snapshot: (workspaceId: WorkspaceId, cursor: string, snapshotSequence: number, signal: AbortSignal) =>
+    read<OfflineSyncSnapshotPage>('snapshot', workspaceId, { limit: SNAPSHOT_PAGE, cursor, snapshotSequence }, signal),
+  changes: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
+    read<OfflineSyncChangePage>('changes', workspaceId, { after, limit: CHANGE_PAGE }, signal),
+  acknowledge: (ack: OfflineSyncAck, signal: AbortSignal) =>
+    apiRequest<unknown>('/offline-sync/ack', { method: 'POST', body: JSON.stringify(ack), signal }),
+}
