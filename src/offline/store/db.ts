@@ -47,7 +47,8 @@ export type LocalDb = IDBPDatabase<LocalSchema>
 
 const VERSION = 2
 
-const namePart = (value: string) => (value || 'unknown').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120)
+/** What may stand in the name of a database. */
+export const namePart = (value: string) => (value || 'unknown').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120)
 
 let selected: { userId: string; name: string } | null = null
 let opening: Promise<LocalDb> | null = null

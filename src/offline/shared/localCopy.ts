@@ -1,0 +1,130 @@
+import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+import * as Y from 'yjs'
+import { getServerScope } from '../scope'
+import { namePart } from '../store/db'
+
+/** The layout is fixed: browsers hold databases of it from long ago. */
+interface CopySchema extends DBSchema {
+  updates: { key: number; value: Uint8Array }
+  custom: { key: string; value: unknown }
+}
+
+const YJS_DB_PREFIX = 'sorna-y-v2'
+const MERGE_AFTER = 500
+
+export function buildYjsDatabaseName(noteId: string, userId: string): string {
+  return [YJS_DB_PREFIX, ...[getServerScope(), userId, noteId].map(namePart)].join('-')
+}
+
+/** The document of one shared note in this browser: every change is written the moment it is made. */
+export class LocalCopy {
+  /** Resolves once the document holds what was stored; rejects when the database can't be opened. */
+  readonly loaded: Promise<void>
+  /** The note's version that this document is at least as new as. */
+  version = 0
+  /** Storage refused a change: the document in memory is the only one that is whole. */
+  isBehind = false
+  private db: IDBPDatabase<CopySchema> | null = null
+  private stored = 0
+  private isClosed = false
+
+  constructor(
+    name: string,
+    private readonly doc: Y.Doc,
+  ) {
+    doc.on('update', this.keep)
+    this.loaded = this.open(name)
+  }
+
+  private async open(name: string): Promise<void> {
+    const db = await openDB<CopySchema>(name, 1, {
+      upgrade(db) {
+        db.createObjectStore('updates', { autoIncrement: true })
+        db.createObjectStore('custom')
+      },
+      terminated: () => {
+        this.db = null
+        this.isBehind = true
+      },
+    })
+    if (this.isClosed) {
+      db.close()
+      return
+    }
+    const [updates, version] = await Promise.all([db.getAll('updates'), db.get('custom', 'version')])
+    if (this.isClosed) {
+      db.close()
+      return
+    }
+    this.db = db
+    this.version = Number(version) || 0
+    this.stored = updates.length
+    const isOwn = this.doc.store.clients.size > 0
+    const applyAll = () => {
+      for (const update of updates) Y.applyUpdate(this.doc, update, this)
+    }
+    Y.transact(this.doc, applyAll, this, false)
+    if (isOwn) await this.write(Y.encodeStateAsUpdate(this.doc))
+    else if (this.stored >= MERGE_AFTER) await this.merge()
+  }
+
+  private readonly keep = (update: Uint8Array, origin: unknown): void => {
+    if (origin !== this && this.db) void this.write(this.isBehind ? Y.encodeStateAsUpdate(this.doc) : update)
+  }
+
+  private async write(update: Uint8Array): Promise<void> {
+    if (!this.db) return
+    try {
+      const transaction = this.db.transaction('updates', 'readwrite', { durability: 'relaxed' })
+      const adding = transaction.store.add(update)
+      // Said at once, it is done even if the page ends here.
+      transaction.commit()
+      await Promise.all([adding, transaction.done])
+      this.isBehind = false
+      this.stored += 1
+      if (this.stored >= MERGE_AFTER) await this.merge()
+    } catch (error) {
+      this.isBehind = true
+      console.warn('[localCopy] write failed:', error)
+    }
+  }
+
+  /** In one transaction, so that no change of another window gets between. */
+  private async merge(): Promise<void> {
+    if (!this.db) return
+    this.stored = 1
+    const { store, done } = this.db.transaction('updates', 'readwrite')
+    const [keys, updates] = await Promise.all([store.getAllKeys(), store.getAll()])
+    const whole = new Y.Doc()
+    for (const update of updates) Y.applyUpdate(whole, update)
+    const writes = [store.delete(IDBKeyRange.upperBound(keys.at(-1))), store.add(Y.encodeStateAsUpdate(whole))]
+    whole.destroy()
+    await Promise.all([...writes, done])
+  }
+
+  async setVersion(version: number): Promise<void> {
+    if (version === this.version) return
+    this.version = version
+    await this.db?.put('custom', version, 'version').catch(() => {})
+  }
+
+  close(): void {
+    this.isClosed = true
+    this.doc.off('update', this.keep)
+    this.db?.close()
+    this.db = null
+  }
+
+  /** Everything in it has found another place. */
+  async discard(): Promise<void> {
+    const { db } = this
+    this.doc.off('update', this.keep)
+    if (db) {
+      const transaction = db.transaction(['updates', 'custom'], 'readwrite')
+      const clearing = [transaction.objectStore('updates').clear(), transaction.objectStore('custom').clear()]
+      transaction.commit()
+      await Promise.all([...clearing, transaction.done])
+    }
+    this.close()
+  }
+}

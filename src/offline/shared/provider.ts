@@ -1,0 +1,435 @@
+import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
+import * as Y from 'yjs'
+import {
+  base64ToBytes,
+  type RealtimeMessages,
+  realtimeClient,
+  type SharedTextRefusal,
+  type YjsSyncMessage,
+} from '@/api/realtime'
+import { createClientUuid } from '../page'
+import { type DurabilitySnapshot, DurabilityTracker } from './durability'
+import { buildYjsDatabaseName, LocalCopy } from './localCopy'
+import { markSharedNote, unmarkSharedNote } from './sharedNotes'
+
+export interface CollaborationUser {
+  userId: string
+  username: string
+  color?: string
+}
+
+export type YjsProviderStatus = 'connecting' | 'syncing' | 'synced' | 'disconnected'
+
+/** Why a document takes no more words of this page. "foreign": the server has begun another one. */
+export type Refusal = Exclude<SharedTextRefusal, 'server_error'> | 'foreign'
+
+interface ProviderEvents {
+  status: YjsProviderStatus
+  synced: true
+  durability: DurabilitySnapshot
+  /** Somebody has typed here. */
+  edit: undefined
+  /** From now on nothing is sent: the words have to leave by another way. */
+  refused: Refusal
+}
+
+export const YJS_MAX_UPDATE_BYTES = 1024 * 1024
+const YJS_ACK_TIMEOUT_MS = 12_000
+const SYNC_WARNING_MS = 5000
+const COPY_PATIENCE_MS = 3000
+const RESYNC_DELAY_MS = 1000
+
+const finalRefusals = new Set<string>(['forbidden', 'not_found', 'not_markdown', 'too_large', 'invalid'])
+
+export function awarenessUserColor(userId: string): string {
+  let hash = 2166136261
+  for (let i = 0; i < userId.length; i++) hash = Math.imul(hash ^ userId.charCodeAt(i), 16777619)
+  return `hsl(${(hash >>> 0) % 360}, 65%, 55%)`
+}
+
+/**
+ * Binds the document of one note to the server and to its copy in this browser, and knows which changes the server has
+ * stored. After any interruption one difference brings over what was typed meanwhile.
+ */
+export class YjsNoteProvider {
+  readonly awareness: Awareness
+  readonly text: Y.Text
+  readonly copy: LocalCopy
+  /** The copy has been read, or can't be. */
+  private isCopyReady = false
+  private hasCopy = true
+  private status: YjsProviderStatus = 'connecting'
+  private joined = false
+  private destroyed = false
+  private refusal: Refusal | null = null
+  private hasEverSynced = false
+  private serverSynced = false
+  private mark: 'none' | 'typed' | 'waiting' = 'none'
+  private readonly durability = new DurabilityTracker()
+  private readonly listeners = new Map<string, Set<(detail: never) => void>>()
+  private readonly unsubscribers: (() => void)[] = []
+  private readonly ackTimers = new Map<string, ReturnType<typeof setTimeout>>()
+
+  constructor(
+    readonly noteId: string,
+    readonly user: CollaborationUser,
+    readonly doc = new Y.Doc(),
+  ) {
+    const { userId: id, username: name, color = awarenessUserColor(user.userId) } = user
+    this.text = doc.getText('content')
+    this.awareness = new Awareness(doc)
+    this.awareness.setLocalState({ user: { id, name, color } })
+    this.copy = new LocalCopy(buildYjsDatabaseName(noteId, id), doc)
+    this.bindListeners()
+    void this.readCopy()
+  }
+
+  getStatus = (): YjsProviderStatus => this.status
+  getDurabilityState = (): DurabilitySnapshot => this.durability.getSnapshot()
+  isSyncedOnce = (): boolean => this.hasEverSynced
+  getRefusal = (): Refusal | null => this.refusal
+
+  /** Would the words survive this page? */
+  get isKept(): boolean {
+    return !this.getDurabilityState().dirty || (this.isCopyReady && this.hasCopy && !this.copy.isBehind)
+  }
+
+  /** This browser's own document, with text in it, for when there is no server to ask. */
+  get hasLocalText(): boolean {
+    return this.isCopyReady && this.doc.store.clients.size > 0
+  }
+
+  on<Name extends keyof ProviderEvents>(name: Name, listener: (detail: ProviderEvents[Name]) => void): () => void {
+    const listeners = this.listeners.get(name) ?? new Set()
+    this.listeners.set(name, listeners.add(listener))
+    const tellNow = (detail: ProviderEvents[Name]) => callSafely(listener, detail)
+    if (name === 'synced' && this.hasEverSynced) tellNow(true as ProviderEvents[Name])
+    if (name === 'durability') tellNow(this.getDurabilityState() as ProviderEvents[Name])
+    if (name === 'refused' && this.refusal) tellNow(this.refusal as ProviderEvents[Name])
+    return () => {
+      listeners.delete(listener)
+    }
+  }
+
+  private tell<Name extends keyof ProviderEvents>(name: Name, detail: ProviderEvents[Name]): void {
+    for (const listener of [...(this.listeners.get(name) ?? [])])
+      callSafely(listener as (detail: unknown) => void, detail)
+  }
+
+  requestResync(): void {
+    if (this.destroyed || this.refusal) return
+    this.clearAckTimers()
+    this.showDurability(this.durability.markDisconnected())
+    this.sendJoinAndSync()
+  }
+
+  /** Resolves to whether the server has everything typed until now; `false` when `patience` milliseconds were not enough. */
+  whenStored(patience: number): Promise<boolean> {
+    return new Promise((resolve) => {
+      const isStored = () => this.status === 'synced' && !this.getDurabilityState().dirty
+      const end = (stored: boolean) => {
+        clearTimeout(timer)
+        for (const stop of stops) stop()
+        resolve(stored)
+      }
+      const timer = setTimeout(() => end(false), patience)
+      const look = () => isStored() && end(true)
+      const stops: (() => void)[] = []
+      stops.push(this.on('refused', () => queueMicrotask(() => end(false))))
+      stops.push(this.on('status', look))
+      stops.push(this.on('durability', () => queueMicrotask(look)))
+    })
+  }
+
+  destroy(): void {
+    if (this.destroyed) return
+    this.destroyed = true
+    this.clearAckTimers()
+    this.sendAwareness([this.doc.clientID])
+    if (realtimeClient.isOpen()) realtimeClient.yLeave(this.noteId)
+    for (const unsubscribe of this.unsubscribers.splice(0)) unsubscribe()
+    this.awareness.destroy()
+    this.copy.close()
+    this.setMark(this.getDurabilityState().dirty ? 'waiting' : 'none')
+  }
+
+  // ---- joining ----
+
+  private bindListeners(): void {
+    const { doc, awareness } = this
+    const own = <Message extends Partial<YjsSyncMessage>>(take: (message: Message) => void) => {
+      return (message: Message) => {
+        if (message.noteId === this.noteId && !this.destroyed) take(message)
+      }
+    }
+    doc.on('update', this.docChanged)
+    awareness.on('update', this.awarenessChanged)
+    this.unsubscribers.push(
+      () => doc.off('update', this.docChanged),
+      () => awareness.off('update', this.awarenessChanged),
+      realtimeClient.on(
+        'y:sync',
+        own((message) => this.takeSync(message)),
+      ),
+      realtimeClient.on(
+        'y:sync-step2',
+        own((message) => this.takeUpdate(message, 'applyStep2')),
+      ),
+      realtimeClient.on(
+        'y:update',
+        own((message) => this.takeUpdate(message, 'applyUpdate')),
+      ),
+      realtimeClient.on(
+        'y:awareness',
+        own((message) => this.takeAwareness(message)),
+      ),
+      realtimeClient.on(
+        'y:ack',
+        own((message) => this.takeAck(message)),
+      ),
+      realtimeClient.on(
+        'error',
+        own((message) => this.takeError(message)),
+      ),
+      realtimeClient.on('open', () => this.sendJoinAndSync()),
+      realtimeClient.on('close', () => this.lineClosed()),
+    )
+  }
+
+  /** Before the server is asked: only the copy tells whether the two documents have a common beginning. */
+  private async readCopy(): Promise<void> {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const patience = new Promise<never>((_, reject) => {
+      timer = setTimeout(() => reject(new Error('The database does not open')), COPY_PATIENCE_MS)
+    })
+    try {
+      await Promise.race([this.copy.loaded, patience])
+    } catch (error) {
+      console.warn('[yjs-provider] IndexedDB init failed:', error)
+      this.hasCopy = false
+    }
+    clearTimeout(timer)
+    if (this.destroyed) return
+    this.isCopyReady = true
+    if (realtimeClient.isOpen()) this.sendJoinAndSync()
+    else {
+      realtimeClient.connect()
+      this.tell('status', this.status)
+    }
+  }
+
+  private sendJoinAndSync(): void {
+    if (this.destroyed || this.refusal || !this.isCopyReady) return
+    this.serverSynced = false
+    this.setStatus('connecting')
+    this.joined = realtimeClient.yJoin(this.noteId)
+    if (!this.joined) return
+    this.setStatus('syncing')
+    const startedAt = Date.now()
+    setTimeout(() => {
+      if (this.destroyed || this.serverSynced || this.refusal) return
+      console.warn(`[yjs-provider] ${this.noteId} waiting for y:sync for ${Date.now() - startedAt}ms`)
+    }, SYNC_WARNING_MS)
+  }
+
+  private takeSync(message: YjsSyncMessage): void {
+    if (this.refusal) return
+    if (!message.state) {
+      console.warn(`[yjs-provider] y:sync for ${this.noteId} has no state payload`)
+      return
+    }
+    let state: Uint8Array
+    try {
+      state = base64ToBytes(message.state)
+      if (!this.sharesHistoryWith(state)) {
+        this.refuse('foreign')
+        return
+      }
+      Y.applyUpdate(this.doc, state, this)
+    } catch (error) {
+      console.error('[yjs-provider] applySync failed:', error)
+      this.showDurability(this.durability.fail(null, 'sync_invalid'))
+      return
+    }
+    this.serverSynced = true
+    realtimeClient.ySyncStep1(this.noteId, Y.encodeStateVector(this.doc))
+    this.pushLocalDiff(state, message.persistedAt)
+    if (this.refusal) return
+    this.setStatus('synced')
+    this.sendAwareness([this.doc.clientID])
+  }
+
+  /** Documents made apart from one another would be joined into one text that says everything twice. */
+  private sharesHistoryWith(state: Uint8Array): boolean {
+    const local = this.doc.store.clients
+    const server = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
+    return local.size === 0 || server.size === 0 || [...server.keys()].some((client) => local.has(client))
+  }
+
+  private pushLocalDiff(state: Uint8Array, persistedAt = new Date().toISOString()): void {
+    const { doc } = this
+    const vector = Y.encodeStateVectorFromUpdate(state)
+    const known = Y.decodeStateVector(vector)
+    const isKnown = [...Y.decodeStateVector(Y.encodeStateVector(doc))].every(
+      ([id, clock]) => clock <= (known.get(id) ?? 0),
+    )
+    if (isKnown && Y.equalDeleteSets(Y.decodeUpdate(state).ds, Y.createDeleteSetFromStructStore(doc.store))) {
+      this.showDurability(this.durability.markServerBaseline(persistedAt))
+      return
+    }
+    this.showDurability(this.durability.markLocalChange())
+    this.sendDurableUpdate(Y.encodeStateAsUpdate(doc, vector), { coversAllLocalChanges: true })
+  }
+
+  // ---- changes ----
+
+  private readonly docChanged = (update: Uint8Array, origin: unknown): void => {
+    if (origin === this || origin === this.copy) return
+    this.showDurability(this.durability.markLocalChange())
+    this.tell('edit', undefined)
+    if (this.isUploadReady) this.sendDurableUpdate(update, { localChanges: 1 })
+  }
+
+  private get isUploadReady(): boolean {
+    return realtimeClient.isOpen() && this.joined && this.serverSynced && this.isCopyReady && !this.refusal
+  }
+
+  private sendDurableUpdate(
+    update: Uint8Array,
+    carried: { coversAllLocalChanges: true } | { localChanges: number },
+  ): void {
+    if (update.length > YJS_MAX_UPDATE_BYTES) {
+      console.warn(`[yjs-provider] local update too large (${update.length}), preserved locally only`)
+      this.showDurability(this.durability.fail(null, 'too_large'))
+      this.refuse('too_large')
+      return
+    }
+    const operationId = `${this.noteId}:${createClientUuid()}`
+    this.showDurability(this.durability.markSent(operationId, carried))
+    if (!realtimeClient.yUpdate(this.noteId, update, operationId)) {
+      this.showDurability(this.durability.markDisconnected())
+      return
+    }
+    const timer = setTimeout(() => {
+      this.ackTimers.delete(operationId)
+      this.showDurability(this.durability.fail(operationId, 'ack_timeout'))
+      this.requestResync()
+    }, YJS_ACK_TIMEOUT_MS)
+    this.ackTimers.set(operationId, timer)
+  }
+
+  private takeUpdate({ update }: YjsSyncMessage, name: string): void {
+    // What comes before the whole is in the whole.
+    if (!update || !this.serverSynced || this.refusal) return
+    try {
+      Y.applyUpdate(this.doc, base64ToBytes(update), this)
+    } catch (error) {
+      console.error(`[yjs-provider] ${name} failed:`, error)
+    }
+  }
+
+  private takeAck({ operationId, persistedAt = new Date().toISOString() }: YjsSyncMessage): void {
+    if (!operationId) return
+    this.clearAckTimer(operationId)
+    this.showDurability(this.durability.acknowledge(operationId, persistedAt))
+  }
+
+  private takeError({ operationId, code = 'server_error' }: RealtimeMessages['error']): void {
+    if (operationId) this.clearAckTimer(operationId)
+    this.showDurability(this.durability.fail(operationId ?? null, code))
+    if (finalRefusals.has(code)) this.refuse(code as Refusal)
+    else setTimeout(() => this.requestResync(), RESYNC_DELAY_MS)
+  }
+
+  private refuse(reason: Refusal): void {
+    if (this.refusal) return
+    this.refusal = reason
+    this.clearAckTimers()
+    this.tell('refused', reason)
+  }
+
+  private lineClosed(): void {
+    this.joined = false
+    this.serverSynced = false
+    this.clearAckTimers()
+    this.showDurability(this.durability.markDisconnected())
+    this.setStatus('disconnected')
+  }
+
+  // ---- who is there ----
+
+  private takeAwareness({ update }: YjsSyncMessage): void {
+    if (!update) return
+    try {
+      applyAwarenessUpdate(this.awareness, base64ToBytes(update), 'remote')
+    } catch (error) {
+      console.error('[yjs-provider] applyAwareness failed:', error)
+    }
+  }
+
+  private readonly awarenessChanged = (
+    { added, updated, removed }: Record<'added' | 'updated' | 'removed', number[]>,
+    origin: unknown,
+  ): void => {
+    // Those who fell silent are dropped by each page for itself.
+    if (origin === 'local') this.sendAwareness([...added, ...updated, ...removed])
+  }
+
+  private sendAwareness(clients: number[]): void {
+    if (clients.length === 0 || !realtimeClient.isOpen() || !this.joined) return
+    try {
+      realtimeClient.yAwareness(this.noteId, encodeAwarenessUpdate(this.awareness, clients))
+    } catch (error) {
+      console.warn('[yjs-provider] awareness encode failed:', error)
+    }
+  }
+
+  // ---- what others are told ----
+
+  private showDurability(snapshot: DurabilitySnapshot): void {
+    const isWaiting = snapshot.dirty && (!realtimeClient.isOpen() || snapshot.errorCode !== null)
+    if (isWaiting) this.setMark('waiting')
+    else if (snapshot.dirty && this.mark === 'none') this.setMark('typed')
+    else if (!snapshot.dirty && this.mark === 'waiting') this.setMark('typed')
+    this.tell('durability', snapshot)
+  }
+
+  /** Also for a page that dies with the next key: whoever starts next looks after its words. */
+  private setMark(mark: 'none' | 'typed' | 'waiting'): void {
+    if (mark === this.mark) return
+    this.mark = mark
+    if (mark === 'none') unmarkSharedNote(this.noteId)
+    else markSharedNote(this.noteId, mark === 'waiting')
+  }
+
+  private setStatus(next: YjsProviderStatus): void {
+    const previous = this.status
+    if (next === previous) return
+    this.status = next
+    if ((window as { __SORNA_DEBUG_Y__?: unknown }).__SORNA_DEBUG_Y__) {
+      console.debug(`[yjs-provider] status ${previous} → ${next} for ${this.noteId}`)
+    }
+    if (next === 'disconnected') this.showDurability(this.getDurabilityState())
+    this.tell('status', next)
+    if (next !== 'synced') return
+    this.hasEverSynced = true
+    this.tell('synced', true)
+  }
+
+  private clearAckTimer(operationId: string): void {
+    clearTimeout(this.ackTimers.get(operationId))
+    this.ackTimers.delete(operationId)
+  }
+
+  private clearAckTimers(): void {
+    for (const operationId of [...this.ackTimers.keys()]) this.clearAckTimer(operationId)
+  }
+}
+
+function callSafely<T>(listener: (detail: T) => void, detail: T): void {
+  try {
+    listener(detail)
+  } catch (error) {
+    console.error('[yjs-provider] a listener failed:', error)
+  }
+}

@@ -1,0 +1,80 @@
+import { readJson, removeKey, writeKey } from '../localSpace'
+import { isOtherPageOpen, pageId } from '../page'
+import { getOfflineScope } from '../scope'
+
+/*
+ * What the rest of this room has to know of notes that are written together, without the code that does it. Their words
+ * are in a local copy of the document; here stands whose copy may hold words that the server lacks.
+ */
+
+export interface SharedNoteMark {
+  noteId: string
+  page: string
+  /** Words are known to wait. Otherwise the page has typed in the note, and was there to see them arrive. */
+  isWaiting: boolean
+}
+
+export const SHARED_MARK_PREFIX = 'sorna-shared-text:v1:'
+
+const prefix = () => `${SHARED_MARK_PREFIX}${getOfflineScope()}:`
+const keyOf = ({ noteId, page }: Pick<SharedNoteMark, 'noteId' | 'page'>) => `${prefix()}${noteId}:${page}`
+
+let tellChange = () => {}
+
+export function followSharedNotes(listener: () => void): void {
+  tellChange = listener
+}
+
+export function markSharedNote(noteId: string, isWaiting: boolean): void {
+  const mark: SharedNoteMark = { noteId, page: pageId, isWaiting }
+  try {
+    writeKey(keyOf(mark), JSON.stringify(mark))
+  } catch {
+    // Full: the words are in their copy all the same, and leave with the next visit to the note.
+  }
+  tellChange()
+}
+
+/** The server has all words of these marks. */
+export function unmarkSharedNote(noteId: string, pages: readonly string[] = [pageId]): void {
+  for (const page of pages) removeKey(keyOf({ noteId, page }))
+  tellChange()
+}
+
+function readMarks(): SharedNoteMark[] {
+  try {
+    const own = prefix()
+    const keys = Object.keys(localStorage).filter((key) => key.startsWith(own))
+    return keys.map((key) => readJson<SharedNoteMark>(key)).filter((mark) => mark !== null)
+  } catch {
+    return []
+  }
+}
+
+export const countWaitingSharedNotes = () =>
+  new Set(readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : []))).size
+
+/** Notes whose words no other page is bringing to the server, each with the pages that left them. */
+export function listLeftSharedNotes(): Map<string, string[]> {
+  const left = new Map<string, string[]>()
+  for (const { noteId, page } of readMarks()) {
+    if (isOtherPageOpen(page)) continue
+    left.set(noteId, [...(left.get(noteId) ?? []), page])
+  }
+  return left
+}
+
+export const hasWaitingWords = (noteId: string) =>
+  readMarks().some((mark) => mark.noteId === noteId && (mark.isWaiting || !isOtherPageOpen(mark.page)))
+
+// ---- notes that this page has open in their document ----
+
+const joined = new Set<string>()
+
+/** Their text goes by the document alone. */
+export const isSharedHere = (noteId: string) => joined.has(noteId)
+
+export function setSharedHere(noteId: string, isShared: boolean): void {
+  if (isShared) joined.add(noteId)
+  else joined.delete(noteId)
+}
