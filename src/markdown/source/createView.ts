@@ -25,9 +25,22 @@ export interface MarkdownViewOptions {
   editable: boolean
   dark: boolean
   placeholder: string
+  /** For those who don't see it. */
+  label?: string
+  /** Language, colours and how lines wrap; without it those of a note of ordinary size. */
+  look?: Extension
   /** What the caller listens to. It comes before the component's own keys. */
   extensions: Extension
 }
+
+export const markdownSyntax = markdown({
+  base: markdownLanguage,
+  codeLanguages: languages,
+  completeHTMLTags: false,
+  extensions: listMarkTags,
+})
+
+const sheetLook: Extension = [EditorView.lineWrapping, markdownSyntax, appearance]
 
 const sourceSlot = new Compartment()
 const themeSlot = new Compartment()
@@ -43,7 +56,7 @@ const editability = (editable: boolean): Extension => [
 
 /** The source editor of a Markdown note, without anything around it. */
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {
-  const { parent, source, editable, dark, extensions } = options
+  const { parent, source, editable, dark, extensions, look = sheetLook, label = options.placeholder } = options
   return new EditorView({
     parent,
     doc: source.text,
@@ -52,13 +65,11 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       EditorState.allowMultipleSelections.of(true),
       drawSelection(),
       dropCursor(),
-      EditorView.lineWrapping,
       blockMarkerSet,
       findInText,
-      EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': options.placeholder }),
+      EditorView.contentAttributes.of({ spellcheck: 'false', 'aria-label': label }),
       placeholder(options.placeholder),
-      markdown({ base: markdownLanguage, codeLanguages: languages, completeHTMLTags: false, extensions: listMarkTags }),
-      appearance,
+      look,
       themeSlot.of(themeFor(dark)),
       editableSlot.of(editability(editable)),
       liveSlot.of([]),

@@ -1,14 +1,12 @@
 import { Annotation, Transaction } from '@codemirror/state'
 import type { EditorView, ViewUpdate } from '@codemirror/view'
 import type { Note } from '@/api/records'
-import { markdownToPlainText } from '@/content/markdownToPlainText'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
 import { getPendingSaveKind, hasUnsavedTitle } from '@/editor/titleRules'
-import { t } from '@/i18n'
-import { collectMarkdownOutline, mergeMarkdownHeadings } from '../commands/outline'
-import { countText, type TextCounts } from './countText'
+import type { TextCounts } from './countText'
 import { EmittedTexts } from './emittedTexts'
 import { mergeIncoming } from './mergeTexts'
+import { openTextReader, type TextReader } from './textReader'
 
 const SAVE_DELAY = 500
 const MIRROR_DELAY = 200
@@ -17,8 +15,6 @@ const MIRROR_DELAY = 200
 const fromNote = Annotation.define<boolean>()
 
 const withLineFeeds = (text: string | undefined) => (text ?? '').replace(/\r\n?/g, '\n')
-
-const plainText = (markdown: string) => markdownToPlainText(markdown, t('fixed.links.defaultLabel'))
 
 export function noteText(note: Note): string {
   return withLineFeeds(note.content)
@@ -38,6 +34,14 @@ export interface NoteSessionHost {
   onHeadingsChange(headings: DocumentHeading[]): void
 }
 
+/** How a text is read and saved: one for notes of ordinary size, another for those too large for it. */
+export interface SessionPace {
+  saveDelay: number
+  openReader(view: EditorView, host: NoteSessionHost): TextReader
+}
+
+const ordinaryPace: SessionPace = { saveDelay: SAVE_DELAY, openReader: openTextReader }
+
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */
 export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave'>> {
   private saveTimer: ReturnType<typeof setTimeout> | undefined
@@ -47,30 +51,34 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   private base: string
   private shownTitle: string
   private lastEmittedTitle: string
-  private headings = ''
+  private readonly reader: TextReader
   private isOpen = true
 
   constructor(
     private readonly view: EditorView,
     private readonly host: NoteSessionHost,
+    private readonly pace = ordinaryPace,
   ) {
     const note = host.getNote()
     this.base = noteText(note)
     this.shownTitle = note.title
     this.lastEmittedTitle = note.title
-    this.describe(this.base, plainText(this.base))
+    this.reader = pace.openReader(view, host)
+    this.reader.read(this.base)
   }
 
   /** Text still unsaved leaves with the editor. */
   close(): void {
     this.flushSave()
     clearTimeout(this.mirrorTimer)
+    this.reader.close?.()
     this.isOpen = false
   }
 
   // ---- from the editor to the note ----
 
   textChanged({ transactions }: ViewUpdate): void {
+    this.reader.textChanged?.()
     clearTimeout(this.mirrorTimer)
     this.mirrorTimer = setTimeout(() => this.host.onTextSettled(this.text), MIRROR_DELAY)
     if (transactions.some((transaction) => transaction.docChanged && !transaction.annotation(fromNote)))
@@ -83,7 +91,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
 
   private saveLater(): void {
     clearTimeout(this.saveTimer)
-    this.saveTimer = setTimeout(() => void this.saveNow(), SAVE_DELAY)
+    this.saveTimer = setTimeout(() => void this.saveNow(), this.pace.saveDelay)
   }
 
   private cancelSave(): void {
@@ -96,11 +104,10 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     this.cancelSave()
     const note = this.host.getNote()
     const text = this.text
-    const contentText = plainText(text)
+    const contentText = this.reader.read(text)
     const title = this.title
     this.emitted.add(this.view.state.doc, note.version)
     this.lastEmittedTitle = title
-    this.describe(text, contentText)
     return (await this.host.onUpdate({ content: text, contentText, title, _noteId: note.id })) !== false
   }
 
@@ -118,15 +125,6 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     return (!isComposing && value) || this.host.getNote().title
   }
 
-  private describe(text: string, plain: string): void {
-    this.host.onCounts(countText(plain))
-    const headings = mergeMarkdownHeadings(collectMarkdownOutline(this.view), text)
-    const fingerprint = JSON.stringify(headings)
-    if (fingerprint === this.headings) return
-    this.headings = fingerprint
-    this.host.onHeadingsChange(headings)
-  }
-
   // ---- from the note to the editor ----
 
   noteChanged(note: Note): void {
@@ -141,8 +139,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
       const changes = mergeIncoming(this.base, shown, content)
       this.view.dispatch({ changes, annotations: [fromNote.of(true), Transaction.addToHistory.of(false)] })
       this.emitted.forget()
-      const text = this.text
-      this.describe(text, plainText(text))
+      this.reader.read(this.text)
       if (hasUnsaved) this.saveLater()
     }
     this.base = content
@@ -185,7 +182,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   getSnapshot(): EditorSnapshot | null {
     if (!this.isOpen) return null
     const content = this.text
-    return { content, contentText: plainText(content), title: this.title }
+    return { content, contentText: this.reader.plainText(content), title: this.title }
   }
 
   isReady(): boolean {

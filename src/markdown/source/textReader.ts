@@ -1,0 +1,38 @@
+import type { EditorView } from '@codemirror/view'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import type { DocumentHeading } from '@/editor/saveContract'
+import { t } from '@/i18n'
+import { collectMarkdownOutline, mergeMarkdownHeadings } from '../commands/outline'
+import { countText, type TextCounts } from './countText'
+
+/** Makes out of an editor's text what a note shows and stores besides it. */
+export interface TextReader {
+  plainText(text: string): string
+  /** Reports outline and counts, at once or when they are there. Gives the plain text. */
+  read(text: string): string
+  textChanged?(): void
+  close?(): void
+}
+
+export interface TextListener {
+  onCounts(counts: TextCounts): void
+  onHeadingsChange(headings: DocumentHeading[]): void
+}
+
+/** Reads the whole text whenever it is saved. */
+export function openTextReader(view: EditorView, listener: TextListener): TextReader {
+  let shown = ''
+  const plainText = (text: string) => markdownToPlainText(text, t('fixed.links.defaultLabel'))
+  return {
+    plainText,
+    read(text) {
+      const plain = plainText(text)
+      listener.onCounts(countText(plain))
+      const headings = mergeMarkdownHeadings(collectMarkdownOutline(view), text)
+      const fingerprint = JSON.stringify(headings)
+      if (fingerprint !== shown) listener.onHeadingsChange(headings)
+      shown = fingerprint
+      return plain
+    },
+  }
+}
