@@ -2,8 +2,9 @@ import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { changeLanguage, languages, resolvedLanguage } from '@/i18n'
 import { SkinPicker, ThemeToggle } from '@/shell/theme'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { EditorFontSection } from './EditorFontSection'
-import { SegmentedChoice, SettingsRow, SettingsSection } from './SettingsRow'
+import { SettingsRow, SettingsSection } from './SettingsRow'
 import { SiteIdentitySection } from './SiteIdentitySection'
 
 const languageNames = { 'zh-CN': 'language.zh', en: 'language.en' } as const

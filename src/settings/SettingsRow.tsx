@@ -50,32 +50,3 @@ export function SettingsRow({ label, hint, controlId, stacked, marker, children 
     </div>
   )
 }
-
-interface ChoiceProps<Value extends string> {
-  label: string
-  value: Value
-  options: readonly { value: Value; label: string }[]
-  onChange(value: Value): void
-}
-
-/** A few values side by side, one of them in force. */
-export function SegmentedChoice<Value extends string>({ label, value, options, onChange }: ChoiceProps<Value>) {
-  return (
-    <fieldset
-      aria-label={label}
-      className="flex shrink-0 gap-0.5 rounded-card border border-line bg-surface p-0.5 max-sm:w-full"
-    >
-      {options.map((option) => (
-        <button
-          key={option.value}
-          type="button"
-          aria-pressed={option.value === value}
-          onClick={() => onChange(option.value)}
-          className="h-7 flex-1 whitespace-nowrap rounded-button px-3 text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong"
-        >
-          {option.label}
-        </button>
-      ))}
-    </fieldset>
-  )
-}

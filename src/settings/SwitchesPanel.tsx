@@ -13,9 +13,10 @@ import {
   useMobileTreeCompact,
   useMobileTreeViewMode,
 } from '@/tree/treePrefs'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
-import { SegmentedChoice, SettingsRow, SettingsSection } from './SettingsRow'
+import { SettingsRow, SettingsSection } from './SettingsRow'
 
 const markdownViews = ['source', 'preview', 'split'] as const
 

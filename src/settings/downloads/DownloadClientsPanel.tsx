@@ -19,7 +19,8 @@ import { formatBytes } from '@/lib/formatBytes'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
-import { SegmentedChoice, SettingsSection } from '../SettingsRow'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
+import { SettingsSection } from '../SettingsRow'
 import { useLatestRelease } from '../useLatestRelease'
 import {
   buildMirrorDownloadUrl,

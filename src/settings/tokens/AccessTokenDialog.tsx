@@ -7,8 +7,8 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
-import { SegmentedChoice } from '../SettingsRow'
 import { type AccessTokenForm, grantOf, type TokenText, tokenLives, tokenScopeLabel, tokenTexts } from './accessTokens'
 
 interface AccessTokenDialogProps {

@@ -1,0 +1,44 @@
+import clsx from 'clsx'
+
+interface ChoiceProps<Value extends string> {
+  label: string
+  value: Value
+  options: readonly { value: Value; label: string }[]
+  onChange(value: Value): void
+  /** Beside other small controls. */
+  small?: boolean
+}
+
+/** A few values side by side, one of them in force. */
+export function SegmentedChoice<Value extends string>({
+  label,
+  value,
+  options,
+  onChange,
+  small = false,
+}: ChoiceProps<Value>) {
+  return (
+    <fieldset
+      aria-label={label}
+      className={clsx(
+        'flex shrink-0 gap-0.5 rounded-card border border-line bg-surface p-0.5',
+        !small && 'max-sm:w-full',
+      )}
+    >
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          aria-pressed={option.value === value}
+          onClick={() => onChange(option.value)}
+          className={clsx(
+            'flex-1 whitespace-nowrap rounded-button text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong',
+            small ? 'h-6 px-2.5 text-sm pointer-coarse:h-8' : 'h-7 px-3',
+          )}
+        >
+          {option.label}
+        </button>
+      ))}
+    </fieldset>
+  )
+}
