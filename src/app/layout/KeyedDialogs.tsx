@@ -1,4 +1,5 @@
 import { useLayoutEffect, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { announce, on } from '@/lib/events'
 import { useShortcutKeys } from '@/shell/shortcuts'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -17,9 +18,11 @@ export function KeyedDialogs() {
   useShortcutKeys('command-palette', () => announce('sorna:open-command-palette'))
   useShortcutKeys('shortcut-help', () => announce('sorna:open-shortcut-help'))
   useLayoutEffect(() => {
+    // At once: what somebody types right after the keys belongs to the palette.
+    const show = (dialog: 'palette' | 'help') => flushSync(() => setOpen(dialog))
     const stops = [
-      on('sorna:open-command-palette', () => setOpen('palette')),
-      on('sorna:open-shortcut-help', () => setOpen('help')),
+      on('sorna:open-command-palette', () => show('palette')),
+      on('sorna:open-shortcut-help', () => show('help')),
     ]
     return () => {
       for (const stop of stops) stop()

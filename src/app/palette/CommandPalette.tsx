@@ -89,6 +89,8 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
               <Search aria-hidden className="size-4.5 shrink-0 text-tertiary" />
               <input
                 type="text"
+                // biome-ignore lint/a11y/noAutofocus: the dialog's own focus comes late, and letters typed before are lost
+                autoFocus
                 role="combobox"
                 aria-expanded={rows.length > 0}
                 aria-controls={`${id}-list`}
