@@ -1,4 +1,4 @@
-import { defaultKeymap, history, historyKeymap, indentWithTab, redo, undo } from '@codemirror/commands'
+import { defaultKeymap, history, historyField, historyKeymap, indentWithTab, redo, undo } from '@codemirror/commands'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { languages } from '@codemirror/language-data'
 import { Compartment, EditorState, type Extension } from '@codemirror/state'
@@ -15,8 +15,10 @@ export interface TextSource {
   redo: Command
 }
 
-export function localTextSource(text: string): TextSource {
-  return { text, extensions: [history(), keymap.of(historyKeymap)], undo, redo }
+/** `before`: what could be undone in the editor that showed this text until now. */
+export function localTextSource(text: string, before?: unknown): TextSource {
+  const past = before ? historyField.init(() => before) : []
+  return { text, extensions: [past, history(), keymap.of(historyKeymap)], undo, redo }
 }
 
 export interface MarkdownViewOptions {
