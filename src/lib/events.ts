@@ -32,6 +32,10 @@ export interface SornaEvents {
     tags?: { id: string; name: string; color: string }[]
   }
   'sorna:open-note': { noteId: string }
+  /** Notes were written past the lists, which load again. */
+  'sorna:notes-changed': { noteId: string } | undefined
+  /** The note list comes to the screen and takes the keyboard. */
+  'sorna:focus-note-list': undefined
   'sorna:open-note-link': {
     noteId: string
     blockId: string | null
@@ -153,6 +157,8 @@ export interface SornaEvents {
   'sorna:shortcut-overrides-changed': undefined
   'sorna:open-settings': undefined
   'sorna:close-settings': undefined
+  /** The program is about to end: what is being typed is saved. */
+  'sorna:before-desktop-update': { reason: string }
 
   // Search
   'sorna:open-command-palette': undefined

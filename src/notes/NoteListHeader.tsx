@@ -30,7 +30,10 @@ export function NoteListHeader(props: NoteListHeaderProps) {
   const isInTrash = viewMode === 'trash'
   const isCalendarOn = props.isCalendarOpen || props.hasDay
   return (
-    <header className="flex shrink-0 items-center gap-0.5 pt-(--safe-area-top,0px) pr-2 pl-4 max-md:min-h-13 max-md:pl-2 md:h-11">
+    <header
+      data-mobile-safe-topbar=""
+      className="flex shrink-0 items-center gap-0.5 pt-(--safe-area-top,0px) pr-2 pl-4 max-md:min-h-13 max-md:pl-2 md:h-11"
+    >
       <OpenDrawerButton />
       <FileText aria-hidden className="mr-1.5 size-[15px] shrink-0 text-faint max-md:hidden" />
       <h1 className="min-w-0 flex-1 truncate font-semibold text-md text-primary tracking-tight max-md:text-center max-md:text-lg">

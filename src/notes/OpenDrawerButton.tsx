@@ -13,6 +13,7 @@ export function OpenDrawerButton() {
       label={t('fixed.app.layout.openMenu')}
       title=""
       className="md:hidden"
+      data-mobile-drawer-trigger=""
       onClick={() => setMobileSidebar(true)}
     >
       <Menu />

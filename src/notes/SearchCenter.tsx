@@ -107,7 +107,10 @@ export function SearchCenter() {
       data-swipe-blocker="search-center"
       className="flex min-h-0 flex-1 flex-col bg-bg"
     >
-      <header className="flex shrink-0 items-center gap-1.5 pt-(--safe-area-top,0px) pr-2 pl-5 max-md:min-h-13 max-md:pl-2 md:h-11">
+      <header
+        data-mobile-safe-topbar=""
+        className="flex shrink-0 items-center gap-1.5 pt-(--safe-area-top,0px) pr-2 pl-5 max-md:min-h-13 max-md:pl-2 md:h-11"
+      >
         <OpenDrawerButton />
         <h2 className="font-semibold text-md text-primary tracking-tight max-md:text-lg">{t('fixed.search.title')}</h2>
         <span className="ml-2 min-w-0 flex-1 truncate text-quaternary text-xs">

@@ -2,14 +2,29 @@ import type { FocusEvent, KeyboardEvent } from 'react'
 
 const cardsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data-note-id]')]
 
+const listId = 'note-list'
+
+const currentCard = (list: Element) => {
+  const cards = cardsOf(list)
+  return cards.find((card) => card.getAttribute('aria-current')) ?? cards[0]
+}
+
+/** False: the list is not on the screen. */
+export function focusNoteList(): boolean {
+  const list = document.getElementById(listId)
+  if (!list?.checkVisibility()) return false
+  const target = currentCard(list) ?? list
+  target.focus()
+  return true
+}
+
 /** One stop for the Tab key; arrow keys walk from card to card, Enter opens. Spread the result over the list. */
 export const noteListKeys = {
+  id: listId,
   tabIndex: 0,
   onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
     if (target === currentTarget && target.matches(':focus-visible')) {
-      const cards = cardsOf(currentTarget)
-      const current = cards.find((card) => card.getAttribute('aria-current')) ?? cards[0]
-      current?.focus()
+      currentCard(currentTarget)?.focus()
     }
     // Or Shift+Tab would never leave the list.
     if (target !== currentTarget) currentTarget.tabIndex = -1

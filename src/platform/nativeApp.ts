@@ -34,29 +34,37 @@ export function isHarmonyOS(): boolean {
 /** The phone app covers the page with a picture of its own until the page has something to show. */
 export async function hideNativeSplashScreen(): Promise<void> {
   if (!isNativeApp()) return
-  const { registerPlugin } = await import('@capacitor/core')
-  const splashScreen = registerPlugin<{ hide(options: { fadeOutDuration: number }): Promise<void> }>('SplashScreen')
+  const hide = (splash: { hide(options: { fadeOutDuration: number }): Promise<void> }) =>
+    splash.hide({ fadeOutDuration: 300 })
   // An app without the plug-in takes the picture away by itself.
-  await splashScreen.hide({ fadeOutDuration: 300 }).catch(() => {})
+  await withPlugin('SplashScreen', hide).catch(() => {})
 }
 
-interface AppPlugin {
-  addListener(event: 'appStateChange', listener: (state: { isActive: boolean }) => void): Promise<{ remove(): void }>
+const plugins = new Map<string, unknown>()
+
+/** An app without the plug-in rejects. It is lent, not returned: a promise would take it for another promise. */
+async function withPlugin<Plugin, Answer>(name: string, ask: (plugin: Plugin) => Promise<Answer>): Promise<Answer> {
+  const { registerPlugin } = await import('@capacitor/core')
+  if (!plugins.has(name)) plugins.set(name, registerPlugin(name))
+  return ask(plugins.get(name) as Plugin)
 }
 
-/** Tells when the phone app comes to the front or leaves it; a browser has the page's visibility for that. */
-export function onAppStateChange(listener: (isActive: boolean) => void): () => void {
+interface TellingPlugin {
+  addListener(event: string, listener: (detail: never) => void): Promise<{ remove(): void }>
+}
+
+/** Gives the way to stop. A browser, and an app without the plug-in, never tell anything. */
+function onPluginEvent<Detail>(plugin: string, event: string, listener: (detail: Detail) => void): () => void {
   let stopped = false
   let remove = () => {}
   const follow = async () => {
-    const { registerPlugin } = await import('@capacitor/core')
-    const handle = await registerPlugin<AppPlugin>('App').addListener('appStateChange', (state) => {
-      if (!stopped) listener(state.isActive)
-    })
+    const tell = (detail: Detail) => {
+      if (!stopped) listener(detail)
+    }
+    const handle = await withPlugin(plugin, (telling: TellingPlugin) => telling.addListener(event, tell))
     remove = () => handle.remove()
     if (stopped) remove()
   }
-  // An app without the plug-in is followed through the page's visibility alone.
   if (isNativeApp()) follow().catch(() => {})
   return () => {
     stopped = true
@@ -64,12 +72,46 @@ export function onAppStateChange(listener: (isActive: boolean) => void): () => v
   }
 }
 
+/** Tells when the phone app comes to the front or leaves it; a browser has the page's visibility for that. */
+export function onAppStateChange(listener: (isActive: boolean) => void): () => void {
+  return onPluginEvent<{ isActive: boolean }>('App', 'appStateChange', ({ isActive }) => listener(isActive))
+}
+
+/** While somebody listens, the phone's back button does nothing by itself. */
+export function onBackButton(listener: () => void): () => void {
+  return onPluginEvent('App', 'backButton', listener)
+}
+
+export async function exitNativeApp(): Promise<void> {
+  await withPlugin('App', (app: { exitApp(): Promise<void> }) => app.exitApp())
+}
+
+/** The phone's keyboard is about to come, with its height in px, or to go. */
+export function onSoftKeyboard(listener: (height: number) => void): () => void {
+  const stops = [
+    onPluginEvent<{ keyboardHeight: number }>('Keyboard', 'keyboardWillShow', (info) => listener(info.keyboardHeight)),
+    onPluginEvent('Keyboard', 'keyboardWillHide', () => listener(0)),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
 /** A browser's keyboard answers to the focus alone. */
 export async function hideSoftKeyboard(): Promise<void> {
   if (!isNativeApp()) return
-  const { registerPlugin } = await import('@capacitor/core')
   // Without the plug-in the keyboard stays until the writer closes it.
-  await registerPlugin<{ hide(): Promise<void> }>('Keyboard')
-    .hide()
-    .catch(() => {})
+  await withPlugin('Keyboard', (keyboard: { hide(): Promise<void> }) => keyboard.hide()).catch(() => {})
+}
+
+interface StatusBarPlugin {
+  setOverlaysWebView(options: { overlay: boolean }): Promise<void>
+  /** "DARK": light signs on a dark ground. */
+  setStyle(options: { style: 'DARK' | 'LIGHT' }): Promise<void>
+  setBackgroundColor(options: { color: string }): Promise<void>
+}
+
+/** Newer systems, and apps without the plug-in, decide about their status bar themselves. */
+export async function askStatusBar(ask: (bar: StatusBarPlugin) => Promise<void>): Promise<void> {
+  await withPlugin('StatusBar', ask).catch(() => {})
 }

@@ -130,7 +130,10 @@ export function KnowledgeChatPanel({
         )
       )}
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-        <header className="flex min-h-11 shrink-0 items-center gap-2 border-line border-b px-2.5 max-md:gap-0 max-md:px-1 max-md:pt-[calc(var(--safe-area-top,0px)+2px)] max-md:pb-0.5">
+        <header
+          data-mobile-safe-topbar={menuButton && ''}
+          className="flex min-h-11 shrink-0 items-center gap-2 border-line border-b px-2.5 max-md:gap-0 max-md:px-1 max-md:pt-[calc(var(--safe-area-top,0px)+2px)] max-md:pb-0.5"
+        >
           {menuButton}
           <IconButton
             label={t(isListOpen ? 'aiChat.collapseSidebar' : 'aiChat.expandSidebar')}

@@ -12,6 +12,7 @@ import { PhoneDrawer } from './PhoneDrawer'
 import { isNoteListFolded, resolvePanelVisibility } from './panels'
 import { columns, companions, getPage, loadedAhead } from './screens'
 import { useAppResponses } from './useAppResponses'
+import { useDesktopMenuBridge } from './useDesktopMenuBridge'
 import { useEdgeSwipe } from './useEdgeSwipe'
 import { useIsPhone } from './useIsPhone'
 import { useRefusedFileDrops } from './useRefusedFileDrops'
@@ -37,6 +38,7 @@ export function AppLayout() {
   useAppResponses()
   useSaveBeforeLeaving()
   useRefusedFileDrops()
+  useDesktopMenuBridge(isPhone)
   useWindowTitle()
   useLoadingAhead()
 

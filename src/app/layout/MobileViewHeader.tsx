@@ -7,6 +7,7 @@ export function MobileViewHeader() {
   return (
     <header
       data-mobile-header=""
+      data-mobile-safe-topbar=""
       className="flex shrink-0 items-center gap-1 border-line border-b px-2 pt-[calc(var(--safe-area-top)+4px)] pb-1 md:hidden"
     >
       <OpenDrawerButton />

@@ -12,13 +12,14 @@ import { NoteList } from '@/notes/NoteList'
 import { NoteScreen } from '@/pane/EditorPane'
 import { HtmlPreview, MarkdownEditor, RichTextEditor } from '@/pane/editors'
 import { EditorSplitView, SecondPane } from '@/pane/split/EditorSplitView'
+import { isNativeApp } from '@/platform/nativeApp'
 import { WhatsNew } from '@/settings/about/WhatsNew'
 import { SettingsHost } from '@/settings/SettingsHost'
 import { SettingsContent } from '@/settings/SettingsModal'
 import { InlineComments } from '@/share/comments/InlineComments'
 import { NoteShareHost } from '@/share/links/NoteShareHost'
 import { NotebookShareHost } from '@/share/notebook/NotebookShareHost'
-import { type PageViewMode, useAppActions, useAppSnapshot, type ViewMode } from '@/shell/store'
+import { isPageViewMode, type PageViewMode, useAppActions, useAppSnapshot, type ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NoteTransferHost } from '@/transfer/NoteTransferHost'
@@ -78,6 +79,7 @@ export const companions: readonly ComponentType[] = [
   VersionWatch,
   NewNotes,
   RequestedNotes,
+  InPhoneApp,
   FolderSyncScheduler,
   NoteIconPlace,
   FilePlaces,
@@ -98,6 +100,12 @@ export const companions: readonly ComponentType[] = [
 function NewNotes() {
   useNewNote()
   return null
+}
+
+const PhoneShell = onFirstUse(async () => (await import('./PhoneShell')).PhoneShell, { Waiting: () => null })
+
+function InPhoneApp() {
+  return isNativeApp() && <PhoneShell />
 }
 
 /** Opens notes for those who only know their ids. Pages that fill the main area make room for them. */
@@ -163,8 +171,4 @@ export function isOnOffer(viewMode: ViewMode): boolean {
 
 export function getPage(viewMode: ViewMode): ComponentType | undefined {
   return isPageViewMode(viewMode) ? pages[viewMode] : undefined
-}
-
-function isPageViewMode(viewMode: ViewMode): viewMode is PageViewMode {
-  return ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'].includes(viewMode)
 }

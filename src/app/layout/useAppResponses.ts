@@ -1,13 +1,22 @@
 import { useEffect, useMemo, useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { t } from '@/i18n'
-import { on } from '@/lib/events'
+import { announce, on } from '@/lib/events'
 import { closeNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { focusNoteList } from '@/notes/useNoteListKeys'
 import { deleteNotes, subscribeOfflineQueue, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { type AppActions, type AppState, useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
+import {
+  type AppActions,
+  type AppState,
+  useAppActions,
+  useAppSnapshot,
+  useAppValue,
+  type ViewMode,
+} from '@/shell/store'
 
 /** Answers what happens outside the screens: on the server, in other windows, in the offline queue. */
 export function useAppResponses(): void {
@@ -18,6 +27,11 @@ export function useAppResponses(): void {
     const unsubscribe = [
       on('sorna:offline-queued', () => actions.setSyncStatus('queued')),
       on(WORKSPACE_CHANGED_EVENT, () => startOver(actions, getState)),
+      on('sorna:notes-changed', () => {
+        actions.refreshNotes()
+        void actions.refreshNotebooks()
+      }),
+      on('sorna:focus-note-list', () => goToNoteList(actions, getState)),
       // A pin or a move that waited has nobody else to say that it has arrived.
       subscribeOfflineQueue((length) => {
         if (length > 0 || getState().syncStatus !== 'queued') return
@@ -69,6 +83,21 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     if (activeNote && locked.has(activeNote.notebookId)) closeNote({ app: actions, getState })
     for (const tab of openNoteTabs) if (locked.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
   }, [locked, actions, getState])
+}
+
+const viewsWithList: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
+
+function goToNoteList(actions: AppActions, getState: () => AppState): void {
+  flushSync(() => {
+    const { viewMode, noteListCollapsed } = getState()
+    if (!viewsWithList.includes(viewMode)) actions.setViewMode('all')
+    actions.setEditorFullscreen(false)
+    actions.setMobileSidebar(false)
+    actions.setMobileView('list')
+    if (noteListCollapsed) actions.toggleNoteListCollapsed()
+  })
+  // Without room for the list, its notes stand in the tree.
+  if (!focusNoteList()) announce('sorna:focus-knowledge-tree')
 }
 
 function startOver(actions: AppActions, getState: () => AppState): void {

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '@/i18n'
-import { announce } from '@/lib/events'
+import { announce, on } from '@/lib/events'
 import { countWaitingMindMaps } from '@/mindmap/waiting'
 import { countQueuedWrites } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -14,6 +14,7 @@ const step = 50
 export function useSaveBeforeLeaving(): void {
   const getState = useAppSnapshot()
   useEffect(() => provideSaveBeforeLeaving(() => saveAll(getState)), [getState])
+  useEffect(() => on('sorna:before-desktop-update', () => announce('sorna:before-note-switch')), [])
 }
 
 /** The open note is saved first. What can't reach the server waits on this device, and the user knows of it. */

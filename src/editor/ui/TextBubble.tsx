@@ -5,6 +5,7 @@ import { copySelectionText, selectAllContent } from '../commands/selection'
 import { useRichTextEditor } from '../editorContext'
 import { openDetectedTarget } from '../links'
 import { FloatingBar } from './FloatingBar'
+import { useOpenSelectionMenu } from './selectionMenus'
 import { SelectionSlot } from './selectionSlot'
 import { EntryButton, ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import {
@@ -24,6 +25,7 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
   const { t } = useTranslation()
   const { editor, session } = useRichTextEditor()
   const { target } = menu
+  useOpenSelectionMenu()
 
   return (
     <FloatingBar place={menu} room={600} label={t('fixed.editor.selectionTools')}>

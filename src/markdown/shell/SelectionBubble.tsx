@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { detectPhoneOrUrl, openDetectedTarget } from '@/editor/links'
 import { type Place, placeFloatingMenu } from '@/editor/ui/bubblePlaces'
+import { useOpenSelectionMenu } from '@/editor/ui/selectionMenus'
 import { SelectionSlot, type SelectionToolProps } from '@/editor/ui/selectionSlot'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -50,6 +51,7 @@ interface SelectionBubbleProps {
 
 export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBubbleProps) {
   const { t } = useTranslation()
+  useOpenSelectionMenu()
   const { from, to } = view.state.selection.main
   const text = stripBlockMarkerTokens(view.state.sliceDoc(from, to))
   const target = text.length < 2048 ? detectPhoneOrUrl(text) : null

@@ -18,6 +18,7 @@ export {
   createInitialNoteLoadingState,
   type EditorSplitState,
   isListOnlyViewMode,
+  isPageViewMode,
   type ListViewMode,
   NOTE_LIST_DEFAULT_WIDTH,
   type NoteLoadingState,

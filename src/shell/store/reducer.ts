@@ -5,6 +5,7 @@ import {
   type AppState,
   createInitialNoteLoadingState,
   type EditorSplitState,
+  isListOnlyViewMode,
   NOTE_LIST_MAX_WIDTH,
   NOTE_LIST_MIN_WIDTH,
   type NoteLoadingState,
@@ -112,8 +113,12 @@ export function appReducer(state: AppState, action: AppAction): AppState {
       return { ...state, notes: [action.payload, ...state.notes] }
     case 'TRIGGER_REFRESH_NOTES':
       return { ...state, notesRefreshToken: state.notesRefreshToken + 1 }
-    case 'SET_ACTIVE_NOTE':
-      return { ...state, activeNote: action.payload, editorSplit: leftBeside(state, action.payload) }
+    case 'SET_ACTIVE_NOTE': {
+      // A phone has nothing to show in the editor's place then.
+      const isLeft = !action.payload && !state.noteLoadingState.pendingNoteId
+      const mobileView = isLeft ? 'list' : state.mobileView
+      return { ...state, activeNote: action.payload, editorSplit: leftBeside(state, action.payload), mobileView }
+    }
 
     case 'SET_TAGS':
       return { ...state, tags: action.payload }
@@ -131,7 +136,11 @@ export function appReducer(state: AppState, action: AppAction): AppState {
     case 'SET_SELECTED_NOTEBOOK':
       return { ...state, selectedNotebookId: action.payload }
     case 'SET_VIEW_MODE':
-      return { ...state, viewMode: action.payload }
+      return {
+        ...state,
+        viewMode: action.payload,
+        mobileView: isListOnlyViewMode(action.payload) ? 'list' : state.mobileView,
+      }
     case 'SET_SEARCH_QUERY':
       return { ...state, searchQuery: action.payload }
     case 'SET_LOADING':

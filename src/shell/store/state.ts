@@ -141,6 +141,11 @@ export function isListOnlyViewMode(viewMode: ViewMode): boolean {
   return ['favorites', 'trash', 'tag', 'search'].includes(viewMode)
 }
 
+/** The views that fill the main area, where the others have list and editor. */
+export function isPageViewMode(viewMode: ViewMode): viewMode is PageViewMode {
+  return ['tasks', 'mindmaps', 'ai-chat', 'diary', 'files', 'shares'].includes(viewMode)
+}
+
 function readWidth(key: string, min: number, max: number, fallback: number): number {
   const width = Number(readChoice(key) || Number.NaN)
   return width >= min && width <= max ? width : fallback

@@ -1,0 +1,163 @@
+import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
+import { readSelectedText, selectWholeText } from '@/editor/selectedText'
+import { openSelectionMenus } from '@/editor/ui/selectionMenus'
+import { useValue } from '@/editor/viewState/value'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { copyTextToClipboard } from '@/platform/clipboard'
+
+const words = {
+  label: ['文本选择操作', 'Selected text'],
+  copy: ['复制', 'Copy'],
+  copyLabel: ['复制选中文本', 'Copy selected text'],
+  copied: ['已复制', 'Copied'],
+  failed: ['复制失败', 'Copy failed'],
+  selectAll: ['全选', 'Select all'],
+  selectAllLabel: ['全选编辑器文本', 'Select the whole text'],
+} as const
+
+/** The system's own menu is missing in some web views; this one stands in where the editors show none either. */
+export function AndroidSelectionToolbar() {
+  const { text } = useInlineTexts(words)
+  const hasOtherMenu = useValue(openSelectionMenus) > 0
+  const [selected, follow] = useEditorSelection()
+  const [result, setResult] = useState<'copied' | 'failed' | null>(null)
+  const [isDismissed, setDismissed] = useState(false)
+  const toolbar = useRef<HTMLDivElement>(null)
+  const isShown = selected !== null && !hasOtherMenu && !isDismissed
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another selection has another answer
+  useEffect(() => {
+    setResult(null)
+    setDismissed(false)
+  }, [selected?.text])
+  useEffect(() => {
+    if (!result) return
+    const done = () => (result === 'copied' ? setDismissed(true) : setResult(null))
+    const timer = setTimeout(done, result === 'copied' ? 700 : 1200)
+    return () => clearTimeout(timer)
+  }, [result])
+  useLayoutEffect(() => {
+    const { current } = toolbar
+    if (!current || !selected) return
+    const { top, left } = placeSelectionToolbar(current.getBoundingClientRect(), selected.rect, visibleArea())
+    Object.assign(current.style, { top: `${top}px`, left: `${left}px` })
+  })
+
+  if (!isShown) return null
+  const keepSelection = (event: { preventDefault(): void; stopPropagation(): void }) => {
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  const copy = async (event: MouseEvent) => {
+    event.stopPropagation()
+    setResult((await copyTextToClipboard(selected.text)) ? 'copied' : 'failed')
+  }
+  const selectAll = (event: MouseEvent) => {
+    event.stopPropagation()
+    selectWholeText(selected.editor)
+    follow(0)
+  }
+  const button = 'min-h-[34px] min-w-[52px] rounded-button px-2 text-[13px] text-primary active:bg-hover'
+  return (
+    <div
+      ref={toolbar}
+      id="sorna-android-selection-actions"
+      role="toolbar"
+      aria-label={text('label')}
+      onPointerDown={keepSelection}
+      onMouseDown={keepSelection}
+      className="ui-panel fixed z-[90] flex select-none gap-0.5 p-1"
+    >
+      <button type="button" aria-label={text('copyLabel')} className={button} onClick={copy}>
+        {text(result ?? 'copy')}
+      </button>
+      <button type="button" aria-label={text('selectAllLabel')} className={button} onClick={selectAll}>
+        {text('selectAll')}
+      </button>
+    </div>
+  )
+}
+
+interface EditorSelection {
+  editor: MountedEditor
+  text: string
+  /** Of its last line. */
+  rect: DOMRect
+}
+
+/** What is selected in a note's text, once the selection has come to rest; and the way to look again. */
+function useEditorSelection() {
+  const [selected, setSelected] = useState<EditorSelection | null>(null)
+  const [follow] = useState(() => {
+    let frame = 0
+    let timer: ReturnType<typeof setTimeout> | undefined
+    return (delay: number) => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+      frame = requestAnimationFrame(() => {
+        timer = setTimeout(() => setSelected(readEditorSelection()), delay)
+      })
+    }
+  })
+  const isShown = selected !== null
+  useEffect(() => {
+    const controller = new AbortController()
+    const heard = { capture: true, passive: true, signal: controller.signal }
+    const moved = () => follow(isShown ? 0 : 160)
+    for (const name of ['selectionchange', 'pointerup', 'keyup', 'scroll']) {
+      document.addEventListener(name, moved, heard)
+    }
+    document.addEventListener('contextmenu', () => follow(80), heard)
+    window.addEventListener('resize', moved, heard)
+    window.visualViewport?.addEventListener('resize', moved, heard)
+    return () => controller.abort()
+  }, [isShown, follow])
+  return [selected, follow] as const
+}
+
+/** null: nothing but space, or not within one note that can be written. */
+export function readEditorSelection(): EditorSelection | null {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null
+  const editor = mountedEditors().find(
+    ({ root }) => root.isContentEditable && root.contains(selection.anchorNode) && root.contains(selection.focusNode),
+  )
+  const text = editor ? readSelectedText(editor) : ''
+  if (!editor || !text.trim()) return null
+  const range = selection.getRangeAt(0)
+  return { editor, text, rect: [...range.getClientRects()].at(-1) ?? range.getBoundingClientRect() }
+}
+
+interface Area {
+  top: number
+  left: number
+  width: number
+  height: number
+}
+
+function visibleArea(): Area {
+  const { visualViewport: seen } = window
+  if (!seen) return { top: 0, left: 0, width: innerWidth, height: innerHeight }
+  return { top: seen.offsetTop, left: seen.offsetLeft, width: seen.width, height: seen.height }
+}
+
+const gap = 10
+const edge = 8
+
+/** Above the selection, or below it where there is no room; never outside of what can be seen. */
+export function placeSelectionToolbar(
+  { width, height }: { width: number; height: number },
+  selection: DOMRect,
+  area: Area,
+): { top: number; left: number } {
+  const above = selection.top - height - gap
+  const top = above < area.top + edge ? selection.bottom + gap : above
+  const left = selection.left + selection.width / 2 - width / 2
+  return {
+    top: Math.round(clamp(top, area.top + edge, area.top + area.height - height - edge)),
+    left: Math.round(clamp(left, area.left + edge, area.left + area.width - width - edge)),
+  }
+}
+
+const clamp = (value: number, least: number, most: number) => Math.max(least, Math.min(value, most))

@@ -1,0 +1,31 @@
+import { useEffect } from 'react'
+import { announce } from '@/lib/events'
+import { onDesktopEvent, onDesktopFileOpen, onDesktopFormatMenu } from '@/platform/desktopBridge'
+import { useAppActions, useAppSnapshot } from '@/shell/store'
+
+/** Hands on what the desktop shell's menus, its dock and opened files ask for. */
+export function useDesktopMenuBridge(hasDrawer: boolean): void {
+  const { toggleSidebar, setMobileSidebar } = useAppActions()
+  const getState = useAppSnapshot()
+  useEffect(() => {
+    const newNote = () => announce('sorna:new-note')
+    const search = () => announce('sorna:open-command-palette')
+    const stops = [
+      onDesktopEvent('menu:new-note', newNote),
+      onDesktopEvent('dock:new-note', newNote),
+      onDesktopEvent('menu:search', search),
+      onDesktopEvent('dock:search', search),
+      onDesktopEvent('menu:open-settings', () => announce('sorna:open-settings')),
+      onDesktopEvent('menu:open-shortcuts', () => announce('sorna:open-shortcut-help')),
+      onDesktopEvent('menu:toggle-sidebar', () =>
+        hasDrawer ? setMobileSidebar(!getState().mobileSidebarOpen) : toggleSidebar(),
+      ),
+      onDesktopEvent('menu:focus-note-list', () => announce('sorna:focus-note-list')),
+      onDesktopFormatMenu((format) => announce('sorna:format', format)),
+      onDesktopFileOpen((file) => announce('sorna:open-file', file)),
+    ]
+    return () => {
+      for (const stop of stops) stop()
+    }
+  }, [hasDrawer, toggleSidebar, setMobileSidebar, getState])
+}

@@ -1,0 +1,13 @@
+import { useEffect } from 'react'
+import { createValue } from '../viewState/value'
+
+/** How many bars with an own "Copy" stand over selected text now. */
+export const openSelectionMenus = createValue(0)
+
+/** For such a bar, while it is there. */
+export function useOpenSelectionMenu(): void {
+  useEffect(() => {
+    openSelectionMenus.set(openSelectionMenus.get() + 1)
+    return () => openSelectionMenus.set(openSelectionMenus.get() - 1)
+  }, [])
+}
