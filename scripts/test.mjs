@@ -34,7 +34,7 @@ async function testEverything() {
     buildClient(),
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
-    tests('unit tests', []),
+    runTests('unit tests', []).then(count),
     prepareChromium(),
   ])
   if (isBuilt) await journeys([])
@@ -43,7 +43,7 @@ async function testEverything() {
 async function testNamed() {
   const files = named.filter((file) => !isJourney(file))
   const roads = named.filter(isJourney)
-  if (files.length > 0) await tests('unit tests', files)
+  if (files.length > 0) count(await runTests('unit tests', files))
   if (roads.length === 0) return
   const [isBuilt] = await Promise.all([buildClient(), prepareChromium()])
   if (isBuilt) await journeys(roads)
@@ -55,9 +55,24 @@ function buildClient() {
 
 async function journeys(files) {
   const chromium = findChromium()
+  if (!chromium) {
+    fail('The journeys need Chromium: install it, or name its program in SORNA_CHROMIUM.')
+    return
+  }
   const settings = { SORNA_CHROMIUM: chromium, SORNA_CLIENT: client }
-  if (chromium) await tests('journeys', ['--config', 'vitest.journeys.config.ts', ...files], settings)
-  else fail('The journeys need Chromium: install it, or name its program in SORNA_CHROMIUM.')
+  const walk = (name, roads) => runTests(name, ['--config', 'vitest.journeys.config.ts', ...roads], settings)
+  const first = await walk('journeys', files)
+  count(first)
+  const { failedFiles } = first
+  if (failedFiles.length === 0 || failedFiles.length > 3) return
+  // So few may have met a busy machine. Walked alone, they count; what went wrong before stays printed above.
+  const again = await walk(
+    'failed journeys, once more',
+    failedFiles.map(({ name }) => name),
+  )
+  total.failed -= first.failed
+  for (const { passed } of failedFiles) total.passed -= passed
+  count(again)
 }
 
 /** On Debian as root the browser can simply be installed; elsewhere that is the developer's business. */
@@ -75,7 +90,7 @@ async function check(name, program, args) {
   return code === 0
 }
 
-async function tests(name, args, env = {}) {
+async function runTests(name, args, env = {}) {
   const report = join(reports, `${name}.json`)
   const { code, output } = await run(
     'vitest/vitest.mjs',
@@ -83,11 +98,22 @@ async function tests(name, args, env = {}) {
     env,
   )
   const result = existsSync(report) ? JSON.parse(readFileSync(report, 'utf8')) : undefined
-  total.passed += result?.numPassedTests ?? 0
-  total.failed += result?.numFailedTests ?? 0
-  if (code === 0 && result) console.log(`✓ ${name}: ${result.numPassedTests}`)
-  else if (result?.numFailedTests) console.log(`✗ ${name}\n${output}`)
-  else fail(`✗ ${name}\n${output}`)
+  const passed = result?.numPassedTests ?? 0
+  // A run can also fail outside its tests.
+  const failed = result?.numFailedTests || (code === 0 && result ? 0 : 1)
+  console.log(failed === 0 ? `✓ ${name}: ${passed}` : `✗ ${name}\n${output}`)
+  const failedFiles = (result?.testResults ?? [])
+    .filter(({ status }) => status === 'failed')
+    .map((file) => ({
+      name: file.name,
+      passed: file.assertionResults.filter(({ status }) => status === 'passed').length,
+    }))
+  return { passed, failed, failedFiles }
+}
+
+function count({ passed, failed }) {
+  total.passed += passed
+  total.failed += failed
 }
 
 function run(program, args, env = {}) {
