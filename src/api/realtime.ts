@@ -40,8 +40,21 @@ export interface YjsSyncMessage {
   persistedAt?: string
 }
 
-/** Why the server refuses a frame of collaborative editing. All but "server_error" stand however often one asks. */
-export type SharedTextRefusal = 'forbidden' | 'not_found' | 'not_markdown' | 'too_large' | 'invalid' | 'server_error'
+/**
+ * Why the server takes no words for a shared note. "restoring", "incomplete" and "server_error" pass: joining again
+ * helps. The others stay: no such note for this user, no right to write, no Markdown any more, a document that grew from
+ * another beginning (after a backup was restored), more than 1 MiB at once, bytes that are no update.
+ */
+export type YjsRefusal =
+  | 'restoring'
+  | 'incomplete'
+  | 'server_error'
+  | 'not_found'
+  | 'forbidden'
+  | 'other_format'
+  | 'other_history'
+  | 'too_large'
+  | 'invalid_update'
 
 /** What listeners get, by message type. All but "open" and "close" come from the server. */
 export interface RealtimeMessages {
@@ -62,7 +75,7 @@ export interface RealtimeMessages {
   'y:update': YjsSyncMessage
   'y:ack': YjsSyncMessage
   'y:awareness': YjsSyncMessage
-  error: Partial<YjsSyncMessage> & { code?: string; message?: string }
+  error: Partial<YjsSyncMessage> & { code?: YjsRefusal; message?: string }
 }
 
 export type RealtimeMessageType = keyof RealtimeMessages

@@ -8,7 +8,7 @@ import {
   isRetryableBlockPatchError,
   isServerUnreachable,
 } from '@/content/blockPatchRequest'
-import { confirmNoteSave, learnOwnText, type NoteDraft, saveDraft } from '@/offline'
+import { confirmNoteSave, isSharedHere, learnOwnText, type NoteDraft, saveDraft } from '@/offline'
 import type { AppActions } from '@/shell/store'
 import type { EditorUpdate, NoteEditorInputs } from './saveContract'
 
@@ -87,7 +87,9 @@ export class NoteSaver {
   noteShown(note: Note): void {
     const { version, content } = note
     this.note = note
-    if (this.known?.version !== version) this.known = { version, content }
+    // Of a shared note, the page is ahead of every version.
+    if (isSharedHere(this.noteId)) this.known = null
+    else if (this.known?.version !== version) this.known = { version, content }
   }
 
   /** Resolves to whether the text is safe: confirmed by the server, or kept by the offline queue. */
@@ -284,8 +286,11 @@ export class NoteSaver {
     saveDraft({ noteId: this.noteId, editorMode, title, content, contentText, baseVersion, savedAt })
   }
 
+  get isIdle(): boolean {
+    return !this.isPatching && this.wholeSaves === 0 && !this.waiting
+  }
+
   private retire(): void {
-    const isIdle = !this.isPatching && this.wholeSaves === 0 && !this.waiting
-    if (isIdle && !this.isAttached && savers.get(this.noteId) === this) savers.delete(this.noteId)
+    if (this.isIdle && !this.isAttached && savers.get(this.noteId) === this) savers.delete(this.noteId)
   }
 }

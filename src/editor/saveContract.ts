@@ -1,3 +1,5 @@
+import type { Awareness } from 'y-protocols/awareness'
+import type { Text } from 'yjs'
 import type { Note, NoteTag } from '@/api/records'
 
 /**
@@ -32,6 +34,16 @@ export interface SaveAcknowledgement {
   preserveLocalEditor: boolean
 }
 
+/** A note's text that others write in at the same moment. */
+export interface SharedText {
+  text: Text
+  awareness: Awareness
+  /** Resolves to whether the server has everything typed until now, or this device keeps it. */
+  whenSafe(): Promise<boolean>
+  /** The editor has gone: another one may join. */
+  editorClosed(): void
+}
+
 export interface EditorHandle {
   /** Emits at once, through `onUpdate`, whatever is pending. */
   flushSave(): void | Promise<void>
@@ -42,6 +54,13 @@ export interface EditorHandle {
   isReady(): boolean
   /** Appends at the end of the note; false when the editor can't. */
   appendMarkdown?(markdown: string): boolean
+  /**
+   * From now on the text is the shared one, with what was typed here until now. `false`: not yet, words are still on
+   * their way to the note.
+   */
+  joinText?(shared: SharedText): boolean
+  /** The text on screen is the note's own again. */
+  leaveText?(): void
 }
 
 export interface DocumentHeading {

@@ -6,6 +6,7 @@ import { useEditorReadyWatchdog } from '@/content/runtime'
 import { type BlockFormat, openNoteSaver, type SaverHost } from '@/editor/blockSaver'
 import type { EditorHandle, EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
+import type { Handover } from './source/handover'
 import { MarkdownSourceEditor } from './source/MarkdownSourceEditor'
 
 export interface MarkdownEditorInputs extends NoteEditorInputs {
@@ -14,6 +15,14 @@ export interface MarkdownEditorInputs extends NoteEditorInputs {
   onLocalUpdate?(update: EditorUpdate): void
   /** Guests of a shared note have no tags. */
   isGuest?: boolean
+  /** The text may soon be that of a document shared with others: see `EditorHandle.joinText`. */
+  mayJoin?: boolean
+  /** Nothing that the editor has handed over is still on its way. */
+  isIdle?(): boolean
+  /** The words that the note was found by. */
+  searchQuery?: string
+  /** From the editor that showed this note until now, and to the next one. */
+  handover?: Handover
 }
 
 const markdownBlocks: BlockFormat = {
@@ -50,5 +59,12 @@ function SavingEditor(inputs: MarkdownEditorInputs) {
 
   useEffect(() => saver.attach(host), [saver, host])
   useEffect(() => saver.noteShown(note), [saver, note])
-  return <MarkdownSourceEditor {...inputs} onUpdate={(update) => saver.save(update)} onFlush={() => saver.flush()} />
+  return (
+    <MarkdownSourceEditor
+      {...inputs}
+      onUpdate={(update) => saver.save(update)}
+      onFlush={() => saver.flush()}
+      isIdle={() => saver.isIdle}
+    />
+  )
 }

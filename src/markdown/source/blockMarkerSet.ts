@@ -3,6 +3,7 @@ import {
   EditorSelection,
   EditorState,
   type Extension,
+  Facet,
   Prec,
   RangeSet,
   StateField,
@@ -145,9 +146,13 @@ function repairMarkers({ startState, changes, newDoc }: Transaction): ChangeSpec
   return repairs
 }
 
-/** Undo, redo and text that the program writes already have their markers in place. */
+/** Tells changes that others made. Repaired here, this text would say something else than theirs. */
+export const writtenElsewhere = Facet.define<(transaction: Transaction) => boolean>()
+
+/** Undo, redo, text that the program writes and that of others already have their markers in place. */
 function isOwnWriting(transaction: Transaction): boolean {
   return (
+    transaction.startState.facet(writtenElsewhere).some((isOthers) => isOthers(transaction)) ||
     transaction.isUserEvent('undo') ||
     transaction.isUserEvent('redo') ||
     transaction.annotation(Transaction.addToHistory) === false

@@ -1,15 +1,26 @@
+import { redo, undo } from '@codemirror/commands'
 import { Annotation, Transaction } from '@codemirror/state'
-import type { EditorView, ViewUpdate } from '@codemirror/view'
+import type { Command, EditorView, ViewUpdate } from '@codemirror/view'
 import type { Note } from '@/api/records'
-import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate } from '@/editor/saveContract'
+import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, SharedText } from '@/editor/saveContract'
 import { getPendingSaveKind, hasUnsavedTitle } from '@/editor/titleRules'
 import type { TextCounts } from './countText'
+import { localTextSource, setTextSource, type TextSource } from './createView'
 import { EmittedTexts } from './emittedTexts'
 import { mergeIncoming } from './mergeTexts'
 import { openTextReader, type TextReader } from './textReader'
 
 const SAVE_DELAY = 500
 const MIRROR_DELAY = 200
+/** What is typed right after opening leaves with the shared document, if there is one by then. */
+const JOIN_PATIENCE = 2000
+
+type JoinSharedText = typeof import('./sharedText').joinSharedText
+let joinSharedText: JoinSharedText | null = null
+
+async function loadSharedText(): Promise<void> {
+  joinSharedText = (await import('./sharedText')).joinSharedText
+}
 
 /** Marks text that came from the stored note: it is not to be saved again. */
 const fromNote = Annotation.define<boolean>()
@@ -32,6 +43,10 @@ export interface NoteSessionHost {
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
   onHeadingsChange(headings: DocumentHeading[]): void
+  /** The text may soon be that of a shared document. */
+  mayJoin?(): boolean
+  /** Nothing that this editor has handed over is still on its way. */
+  isIdle?(): boolean
 }
 
 /** How a text is read and saved: one for notes of ordinary size, another for those too large for it. */
@@ -52,6 +67,10 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   private shownTitle: string
   private lastEmittedTitle: string
   private readonly reader: TextReader
+  private readonly openedAt = Date.now()
+  private source: Pick<TextSource, 'undo' | 'redo'> = { undo, redo }
+  /** The text goes by a document that others write in, too: nothing of it is saved from here. */
+  private shared: SharedText | null = null
   private isOpen = true
 
   constructor(
@@ -73,6 +92,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     clearTimeout(this.mirrorTimer)
     this.reader.close?.()
     this.isOpen = false
+    this.shared?.editorClosed()
   }
 
   // ---- from the editor to the note ----
@@ -80,9 +100,15 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   textChanged({ transactions }: ViewUpdate): void {
     this.reader.textChanged?.()
     clearTimeout(this.mirrorTimer)
-    this.mirrorTimer = setTimeout(() => this.host.onTextSettled(this.text), MIRROR_DELAY)
+    this.mirrorTimer = setTimeout(() => this.textSettled(), MIRROR_DELAY)
     if (transactions.some((transaction) => transaction.docChanged && !transaction.annotation(fromNote)))
       this.saveLater()
+  }
+
+  private textSettled(): void {
+    const { text } = this
+    if (this.shared) this.reader.read(text)
+    this.host.onTextSettled(text)
   }
 
   get text(): string {
@@ -91,7 +117,9 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
 
   private saveLater(): void {
     clearTimeout(this.saveTimer)
-    this.saveTimer = setTimeout(() => void this.saveNow(), this.pace.saveDelay)
+    if (this.shared) return
+    const patience = this.host.mayJoin?.() ? this.openedAt + JOIN_PATIENCE - Date.now() : 0
+    this.saveTimer = setTimeout(() => void this.saveNow(), Math.max(this.pace.saveDelay, patience))
   }
 
   private cancelSave(): void {
@@ -102,6 +130,10 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   /** Emits the whole note, changed or not. */
   async saveNow(): Promise<boolean> {
     this.cancelSave()
+    if (this.shared) {
+      this.saveTitle()
+      return this.shared.whenSafe()
+    }
     const note = this.host.getNote()
     const text = this.text
     const contentText = this.reader.read(text)
@@ -125,10 +157,43 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     return (!isComposing && value) || this.host.getNote().title
   }
 
+  // ---- together with others ----
+
+  readonly undo: Command = (view) => this.source.undo(view)
+  readonly redo: Command = (view) => this.source.redo(view)
+
+  joinText(shared: SharedText): boolean {
+    if (!joinSharedText) {
+      loadSharedText().catch((error) => console.warn('[markdown] shared text not loaded:', error))
+      return false
+    }
+    // An input method would lose its word.
+    if (!this.isOpen || this.view.composing || this.host.isIdle?.() === false) return false
+    this.cancelSave()
+    this.shared = shared
+    this.takeSource(joinSharedText(this.view, shared, this.base))
+    this.reader.read(this.text)
+    return true
+  }
+
+  leaveText(): void {
+    if (!this.shared) return
+    this.shared = null
+    this.base = this.text
+    this.takeSource(localTextSource(this.base))
+  }
+
+  private takeSource(source: TextSource): void {
+    this.source = source
+    setTextSource(this.view, source)
+    this.emitted.forget()
+  }
+
   // ---- from the note to the editor ----
 
   noteChanged(note: Note): void {
     this.titleChanged(note.title)
+    if (this.shared) return
     const content = noteText(note)
     // Also for the text on screen: that its save has arrived tells a later return from a late one.
     const isEcho = this.emitted.isEcho(content, note.version)

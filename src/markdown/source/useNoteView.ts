@@ -19,14 +19,22 @@ import { captureMarks } from '@/shell/taskCapture'
 import type { TitleHandle } from '@/ui/TitleField'
 import { insertLinkTemplate } from '../commands/insertion'
 import type { TextCounts } from './countText'
-import { createMarkdownView, localTextSource, setDarkTheme, setEditable, type TextSource } from './createView'
+import { createMarkdownView, localTextSource, setDarkTheme, setEditable } from './createView'
 import type { SourceEditorInputs } from './MarkdownSourceEditor'
-import { NoteSession, noteText } from './noteSession'
+import { NoteSession, type NoteSessionHost, noteText, type SessionPace } from './noteSession'
 
 export interface NoteView {
   view: EditorView
   session: NoteSession
-  source: TextSource
+  /** For the undo buttons. */
+  source: Pick<NoteSession, 'undo' | 'redo'>
+}
+
+/** How an editor treats texts too large to be treated like others. */
+export interface LargeTextManner {
+  look: Extension
+  label: string
+  pace: SessionPace
 }
 
 interface Around {
@@ -34,6 +42,8 @@ interface Around {
   title: TitleHandle
   /** Of the screen around the text. Read once. */
   listeners: Extension
+  /** Read once. */
+  manner?: LargeTextManner
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
 }
@@ -50,15 +60,16 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
   })
 
   const create = useEffectEvent((parent: HTMLDivElement): NoteView => {
-    const source = localTextSource(noteText(note))
+    const { listeners, manner } = around
     const now = () => latest.current
     let session: NoteSession | undefined
     const view = createMarkdownView({
       parent,
-      source,
+      source: localTextSource(noteText(note), inputs.handover?.undoHistory),
       editable,
       dark: isDark,
       placeholder: t('tiptap.placeholder'),
+      ...(manner && { look: manner.look, label: manner.label }),
       extensions: [
         EditorView.contentAttributes.of(() => captureMarks(now().inputs.note)),
         EditorView.updateListener.of((update) => {
@@ -70,10 +81,10 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
           { key: 'Mod-k', preventDefault: true, run: (view) => !view.state.readOnly && insertLinkTemplate(view) },
           { key: 'Mod-s', preventDefault: true, run: (view) => !!session && saveAndTell({ view, session }, t) },
         ]),
-        around.listeners,
+        listeners,
       ],
     })
-    session = new NoteSession(view, {
+    const sessionHost: NoteSessionHost = {
       getNote: () => now().inputs.note,
       getTitleField: () => ({
         value: now().around.title.input.current?.value ?? now().inputs.note.title,
@@ -91,8 +102,12 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       },
       onCounts: (counts) => now().around.onCounts(counts),
       onHeadingsChange: (headings) => now().inputs.onHeadingsChange?.(headings),
-    })
-    return { view, session, source }
+      mayJoin: () => now().inputs.mayJoin === true,
+      isIdle: () => now().inputs.isIdle?.() ?? true,
+    }
+    session = new NoteSession(view, sessionHost, manner?.pace)
+    inputs.handover?.enter(view)
+    return { view, session, source: session }
   })
 
   useLayoutEffect(() => {
@@ -125,6 +140,8 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       getSnapshot: () => current?.session.getSnapshot() ?? null,
       isReady: () => current?.session.isReady() ?? false,
       appendMarkdown: (markdown) => current?.session.appendMarkdown(markdown) ?? false,
+      joinText: (shared) => current?.session.joinText(shared) ?? false,
+      leaveText: () => current?.session.leaveText(),
     }),
     [current],
   )

@@ -4,9 +4,10 @@ import {
   base64ToBytes,
   type RealtimeMessages,
   realtimeClient,
-  type SharedTextRefusal,
+  type YjsRefusal,
   type YjsSyncMessage,
 } from '@/api/realtime'
+import { awarenessUserColor } from '@/lib/userColor'
 import { createClientUuid } from '../page'
 import { type DurabilitySnapshot, DurabilityTracker } from './durability'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
@@ -20,8 +21,8 @@ export interface CollaborationUser {
 
 export type YjsProviderStatus = 'connecting' | 'syncing' | 'synced' | 'disconnected'
 
-/** Why a document takes no more words of this page. "foreign": the server has begun another one. */
-export type Refusal = Exclude<SharedTextRefusal, 'server_error'> | 'foreign'
+/** Why a document takes no more words of this page. */
+export type Refusal = Exclude<YjsRefusal, 'server_error' | 'restoring'>
 
 interface ProviderEvents {
   status: YjsProviderStatus
@@ -39,13 +40,7 @@ const SYNC_WARNING_MS = 5000
 const COPY_PATIENCE_MS = 3000
 const RESYNC_DELAY_MS = 1000
 
-const finalRefusals = new Set<string>(['forbidden', 'not_found', 'not_markdown', 'too_large', 'invalid'])
-
-export function awarenessUserColor(userId: string): string {
-  let hash = 2166136261
-  for (let i = 0; i < userId.length; i++) hash = Math.imul(hash ^ userId.charCodeAt(i), 16777619)
-  return `hsl(${(hash >>> 0) % 360}, 65%, 55%)`
-}
+const isPassing = (code: YjsRefusal) => code === 'server_error' || code === 'restoring'
 
 /**
  * Binds the document of one note to the server and to its copy in this browser, and knows which changes the server has
@@ -63,6 +58,7 @@ export class YjsNoteProvider {
   private destroyed = false
   private refusal: Refusal | null = null
   private hasEverSynced = false
+  private hasGap = false
   private serverSynced = false
   private mark: 'none' | 'typed' | 'waiting' = 'none'
   private readonly durability = new DurabilityTracker()
@@ -242,7 +238,7 @@ export class YjsNoteProvider {
     try {
       state = base64ToBytes(message.state)
       if (!this.sharesHistoryWith(state)) {
-        this.refuse('foreign')
+        this.refuse('other_history')
         return
       }
       Y.applyUpdate(this.doc, state, this)
@@ -330,6 +326,7 @@ export class YjsNoteProvider {
 
   private takeAck({ operationId, persistedAt = new Date().toISOString() }: YjsSyncMessage): void {
     if (!operationId) return
+    this.hasGap = false
     this.clearAckTimer(operationId)
     this.showDurability(this.durability.acknowledge(operationId, persistedAt))
   }
@@ -337,8 +334,11 @@ export class YjsNoteProvider {
   private takeError({ operationId, code = 'server_error' }: RealtimeMessages['error']): void {
     if (operationId) this.clearAckTimer(operationId)
     this.showDurability(this.durability.fail(operationId ?? null, code))
-    if (finalRefusals.has(code)) this.refuse(code as Refusal)
-    else setTimeout(() => this.requestResync(), RESYNC_DELAY_MS)
+    // What it lacked comes with the next join. Still incomplete then, this document itself has a gap.
+    const isFirstGap = code === 'incomplete' && !this.hasGap
+    this.hasGap = code === 'incomplete'
+    if (isPassing(code) || isFirstGap) setTimeout(() => this.requestResync(), RESYNC_DELAY_MS)
+    else this.refuse(code as Refusal)
   }
 
   private refuse(reason: Refusal): void {

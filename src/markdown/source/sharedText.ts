@@ -1,0 +1,62 @@
+import { type ChangeSpec, EditorState, type Text, Transaction } from '@codemirror/state'
+import { type EditorView, keymap } from '@codemirror/view'
+import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from 'y-codemirror.next'
+import { UndoManager } from 'yjs'
+import type { SharedText } from '@/editor/saveContract'
+import { replacedStretch } from '@/lib/replacedStretch'
+import { writtenElsewhere } from './blockMarkerSet'
+import type { TextSource } from './createView'
+import { mergeIncoming } from './mergeTexts'
+
+const UNDO_PAUSE = 350
+
+const isWithinCharacter = (doc: Text, at: number) =>
+  /^[\ud800-\udbff][\udc00-\udfff]$/.test(doc.sliceString(at - 1, at + 1))
+
+/** One emoji that takes the place of another changes half of it: a shared text can only exchange the whole. */
+const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
+  const { docChanged, changes, startState, newDoc, newSelection: selection, effects, scrollIntoView } = transaction
+  if (!docChanged || transaction.annotation(ySyncAnnotation)) return transaction
+  const { doc } = startState
+  const whole: ChangeSpec[] = []
+  let isCut = false
+  changes.iterChanges((fromA, toA, fromB, toB) => {
+    const from = isWithinCharacter(doc, fromA) ? fromA - 1 : fromA
+    const to = isWithinCharacter(doc, toA) ? toA + 1 : toA
+    isCut ||= from < fromA || to > toA
+    const insert = doc.sliceString(from, fromA) + newDoc.sliceString(fromB, toB) + doc.sliceString(toA, to)
+    whole.push({ from, to, insert })
+  })
+  const userEvent = transaction.annotation(Transaction.userEvent)
+  return isCut ? { changes: whole, selection, effects, scrollIntoView, userEvent } : transaction
+})
+
+/**
+ * Brings the editor and the shared text together, and gives what keeps them so. `base` is the stored text that the editor
+ * began with: what was typed since goes into the shared one, what others wrote comes onto the screen.
+ */
+export function joinSharedText(view: EditorView, { text, awareness }: SharedText, base: string): TextSource {
+  const undoManager = new UndoManager(text, { captureTimeout: UNDO_PAUSE })
+  const incoming = text.toString()
+  const changes = mergeIncoming(base, view.state.doc.toString(), incoming)
+  if (!changes.empty) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
+  const merged = view.state.doc.toString()
+  if (merged !== incoming) {
+    const { from, to, insert } = replacedStretch(incoming, merged)
+    text.doc?.transact(() => {
+      if (to > from) text.delete(from, to - from)
+      if (insert) text.insert(from, insert)
+    })
+  }
+  return {
+    text: merged,
+    extensions: [
+      yCollab(text, awareness, { undoManager }),
+      keymap.of(yUndoManagerKeymap),
+      wholeCharacters,
+      writtenElsewhere.of((transaction) => transaction.annotation(ySyncAnnotation) !== undefined),
+    ],
+    undo: () => undoManager.undo() !== null,
+    redo: () => undoManager.redo() !== null,
+  }
+}
