@@ -142,12 +142,12 @@ export async function openPhoneShell(world: World, options: ShellOptions = {}) {
 /** Runs in the page, before any of its own code. */
 function lendNativeLayer(names: string[]): void {
   const shellWindow = window as unknown as ShellWindow
-  const methods = new Map<string, { name: string; rtype?: 'promise' }[]>()
+  const methods = new Map<string, { name: string; rtype?: 'promise' | 'callback' }[]>()
   for (const name of names) {
     const [plugin = '', method = ''] = name.split('.')
     // Every plug-in can be listened to; these two answer through callbacks.
     const known = methods.get(plugin) ?? [{ name: 'addListener' }, { name: 'removeListener' }]
-    methods.set(plugin, [...known, { name: method, rtype: 'promise' }])
+    methods.set(plugin, [...known, { name: method, rtype: method === 'watch' ? 'callback' : 'promise' }])
   }
   const stops = new Map<string, () => void>()
   Object.assign(window, {
@@ -165,10 +165,13 @@ function lendNativeLayer(names: string[]): void {
         callback?: (detail: unknown) => void,
       ) {
         if (method === 'removeListener') return stops.get(options.callbackId ?? '')?.()
+        // Others answer again and again: `tell('ZeroConf', 'watch', …)`.
+        if (method !== 'addListener') void shellWindow.callShell(`${plugin}.${method}`, [options])
+        const event = method === 'addListener' ? options.eventName : method
         const id = String(stops.size + 1)
         stops.set(
           id,
-          shellWindow.listenToShell(`${plugin}.${options.eventName}`, (detail) => callback?.(detail)),
+          shellWindow.listenToShell(`${plugin}.${event}`, (detail) => callback?.(detail)),
         )
         return id
       },

@@ -45,6 +45,7 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const close = useRef(onClose)
+  const enableButton = useRef<HTMLButtonElement>(null)
 
   useEffect(() => {
     let isShown = true
@@ -79,12 +80,13 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
       icon={<Fingerprint />}
       title={text('title')}
       closeLabel={text('skip')}
+      initialFocus={enableButton}
       footer={
         <>
           <Button variant="ghost" disabled={isBusy} onClick={answer}>
             {text('notNow')}
           </Button>
-          <Button busy={isBusy} onClick={enable}>
+          <Button ref={enableButton} busy={isBusy} onClick={enable}>
             {isBusy ? text('enabling') : text('enable') + text(method)}
           </Button>
         </>
