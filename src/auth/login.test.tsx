@@ -87,6 +87,40 @@ describe('signing in', () => {
     window.history.replaceState(null, '', '/')
   })
 
+  it('signs in to a NAS whose gateway wants a sign-in of its own first', async () => {
+    vi.stubEnv('SORNA_NAS_DOMAIN', 'nas.example')
+    const heard: Record<string, (detail?: unknown) => void> = {}
+    const openUgreenRemoteWorkspace = vi.fn(async () => ({ ok: true }))
+    window.sornaDesktop = {
+      isDesktop: true,
+      openUgreenRemoteWorkspace,
+      on: (channel, listener) => {
+        heard[channel] = listener
+        return () => {}
+      },
+    }
+    localStorage.setItem('sorna-server-url', 'https://home.nas.example')
+    answers['/health'] = () => [403, {}]
+    answers['/auth/login'] = () => [200, { token: 'x.y.z', user }]
+    const onLogin = vi.fn()
+    render(<LoginPage onLogin={onLogin} isClientMode />)
+    await typeCredentials()
+    await screen.findByText(t('auth.ugreenAccess.waiting'))
+    expect(openUgreenRemoteWorkspace).toHaveBeenCalledWith('https://home.nas.example')
+    heard['ugreen:gateway-ready']?.({ serverUrl: 'https://nas.example.stranger.example' })
+    heard['ugreen:auth-cancelled']?.()
+    expect(await screen.findByRole('alert')).toHaveProperty('textContent', t('auth.ugreenAccess.cancelled'))
+    expect(sent).toEqual([])
+
+    await userEvent.click(screen.getByRole('button', { name: t('auth.loginButton') }))
+    await screen.findByText(t('auth.ugreenAccess.waiting'))
+    answers['/health'] = () => [200, { status: 'ok' }]
+    heard['ugreen:gateway-ready']?.({ serverUrl: 'https://home.nas.example' })
+    await vi.waitFor(() => expect(onLogin).toHaveBeenCalledWith('x.y.z', user))
+    delete window.sornaDesktop
+    vi.unstubAllEnvs()
+  })
+
   it('sends the password nowhere once the address was emptied', async () => {
     localStorage.setItem('sorna-server-url', 'http://notes.example:3001')
     render(<LoginPage onLogin={vi.fn()} isClientMode />)
