@@ -105,12 +105,11 @@ export interface SornaEvents {
     contentFingerprint: string | undefined
   }
   'sorna:offline-attachments-removed': { ids: string[] }
-  'sorna:sync-snapshot-applied': {
-    lastSyncAt: number
-    notesPulled: boolean
-    notebooksPulled: boolean
-    tagsPulled: boolean
-  }
+  /** This device holds the server's lists of the current space, or with `offlineWorkspace` the notes of all that it keeps. */
+  'sorna:sync-snapshot-applied': { lastSyncAt: number } & (
+    | { notesPulled: true; notebooksPulled: true; tagsPulled: true }
+    | { offlineWorkspace: true }
+  )
 
   // Editors
   /** Of two editors on the page, the one focused last answers. */

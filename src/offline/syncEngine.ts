@@ -21,6 +21,7 @@ import { isCompleteNoteResponse } from './saveChain/response'
 import { getCurrentUserId, isReady, setCurrentUser } from './store/db'
 import { deleteAllOf, getAllNotebooks, getAllTags, getMeta, putNotebooks, putTags, setMeta } from './store/lists'
 import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from './store/notes'
+import { setOfflineSyncUser, startOfflineWorkspaceSync } from './workspaceSync'
 
 /*
  * Brings this device and the server into step: what waits is sent, conflicts become copies, and the lists are pulled.
@@ -247,7 +248,7 @@ async function pullServerLists(): Promise<void> {
   }
 
   lastSyncAt = Date.now()
-  await setMeta('lastSyncAt', lastSyncAt)
+  await setMeta({ lastSyncAt })
   notifySummary()
   announce(SYNC_SNAPSHOT_APPLIED_EVENT, { lastSyncAt, notesPulled: true, notebooksPulled: true, tagsPulled: true })
 }
@@ -271,8 +272,14 @@ function concludeRun(): string | null {
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
+/** Whole spaces follow when their time has come. Nobody waits for them. */
+export function requestOfflineWorkspaceSync(force = false): void {
+  startOfflineWorkspaceSync({ force }).catch((error) => console.error('[syncEngine] offline download failed:', error))
+}
+
 /** The first run for a user who just signed in. */
 export async function bootstrap(user: { id: string }): Promise<void> {
+  setOfflineSyncUser(user.id)
   setCurrentUser(user.id)
   if (navigator.onLine === false) return setSyncState('ready')
   setSyncState('bootstrapping')
@@ -284,14 +291,17 @@ export async function bootstrap(user: { id: string }): Promise<void> {
     }
     await resolveConflicts()
     await pullServerLists()
-    if (getCurrentUserId() === user.id) concludeRun()
+    if (getCurrentUserId() !== user.id) return
+    requestOfflineWorkspaceSync()
+    concludeRun()
   } catch (error) {
     console.error('[syncEngine] bootstrap failed:', error)
     if (getCurrentUserId() === user.id) setSyncState('error', messageOf(error))
   }
 }
 
-export async function syncNow(): Promise<SyncNowResult> {
+/** `isWished`: somebody asked for it, and waits until the notes of all kept spaces are here, too. */
+export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult> {
   const answer = (error: string | null): SyncNowResult => ({
     ok: error === null,
     ...countWork(),
@@ -308,6 +318,10 @@ export async function syncNow(): Promise<SyncNowResult> {
     if (countQueuedWrites() > 0) await replayOfflineQueue(replayTransport)
     await resolveConflicts()
     await pullServerLists()
+    if (isWished) {
+      const { state, lastError } = await startOfflineWorkspaceSync({ force: true, until: 'notes' })
+      if (state === 'error') throw new Error(lastError ?? t('fixed.offline.sync.copyFailed'))
+    } else requestOfflineWorkspaceSync()
     return answer(concludeRun())
   } catch (error) {
     console.error('[syncEngine] syncNow failed:', error)
@@ -332,6 +346,7 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
 
 /** The user disconnects. What is stored here stays for the next sign-in. */
 export function teardown(): void {
+  setOfflineSyncUser(null)
   setCurrentUser(null)
   setSyncState('idle')
 }

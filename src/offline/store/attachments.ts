@@ -1,5 +1,22 @@
 import { announce } from '@/lib/events'
-import { getLocalDb, type OfflineAttachment, type OfflineAttachmentJob, requireLocalDb, softly } from './db'
+import {
+  getLocalDb,
+  type LocalDb,
+  type OfflineAttachment,
+  type OfflineAttachmentJob,
+  requireLocalDb,
+  softly,
+} from './db'
+
+/*
+ * Files of notes, kept for times without the server. Several notes may show one file: each note has a list of those it
+ * needs, and a file stays as long as it stands in one of them.
+ */
+
+const LISTS = 'offlineWorkspaceSync:files:'
+const listKey = (noteId: string) => LISTS + noteId
+export const isListOfFiles = (metaKey: string) => metaKey.startsWith(LISTS)
+const allLists = () => IDBKeyRange.bound(LISTS, `${LISTS}\uffff`)
 
 /** Pages showing a removed file must let go of its address. */
 export function notifyOfflineAttachmentsRemoved(ids: string[]): void {
@@ -7,15 +24,17 @@ export function notifyOfflineAttachmentsRemoved(ids: string[]): void {
   announce('sorna:offline-attachments-removed', { ids })
 }
 
-// ---- files ----
+export const attachmentSize = (file: OfflineAttachment) => file.size || file.blob?.size || 0
 
 export const getOfflineAttachment = (id: string) =>
   softly<OfflineAttachment | undefined>('getOfflineAttachment', undefined, (db) => db.get('offlineAttachments', id))
 
 export const getOfflineAttachmentsByNote = (noteId: string) =>
-  softly<OfflineAttachment[]>('getOfflineAttachmentsByNote', [], (db) =>
-    db.getAllFromIndex('offlineAttachments', 'by-note', noteId),
-  )
+  softly<OfflineAttachment[]>('getOfflineAttachmentsByNote', [], async (db) => {
+    const ids = ((await db.get('meta', listKey(noteId)))?.value ?? []) as string[]
+    const files = await Promise.all(ids.map((id) => db.get('offlineAttachments', id)))
+    return files.filter((file) => file !== undefined)
+  })
 
 export async function putOfflineAttachment(attachment: OfflineAttachment): Promise<void> {
   await (await requireLocalDb()).put('offlineAttachments', attachment)
@@ -33,57 +52,97 @@ export async function markOfflineAttachmentsAccessed(ids: string[]): Promise<voi
   })
 }
 
-/** Deletes the files and tells the pages. */
-async function deleteFiles(name: string, pick: () => Promise<string[]>): Promise<string[]> {
-  return softly<string[]>(name, [], async (db) => {
-    const ids = await pick()
-    if (ids.length === 0) return []
+export type WantedFile = Pick<OfflineAttachment, 'id' | 'noteId' | 'filename' | 'mimeType' | 'size'>
+
+/** Is this very file here? */
+export function isSameFile(cached: OfflineAttachment | undefined, { filename, mimeType, size }: WantedFile): boolean {
+  return cached?.filename === filename && cached.mimeType === mimeType && cached.size === size
+}
+
+type FileStores = ReturnType<typeof openFileStores>
+
+/** The stores that a note and its files are written to, in one transaction. */
+export function openFileStores(db: LocalDb) {
+  return db.transaction(['notes', 'meta', 'offlineAttachments', 'offlineAttachmentJobs'], 'readwrite')
+}
+
+/** These are the files that the note needs. What isn't here yet waits to be downloaded. */
+export async function listFilesOfNote(stores: FileStores, noteId: string, files: readonly WantedFile[]): Promise<void> {
+  const meta = stores.objectStore('meta')
+  const jobs = stores.objectStore('offlineAttachmentJobs')
+  const key = listKey(noteId)
+  if (files.length === 0) return meta.delete(key)
+  await meta.put({ key, value: files.map(({ id }) => id), updatedAt: Date.now() })
+  const wish = async (file: WantedFile) => {
+    if (isSameFile(await stores.objectStore('offlineAttachments').get(file.id), file)) return jobs.delete(file.id)
+    const known = await jobs.get(file.id)
+    await jobs.put({ queuedAt: Date.now(), retryCount: 0, ...known, ...file })
+  }
+  await Promise.all(files.map(wish))
+}
+
+/** Drops files and waiting downloads that no note needs any more. */
+export async function dropUnneededFiles(): Promise<void> {
+  const stores = openFileStores(await requireLocalDb())
+  const meta = stores.objectStore('meta')
+  const files = stores.objectStore('offlineAttachments')
+  const jobs = stores.objectStore('offlineAttachmentJobs')
+  const [noteIds, lists, fileIds, jobIds] = await Promise.all([
+    stores.objectStore('notes').getAllKeys(),
+    meta.getAll(allLists()),
+    files.getAllKeys(),
+    jobs.getAllKeys(),
+  ])
+  const notes = new Set(noteIds.map(listKey))
+  const needed = new Set(lists.flatMap(({ key, value }) => (notes.has(key) ? (value as string[]) : [])))
+  const isUnneeded = (id: string) => !needed.has(id)
+  const gone = fileIds.filter(isUnneeded)
+  await Promise.all([
+    ...lists.flatMap(({ key }) => (notes.has(key) ? [] : meta.delete(key))),
+    ...gone.map((id) => files.delete(id)),
+    ...jobIds.filter(isUnneeded).map((id) => jobs.delete(id)),
+    stores.done,
+  ])
+  notifyOfflineAttachmentsRemoved(gone)
+}
+
+/**
+ * Frees room with the files that were shown longest ago, as long as that was before `usedBefore`. Takes nothing when even
+ * all of them are too small. Gives the bytes that are free now.
+ */
+export function evictOfflineAttachmentsToFit(bytes: number, usedBefore: number): Promise<number> {
+  return softly('evictOfflineAttachmentsToFit', 0, async (db) => {
     const { store, done } = db.transaction('offlineAttachments', 'readwrite')
-    await Promise.all([...ids.map((id) => store.delete(id)), done])
-    notifyOfflineAttachmentsRemoved(ids)
-    return ids
+    const evicted: string[] = []
+    let freed = 0
+    let cursor = await store.index('by-cached').openCursor(IDBKeyRange.upperBound(usedBefore, true))
+    while (cursor && freed < bytes) {
+      freed += attachmentSize(cursor.value)
+      evicted.push(cursor.value.id)
+      cursor = await cursor.continue()
+    }
+    const isEnough = freed >= bytes
+    await Promise.all([...(isEnough ? evicted.map((id) => store.delete(id)) : []), done])
+    if (!isEnough) return 0
+    notifyOfflineAttachmentsRemoved(evicted)
+    return freed
   })
 }
 
-async function fileIdsOfNote(noteId: string): Promise<string[]> {
-  return (await getLocalDb())?.getAllKeysFromIndex('offlineAttachments', 'by-note', noteId) ?? []
+// ---- waiting downloads: here, failures reach the caller ----
+
+/** In the order in which they began to wait. */
+export async function getAllOfflineAttachmentJobs(): Promise<OfflineAttachmentJob[]> {
+  return (await requireLocalDb()).getAllFromIndex('offlineAttachmentJobs', 'by-queued')
 }
 
-export async function deleteOfflineAttachment(id: string): Promise<void> {
-  await deleteFiles('deleteOfflineAttachment', async () => [id])
-}
-
-export const deleteOfflineAttachmentsByNote = (noteId: string) =>
-  deleteFiles('deleteOfflineAttachmentsByNote', () => fileIdsOfNote(noteId))
-
-/** Deletes the note's cached files that are not among `ids`. */
-export const reconcileOfflineAttachments = (noteId: string, ids: Set<string>) =>
-  deleteFiles('reconcileOfflineAttachments', async () => (await fileIdsOfNote(noteId)).filter((id) => !ids.has(id)))
-
-// ---- pending downloads: here, failures reach the caller ----
-
-export const getAllOfflineAttachmentJobs = () =>
-  softly<OfflineAttachmentJob[]>('getAllOfflineAttachmentJobs', [], (db) =>
-    db.getAllFromIndex('offlineAttachmentJobs', 'by-queued'),
-  )
-
-export async function putOfflineAttachmentJob(job: OfflineAttachmentJob): Promise<void> {
-  await (await requireLocalDb()).put('offlineAttachmentJobs', job)
+/** Keeps what became of an attempt, unless nobody needs the file any more. */
+export async function updateOfflineAttachmentJob(job: OfflineAttachmentJob): Promise<void> {
+  const { store, done } = (await requireLocalDb()).transaction('offlineAttachmentJobs', 'readwrite')
+  if (await store.get(job.id)) await store.put(job)
+  await done
 }
 
 export async function deleteOfflineAttachmentJob(id: string): Promise<void> {
   await (await getLocalDb())?.delete('offlineAttachmentJobs', id)
 }
-
-/** Deletes the note's jobs that are not among `ids`. */
-export async function reconcileOfflineAttachmentJobs(noteId: string, ids: Set<string>): Promise<string[]> {
-  const db = await getLocalDb()
-  if (!db) return []
-  const { store, done } = db.transaction('offlineAttachmentJobs', 'readwrite')
-  const stored = await store.index('by-note').getAllKeys(noteId)
-  const removed = stored.filter((id) => !ids.has(id))
-  await Promise.all([...removed.map((id) => store.delete(id)), done])
-  return removed
-}
-
-export const deleteOfflineAttachmentJobsByNote = (noteId: string) => reconcileOfflineAttachmentJobs(noteId, new Set())

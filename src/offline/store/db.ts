@@ -144,3 +144,21 @@ export async function requireLocalDb(): Promise<LocalDb> {
   if (!db) throw new Error(t('fixed.offline.store.notReady'))
   return db
 }
+
+const PIECE = 200
+
+/** Piece by piece: all texts, or all files, at once may be more than a phone has room for. */
+export async function forEachRecord<Store extends 'notes' | 'offlineAttachments'>(
+  db: LocalDb,
+  store: Store,
+  visit: (record: LocalSchema[Store]['value']) => void,
+): Promise<void> {
+  let rest: IDBKeyRange | null = null
+  while (true) {
+    const piece: LocalSchema[Store]['value'][] = await db.getAll(store, rest, PIECE)
+    for (const record of piece) visit(record)
+    const last = piece.at(-1)
+    if (!last || piece.length < PIECE) return
+    rest = IDBKeyRange.lowerBound(last.id, true)
+  }
+}

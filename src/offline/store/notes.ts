@@ -45,11 +45,6 @@ export async function putCompleteNoteUnlessOlder(note: Note): Promise<void> {
   }
 }
 
-export async function putCompleteOfflineNote(note: LocalNote): Promise<void> {
-  const db = await requireLocalDb()
-  await db.put('notes', { ...note, __detailCached: note.__detailCached ?? typeof note.content === 'string' })
-}
-
 export function deleteNote(noteId: string): Promise<void> {
   return softly('deleteNote', undefined, async (db) => {
     console.info('[localStore] deleteNote', noteId)

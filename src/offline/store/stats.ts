@@ -1,42 +1,25 @@
-import { softly } from './db'
+import { attachmentSize } from './attachments'
+import { forEachRecord, softly } from './db'
 import { isNoteDetailCached } from './notes'
-import { attachmentSize } from './prune'
 
+/** What this device can show without the server. */
 export interface OfflineStorageStats {
+  /** Those with their text. */
   cachedNotes: number
-  placeholderNotes: number
-  noteBytes: number
   attachmentCount: number
   attachmentBytes: number
-  totalBytes: number
 }
-
-const EMPTY: OfflineStorageStats = {
-  cachedNotes: 0,
-  placeholderNotes: 0,
-  noteBytes: 0,
-  attachmentCount: 0,
-  attachmentBytes: 0,
-  totalBytes: 0,
-}
-
-const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
 
 export function getOfflineStorageStats(): Promise<OfflineStorageStats> {
-  return softly('getOfflineStorageStats', EMPTY, async (db) => {
-    const [notes, files] = await Promise.all([db.getAll('notes'), db.getAll('offlineAttachments')])
-    const cachedNotes = notes.filter(isNoteDetailCached).length
-    const characters = ({ content = '', contentText = '', title = '' }: (typeof notes)[number]) =>
-      content.length + contentText.length + title.length
-    const noteBytes = 2 * sum(notes.map(characters))
-    const attachmentBytes = sum(files.map(attachmentSize))
-    return {
-      cachedNotes,
-      placeholderNotes: notes.length - cachedNotes,
-      noteBytes,
-      attachmentCount: files.length,
-      attachmentBytes,
-      totalBytes: noteBytes + attachmentBytes,
-    }
+  const stats = { cachedNotes: 0, attachmentCount: 0, attachmentBytes: 0 }
+  return softly('getOfflineStorageStats', stats, async (db) => {
+    await forEachRecord(db, 'notes', (note) => {
+      if (isNoteDetailCached(note)) stats.cachedNotes += 1
+    })
+    await forEachRecord(db, 'offlineAttachments', (file) => {
+      stats.attachmentCount += 1
+      stats.attachmentBytes += attachmentSize(file)
+    })
+    return stats
   })
 }

@@ -2,11 +2,11 @@ import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Note, NoteListItem } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { putOfflineAttachment } from './attachments'
+import { evictOfflineAttachmentsToFit, putOfflineAttachment } from './attachments'
 import { getLocalDb, setCurrentUser } from './db'
 import { getAllNotebooks, putNotebooks } from './lists'
 import { getAllNotes, getNote, putCompleteNoteUnlessOlder, putNote, putNoteListItems } from './notes'
-import { evictOfflineAttachmentsToFit, reconcileOfflineScope } from './prune'
+import { pruneSpace } from './spaces'
 import { getOfflineStorageStats } from './stats'
 
 const note = (id: string, fields: Partial<Note> = {}) =>
@@ -30,7 +30,7 @@ it('has one database for each server and user, and none while nobody is signed i
   setCurrentUser(null)
   expect(await getLocalDb()).toBeNull()
   await putNoteListItems([row('n2')])
-  expect(await getOfflineStorageStats()).toMatchObject({ cachedNotes: 0, totalBytes: 0 })
+  expect(await getOfflineStorageStats()).toMatchObject({ cachedNotes: 0, attachmentBytes: 0 })
 })
 
 it.each<[string, number, Partial<LocalNote>]>([
@@ -58,8 +58,9 @@ it('prunes one workspace, and never a note whose writes still wait', async () =>
   for (const id of ['listed', 'gone', 'waiting']) await putNote(note(id))
   await putNote(note('elsewhere', { workspaceId: 'w1' }))
   await putNotebooks([{ id: 'nb', workspaceId: null } as never])
-  await reconcileOfflineScope(null, { noteIds: new Set(['listed']), preserveNoteIds: new Set(['waiting']) })
-  expect((await getAllNotes()).map(({ id }) => id).sort()).toEqual(['elsewhere', 'listed', 'waiting'])
+  await putNote(note('shared', { userId: 'somebody else' }))
+  await pruneSpace(null, new Set(['listed']), () => new Set(['waiting']))
+  expect((await getAllNotes()).map(({ id }) => id).sort()).toEqual(['elsewhere', 'listed', 'shared', 'waiting'])
   expect(await getAllNotebooks()).toHaveLength(1)
 })
 
@@ -67,20 +68,13 @@ it('frees room with the files that were shown longest ago', async () => {
   const removed: string[][] = []
   const listen = (event: Event) => removed.push((event as CustomEvent).detail.ids)
   window.addEventListener('sorna:offline-attachments-removed', listen)
-  for (const [index, id] of ['kept', 'oldest', 'newer'].entries()) {
-    const file = {
-      id,
-      noteId: 'n1',
-      filename: id,
-      mimeType: 'image/png',
-      size: 10,
-      blob: new Blob(['x']),
-      cachedAt: index,
-    }
+  for (const [cachedAt, id] of ['oldest', 'newer', 'newest'].entries()) {
+    const file = { id, noteId: 'n1', filename: id, mimeType: 'image/png', size: 10, blob: new Blob(['x']), cachedAt }
     await putOfflineAttachment(file)
   }
-  expect(await evictOfflineAttachmentsToFit(1, new Set(['kept']))).toEqual({ freedBytes: 10, evictedIds: ['oldest'] })
-  expect(await evictOfflineAttachmentsToFit(0)).toEqual({ freedBytes: 0, evictedIds: [] })
+  expect(await evictOfflineAttachmentsToFit(1, 2)).toBe(10)
+  // Even with the only other one from before, there would not be enough.
+  expect(await evictOfflineAttachmentsToFit(11, 2)).toBe(0)
   expect(removed).toEqual([['oldest']])
   window.removeEventListener('sorna:offline-attachments-removed', listen)
 })

@@ -1,0 +1,114 @@
+import type { Note, Notebook, Tag } from '@/api/records'
+import { dropUnneededFiles, isListOfFiles, listFilesOfNote, openFileStores, type WantedFile } from './attachments'
+import { forEachRecord, getCurrentUserId, requireLocalDb } from './db'
+import { isNoteDetailCached } from './notes'
+
+/*
+ * Whole spaces on this device, as a download brings them. A failure reaches the caller, who has to know what is here.
+ * `keeps` is asked in the moment of writing: notes whose changes still wait for the server stay as they are.
+ */
+
+export type KeptNotes = () => ReadonlySet<string>
+
+/** null: the personal space. */
+type WorkspaceId = string | null
+
+interface Placed {
+  id: string
+  userId?: string
+  workspaceId?: string | null
+}
+
+/** What others have shared also lies in no workspace, but not in one's own space. */
+function liesIn({ userId, workspaceId = null }: Placed, space: WorkspaceId): boolean {
+  return workspaceId === space && (space !== null || !userId || userId === getCurrentUserId())
+}
+
+export interface DownloadedNote {
+  note: Note
+  /** Those that go on this device. */
+  files: WantedFile[]
+}
+
+/** All of them, or none. An older version never takes the place of a newer one. */
+export async function putDownloadedNotes(downloaded: readonly DownloadedNote[], keeps: KeptNotes): Promise<void> {
+  const stores = openFileStores(await requireLocalDb())
+  const kept = keeps()
+  const put = async ({ note, files }: DownloadedNote) => {
+    if (kept.has(note.id)) return
+    const notes = stores.objectStore('notes')
+    const stored = await notes.get(note.id)
+    const isOutdated = stored && isNoteDetailCached(stored) && stored.version > note.version
+    if (!isOutdated) await notes.put({ ...note, __detailCached: true })
+    await listFilesOfNote(stores, note.id, files)
+  }
+  try {
+    await Promise.all([...downloaded.map(put), stores.done])
+  } catch (error) {
+    // The first request that failed only says that the others were given up.
+    throw stores.error ?? error
+  }
+}
+
+/** The lists of a space take the place of what this device had. */
+export async function putListsOfSpace(space: WorkspaceId, notebooks: Notebook[], tags: Tag[]): Promise<void> {
+  const stores = (await requireLocalDb()).transaction(['notebooks', 'tags'], 'readwrite')
+  const replace = async (name: 'notebooks' | 'tags', records: (Notebook | Tag)[]) => {
+    const store = stores.objectStore(name)
+    const listed = new Set(records.map(({ id }) => id))
+    const gone = ((await store.getAll()) as Placed[]).filter((one) => liesIn(one, space) && !listed.has(one.id))
+    await Promise.all([
+      ...gone.map(({ id }) => store.delete(id)),
+      ...records.map((record) => store.put(record as Notebook & Tag)),
+    ])
+  }
+  await Promise.all([replace('notebooks', notebooks), replace('tags', tags), stores.done])
+}
+
+/** A note that has gone to another space stays: it was brought here from there. */
+export async function dropNotesOfSpace(
+  space: WorkspaceId,
+  noteIds: readonly string[],
+  keeps: KeptNotes,
+): Promise<void> {
+  if (noteIds.length === 0) return
+  const { store, done } = (await requireLocalDb()).transaction('notes', 'readwrite')
+  const kept = keeps()
+  const drop = async (id: string) => {
+    const note = kept.has(id) ? undefined : await store.get(id)
+    if (note && liesIn(note, space)) await store.delete(id)
+  }
+  await Promise.all([...noteIds.map(drop), done])
+}
+
+/** Drops the notes of a space that are not `listed`. */
+export async function pruneSpace(space: WorkspaceId, listed: ReadonlySet<string>, keeps: KeptNotes): Promise<void> {
+  const gone: string[] = []
+  await forEachRecord(await requireLocalDb(), 'notes', (note) => {
+    if (liesIn(note, space) && !listed.has(note.id)) gone.push(note.id)
+  })
+  await dropNotesOfSpace(space, gone, keeps)
+  await dropUnneededFiles()
+}
+
+export async function clearSpace(space: WorkspaceId, keeps: KeptNotes): Promise<void> {
+  await putListsOfSpace(space, [], [])
+  await pruneSpace(space, new Set(), keeps)
+}
+
+/** Everything goes but the notes whose changes still wait, with their files. */
+export async function clearAll(keeps: KeptNotes): Promise<void> {
+  const db = await requireLocalDb()
+  const stores = db.transaction(['notebooks', 'notes', 'tags', 'meta'], 'readwrite')
+  const notes = stores.objectStore('notes')
+  const meta = stores.objectStore('meta')
+  const kept = keeps()
+  const [noteIds, metaKeys] = await Promise.all([notes.getAllKeys(), meta.getAllKeys()])
+  await Promise.all([
+    ...noteIds.filter((id) => !kept.has(id)).map((id) => notes.delete(id)),
+    ...metaKeys.filter((key) => !isListOfFiles(key)).map((key) => meta.delete(key)),
+    ...(['notebooks', 'tags'] as const).map((name) => stores.objectStore(name).clear()),
+    stores.done,
+  ])
+  await dropUnneededFiles()
+}

@@ -1,0 +1,178 @@
+import { callServer } from '@/api/callServer'
+import { getBaseUrl } from '@/api/serverAddress'
+import { inlineText } from '@/i18n/inlineTexts'
+import { forEachFew } from '@/lib/forEachFew'
+import {
+  deleteOfflineAttachmentJob,
+  evictOfflineAttachmentsToFit,
+  getAllOfflineAttachmentJobs,
+  getOfflineAttachment,
+  isSameFile,
+  putOfflineAttachment,
+  updateOfflineAttachmentJob,
+} from '../store/attachments'
+import type { OfflineAttachmentJob } from '../store/db'
+import { getOfflineStorageStats } from '../store/stats'
+import { getOfflineSyncState, isProgressWatched, noAttachments, setOfflineSyncState } from './progress'
+import { isNetworkAllowedForAttachments, loadOfflineSyncSettings, wantsOfflineAttachment } from './settings'
+import { workspaceSyncTexts as texts } from './texts'
+
+const AT_ONCE = 3
+/** Before the second and the third attempt. */
+const PAUSES = [400, 800]
+/** So long may a download stand still. */
+const STANDSTILL = 90_000
+
+let current: { signal: AbortSignal; done: Promise<void> } | null = null
+
+/** The notes are compared again and again while files arrive, which may take hours. */
+export const areFilesArriving = () => current !== null && !current.signal.aborted
+
+/** Brings the files here that wait; those that begin to wait meanwhile come, too. Ends with the last of them. */
+export function bringFiles(signal: AbortSignal): Promise<void> {
+  if (current && areFilesArriving()) return current.done
+  const run = { signal, done: runFiles(signal) }
+  current = run
+  void run.done.then(() => {
+    if (current === run) current = null
+  })
+  return run.done
+}
+
+async function runFiles(signal: AbortSignal): Promise<void> {
+  try {
+    const lastError = await downloadWaiting(signal)
+    const storage = isProgressWatched() ? await getOfflineStorageStats() : getOfflineSyncState().storage
+    signal.throwIfAborted()
+    setOfflineSyncState({ lastError, storage })
+  } catch (error) {
+    if (signal.aborted) return
+    console.error('[offline-sync] files failed', error)
+    setOfflineSyncState({ lastError: (error as Error).message })
+  }
+  if (getOfflineSyncState().state === 'downloading-attachments') setOfflineSyncState({ state: 'ready' })
+}
+
+/** Gives what there is to say of files that still aren't here. */
+async function downloadWaiting(signal: AbortSignal): Promise<string | null> {
+  const tried = new Set<string>()
+  let jobs = await getAllOfflineAttachmentJobs()
+  if (jobs.length === 0) return null
+  setOfflineSyncState({ ...noAttachments, state: 'downloading-attachments' })
+  const room = await measureRoom()
+  const mustWait = () => !isNetworkAllowedForAttachments(loadOfflineSyncSettings())
+  let isFull = false
+  const bring = async (job: OfflineAttachmentJob) => {
+    signal.throwIfAborted()
+    if (isFull || mustWait()) return
+    try {
+      const downloadedBytes = await bringFile(job, room, signal)
+      signal.throwIfAborted()
+      await deleteOfflineAttachmentJob(job.id)
+      count({ completedAttachments: 1, downloadedBytes })
+    } catch (error) {
+      signal.throwIfAborted()
+      isFull ||= isStorageFull(error)
+      const lastError = error instanceof Error ? error.message : String(error)
+      await updateOfflineAttachmentJob({ ...job, retryCount: job.retryCount + 1, lastAttemptAt: Date.now(), lastError })
+      count({ completedAttachments: 1, failedAttachments: 1 })
+    }
+  }
+  while (jobs.some(({ id }) => !tried.has(id))) {
+    const fresh = jobs.filter(({ id }) => !tried.has(id))
+    for (const { id } of fresh) tried.add(id)
+    count({ totalAttachments: fresh.length, totalAttachmentBytes: fresh.reduce((sum, { size }) => sum + size, 0) })
+    await forEachFew(fresh, bring, AT_ONCE)
+    signal.throwIfAborted()
+    jobs = await getAllOfflineAttachmentJobs()
+  }
+  if (jobs.length === 0) return null
+  const said = isFull ? texts.noRoomForFiles : mustWait() ? texts.waitsForWifi : texts.waitsForRetry
+  return inlineText(said).replace('{count}', String(jobs.length))
+}
+
+function count(more: Partial<typeof noAttachments>): void {
+  const state = getOfflineSyncState()
+  const names = Object.keys(more) as (keyof typeof noAttachments)[]
+  setOfflineSyncState(Object.fromEntries(names.map((name) => [name, state[name] + (more[name] ?? 0)])))
+}
+
+export function isStorageFull(error: unknown): boolean {
+  return (error as { name?: unknown } | null)?.name === 'QuotaExceededError'
+}
+
+// ---- room below the limit ----
+
+type Room = Awaited<ReturnType<typeof measureRoom>>
+
+/** Counts along while files arrive side by side: what one of them takes is no longer free for the next. */
+async function measureRoom() {
+  let used = (await getOfflineStorageStats()).attachmentBytes
+  return {
+    /** False: the file has no place. Only files that nobody has looked at since it began to wait make way for it. */
+    async reserve(size: number, { queuedAt }: OfflineAttachmentJob): Promise<boolean> {
+      const { maxAttachmentBytes: limit } = loadOfflineSyncSettings()
+      if (limit > 0 && size > limit) return false
+      used += size
+      const missing = used - limit
+      if (limit === 0 || missing <= 0) return true
+      const freed = await evictOfflineAttachmentsToFit(missing, queuedAt)
+      used -= freed
+      if (freed >= missing) return true
+      used -= size
+      return false
+    },
+    release(size: number) {
+      used -= size
+    },
+  }
+}
+
+/** Gives the number of bytes that came over the line. */
+async function bringFile(job: OfflineAttachmentJob, room: Room, signal: AbortSignal): Promise<number> {
+  if (!wantsOfflineAttachment(job, loadOfflineSyncSettings())) return 0
+  const cached = await getOfflineAttachment(job.id)
+  if (isSameFile(cached, job)) return 0
+  const growth = job.size - (cached?.size ?? 0)
+  if (!(await room.reserve(growth, job))) throw new Error(inlineText(texts.overCap))
+  try {
+    const blob = await download(job.id, signal)
+    signal.throwIfAborted()
+    const { id, noteId, filename, mimeType, size } = job
+    await putOfflineAttachment({ id, noteId, filename, mimeType, size, blob, cachedAt: Date.now() })
+    return size
+  } catch (error) {
+    room.release(growth)
+    throw error
+  }
+}
+
+async function download(id: string, signal: AbortSignal): Promise<Blob> {
+  for (const pause of PAUSES) {
+    try {
+      return await downloadOnce(id, signal)
+    } catch (error) {
+      signal.throwIfAborted()
+      console.warn('[offline-sync] file not downloaded, trying again:', id, error)
+      await new Promise((resolve) => setTimeout(resolve, pause))
+    }
+    signal.throwIfAborted()
+  }
+  return downloadOnce(id, signal)
+}
+
+function downloadOnce(id: string, signal: AbortSignal): Promise<Blob> {
+  const address = `${getBaseUrl()}/attachments/${encodeURIComponent(id)}`
+  const call = { headers: { Accept: 'application/json' }, cache: 'no-store', signal, timeLimit: STANDSTILL } as const
+  return callServer(address, call, async (response, goesOn) => {
+    if (!response.ok) throw new Error(inlineText(texts.fileFailed).replace('{status}', String(response.status)))
+    if (!response.body) return response.blob()
+    const watched = new TransformStream<Uint8Array, Uint8Array>({
+      transform(piece, reader) {
+        goesOn()
+        reader.enqueue(piece)
+      },
+    })
+    return new Response(response.body.pipeThrough(watched), response).blob()
+  })
+}

@@ -1,0 +1,153 @@
+import { api } from '@/api'
+import { inlineText } from '@/i18n/inlineTexts'
+import { announce } from '@/lib/events'
+import { loadOfflineQueue } from '../queue/items'
+import { getMeta, setMeta } from '../store/lists'
+import { clearAll } from '../store/spaces'
+import { getOfflineStorageStats } from '../store/stats'
+import { areFilesArriving, bringFiles, isStorageFull } from './files'
+import { getOfflineSyncState, noProgress, type OfflineSyncState, setOfflineSyncState } from './progress'
+import { abortOfflineWorkspaceSync, offlineSyncUser, runSignal } from './session'
+import { loadOfflineSyncSettings, type OfflineWorkspaceSettings, updateOfflineSyncSettings } from './settings'
+import { forgetSpace, type OfflineSyncScope, policyOf, type RunContext, syncSpace } from './space'
+import { workspaceSyncTexts as texts } from './texts'
+
+const KNOWN_SCOPES = 'offlineWorkspaceSync:knownScopes'
+const LAST_RUN = 'offlineWorkspaceSync:lastRunAt'
+
+interface Run {
+  signal: AbortSignal
+  /** Ends when the notes are here, or with whatever came in their way. */
+  notes: Promise<OfflineSyncState>
+}
+
+let current: Run | null = null
+/** What fails for a reason that lasts isn't tried again at every check. */
+let failedAt = 0
+
+/** One at a time: whoever asks meanwhile gets the one under way. `all` ends with the last file. */
+export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<OfflineSyncState> } {
+  const signal = runSignal()
+  if (!current || current.signal.aborted) {
+    // One that was ended may still be writing.
+    const before = Promise.resolve(current?.notes)
+    const run = { signal, notes: before.then(() => runOnce(force, signal)) }
+    current = run
+    void run.notes.then(() => {
+      if (current === run) current = null
+    })
+  }
+  const { notes } = current
+  return {
+    notes,
+    all: notes.then(() => (areFilesArriving() ? bringFiles(signal) : undefined)).then(getOfflineSyncState),
+  }
+}
+
+/** Notes whose changes still wait for the server, in this moment. */
+const notesWithWrites = () => new Set(loadOfflineQueue().map(({ noteId }) => noteId))
+
+async function runOnce(force: boolean, signal: AbortSignal): Promise<OfflineSyncState> {
+  const user = offlineSyncUser()
+  if (!user || signal.aborted) return getOfflineSyncState()
+  let settings = loadOfflineSyncSettings()
+  if (!settings.enabled) return setOfflineSyncState({ state: 'idle', lastError: null })
+  if (settings.paused) return setOfflineSyncState({ state: 'paused', lastError: null })
+  if (navigator.onLine === false) return setOfflineSyncState({ state: 'error', lastError: inlineText(texts.offline) })
+  const lastAttempt = Math.max(Number(await getMeta(LAST_RUN)) || 0, failedAt)
+  if (!force && Date.now() - lastAttempt < settings.intervalMinutes * 60_000) return getOfflineSyncState()
+
+  try {
+    setOfflineSyncState({ lastError: null })
+    await bringNotes({ settings, signal, keeps: notesWithWrites })
+    // Whoever has chosen something else meanwhile doesn't wait for the next run.
+    while (policyOf(loadOfflineSyncSettings()) !== policyOf(settings)) {
+      settings = loadOfflineSyncSettings()
+      await bringNotes({ settings, signal, keeps: notesWithWrites })
+    }
+    signal.throwIfAborted()
+  } catch (error) {
+    // The next user has a state of their own.
+    if (signal.aborted) return user === offlineSyncUser() ? showRest() : getOfflineSyncState()
+    console.error('[offline-sync] sync failed', error)
+    failedAt = Date.now()
+    const lastError = isStorageFull(error) ? inlineText(texts.noRoomForNotes) : (error as Error).message
+    return setOfflineSyncState({ state: 'error', lastError })
+  }
+  return conclude(signal)
+}
+
+async function conclude(signal: AbortSignal): Promise<OfflineSyncState> {
+  const lastSyncAt = Date.now()
+  failedAt = 0
+  await setMeta({ [LAST_RUN]: lastSyncAt })
+  if (signal.aborted) return getOfflineSyncState()
+  const state = areFilesArriving() ? 'downloading-attachments' : 'ready'
+  setOfflineSyncState({ state, scopeKey: null, scopeLabel: null, lastSyncAt })
+  announce('sorna:sync-snapshot-applied', { offlineWorkspace: true, lastSyncAt })
+  void bringFiles(signal)
+  return getOfflineSyncState()
+}
+
+async function bringNotes(run: RunContext): Promise<void> {
+  const scopes = await listOfflineSyncScopes(run.settings)
+  const kept = scopes.map(({ scopeKey }) => scopeKey)
+  const known = ((await getMeta(KNOWN_SCOPES)) ?? []) as string[]
+  for (const scopeKey of known) {
+    if (scopeKey !== 'personal' && !kept.includes(scopeKey)) await forgetSpace(scopeKey, run)
+  }
+  run.signal.throwIfAborted()
+  await setMeta({ [KNOWN_SCOPES]: kept })
+  for (const scope of scopes) await syncSpace(scope, run)
+}
+
+/** The personal space first, then the workspaces that were chosen. */
+async function listOfflineSyncScopes(settings: OfflineWorkspaceSettings): Promise<OfflineSyncScope[]> {
+  const workspaces = await api.getWorkspaces()
+  const isChosen = ({ id }: { id: string }) => settings.workspaceMode === 'all' || settings.workspaceIds.includes(id)
+  return [
+    { scopeKey: 'personal', label: inlineText(texts.personal), workspaceId: null },
+    ...workspaces.filter(isChosen).map(({ id, name }) => ({
+      scopeKey: `workspace:${id}`,
+      label: name || inlineText(texts.workspace),
+      workspaceId: id,
+    })),
+  ]
+}
+
+/** Nothing runs, and that is as it should be. */
+function showRest(): OfflineSyncState {
+  return setOfflineSyncState({ state: loadOfflineSyncSettings().paused ? 'paused' : 'idle', lastError: null })
+}
+
+// ---- for the settings ----
+
+export const pauseOfflineWorkspaceSync = () => stopWith({ paused: true })
+
+/** What is here stays. */
+export const switchOffOfflineWorkspaceSync = () => stopWith({ enabled: false })
+
+function stopWith(changes: Partial<OfflineWorkspaceSettings>): OfflineWorkspaceSettings {
+  const settings = updateOfflineSyncSettings(changes)
+  abortOfflineWorkspaceSync()
+  showRest()
+  return settings
+}
+
+/** What the device holds, and since when. */
+export async function refreshOfflineStorageStats(): Promise<void> {
+  const user = offlineSyncUser()
+  const [storage, lastRun] = await Promise.all([getOfflineStorageStats(), getMeta(LAST_RUN)])
+  if (user === offlineSyncUser()) setOfflineSyncState({ storage, lastSyncAt: Number(lastRun) || null })
+}
+
+/** The server keeps everything, and this device what the server doesn't have yet. */
+export async function clearOfflineWorkspaceCopy(): Promise<void> {
+  abortOfflineWorkspaceSync()
+  // What it was writing must not come back afterwards.
+  await current?.notes
+  await clearAll(notesWithWrites)
+  setOfflineSyncState({ ...noProgress, lastSyncAt: null })
+  showRest()
+  await refreshOfflineStorageStats()
+}

@@ -1,0 +1,122 @@
+import type { OfflineAttachmentDescriptor } from '@/api/offlineSync'
+import { getServerUrl } from '@/api/serverAddress'
+import { randomUuid } from '@/lib/randomUuid'
+import { getDesktopBridge } from '@/platform/desktopBridge'
+import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
+import { setOfflineSyncState } from './progress'
+import { offlineSyncUser } from './session'
+
+export const attachmentModes = ['all', 'images', 'none'] as const
+
+/** What of the user's spaces this device keeps. It belongs to the device, one record for each server and user. */
+export interface OfflineWorkspaceSettings {
+  enabled: boolean
+  workspaceMode: 'all' | 'selected'
+  workspaceIds: string[]
+  attachmentMode: (typeof attachmentModes)[number]
+  wifiOnly: boolean
+  /** 0: no limit. */
+  maxAttachmentBytes: number
+  intervalMinutes: number
+  paused: boolean
+}
+
+const SETTINGS_KEY = 'sorna-offline-workspace-settings:v1'
+const CLIENT_KEY = 'sorna-offline-workspace-client:v1'
+
+const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
+
+function scoped(key: string): string {
+  const { origin } = window.location
+  const server = tidy(getServerUrl()) || (origin.startsWith('http') ? tidy(origin) : '') || 'same-origin'
+  return `${key}:${encodeURIComponent(`${server}|${offlineSyncUser() ?? 'anonymous'}`)}`
+}
+
+/** An application of its own that talks to a server elsewhere is expected to work without it. */
+function isOnByDefault(): boolean {
+  const platform = getNativePlatform()
+  const isApp =
+    getDesktopBridge()?.isDesktop === true || isNativeApp() || (platform !== undefined && platform !== 'web')
+  try {
+    const { hostname } = new URL(getServerUrl())
+    return isApp && !['localhost', '::1', '[::1]'].includes(hostname) && !hostname.startsWith('127.')
+  } catch {
+    return false // no server was chosen
+  }
+}
+
+/** Takes anything that was stored or changed, and replaces what makes no sense by the default. */
+export function normalizeOfflineWorkspaceSettings(given?: object | null): OfflineWorkspaceSettings {
+  const value = (given ?? {}) as Record<keyof OfflineWorkspaceSettings, unknown>
+  const isOn = isOnByDefault()
+  const flag = (name: 'enabled' | 'wifiOnly' | 'paused', fallback: boolean) => {
+    const chosen = value[name]
+    return typeof chosen === 'boolean' ? chosen : fallback
+  }
+  const ids = Array.isArray(value.workspaceIds) ? value.workspaceIds : []
+  const bytes = value.maxAttachmentBytes === undefined ? Number.NaN : Number(value.maxAttachmentBytes)
+  const minutes = value.intervalMinutes === undefined ? Number.NaN : Number(value.intervalMinutes)
+  return {
+    enabled: flag('enabled', isOn),
+    workspaceMode: value.workspaceMode === 'selected' ? 'selected' : 'all',
+    workspaceIds: [...new Set(ids.filter((id): id is string => typeof id === 'string' && id !== ''))],
+    attachmentMode: attachmentModes.find((mode) => mode === value.attachmentMode) ?? (isOn ? 'all' : 'images'),
+    wifiOnly: flag('wifiOnly', isNativeApp()),
+    maxAttachmentBytes: Number.isFinite(bytes) && bytes >= 0 ? Math.floor(bytes) : 5 * 2 ** 30,
+    intervalMinutes: Number.isFinite(minutes) ? Math.min(Math.max(Math.floor(minutes), 1), 1440) : 5,
+    paused: flag('paused', false),
+  }
+}
+
+export function loadOfflineSyncSettings(): OfflineWorkspaceSettings {
+  try {
+    return normalizeOfflineWorkspaceSettings(JSON.parse(localStorage.getItem(scoped(SETTINGS_KEY)) ?? 'null'))
+  } catch {
+    return normalizeOfflineWorkspaceSettings()
+  }
+}
+
+export function updateOfflineSyncSettings(changes: Partial<OfflineWorkspaceSettings>): OfflineWorkspaceSettings {
+  const settings = normalizeOfflineWorkspaceSettings({ ...loadOfflineSyncSettings(), ...changes })
+  try {
+    localStorage.setItem(scoped(SETTINGS_KEY), JSON.stringify(settings))
+  } catch (error) {
+    console.warn('[offline-sync] settings not stored:', error)
+  }
+  if (settings.paused) setOfflineSyncState({ state: 'paused' })
+  return settings
+}
+
+/** By it the server knows how far this device has come. */
+export function getOfflineSyncClientId(): string {
+  const key = scoped(CLIENT_KEY)
+  const id = randomUuid()
+  try {
+    const known = localStorage.getItem(key)
+    if (known) return known
+    localStorage.setItem(key, id)
+  } catch {
+    // Without a memory, the device is a new one each time.
+  }
+  return id
+}
+
+export function wantsOfflineAttachment(
+  { mimeType }: Pick<OfflineAttachmentDescriptor, 'mimeType'>,
+  { attachmentMode }: OfflineWorkspaceSettings,
+): boolean {
+  return attachmentMode === 'all' || (attachmentMode === 'images' && /^image\//i.test(mimeType))
+}
+
+interface Connection {
+  type?: string
+  saveData?: boolean
+}
+
+/** Browsers that say nothing of their connection are trusted. */
+export function isNetworkAllowedForAttachments({ wifiOnly }: OfflineWorkspaceSettings): boolean {
+  const { connection } = navigator as Navigator & { connection?: Connection }
+  if (!wifiOnly || !connection) return true
+  if (connection.type) return ['wifi', 'ethernet'].includes(connection.type.toLowerCase())
+  return connection.saveData !== true
+}
