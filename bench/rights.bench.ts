@@ -6,7 +6,9 @@ import { WebSocket } from 'ws'
 import type { Notebook, NoteListItem } from '@/api/records'
 import { createAccess } from '../server/access'
 import { createAuth, type UserRow } from '../server/auth'
-import { type Database, openDatabase } from '../server/db'
+import { type Database, openDatabase, transactionOf } from '../server/db'
+import { createGate } from '../server/gate'
+import { createNoteDocuments } from '../server/notes/documents'
 import { createRealtime } from '../server/realtime'
 import { createSecrets } from '../server/secrets'
 import { startTestServer, type Visitor } from '../server/testServer'
@@ -72,7 +74,9 @@ export async function rows(): Promise<BenchRow[]> {
 async function tellingPages(db: Database, dataFolder: string, workspaceId: string): Promise<BenchRow> {
   const secrets = createSecrets(dataFolder)
   const auth = createAuth(db, secrets)
-  const realtime = createRealtime(auth, createAccess(db, secrets))
+  const access = createAccess(db, secrets)
+  const documents = createNoteDocuments({ db, access, transaction: transactionOf(db), gate: createGate() })
+  const realtime = createRealtime(auth, access, documents)
   const app = Fastify({ forceCloseConnections: true })
   await app.register(websocket)
   await app.register(async (scope) => realtime.install(scope))

@@ -1,6 +1,8 @@
 import { createAccess } from '../server/access'
 import { openDatabase, transactionOf } from '../server/db'
 import { recordFileUses } from '../server/fileUses'
+import { createGate } from '../server/gate'
+import { createNoteDocuments } from '../server/notes/documents'
 import { findNote, insertNote, type StoredNote, saveText } from '../server/notes/notes'
 import { indexNote } from '../server/notes/searchIndex'
 import { createSecrets } from '../server/secrets'
@@ -17,7 +19,9 @@ export async function rows(): Promise<BenchRow[]> {
   const db = openDatabase(server.dataFolder)
   try {
     const transaction = transactionOf(db)
-    const notes = { db, access: createAccess(db, createSecrets(server.dataFolder)) }
+    const access = createAccess(db, createSecrets(server.dataFolder))
+    const documents = createNoteDocuments({ db, access, transaction, gate: createGate() })
+    const notes = { db, access, documents }
     const user = { id: db.prepare('SELECT id FROM users').pluck().get() as string }
     const create = () =>
       insertNote(notes, user, { userId: user.id, workspaceId: null, parent: null, contentFormat: 'markdown' }).id

@@ -24,6 +24,9 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
        (SELECT revokedAt FROM old.access_tokens AS token WHERE token.id = main.access_tokens.id))`,
     // Answers to requests that were made against another state.
     'DELETE FROM main.block_patches',
+    // Pages still hold the documents of shared notes as they were. Joined with those of the backup, they would undo it.
+    'DELETE FROM main.note_document_changes',
+    'DELETE FROM main.note_documents',
     // Copies on devices followed another history, and begin anew.
     'DELETE FROM main.offline_copies',
     "INSERT OR REPLACE INTO main.settings (key, value) VALUES ('notes.history', hex(randomblob(8)))",

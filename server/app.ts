@@ -48,6 +48,8 @@ import { keepDiskReserve } from './diskReserve'
 import { createFileStore } from './fileStore'
 import { createGate, guardWith } from './gate'
 import { createLongWork } from './longWork'
+import { createNoteDocuments } from './notes/documents'
+import { createLibrary } from './notes/library'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
 import { accountRoutes, ensureAdministrator } from './routes/accounts'
@@ -76,6 +78,7 @@ import { notebookMemberRoutes } from './routes/notebookMembers'
 import { notebookRoutes } from './routes/notebooks'
 import { noteRoutes } from './routes/notes'
 import { noteTransferRoutes } from './routes/noteTransfers'
+import { offlineSyncRoutes } from './routes/offlineSync'
 import { packageRoutes } from './routes/packages'
 import { permissionRoutes } from './routes/permissions'
 import { phoneImportRoutes } from './routes/phoneImports'
@@ -131,6 +134,7 @@ const families: readonly RouteFamily[] = [
   remoteImageRoutes,
   phoneImportRoutes,
   favoriteRoutes,
+  offlineSyncRoutes,
   versionRoutes,
   commentRoutes,
   sharingRoutes,
@@ -165,12 +169,17 @@ const silentSocket = 5 * 60_000
 /** The largest JSON body. An import of many notes counts characters on its way here, and Chinese ones take three bytes. */
 const bodyLimit = 32 * 2 ** 20
 
+/** A change of 1 MiB in a shared note, as base64. */
+const largestFrame = 1.5 * 2 ** 20
+
 export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
   finishChange(settings.dataFolder)
   const services = openServices(settings)
   writeSetting(services.db, keyMark, markOfKey(services.secrets))
   await ensureAdministrator(services)
+  // Words that came in the last moments before the server was killed.
+  services.documents.settle()
   dropUnfinishedArrivals(services.db)
   await removeGoneFiles(services)
   // Proxies on this machine tell the visitor's true address.
@@ -183,6 +192,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     routerOptions: { querystringParser: (text) => Object.fromEntries(new URLSearchParams(text)) },
   })
   app.addHook('onClose', async () => {
+    services.documents.close()
     services.auth.accessTokens.storeCalls()
     await services.vectors.close()
     services.db.close()
@@ -215,7 +225,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   })
   await app.register(cookie)
   await app.register(multipart, { throwFileSizeLimit: false })
-  await app.register(websocket, { options: { maxPayload: 2 ** 20 } })
+  await app.register(websocket, { options: { maxPayload: largestFrame } })
   installClientPages(app, settings.clientFolder)
 
   await app.register(async (scope) => services.realtime.install(scope))
@@ -245,19 +255,31 @@ function openServices(settings: Settings): Services {
   const secrets = createSecrets(settings.dataFolder)
   const auth = createAuth(db, secrets)
   const access = createAccess(db, secrets)
-  return {
+  const transaction = transactionOf(db)
+  const gate = createGate()
+  const documents = createNoteDocuments({ db, access, transaction, gate })
+  const services: Services = {
     settings,
     db,
-    transaction: transactionOf(db),
+    transaction,
     secrets,
     auth,
     access,
-    realtime: createRealtime(auth, access),
+    documents,
+    realtime: createRealtime(auth, access, documents),
     files: createFileStore(settings.dataFolder),
     longWork: createLongWork(),
-    gate: createGate(),
+    gate,
     vectors: createVectorIndex({ db, access, secrets, folder: settings.dataFolder }),
   }
+  const library = createLibrary(services)
+  documents.whenStored((note, id) => {
+    // Also the writer's own page has to learn the new version.
+    const writer = { id, connectionId: null }
+    services.realtime.publishNoteUpdated(note, writer)
+    library.tellListed(writer, note)
+  })
+  return services
 }
 
 /** The client names JSON as the type of every request, also of those without a body. */

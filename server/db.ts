@@ -27,7 +27,39 @@ export function openDatabase(folder: string): Database {
 
 export function transactionOf(db: Database): Transaction {
   const run = db.transaction((work: () => unknown) => work())
-  return <T>(work: () => T) => run.immediate(work) as T
+  return <T>(work: () => T) => {
+    const isOuter = !db.inTransaction
+    const waiting = followUps.get(db) ?? []
+    followUps.set(db, waiting)
+    const before = waiting.length
+    let result: T
+    try {
+      result = run.immediate(work) as T
+    } catch (error) {
+      waiting.length = before
+      throw error
+    }
+    if (isOuter) for (const follow of waiting.splice(0)) carryOut(follow)
+    return result
+  }
+}
+
+const followUps = new WeakMap<Database, (() => void)[]>()
+
+/** For what has to wait until the transaction under way is stored, and never happens if it fails. */
+export function afterCommit(db: Database, follow: () => void) {
+  const waiting = followUps.get(db)
+  if (db.inTransaction && waiting) waiting.push(follow)
+  else carryOut(follow)
+}
+
+/** What was stored stays so, and is never reported as failed. */
+function carryOut(follow: () => void) {
+  try {
+    follow()
+  } catch (error) {
+    console.error('After a transaction:', error)
+  }
 }
 
 /** Each migration runs once per data folder, in the order of the list, in a transaction of its own. */

@@ -4,6 +4,9 @@ import type { WebSocket } from 'ws'
 import type { PresenceUser, RealtimeMessages } from '@/api/realtime'
 import type { Access, Thing } from './access'
 import type { Auth, SignedInUser } from './auth'
+import { createDocumentFrames } from './notes/documentFrames'
+import type { NoteDocuments } from './notes/documents'
+import { linkLabel } from './notes/links'
 
 const heartbeat = 30_000
 const mostRooms = 200
@@ -16,6 +19,9 @@ interface Connection {
   rooms: Set<string>
   presence: { noteId: string | null; editing: boolean }
   answered: boolean
+  /** What plain text calls a link without words of its own. */
+  linkLabel?: string
+  send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
 }
 
 /** Who made a change: the signed-in user of the request. */
@@ -30,15 +36,12 @@ export type Realtime = ReturnType<typeof createRealtime>
  * The open pages. Routes tell of a change after its transaction; it reaches every page whose user may read the thing,
  * the writer's own included, which knows itself by `actorConnectionId`.
  */
-export function createRealtime(auth: Auth, access: Access) {
+export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments) {
   const connections = new Map<string, Connection>()
-
-  function send<T extends keyof RealtimeMessages>(connection: Connection, type: T, message: RealtimeMessages[T]) {
-    sendTo([connection], type, message)
-  }
+  const receiveDocumentFrame = createDocumentFrames(documents)
 
   function sendTo<T extends keyof RealtimeMessages>(
-    chosen: Iterable<Connection>,
+    chosen: Iterable<Pick<Connection, 'socket'>>,
     type: T,
     message: RealtimeMessages[T],
   ) {
@@ -112,7 +115,7 @@ export function createRealtime(auth: Auth, access: Access) {
   function dropEndedSessions() {
     for (const connection of connections.values()) {
       if (auth.findByToken(connection.token)) continue
-      send(connection, 'force-logout', {})
+      connection.send('force-logout', {})
       connection.socket.close(4401, 'session ended')
       leave(connection)
     }
@@ -120,6 +123,7 @@ export function createRealtime(auth: Auth, access: Access) {
 
   function leave(connection: Connection) {
     if (!connections.delete(connection.id)) return
+    documents.leave(connection)
     if (connection.presence.noteId) sharePresence(connection.presence.noteId)
   }
 
@@ -153,7 +157,7 @@ export function createRealtime(auth: Auth, access: Access) {
       const noteId = room.startsWith('note:') ? room.slice(5) : ''
       const note = access.noteThing(noteId)
       if (note && access.may(connection.user, 'read', note)) {
-        send(connection, 'presence', { noteId, users: present(noteId, note) })
+        connection.send('presence', { noteId, users: present(noteId, note) })
       }
     },
     unsubscribe(connection, { room }) {
@@ -189,13 +193,12 @@ export function createRealtime(auth: Auth, access: Access) {
       return // not one of ours
     }
     if (typeof message !== 'object' || message === null || !('type' in message)) return
-    const { type } = message
-    if (typeof type === 'string' && Object.hasOwn(received, type)) {
-      received[type]?.(connection, message as Record<string, unknown>)
-    }
+    const { type, ...fields } = message as Record<string, unknown>
+    if (typeof type !== 'string' || receiveDocumentFrame(connection, type, fields)) return
+    if (Object.hasOwn(received, type)) received[type]?.(connection, fields)
   }
 
-  function accept(socket: WebSocket, token: string) {
+  function accept(socket: WebSocket, token: string, linkLabel?: string) {
     const user = auth.findByToken(token)
     if (!user) {
       socket.close(4401, 'session ended')
@@ -209,6 +212,8 @@ export function createRealtime(auth: Auth, access: Access) {
       rooms: new Set(),
       presence: { noteId: null, editing: false },
       answered: true,
+      linkLabel,
+      send: (type, message) => sendTo([{ socket }], type, message),
     }
     connections.set(connection.id, connection)
     socket.on('message', (data) => guarded(() => receive(connection, data.toString())))
@@ -217,7 +222,7 @@ export function createRealtime(auth: Auth, access: Access) {
     })
     socket.on('error', () => socket.terminate())
     socket.on('close', () => guarded(() => leave(connection)))
-    send(connection, 'connected', { connectionId: connection.id, userId: user.id, username: user.username })
+    connection.send('connected', { connectionId: connection.id, userId: user.id, username: user.username })
   }
 
   /** A page that lost its network never says goodbye. */
@@ -232,7 +237,7 @@ export function createRealtime(auth: Auth, access: Access) {
 
   function install(app: FastifyInstance) {
     app.get<{ Querystring: { token?: string } }>('/ws', { websocket: true }, (socket, request) => {
-      accept(socket, request.query.token ?? '')
+      accept(socket, request.query.token ?? '', linkLabel(request))
     })
     const timer = setInterval(() => guarded(checkConnections), heartbeat)
     app.addHook('preClose', async () => {

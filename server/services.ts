@@ -5,6 +5,7 @@ import type { Auth } from './auth'
 import type { Database, Transaction } from './db'
 import type { FileStore } from './fileStore'
 import type { LongWork } from './longWork'
+import type { NoteDocuments } from './notes/documents'
 import type { Realtime } from './realtime'
 import type { Secrets } from './secrets'
 
@@ -56,6 +57,7 @@ export interface Services {
   secrets: Secrets
   auth: Auth
   access: Access
+  documents: NoteDocuments
   realtime: Realtime
   files: FileStore
   longWork: LongWork

@@ -10,10 +10,11 @@ import { isInSubtree, looseFolder, type NodeKey, splitNodeKey, subtree } from '.
 export type Library = ReturnType<typeof createLibrary>
 
 /** What the routes of notes, folders and the tree share: finding with rights, and telling others of a change. */
-export function createLibrary({ db, access: everywhere, realtime, transaction }: Services) {
+export function createLibrary({ db, access: everywhere, realtime, transaction, documents }: Services) {
   const access = { ...everywhere, ...everywhere.of('notes') }
 
   function note(user: SignedInUser, id: string, right: Right): StoredNote {
+    documents.settle(id)
     return access.require(user, right, findNote(db, id))
   }
 
@@ -84,6 +85,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction }:
     access,
     realtime,
     transaction,
+    documents,
     note,
     notebook,
     node,

@@ -72,6 +72,8 @@ export interface NoteFields {
 export interface Notes {
   db: Database
   access: Access
+  /** Notes that people write together: whatever saves a text, their document says the same. */
+  documents: { putText(note: StoredNote): void }
 }
 
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
@@ -111,7 +113,12 @@ const previewLength = 300
 const plainColumns = rowColumns.filter((name) => name !== 'notebookId' && name !== 'contentText')
 
 /** Every matching row that the user may read: a client that pulls deletes what is missing here. */
-export function listNotes({ db, access }: Notes, user: Asker, space: Space, query: NoteQuery): NoteListItem[] {
+export function listNotes(
+  { db, access }: Omit<Notes, 'documents'>,
+  user: Asker,
+  space: Space,
+  query: NoteQuery,
+): NoteListItem[] {
   const listed = access.listed(user, space, 'read')
   const loose = looseFolder(db, space)
   const where = [listed.where, 'notes.isTrashed = ?']
@@ -247,6 +254,7 @@ export function saveText(
     .run(note)
   indexNote(notes.db, note)
   for (const follow of followers) follow(notes, writer, note)
+  if (changed.some((name) => name !== 'title')) notes.documents.putText(note)
   return 'saved'
 }
 
@@ -298,7 +306,7 @@ export function deleteNote(db: Database, id: string) {
   db.prepare('DELETE FROM notes WHERE id = ?').run(id)
 }
 
-export function emptyTrash({ db, access }: Notes, user: Asker, space: Space) {
+export function emptyTrash({ db, access }: Omit<Notes, 'documents'>, user: Asker, space: Space) {
   const { where, values } = access.listed(user, space, 'maintain')
   const trashed = db
     .prepare(

@@ -1,0 +1,51 @@
+import type { RealtimeMessages } from '@/api/realtime'
+import type { NoteDocuments, Page } from './documents'
+
+/** Cursors are small, whoever sends them. */
+const mostCursorText = 16_384
+
+type Message = Record<string, unknown>
+interface FramePage extends Page {
+  send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
+}
+
+const bytesOf = (value: unknown) => new Uint8Array(Buffer.from(String(value), 'base64'))
+const encoded = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
+
+/** What pages say about shared notes, and what they hear in return. */
+export function createDocumentFrames(documents: NoteDocuments) {
+  const frames: Record<string, (page: FramePage, noteId: string, message: Message) => void> = {
+    'y:join'(page, noteId) {
+      const joined = documents.join(noteId, page)
+      if (typeof joined === 'string') return page.send('error', { noteId, code: joined })
+      page.send('y:sync', { noteId, state: encoded(joined), persistedAt: new Date().toISOString() })
+      const cursors = documents.cursorsIn(noteId)
+      if (cursors) page.send('y:awareness', { noteId, update: encoded(cursors) })
+    },
+    'y:leave'(page, noteId) {
+      documents.leave(page, noteId)
+    },
+    'y:sync-step1'(page, noteId, { stateVector }) {
+      const update = documents.missing(noteId, page, bytesOf(stateVector))
+      if (update) page.send('y:sync-step2', { noteId, update: encoded(update) })
+    },
+    'y:update'(page, noteId, { operationId, update }) {
+      const operation = typeof operationId === 'string' ? { operationId } : {}
+      documents.applyUpdate(noteId, page, bytesOf(update), (code) => {
+        if (code) page.send('error', { noteId, ...operation, code })
+        else page.send('y:ack', { noteId, ...operation, persistedAt: new Date().toISOString() })
+      })
+    },
+    'y:awareness'(page, noteId, { update }) {
+      if (typeof update === 'string' && update.length <= mostCursorText) {
+        documents.shareCursor(noteId, page, bytesOf(update))
+      }
+    },
+  }
+
+  return (page: FramePage, type: string, message: Message): boolean => {
+    const frame = Object.hasOwn(frames, type) ? frames[type] : undefined
+    if (frame && typeof message.noteId === 'string') frame(page, message.noteId, message)
+    return frame !== undefined
+  }
+}

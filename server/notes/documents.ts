@@ -1,0 +1,354 @@
+import {
+  Awareness,
+  applyAwarenessUpdate,
+  encodeAwarenessUpdate,
+  modifyAwarenessUpdate,
+  removeAwarenessStates,
+} from 'y-protocols/awareness'
+import * as Y from 'yjs'
+import type { RealtimeMessages, YjsRefusal } from '@/api/realtime'
+import type { ContentFormat } from '@/api/records'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { awarenessUserColor } from '@/lib/userColor'
+import type { Right } from '../access'
+import { afterCommit } from '../db'
+import { filesNamedIn } from '../fileUses'
+import type { Services } from '../services'
+import { changesBy, createDocumentStore, isIncomplete, isWhole, textOf, withLineFeeds } from './documentStore'
+import { findNote, type StoredNote, saveText } from './notes'
+import { textChanges } from './textChanges'
+
+/*
+ * Markdown notes that several people write in at once. The document holds the text from the moment somebody joins it,
+ * and only the server ever makes it, from the note's row. Pages send their changes here; the row follows at pauses, and
+ * whenever somebody is about to read it (`settle`). A text that was saved any other way goes into the document
+ * (`putText`), so that both always say the same.
+ */
+
+/** Changes of so many milliseconds are stored together: each transaction costs a flush of the disk. */
+const storeEvery = 50
+/** The row and all that follows from it are written anew at most so often while somebody types. */
+const settleEvery = 2_000
+/** Notes that take long are written less often, so that the server has time for others. */
+const shareOfTime = 20
+/** No update may be larger. */
+export const mostBytes = 2 ** 20
+
+/** One connection, as far as shared notes are concerned. */
+export interface Page {
+  user: { id: string; username: string }
+  /** What plain text calls a link without words of its own. */
+  linkLabel?: string
+  send<T extends 'y:update' | 'y:awareness' | 'error'>(type: T, message: RealtimeMessages[T]): void
+}
+
+/** A note that is open somewhere. */
+interface Room {
+  noteId: string
+  /** Always what is stored. None: it has to be read again. */
+  doc?: Y.Doc
+  awareness: Awareness
+  /** Each with the cursors that are its own. */
+  pages: Map<Page, Set<number>>
+  linkLabel?: string
+  /** What the row named when it was last written. */
+  files: Set<string>
+}
+
+interface Waiting {
+  noteId: string
+  page: Page
+  update: Uint8Array
+  answer(refusal?: YjsRefusal): void
+}
+
+type Outcome = YjsRefusal | { changes?: Uint8Array }
+
+export type NoteDocuments = ReturnType<typeof createNoteDocuments>
+
+export function createNoteDocuments({
+  db,
+  access,
+  transaction,
+  gate,
+}: Pick<Services, 'db' | 'access' | 'transaction' | 'gate'>) {
+  const store = createDocumentStore(db)
+  const findFormat = db.prepare('SELECT contentFormat FROM notes WHERE id = ?').pluck()
+  const rooms = new Map<string, Room>()
+  let waiting: Waiting[] = []
+  let storeTimer: NodeJS.Timeout | undefined
+  let settleTimer: NodeJS.Timeout | undefined
+  let settlePause = settleEvery
+  let tellStored = (_note: StoredNote, _writerId: string) => {}
+
+  /** Why somebody can't take part, or write. Locked notes and those in the recycle bin take what was typed before. */
+  function whyNot(noteId: string, user: Page['user'], right: Right): YjsRefusal | undefined {
+    if (!gate.isOpen) return 'restoring'
+    const note = access.noteThing(noteId)
+    const { may } = access.of('notes')
+    if (!note || !may(user, 'read', note)) return 'not_found'
+    if (!may(user, right, note)) return 'forbidden'
+    return findFormat.get(noteId) === 'markdown' ? undefined : 'other_format'
+  }
+
+  function roomOf(noteId: string): Room {
+    const known = rooms.get(noteId)
+    if (known) return known
+    const room: Room = { noteId, awareness: new Awareness(new Y.Doc()), pages: new Map(), files: new Set() }
+    room.awareness.setLocalState(null)
+    room.awareness.on('update', ({ added, updated, removed }: Record<string, number[]>, origin: unknown) => {
+      const cursors = [...(added ?? []), ...(updated ?? []), ...(removed ?? [])]
+      const page = origin as Page
+      for (const id of cursors) room.pages.get(page)?.add(id)
+      relay(room, 'y:awareness', encodeAwarenessUpdate(room.awareness, cursors), page)
+    })
+    rooms.set(noteId, room)
+    return room
+  }
+
+  function docOf(room: Room): Y.Doc {
+    if (!room.doc) {
+      const content = findNote(db, room.noteId)?.content ?? ''
+      if (!store.exists(room.noteId)) store.make(room.noteId, content)
+      room.doc = store.read(room.noteId) as Y.Doc
+      room.files = filesNamedIn(content)
+    }
+    return room.doc
+  }
+
+  function relay(room: Room, type: 'y:update' | 'y:awareness', update: Uint8Array, except?: Page) {
+    const note = access.noteThing(room.noteId)
+    if (!note || room.pages.size === 0) return
+    const mayRead = access.readersOf(note)
+    const message = { noteId: room.noteId, update: Buffer.from(update).toString('base64') }
+    for (const page of room.pages.keys()) if (page !== except && mayRead(page.user.id)) page.send(type, message)
+  }
+
+  /** The whole document as one update, or why there is none for this user. */
+  function join(noteId: string, page: Page): Uint8Array | YjsRefusal {
+    const refusal = whyNot(noteId, page.user, 'read')
+    if (refusal) return refusal
+    const room = roomOf(noteId)
+    const state = Y.encodeStateAsUpdate(docOf(room))
+    if (!room.pages.has(page)) room.pages.set(page, new Set())
+    return state
+  }
+
+  /** What the page lacks, which names what it has. */
+  function missing(noteId: string, page: Page, stateVector: Uint8Array): Uint8Array | undefined {
+    const room = rooms.get(noteId)
+    if (!room?.pages.has(page) || whyNot(noteId, page.user, 'read')) return undefined
+    const doc = docOf(room)
+    const known = Y.decodeStateVector(stateVector)
+    const isBehind = [...Y.decodeStateVector(Y.encodeStateVector(doc))].some(([id, at]) => (known.get(id) ?? 0) < at)
+    return isBehind ? Y.encodeStateAsUpdate(doc, stateVector) : undefined
+  }
+
+  /** From one note, or from all when the line is gone. */
+  function leave(page: Page, noteId?: string) {
+    for (const room of [...rooms.values()]) {
+      if (noteId !== undefined && room.noteId !== noteId) continue
+      const cursors = room.pages.get(page)
+      if (!cursors) continue
+      room.pages.delete(page)
+      removeAwarenessStates(room.awareness, [...cursors], null)
+      closeIfEmpty(room)
+    }
+  }
+
+  function closeIfEmpty(room: Room) {
+    if (room.pages.size > 0 || waiting.some(({ noteId }) => noteId === room.noteId)) return
+    settle(room.noteId)
+    room.awareness.destroy()
+    rooms.delete(room.noteId)
+  }
+
+  /** Answers once the change is stored, or with the reason why it never will be. */
+  function applyUpdate(noteId: string, page: Page, update: Uint8Array, answer: Waiting['answer']) {
+    const refusal = update.length > mostBytes ? 'too_large' : whyNot(noteId, page.user, 'write')
+    if (refusal) return answer(refusal)
+    waiting.push({ noteId, page, update, answer })
+    storeTimer ??= setTimeout(storeWaiting, storeEvery)
+  }
+
+  function storeWaiting() {
+    clearTimeout(storeTimer)
+    storeTimer = undefined
+    const batch = waiting
+    waiting = []
+    let outcomes: Outcome[]
+    try {
+      outcomes = transaction(() => batch.map(take))
+    } catch (error) {
+      console.error('Shared notes could not be stored:', error)
+      for (const { noteId } of batch) forget(noteId)
+      outcomes = batch.map(() => 'server_error')
+    }
+    for (const [index, { noteId, page, answer }] of batch.entries()) {
+      const outcome = outcomes[index] ?? 'server_error'
+      const room = rooms.get(noteId)
+      if (typeof outcome === 'string') answer(outcome)
+      else {
+        if (room && outcome.changes) relay(room, 'y:update', outcome.changes, page)
+        answer()
+      }
+    }
+    if (outcomes.some((outcome) => typeof outcome === 'object' && outcome.changes)) settleLater()
+    for (const { noteId } of batch) {
+      const room = rooms.get(noteId)
+      if (room) closeIfEmpty(room)
+    }
+  }
+
+  function forget(noteId: string) {
+    const room = rooms.get(noteId)
+    if (room) room.doc = undefined
+  }
+
+  /** Inside a transaction. */
+  function take({ noteId, page, update }: Waiting): Outcome {
+    // It may have gone, or the right to write in it, while the change waited.
+    const refusal = whyNot(noteId, page.user, 'write')
+    if (refusal) return refusal
+    const room = roomOf(noteId)
+    const doc = docOf(room)
+    const writer = store.writerAhead(noteId)
+    if (writer !== undefined && writer !== page.user.id && namesNewFiles(room, doc)) settleNote(noteId)
+    let changes: Uint8Array | undefined
+    try {
+      changes = changesBy(doc, () => Y.applyUpdate(doc, update))
+    } catch {
+      room.doc = undefined
+      return 'invalid_update'
+    }
+    if (!isWhole(doc) || isIncomplete(doc)) {
+      room.doc = undefined
+      return isWhole(doc) ? 'incomplete' : 'other_history'
+    }
+    if (!changes) return {}
+    store.add(noteId, changes)
+    store.markAhead(noteId, page.user.id)
+    room.linkLabel = page.linkLabel
+    return { changes }
+  }
+
+  /** A file counts in a note when whoever named it may read it. So nobody's files are stored under another's name. */
+  function namesNewFiles(room: Room, doc: Y.Doc): boolean {
+    return [...filesNamedIn(textOf(doc).toString())].some((id) => !room.files.has(id))
+  }
+
+  function settleLater() {
+    settleTimer ??= setTimeout(() => {
+      settleTimer = undefined
+      const start = performance.now()
+      settle()
+      settlePause = Math.max(settleEvery, (performance.now() - start) * shareOfTime)
+    }, settlePause)
+  }
+
+  /**
+   * Before a note's row is read, or many rows are: writes there what its document is ahead. Whoever reads gets the older
+   * text if that fails; nothing is lost, and it is tried again.
+   */
+  function settle(noteId?: string) {
+    const ahead = noteId === undefined ? store.notesAhead() : [noteId]
+    for (const id of ahead) {
+      if (store.writerAhead(id) === undefined) continue
+      try {
+        transaction(() => settleNote(id))
+      } catch (error) {
+        console.error('The text of a shared note could not be stored:', error)
+        settleLater()
+      }
+    }
+  }
+
+  /** Inside a transaction. */
+  function settleNote(noteId: string) {
+    const writerId = store.writerAhead(noteId) ?? ''
+    const note = findNote(db, noteId)
+    const room = rooms.get(noteId)
+    const doc = room ? docOf(room) : store.read(noteId)
+    store.markSettled(noteId)
+    if (!note || !doc) return
+    const content = textOf(doc).toString()
+    const fields = { content, contentText: markdownToPlainText(content, room?.linkLabel) }
+    const save = saveText({ db, access, documents: { putText() {} } }, { id: writerId }, note, fields, note.version)
+    store.pack(noteId, doc)
+    if (room) room.files = filesNamedIn(content)
+    if (save === 'saved') afterCommit(db, () => tellStored(note, writerId))
+  }
+
+  /** In the transaction that saves a note's text: its document says the same from then on, and so do open pages. */
+  function putText({ id, content, contentFormat }: { id: string; content: string; contentFormat: ContentFormat }) {
+    const doc = contentFormat === 'markdown' ? store.readForWriting(id) : undefined
+    if (!doc) return
+    const text = textOf(doc)
+    const changes = changesBy(doc, () => {
+      for (const { from, to, insert } of textChanges(text.toString(), withLineFeeds(content))) {
+        text.delete(from, to - from)
+        text.insert(from, insert)
+      }
+    })
+    if (!changes) return
+    store.add(id, changes)
+    store.pack(id, doc)
+    afterCommit(db, () => {
+      const room = rooms.get(id)
+      if (!room) return
+      if (room.doc) Y.applyUpdate(room.doc, changes)
+      relay(room, 'y:update', changes)
+    })
+  }
+
+  function shareCursor(noteId: string, page: Page, update: Uint8Array) {
+    const room = rooms.get(noteId)
+    if (!room?.pages.has(page) || whyNot(noteId, page.user, 'read')) return
+    const { id, username: name } = page.user
+    // A page may say where its cursor is, never whose it is.
+    const user = { id, name, color: awarenessUserColor(id) }
+    const own = modifyAwarenessUpdate(update, (state) => state && { ...state, user })
+    applyAwarenessUpdate(room.awareness, own, page)
+  }
+
+  function cursorsIn(noteId: string): Uint8Array | undefined {
+    const { awareness } = rooms.get(noteId) ?? {}
+    return awareness?.states.size ? encodeAwarenessUpdate(awareness, [...awareness.states.keys()]) : undefined
+  }
+
+  /** The note is no Markdown any more. Its document stays, for words that somebody still has on a device. */
+  function release(noteId: string) {
+    const room = rooms.get(noteId)
+    if (!room || findFormat.get(noteId) === 'markdown') return
+    const pages = [...room.pages.keys()]
+    room.pages.clear()
+    closeIfEmpty(room)
+    for (const page of pages) page.send('error', { noteId, code: 'other_format' })
+  }
+
+  /** Before the database is closed or exchanged. */
+  function close() {
+    if (waiting.length > 0) storeWaiting()
+    settle()
+    clearTimeout(settleTimer)
+    for (const { awareness } of rooms.values()) awareness.destroy()
+    rooms.clear()
+  }
+
+  return {
+    join,
+    missing,
+    leave,
+    applyUpdate,
+    putText,
+    settle,
+    shareCursor,
+    cursorsIn,
+    release,
+    close,
+    /** Who tells others that a note's row has followed its document. */
+    whenStored(tell: typeof tellStored) {
+      tellStored = tell
+    },
+  }
+}
