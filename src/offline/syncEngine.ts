@@ -18,6 +18,7 @@ import {
 } from './queue/items'
 import { type QueueTransport, replayOfflineQueue } from './queue/replay'
 import { isCompleteNoteResponse } from './saveChain/response'
+import { listLeftSharedNotes, listWaitingSharedNotes } from './shared/sharedNotes'
 import { getCurrentUserId, isReady, setCurrentUser } from './store/db'
 import { deleteAllOf, getAllNotebooks, getAllTags, getMeta, putNotebooks, putTags, setMeta } from './store/lists'
 import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from './store/notes'
@@ -152,6 +153,16 @@ const replayTransport: QueueTransport = async (path, method, body) => {
   return answer
 }
 
+/** Before the queue: words that their document won't take join it. */
+async function deliverSharedNotes(): Promise<void> {
+  if (listLeftSharedNotes().size === 0) return
+  try {
+    await (await import('./shared/deliver')).deliverSharedNotes()
+  } catch (error) {
+    console.warn('[syncEngine] shared notes not delivered:', error)
+  }
+}
+
 async function resolveConflicts(): Promise<void> {
   if (countQueuedWrites() === 0) return
   const { attempted, resolved, failed, failures } = await autoResolveVersionConflicts()
@@ -284,6 +295,7 @@ export async function bootstrap(user: { id: string }): Promise<void> {
   if (navigator.onLine === false) return setSyncState('ready')
   setSyncState('bootstrapping')
   try {
+    await deliverSharedNotes()
     if (countQueuedWrites() > 0) {
       await replayOfflineQueue(replayTransport).catch((error) =>
         console.error('[syncEngine] flush offline queue before pull failed:', error),
@@ -315,6 +327,7 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
   setSyncState('bootstrapping')
   const userId = getCurrentUserId()
   try {
+    await deliverSharedNotes()
     if (countQueuedWrites() > 0) await replayOfflineQueue(replayTransport)
     await resolveConflicts()
     await pullServerLists()
@@ -337,11 +350,15 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
 export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   await openNotes.settleAll()
   try {
-    if (countQueuedWrites() > 0 && navigator.onLine !== false) await replayOfflineQueue(replayTransport)
+    if (countQueuedWrites() > 0 && navigator.onLine !== false) {
+      await deliverSharedNotes()
+      await replayOfflineQueue(replayTransport)
+    }
   } catch (error) {
     console.warn('[syncEngine] waiting notes not sent:', error)
   }
-  return new Set(loadOfflineQueue().flatMap(({ noteId, type }) => (type === 'deleteNote' ? [] : noteId)))
+  const queued = loadOfflineQueue().flatMap(({ noteId, type }) => (type === 'deleteNote' ? [] : noteId))
+  return new Set([...queued, ...listWaitingSharedNotes()])
 }
 
 /** The user disconnects. What is stored here stays for the next sign-in. */

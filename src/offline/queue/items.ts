@@ -2,6 +2,7 @@ import type { NoteWriteKind, OfflineWrite } from '@/api/services'
 import { type Ancestry, hasContentFields, type NotePayload, type TextMark } from '../ancestry'
 import { readJson, removeKey, storeText } from '../localSpace'
 import { getOfflineScope, isAnonymousScope } from '../scope'
+import { countWaitingSharedNotes, followSharedNotes, SHARED_MARK_PREFIX } from '../shared/sharedNotes'
 
 export interface QueueFailure {
   /** The server refused the text because its own moved on. Never sent again; it becomes a conflict copy. */
@@ -125,8 +126,9 @@ export function persistQueue(items: OfflineQueueItem[], scope = getOfflineScope(
   }
 }
 
+/** Notes written together have no writes in the queue: each whose words wait in its own copy counts as one. */
 export function countQueuedWrites(): number {
-  return loadOfflineQueue().length
+  return loadOfflineQueue().length + countWaitingSharedNotes()
 }
 
 export function listFailedQueueItems(): OfflineQueueItem[] {
@@ -159,8 +161,9 @@ export function subscribeOfflineQueue(listener: (length: number) => void): () =>
 }
 
 export function notifyOnForeignChanges(): void {
-  window.addEventListener('storage', (event) => {
-    if (event.key === null || event.key === queueKey()) notifyQueueListeners()
+  followSharedNotes(notifyQueueListeners)
+  window.addEventListener('storage', ({ key }) => {
+    if (key === null || key === queueKey() || key.startsWith(SHARED_MARK_PREFIX)) notifyQueueListeners()
   })
 }
 

@@ -18,6 +18,7 @@ import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
 import { asCurrentWriter } from '../scope'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
+import { isSharedHere } from '../shared/sharedNotes'
 import { clearOfflineSnapshot, contentFingerprint, getOfflineSnapshot, recordOfflineNoteSnapshot } from '../snapshots'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './install'
@@ -161,8 +162,8 @@ class Save {
   private async continueOn(server: Note, refuse: () => Error): Promise<Note | null> {
     const ancestry = ancestryOf(this.noteId, this.version)
     const isTitleAlone = this.payload.content === undefined
-    // The pane would take the new version for its own text and write that over somebody else's.
-    if (isTitleAlone && !descendsFrom(ancestry, 'content', server.content)) {
+    // The pane would take the new version for its own text and write that over somebody else's. A shared text isn't saved.
+    if (isTitleAlone && !isSharedHere(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
       return this.queue(new TypeError('network'))
     }
     const result: Rebased<NoteChange> = rebase(this.payload, ancestry, server, { unattended: false })

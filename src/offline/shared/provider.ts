@@ -71,11 +71,10 @@ export class YjsNoteProvider {
     readonly user: CollaborationUser,
     readonly doc = new Y.Doc(),
   ) {
-    const { userId: id, username: name, color = awarenessUserColor(user.userId) } = user
     this.text = doc.getText('content')
     this.awareness = new Awareness(doc)
-    this.awareness.setLocalState({ user: { id, name, color } })
-    this.copy = new LocalCopy(buildYjsDatabaseName(noteId, id), doc)
+    this.showPresence(true)
+    this.copy = new LocalCopy(buildYjsDatabaseName(noteId, user.userId), doc)
     this.bindListeners()
     void this.readCopy()
   }
@@ -92,7 +91,7 @@ export class YjsNoteProvider {
 
   /** This browser's own document, with text in it, for when there is no server to ask. */
   get hasLocalText(): boolean {
-    return this.isCopyReady && this.doc.store.clients.size > 0
+    return this.doc.store.clients.size > 0
   }
 
   on<Name extends keyof ProviderEvents>(name: Name, listener: (detail: ProviderEvents[Name]) => void): () => void {
@@ -110,6 +109,11 @@ export class YjsNoteProvider {
   private tell<Name extends keyof ProviderEvents>(name: Name, detail: ProviderEvents[Name]): void {
     for (const listener of [...(this.listeners.get(name) ?? [])])
       callSafely(listener as (detail: unknown) => void, detail)
+  }
+
+  showPresence(isHere: boolean): void {
+    const { userId: id, username: name, color = awarenessUserColor(id) } = this.user
+    this.awareness.setLocalState(isHere ? { user: { id, name, color } } : null)
   }
 
   requestResync(): void {

@@ -51,8 +51,10 @@ function readMarks(): SharedNoteMark[] {
   }
 }
 
-export const countWaitingSharedNotes = () =>
-  new Set(readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : []))).size
+export const listWaitingSharedNotes = (): Set<string> =>
+  new Set(readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : [])))
+
+export const countWaitingSharedNotes = () => listWaitingSharedNotes().size
 
 /** Notes whose words no other page is bringing to the server, each with the pages that left them. */
 export function listLeftSharedNotes(): Map<string, string[]> {
@@ -64,8 +66,7 @@ export function listLeftSharedNotes(): Map<string, string[]> {
   return left
 }
 
-export const hasWaitingWords = (noteId: string) =>
-  readMarks().some((mark) => mark.noteId === noteId && (mark.isWaiting || !isOtherPageOpen(mark.page)))
+export const hasWaitingWords = (noteId: string) => listWaitingSharedNotes().has(noteId)
 
 // ---- notes that this page has open in their document ----
 

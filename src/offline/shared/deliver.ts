@@ -1,0 +1,72 @@
+import { realtimeClient } from '@/api/realtime'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { t } from '@/i18n'
+import { enqueueOfflineWrite } from '../queue/coalesce'
+import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
+import { getNote } from '../store/notes'
+import { closeSharedNote, isSharedNoteOpen, openSharedNote } from './openNotes'
+import type { YjsNoteProvider } from './provider'
+import { listLeftSharedNotes, unmarkSharedNote } from './sharedNotes'
+
+const LINE_PATIENCE = 5000
+const ANSWER_PATIENCE = 15_000
+
+/** Some networks let everything through but this line. */
+function waitForLine(): Promise<boolean> {
+  if (realtimeClient.isOpen()) return Promise.resolve(true)
+  return new Promise((resolve) => {
+    const end = (isOpen: boolean) => {
+      clearTimeout(timer)
+      stop()
+      resolve(isOpen)
+    }
+    const timer = setTimeout(() => end(false), LINE_PATIENCE)
+    const stop = realtimeClient.on('open', () => end(true))
+    realtimeClient.connect()
+  })
+}
+
+/** Brings to the server what earlier visits left in the copies of shared notes, though nobody opens them. */
+export async function deliverSharedNotes(): Promise<void> {
+  const hasLine = await waitForLine()
+  for (const [noteId, pages] of listLeftSharedNotes()) {
+    if (isSharedNoteOpen(noteId)) continue
+    const provider = openSharedNote(noteId)
+    if (!provider) return
+    try {
+      const isStored = hasLine && (await provider.whenStored(ANSWER_PATIENCE))
+      if (isStored || (await leaveAsWhole(provider))) unmarkSharedNote(noteId, pages)
+    } catch (error) {
+      console.warn('[sharedNotes] words still wait:', noteId, error)
+      if (isServerAway(error)) return
+    } finally {
+      await closeSharedNote(provider)
+    }
+  }
+}
+
+/**
+ * For words that the document won't take: the whole text goes the way of every save, on the version that it grew from, so
+ * that a newer one on the server keeps its place and this one becomes a copy. `false`: they wait for a better moment.
+ */
+export async function leaveAsWhole(provider: YjsNoteProvider): Promise<boolean> {
+  const { noteId, copy, text } = provider
+  // Without an answer from the server, it is the moment that is refused, and not the words.
+  if (!provider.getRefusal() && realtimeClient.isOpen()) return false
+  await copy.loaded
+  if (!provider.hasLocalText) return true
+  const server = await readNoteFromServer(noteId).catch((error) => {
+    if (isOutOfReach(error)) return null
+    throw error
+  })
+  const content = text.toString()
+  if (content !== server?.content.replace(/\r\n?/g, '\n')) {
+    const title = server?.title ?? (await getNote(noteId))?.title
+    const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
+    const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }
+    const write = { type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body } as const
+    if (!enqueueOfflineWrite(write)) return false
+  }
+  await copy.discard()
+  return true
+}
