@@ -1,11 +1,15 @@
 import { networkInterfaces } from 'node:os'
 import { resolve } from 'node:path'
+import type { SiteSettings } from '@/api/records'
+import { announceServer } from './announce'
 import { startServer } from './restartable'
 import { defaultAdminPassword } from './services'
 
 const port = Number(process.env.SORNA_PORT || 3001)
 const host = process.env.SORNA_HOST || '127.0.0.1'
 const dataFolder = resolve(process.env.SORNA_DATA || 'data')
+/** Beyond this machine. */
+const isOpen = !['127.0.0.1', 'localhost', '::1'].includes(host)
 const isEveryAddress = host === '0.0.0.0' || host === '::'
 /** Tests bring a client of their own. */
 const clientFolder = process.env.SORNA_CLIENT
@@ -35,8 +39,10 @@ try {
     { port, host },
   )
   greet((await server.app.inject('/api/auth/register/config')).json<Registration>())
+  const { site_title: title } = (await server.app.inject('/api/settings')).json<SiteSettings>()
+  const leaveNetwork = isOpen ? announceServer({ host, port, title }) : undefined
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => server.close().then(() => process.exit(0)))
+    process.once(signal, () => Promise.all([server.close(), leaveNetwork?.()]).then(() => process.exit(0)))
   }
 } catch (error) {
   stop(explain(error as NodeJS.ErrnoException))
@@ -58,7 +64,6 @@ interface Registration {
 }
 
 function greet({ hasUsers, allowRegistration }: Registration) {
-  const isOpen = !['127.0.0.1', 'localhost', '::1'].includes(host)
   const isSingle = isOpen && !isEveryAddress
   const address = (name: string) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`
   const lines = [
