@@ -1,4 +1,4 @@
-import { isNativeApp } from './nativeApp'
+import { hasNativePlugin, isNativeApp } from './nativeApp'
 
 /** What the phone can tell its owner by. */
 export interface BiometryStatus {
@@ -27,9 +27,11 @@ export interface Biometry {
 
 let opened: Promise<Biometry> | undefined
 
-/** Only inside the phone app. Where it can't be opened, it stays closed for the life of the page. */
+/** Only inside a phone app that has it. Where it can't be opened, it stays closed for the life of the page. */
 export function openBiometry(): Promise<Biometry> {
-  if (!isNativeApp()) return Promise.reject(new Error('There is no biometry outside the phone app.'))
+  if (!isNativeApp() || !hasNativePlugin('BiometricAuthNative')) {
+    return Promise.reject(new Error('There is no biometry here.'))
+  }
   opened ??= open()
   return opened
 }

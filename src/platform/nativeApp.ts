@@ -1,6 +1,7 @@
 interface NativeLayer {
   isNativePlatform?: () => boolean
   getPlatform?: () => string
+  PluginHeaders?: { name: string }[]
 }
 
 function nativeLayer(): NativeLayer | undefined {
@@ -23,6 +24,11 @@ export function getNativePlatform(): string | undefined {
   } catch {
     return undefined // as above
   }
+}
+
+/** An older app may lack a plug-in whose library would then ask itself without end. */
+export function hasNativePlugin(name: string): boolean {
+  return nativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name) === true
 }
 
 export const isAndroidApp = (): boolean => isNativeApp() && getNativePlatform() === 'android'

@@ -1,4 +1,4 @@
-import { isNativeApp } from './nativeApp'
+import { hasNativePlugin, isNativeApp } from './nativeApp'
 
 /** Texts that the phone keeps encrypted: passwords, and the sessions of other accounts. */
 export interface SecureStorage {
@@ -10,9 +10,11 @@ export interface SecureStorage {
 
 let opened: Promise<SecureStorage> | undefined
 
-/** Only inside the phone app. Where it can't be opened, it stays closed for the life of the page. */
+/** Only inside a phone app that has it. Where it can't be opened, it stays closed for the life of the page. */
 export function openSecureStorage(): Promise<SecureStorage> {
-  if (!isNativeApp()) return Promise.reject(new Error('There is no secure storage outside the phone app.'))
+  if (!isNativeApp() || !hasNativePlugin('SecureStorage')) {
+    return Promise.reject(new Error('There is no secure storage here.'))
+  }
   opened ??= open()
   return opened
 }
