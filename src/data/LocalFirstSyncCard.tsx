@@ -28,7 +28,7 @@ export function LocalFirstSyncCard() {
   const sync = async () => {
     setSyncing(true)
     setMessage('')
-    const { ok, error } = await syncNow()
+    const { ok, error } = await syncNow({ isWished: true })
     setSyncing(false)
     setMessage(ok ? text('done') : text('failed') + (error ?? 'unknown'))
   }

@@ -76,7 +76,10 @@ export interface SornaEvents {
     resourceId?: string
     title?: string
     updatedAt?: string
+    at?: number
   }
+  /** The current space was refreshed: lists and trees on the page are as the server has them. */
+  'sorna:workspace-refresh-applied': { reason: string; at: number }
   /** The visible tree puts `query`, if there is one, into its filter box and takes the keyboard. */
   'sorna:focus-knowledge-tree': { query: string } | undefined
   'sorna:open-knowledge-tree': undefined

@@ -9,6 +9,7 @@ import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/s
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { orderNoteListRows } from './noteSort'
+import { REFRESH_SOURCE } from './refreshSpace'
 
 /** Other people's saves arrive one by one; the list loads once for all of them. */
 const reloadPause = 600
@@ -125,7 +126,9 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
       if (!mayBelongToView(note, shown.current.view)) reloadSoon()
     }
     const unsubscribe = [
-      realtimeClient.on('notes:imported', () => {
+      realtimeClient.on('notes:imported', ({ source }) => {
+        // A refresh of this page has brought its lists already.
+        if (source === REFRESH_SOURCE) return
         reloadSoon()
         void actions.refreshNotebooks()
       }),

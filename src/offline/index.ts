@@ -66,7 +66,7 @@ export function startOffline(): void {
   joinOtherPages()
 }
 
-export { learnOwnText, type NotePayload } from './ancestry'
+export { learnOwnText, learnServerText, type NotePayload } from './ancestry'
 export {
   findConflictRecord,
   hasOpenConflict,
@@ -118,6 +118,7 @@ export {
   bootstrap,
   cacheNoteContent,
   getSyncSummary,
+  requestOfflineWorkspaceSync,
   SYNC_SNAPSHOT_APPLIED_EVENT,
   type SyncEngineState,
   type SyncNowResult,

@@ -141,8 +141,6 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
         isAllExpanded={isAllExpanded}
         canToggleAll={!isFiltering && folders.length > 0}
         onToggleAll={() => actions.setOpen(folders, !isAllExpanded)}
-        isLoading={tree.isLoading}
-        onRefresh={() => void treeStore.reload()}
         onCreate={props.onCreateAtRoot}
       />
       <TreeScroller variant={variant} ref={scroller} {...keys.handlers} {...pointer.handlers}>

@@ -1,7 +1,8 @@
 import clsx from 'clsx'
-import { ArrowDownUp, Ellipsis, Search, X } from 'lucide-react'
+import { ArrowDownUp, Ellipsis, RefreshCw, Search, X } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
+import { refreshCurrentSpace, useIsRefreshing } from '@/notes/refreshSpace'
 import { useFieldLayer } from '@/ui/layers'
 import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator } from '@/ui/Menu'
 import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
@@ -130,31 +131,20 @@ export function TreeSortMenu({ label, isMarked, ...choice }: TreeSortMenuProps) 
   )
 }
 
-interface MenuAction {
-  label: string
-  disabled: boolean
-  run(): void
-}
-
 interface TreeMoreMenuProps extends Partial<SortChoice> {
   label: string
   modes?: readonly TreeSortMode[]
-  toggle?: MenuAction
-  refresh: MenuAction
+  toggle?: { label: string; disabled: boolean; run(): void }
 }
 
 /** What a narrow toolbar has no room for. */
-export function TreeMoreMenu({ label, sort, onSort, modes, toggle, refresh }: TreeMoreMenuProps) {
+export function TreeMoreMenu({ label, sort, onSort, modes, toggle }: TreeMoreMenuProps) {
   const { t } = useTranslation()
+  const isRefreshing = useIsRefreshing()
   const trigger = (
     <button type="button" title={label} aria-label={label} className="ui-icon-button">
       <Ellipsis />
     </button>
-  )
-  const entry = ({ label, disabled, run }: MenuAction) => (
-    <MenuItem disabled={disabled} onSelect={run}>
-      {label}
-    </MenuItem>
   )
   return (
     <Menu trigger={trigger} align="end">
@@ -165,8 +155,37 @@ export function TreeMoreMenu({ label, sort, onSort, modes, toggle, refresh }: Tr
           <MenuSeparator />
         </>
       )}
-      {toggle && entry(toggle)}
-      {entry(refresh)}
+      {toggle && (
+        <MenuItem disabled={toggle.disabled} onSelect={toggle.run}>
+          {toggle.label}
+        </MenuItem>
+      )}
+      <MenuItem data-sorna-workspace-refresh="true" disabled={isRefreshing} onSelect={refresh}>
+        {t('fixed.tree.refresh')}
+      </MenuItem>
     </Menu>
+  )
+}
+
+const refresh = () => void refreshCurrentSpace('manual', { notify: true, force: true })
+
+/** Not only the tree loads again, but all that the device knows of the space. */
+export function RefreshSpaceButton() {
+  const { t } = useTranslation()
+  const isRefreshing = useIsRefreshing()
+  const label = t('fixed.tree.refresh')
+  return (
+    <button
+      type="button"
+      data-sorna-workspace-refresh="true"
+      disabled={isRefreshing}
+      aria-busy={isRefreshing}
+      title={label}
+      aria-label={label}
+      onClick={refresh}
+      className="ui-icon-button"
+    >
+      <RefreshCw className={clsx('size-[15px]', isRefreshing && 'animate-spin')} />
+    </button>
   )
 }

@@ -1,11 +1,11 @@
 import clsx from 'clsx'
-import { ChevronsDownUp, ChevronsUpDown, Plus, RefreshCw } from 'lucide-react'
+import { ChevronsDownUp, ChevronsUpDown, Plus } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { AllNotesEntry, useHasAllNotesEntry } from './AllNotesEntry'
-import { TreeFilterBox, TreeMoreMenu, TreeSortMenu } from './TreeControls'
+import { RefreshSpaceButton, TreeFilterBox, TreeMoreMenu, TreeSortMenu } from './TreeControls'
 import { setTreeSortMode, useTreeSortMode } from './treePrefs'
 import type { TreeVariant } from './useTreeNodes'
 
@@ -20,14 +20,12 @@ interface TreeToolbarProps {
   isAllExpanded: boolean
   canToggleAll: boolean
   onToggleAll(): void
-  isLoading: boolean
-  onRefresh(): void
   onCreate(anchor: DOMRect): void
 }
 
 /** The filter and what concerns the whole tree: in a narrow or compact tree behind one button, else side by side. */
 export function TreeToolbar(props: TreeToolbarProps) {
-  const { variant, isCompact, onToggleAll, isAllExpanded, canToggleAll, isLoading, onRefresh, filter } = props
+  const { variant, isCompact, onToggleAll, isAllExpanded, canToggleAll, filter } = props
   const { t } = useTranslation()
   const sort = useTreeSortMode()
   const hasAllNotes = useHasAllNotesEntry(variant)
@@ -54,7 +52,6 @@ export function TreeToolbar(props: TreeToolbarProps) {
           sort={sort}
           onSort={setTreeSortMode}
           toggle={{ label: toggleLabel, disabled: !canToggleAll, run: onToggleAll }}
-          refresh={{ label: t('fixed.tree.refreshShort'), disabled: isLoading, run: onRefresh }}
         />
       </div>
     )
@@ -80,16 +77,7 @@ export function TreeToolbar(props: TreeToolbarProps) {
           {isAllExpanded ? <ChevronsDownUp /> : <ChevronsUpDown />}
         </button>
         <NewRootButton onCreate={props.onCreate} />
-        <button
-          type="button"
-          disabled={isLoading}
-          title={t('fixed.tree.refresh')}
-          aria-label={t('fixed.tree.refresh')}
-          onClick={onRefresh}
-          className="ui-icon-button"
-        >
-          <RefreshCw className={clsx('size-[15px]', isLoading && 'animate-spin')} />
-        </button>
+        <RefreshSpaceButton />
       </div>
       <div data-knowledge-tree-all-notes-host="">
         <AllNotesEntry variant={variant} compact={false} />

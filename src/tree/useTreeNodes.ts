@@ -3,6 +3,7 @@ import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folder
 import { type ListedNote, realtimeClient } from '@/api/realtime'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE, WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { on, type SornaEvents } from '@/lib/events'
+import { REFRESH_SOURCE } from '@/notes/refreshSpace'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { getNodeAncestors, type KnowledgeTreeNode } from './model'
@@ -70,7 +71,9 @@ function followTree(): () => void {
       reloadSoon()
     }),
     realtimeClient.on('notes:deleted', reloadSoon),
-    realtimeClient.on('notes:imported', reloadSoon),
+    realtimeClient.on('notes:imported', ({ reason, source }) => {
+      if (source !== REFRESH_SOURCE || reason !== 'poll') reloadSoon()
+    }),
     realtimeClient.on('note:list-updated', ({ note }) => {
       if (note?.id && note.icon === undefined && !takeListedNote(note)) reloadSoon()
     }),

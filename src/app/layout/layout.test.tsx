@@ -15,6 +15,7 @@ import { useNewNote } from './useNewNote'
 
 const queue = vi.hoisted(() => ({ tell: (_length: number) => {} }))
 vi.mock('@/offline', () => ({
+  SYNC_SNAPSHOT_APPLIED_EVENT: 'sorna:sync-snapshot-applied',
   deleteNotes: async () => {},
   syncNow: async () => {},
   subscribeOfflineQueue(listener: (length: number) => void) {

@@ -6,6 +6,7 @@ import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { closeNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { followReturns } from '@/notes/refreshSpace'
 import { focusNoteList } from '@/notes/useNoteListKeys'
 import { deleteNotes, subscribeOfflineQueue, syncNow } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -55,6 +56,7 @@ export function useAppResponses(): void {
     if (isFullscreenWithoutNote) actions.setEditorFullscreen(false)
   }, [isFullscreenWithoutNote, actions])
   useLostNotebook(actions, getState)
+  useEffect(followReturns, [])
 }
 
 /** The folder that the list shows may be deleted, locked or no longer shared, here or elsewhere: its notes are out of reach then. */

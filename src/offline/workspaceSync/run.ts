@@ -17,6 +17,8 @@ const LAST_RUN = 'offlineWorkspaceSync:lastRunAt'
 
 interface Run {
   signal: AbortSignal
+  /** Whatever joins a run before it has begun can still force it. */
+  isForced: boolean
   /** Ends when the notes are here, or with whatever came in their way. */
   notes: Promise<OfflineSyncState>
 }
@@ -31,12 +33,13 @@ export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<Of
   if (!current || current.signal.aborted) {
     // One that was ended may still be writing.
     const before = Promise.resolve(current?.notes)
-    const run = { signal, notes: before.then(() => runOnce(force, signal)) }
+    const run: Run = { signal, isForced: force, notes: before.then(() => runOnce(run)) }
     current = run
     void run.notes.then(() => {
       if (current === run) current = null
     })
   }
+  current.isForced ||= force
   const { notes } = current
   return {
     notes,
@@ -47,7 +50,8 @@ export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<Of
 /** Notes whose changes still wait for the server, in this moment. */
 const notesWithWrites = () => new Set(loadOfflineQueue().map(({ noteId }) => noteId))
 
-async function runOnce(force: boolean, signal: AbortSignal): Promise<OfflineSyncState> {
+async function runOnce(run: Run): Promise<OfflineSyncState> {
+  const { signal } = run
   const user = offlineSyncUser()
   if (!user || signal.aborted) return getOfflineSyncState()
   let settings = loadOfflineSyncSettings()
@@ -55,7 +59,7 @@ async function runOnce(force: boolean, signal: AbortSignal): Promise<OfflineSync
   if (settings.paused) return setOfflineSyncState({ state: 'paused', lastError: null })
   if (navigator.onLine === false) return setOfflineSyncState({ state: 'error', lastError: inlineText(texts.offline) })
   const lastAttempt = Math.max(Number(await getMeta(LAST_RUN)) || 0, failedAt)
-  if (!force && Date.now() - lastAttempt < settings.intervalMinutes * 60_000) return getOfflineSyncState()
+  if (!run.isForced && Date.now() - lastAttempt < settings.intervalMinutes * 60_000) return getOfflineSyncState()
 
   try {
     setOfflineSyncState({ lastError: null })

@@ -24,7 +24,7 @@ import { TreeRowList } from '../TreeRowList'
 import { TreeScroller } from '../TreeScroller'
 import { useCompactToolbar, useFocusRequests, useSearchScope } from '../toolbarHooks'
 import { getNavigatorSortMode, readRecentNodes, rememberOpenedNode, setNavigatorSortMode } from '../treePrefs'
-import { type TreeState, treeStore } from '../treeStore'
+import type { TreeState } from '../treeStore'
 import { rowOf, useTreeKeys } from '../useTreeKeys'
 import type { TreeVariant } from '../useTreeNodes'
 import { useTreePointer } from '../useTreePointer'
@@ -217,8 +217,6 @@ function NavigatorView(props: TreeViewProps) {
                 : undefined
             }
             folder={tab === 'browse' ? folder : undefined}
-            isLoading={tree.isLoading}
-            onRefresh={() => void treeStore.reload()}
             onCreate={(anchor) =>
               tab === 'browse' && folder ? openCreateMenu(folder, anchor) : props.onCreateAtRoot(anchor)
             }

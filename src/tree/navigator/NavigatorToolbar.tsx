@@ -1,5 +1,4 @@
-import clsx from 'clsx'
-import { ChevronsDownUp, ChevronsUpDown, Plus, RefreshCw } from 'lucide-react'
+import { ChevronsDownUp, ChevronsUpDown, Plus } from 'lucide-react'
 import type { RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatKeyCombo } from '@/shell/shortcuts'
@@ -7,7 +6,7 @@ import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import type { KnowledgeTreeNode, TreeSortMode } from '../model'
 import { nodeTitle } from '../nodeTitle'
-import { TreeFilterBox, TreeMoreMenu, TreeSortMenu } from '../TreeControls'
+import { RefreshSpaceButton, TreeFilterBox, TreeMoreMenu, TreeSortMenu } from '../TreeControls'
 
 interface NavigatorToolbarProps {
   isCompact: boolean
@@ -22,8 +21,6 @@ interface NavigatorToolbarProps {
   /** Undefined where there are no levels to expand. */
   expansion: { isExpanded: boolean; canChange: boolean; toggle(): void } | undefined
   folder: KnowledgeTreeNode | undefined
-  isLoading: boolean
-  onRefresh(): void
   onCreate(anchor: DOMRect): void
 }
 
@@ -31,7 +28,7 @@ interface NavigatorToolbarProps {
 const modes: readonly TreeSortMode[] = ['updated-desc', 'title-asc', 'title-desc', 'created-desc', 'manual']
 
 export function NavigatorToolbar(props: NavigatorToolbarProps) {
-  const { isCompact, filter, sort, onSort, expansion, folder, isLoading, onRefresh } = props
+  const { isCompact, filter, sort, onSort, expansion, folder } = props
   const { t } = useTranslation()
   const mayWriteInSpace = useMayWriteInSpace()
   const toggleLabel = t(expansion?.isExpanded ? 'fixed.tree.collapseAll' : 'fixed.tree.expandAll')
@@ -74,7 +71,6 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
           onSort={onSort}
           modes={modes}
           toggle={expansion && { label: toggleLabel, disabled: !expansion.canChange, run: expansion.toggle }}
-          refresh={{ label: t('fixed.navigator.refreshShort'), disabled: isLoading, run: onRefresh }}
         />
       </div>
     )
@@ -104,16 +100,7 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
         </button>
       )}
       {create}
-      <button
-        type="button"
-        disabled={isLoading}
-        title={t('fixed.navigator.refresh')}
-        aria-label={t('fixed.navigator.refresh')}
-        onClick={onRefresh}
-        className="ui-icon-button"
-      >
-        <RefreshCw className={clsx('size-[15px]', isLoading && 'animate-spin')} />
-      </button>
+      <RefreshSpaceButton />
     </div>
   )
 }

@@ -3,6 +3,7 @@ import { on } from '@/lib/events'
 import {
   countQueuedWrites,
   getSyncSummary,
+  requestOfflineWorkspaceSync,
   SYNC_SNAPSHOT_APPLIED_EVENT,
   subscribeOfflineQueue,
   syncNow,
@@ -129,6 +130,7 @@ export class NetworkTracker {
     if (this.isGone) return succeeded
     const pendingCount = countQueuedWrites()
     this.set({ pendingCount })
+    if (pendingCount === 0) requestOfflineWorkspaceSync(hasReturned)
     if (this.writesBeforeRecovery > 0 && pendingCount === 0 && succeeded) this.announceRecovery()
     return succeeded
   }

@@ -1,0 +1,131 @@
+import { useSyncExternalStore } from 'react'
+import { realtimeClient } from '@/api/realtime'
+import { getAuthToken } from '@/api/session'
+import { t } from '@/i18n'
+import { announce, on } from '@/lib/events'
+import { SYNC_SNAPSHOT_APPLIED_EVENT, type SyncNowResult, syncNow } from '@/offline'
+import { getDesktopBridge } from '@/platform/desktopBridge'
+import { toast } from '@/shell/feedback'
+
+/*
+ * Keeps the current space fresh without a reload of the page: on the button of the tree, and by itself whenever somebody
+ * comes back to the page.
+ */
+
+export type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'pageshow' | 'poll'
+
+/** By it listeners know what this page has told itself. */
+export const REFRESH_SOURCE = 'workspace-refresh-bridge'
+
+/** Between two refreshes that nobody asked for. */
+const shortestGap = 4000
+/** Whoever only glanced elsewhere has missed nothing. */
+const shortestAbsence = 800
+const pollEvery = 30_000
+const pause = 180
+const shortPause = 60
+/** The snapshot of a refresh tells of it already. */
+const announcedWithin = 500
+
+let underWay: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
+let lastAutomaticAt = Number.NEGATIVE_INFINITY
+let lastSnapshotAt = Number.NEGATIVE_INFINITY
+const watchers = new Set<() => void>()
+
+/** Somebody has asked for a refresh, and it is under way. */
+export function useIsRefreshing(): boolean {
+  return useSyncExternalStore(watch, () => underWay?.reason === 'manual')
+}
+
+function watch(watcher: () => void): () => void {
+  watchers.add(watcher)
+  return () => watchers.delete(watcher)
+}
+
+function setUnderWay(next: typeof underWay): void {
+  underWay = next
+  for (const watcher of watchers) watcher()
+}
+
+/** All views of the knowledge tree load again. */
+export function notifyKnowledgeTreeChanged(reason: string): void {
+  announce('sorna:knowledge-tree-changed', { reason, at: Date.now() })
+}
+
+/**
+ * Brings the device and the server into step; lists and tree follow. Gives null when there was no need. `notify` tells how
+ * it went, `force` refreshes however fresh everything is.
+ */
+export async function refreshCurrentSpace(
+  reason: RefreshReason = 'manual',
+  { notify = false, force = false } = {},
+): Promise<SyncNowResult | null> {
+  if (!getAuthToken()) return null
+  const isWished = reason === 'manual'
+  if (underWay && (!isWished || underWay.reason === 'manual')) return underWay.result
+  if (!isWished) {
+    if (!force && Date.now() - lastAutomaticAt < shortestGap) return null
+    lastAutomaticAt = Date.now()
+  }
+  // One that nobody asked for may have begun before the change that somebody is looking for.
+  const before = Promise.resolve(underWay?.result)
+  const result = before.then(() => syncNow({ isWished }))
+  const own = { reason, result }
+  setUnderWay(own)
+  try {
+    const { ok, error } = await result
+    if (ok && Date.now() - lastSnapshotAt > announcedWithin) announceRefresh(reason)
+    if (notify && ok) toast.success(t('fixed.tree.refreshed'))
+    if (notify && !ok) toast.error(error && error !== 'offline' ? error : t('fixed.tree.refreshFailed'))
+  } finally {
+    if (underWay === own) setUnderWay(null)
+  }
+  return result
+}
+
+function announceRefresh(reason: RefreshReason | 'sync-snapshot'): void {
+  realtimeClient.emit('notes:imported', { reason, source: REFRESH_SOURCE })
+  announce('sorna:workspace-refresh-applied', { reason, at: Date.now() })
+}
+
+/** Gives the way to stop. */
+export function followReturns(): () => void {
+  const listening = new AbortController()
+  const { signal } = listening
+  let leftAt = 0
+  let timer: number | undefined
+  const schedule = (reason: RefreshReason, delay = pause) => {
+    if (document.visibilityState === 'hidden') return
+    window.clearTimeout(timer)
+    timer = window.setTimeout(() => {
+      refreshCurrentSpace(reason).catch((error) => console.error(`[refreshSpace] ${reason} refresh failed:`, error))
+    }, delay)
+  }
+  const leave = () => {
+    leftAt = Date.now()
+  }
+  const comeBack = (reason: RefreshReason) => {
+    if (leftAt > 0 && Date.now() - leftAt >= shortestAbsence) schedule(reason)
+  }
+
+  window.addEventListener('blur', leave, { signal })
+  window.addEventListener('focus', () => comeBack('window-focus'), { signal })
+  document.addEventListener(
+    'visibilitychange',
+    () => (document.visibilityState === 'hidden' ? leave() : comeBack('visibility')),
+    { signal },
+  )
+  window.addEventListener('online', () => schedule('online', shortPause), { signal })
+  window.addEventListener('pageshow', ({ persisted }) => persisted && schedule('pageshow', shortPause), { signal })
+  const heard = () => {
+    lastSnapshotAt = Date.now()
+    announceRefresh(underWay?.reason ?? 'sync-snapshot')
+  }
+  on(SYNC_SNAPSHOT_APPLIED_EVENT, heard, signal)
+  const poll = getDesktopBridge()?.isDesktop ? window.setInterval(() => schedule('poll', 0), pollEvery) : undefined
+  return () => {
+    listening.abort()
+    window.clearTimeout(timer)
+    window.clearInterval(poll)
+  }
+}
