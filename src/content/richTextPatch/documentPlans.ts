@@ -1,0 +1,219 @@
+import type { RichTextDocument, RichTextNode } from '../formats'
+import { inPatchForm } from './editorForm'
+import { type BlockPatchOperation, blockIdOf, isTextBlock } from './operations'
+import { sameJson } from './sameJson'
+import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
+
+/*
+ * Ways to describe how one document became another by what happened to its blocks. Each gives a plan or null. Whether a
+ * plan leads to the new document is tried afterwards, for all of them.
+ */
+
+export interface BlockPatchPlan {
+  operations: BlockPatchOperation[]
+  kind:
+    | 'top-level-structural'
+    | 'empty-document'
+    | 'text-only'
+    | 'node-replace'
+    | 'list-structure'
+    | 'list-batch'
+    | 'list-lift'
+    | 'list-hierarchy'
+  /** Each block that the operations touch, once, as they come. */
+  affectedBlockIds: string[]
+}
+
+/** The stretch in which two documents differ, each a document of its own. */
+export interface DocumentChange {
+  old: RichTextDocument
+  next: RichTextDocument
+  /** The blocks next to it, the same in both. */
+  before?: RichTextNode
+  after?: RichTextNode
+}
+
+const MAX_OPERATIONS = 100
+
+export function createPlan(kind: BlockPatchPlan['kind'], operations: BlockPatchOperation[]): BlockPatchPlan | null {
+  if (operations.length < 1 || operations.length > MAX_OPERATIONS) return null
+  return { operations, kind, affectedBlockIds: [...new Set(operations.flatMap(touchedBlocks))] }
+}
+
+function touchedBlocks(operation: BlockPatchOperation): string[] {
+  const { type, scope, blockId } = operation
+  if (type === 'move') return [blockId, operation.targetBlockId]
+  if (type !== 'create' || scope !== 'listItem') return [blockId]
+  const paragraph = operation.node.content?.[0]
+  return [blockId, operation.targetBlockId, ...(paragraph ? [String(blockIdOf(paragraph))] : [])]
+}
+
+/** What a patch would carry of a block; null when it may not. */
+export function patchNodeOf(node: RichTextNode): RichTextNode | null {
+  const blockId = blockIdOf(node)
+  return isBlockId(blockId) ? sanitizePatchNode(inPatchForm(node), blockId) : null
+}
+
+/** The text of a block that holds nothing but plain text. */
+function plainTextOf({ content = [] }: RichTextNode): string | null {
+  const isPlain = content.every(({ type, marks }) => type === 'text' && !marks?.length)
+  return isPlain ? content.map(({ text }) => text).join('') : null
+}
+
+const isDefault = (value: unknown) => [undefined, null, '', 0, false].includes(value as null)
+
+/** No block at all, or one empty paragraph that never got an id. */
+export function isEmptyDocument({ content = [] }: RichTextDocument): boolean {
+  const [first, ...more] = content
+  if (!first) return true
+  if (more.length > 0 || first.type !== 'paragraph' || isBlockId(blockIdOf(first))) return false
+  const { blockId: _, ...attrs } = first.attrs ?? {}
+  return Object.values(attrs).every(isDefault) && plainTextOf(first) === ''
+}
+
+interface Block {
+  id: string
+  /** Sanitised. */
+  node: RichTextNode
+  text: string | null
+}
+
+const topLevelTypes = new Set(['paragraph', 'heading', 'codeBlock', 'video', 'blockEmbed', 'mathBlock'])
+
+function collectBlocks({ content = [] }: RichTextDocument): Map<string, Block> | null {
+  const blocks = new Map<string, Block>()
+  for (const raw of content) {
+    const node = topLevelTypes.has(raw.type) ? patchNodeOf(raw) : null
+    const id = node && (blockIdOf(node) as string)
+    if (!id || blocks.has(id)) return null
+    blocks.set(id, { id, node, text: isTextBlock(node) ? plainTextOf(node) : null })
+  }
+  return blocks
+}
+
+export function planTopLevelTableReplace({ old, next }: DocumentChange): BlockPatchPlan | null {
+  const [before, after] = [old.content?.[0], next.content?.[0]]
+  if (old.content?.length !== 1 || next.content?.length !== 1) return null
+  if (before?.type !== 'table' || after?.type !== 'table' || blockIdOf(before) !== blockIdOf(after)) return null
+  const node = patchNodeOf(before) && patchNodeOf(after)
+  return node && createPlan('top-level-structural', [{ type: 'replace', blockId: String(blockIdOf(node)), node }])
+}
+
+export function planEmptyDocument({ old, next, before, after }: DocumentChange): BlockPatchPlan | null {
+  const blocks = !before && !after && isEmptyDocument(next) ? collectBlocks(old) : null
+  return blocks && createPlan('empty-document', [...blocks.keys()].map(deletion))
+}
+
+const deletion = (blockId: string) => ({ type: 'delete', blockId }) as const
+
+/** Top-level blocks were changed, removed, added or moved. */
+export function planTopLevelStructural(change: DocumentChange): BlockPatchPlan | null {
+  const old = collectBlocks(change.old)
+  const next = collectBlocks(change.next)
+  if (!old || !next || (next.size === 0 && !change.before && !change.after)) return null
+
+  const added = [...next.values()].filter(({ id }) => !old.has(id))
+  const creations = added.map(creationOf)
+  if (!creations.every((creation) => creation !== null)) return null
+  const changes = [...next.values()].flatMap((block) => {
+    const before = old.get(block.id)
+    return before && !sameJson(before.node, block.node) ? [changeOf(before, block)] : []
+  })
+  const kept = [...old.keys()].filter((id) => next.has(id))
+  const deletions = [...old.keys()].filter((id) => !next.has(id)).map(deletion)
+
+  // New blocks come last in the note: whatever follows the stretch is what they have to pass.
+  const following = change.after && blockIdOf(change.after)
+  const end = isBlockId(following) ? [following] : []
+  const moves = orderMoves([...kept, ...end, ...added.map(({ id }) => id)], [...next.keys(), ...end])
+  return createPlan('top-level-structural', [...changes, ...deletions, ...creations, ...moves])
+}
+
+function changeOf(before: Block, { id: blockId, node, text }: Block): BlockPatchOperation {
+  const isTextAlone =
+    before.text !== null &&
+    text !== null &&
+    before.text !== text &&
+    before.node.type === node.type &&
+    sameJson(before.node.attrs, node.attrs)
+  return isTextAlone ? { type: 'update', blockId, text } : { type: 'replace', blockId, node }
+}
+
+/** Only blocks as the server makes them: a text, and everything else at its default. */
+function creationOf({ id: blockId, node, text }: Block): BlockPatchOperation | null {
+  const { type: blockType, attrs } = node
+  const { blockId: _, level = 2, ...others } = attrs ?? {}
+  if (text === null || level !== 2 || !Object.values(others).every(isDefault)) return null
+  return { type: 'create', clientId: blockId, blockId, blockType, text }
+}
+
+function orderMoves(order: string[], wanted: string[]): BlockPatchOperation[] {
+  const moves: BlockPatchOperation[] = []
+  wanted.forEach((blockId, position) => {
+    const targetBlockId = order[position]
+    if (targetBlockId === undefined || targetBlockId === blockId) return
+    moves.push({ type: 'move', blockId, targetBlockId, position: 'before' })
+    order.splice(order.indexOf(blockId), 1)
+    order.splice(position, 0, blockId)
+  })
+  return moves
+}
+
+interface FoundBlock<Value> {
+  value: Value
+  parentType: string
+}
+
+/**
+ * A document without what its text blocks hold, and beside it what they held, by id. null when a block can't be read, or
+ * stands in a table.
+ */
+function readTextBlocks<Value>(
+  document: RichTextDocument,
+  read: (block: RichTextNode) => { value: Value | null; rest: RichTextNode },
+): { skeleton: RichTextNode; blocks: Map<string, FoundBlock<Value>> } | null {
+  const blocks = new Map<string, FoundBlock<Value>>()
+  let isReadable = true
+  const walk = (node: RichTextNode, parentType: string): RichTextNode => {
+    if (node.type === 'table') isReadable = false
+    if (!isReadable) return node
+    if (!isTextBlock(node)) return { ...node, content: node.content?.map((child) => walk(child, node.type)) }
+    const id = blockIdOf(node)
+    const { value, rest } = read(node)
+    if (value === null || !isBlockId(id) || blocks.has(id)) isReadable = false
+    else blocks.set(id, { value, parentType })
+    return rest
+  }
+  const skeleton = walk(document, '')
+  return isReadable ? { skeleton, blocks } : null
+}
+
+/** Words changed in plain text, wherever it stands. */
+export function planTextOnly({ old, next }: DocumentChange): BlockPatchPlan | null {
+  const read = (block: RichTextNode) => ({ value: plainTextOf(block), rest: { ...block, content: [] } })
+  const before = readTextBlocks(old, read)
+  const after = readTextBlocks(next, read)
+  if (!before || !after || !sameJson(before.skeleton, after.skeleton)) return null
+  const updates = [...after.blocks].flatMap(([blockId, { value: text }]) =>
+    before.blocks.get(blockId)?.value === text ? [] : [{ type: 'update' as const, blockId, text }],
+  )
+  return createPlan('text-only', updates)
+}
+
+/** Text blocks changed in whatever way, each in its place. */
+export function planNodeReplace({ old, next }: DocumentChange): BlockPatchPlan | null {
+  const read = (block: RichTextNode) => ({
+    value: patchNodeOf(block),
+    rest: { type: 'textBlock', attrs: { blockId: blockIdOf(block) } },
+  })
+  const before = readTextBlocks(old, read)
+  const after = readTextBlocks(next, read)
+  if (!before || !after || !sameJson(before.skeleton, after.skeleton)) return null
+  const operations: BlockPatchOperation[] = []
+  for (const [blockId, { value: node, parentType }] of after.blocks) {
+    const known = before.blocks.get(blockId)
+    if (known?.parentType !== parentType || (parentType !== 'doc' && known.value.type !== node.type)) return null
+    if (!sameJson(known.value, node)) operations.push({ type: 'replace', blockId, node })
+  }
+  return createPlan('node-replace', operations)
+}

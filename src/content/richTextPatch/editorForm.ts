@@ -1,0 +1,99 @@
+import type { RichTextDocument, RichTextMark, RichTextNode } from '../formats'
+
+/*
+ * The same block can be written down in more than one way. What is stored after a patch must be, to the letter, what the
+ * editor would have stored: by their text, drafts and queue tell their own words from somebody else's.
+ */
+
+type Attributes = Record<string, unknown>
+
+const textBlock: Attributes = { textAlign: null, indent: 0, lineHeight: null, blockId: null }
+const cell: Attributes = { lineHeight: null, align: null, colspan: 1, rowspan: 1, colwidth: null }
+
+/** All attributes that the editor writes, in its order, each with its default. */
+export const editorAttributes: Readonly<Record<string, Attributes>> = {
+  paragraph: textBlock,
+  heading: { ...textBlock, level: 1 },
+  codeBlock: { indent: 0, blockId: null, language: null },
+  blockquote: { indent: 0, lineHeight: null, blockId: null },
+  bulletList: { indent: 0 },
+  orderedList: { indent: 0, start: 1, type: null },
+  taskList: { indent: 0 },
+  listItem: { lineHeight: null, blockId: null },
+  taskItem: { lineHeight: null, blockId: null, checked: false },
+  table: { blockId: null, tableAligns: null, colgroup: null },
+  tableRow: { height: null },
+  tableHeader: cell,
+  tableCell: cell,
+  image: { src: null, alt: null, title: null, width: null, height: null, rotation: 0, flipX: false },
+  mathInline: { latex: '' },
+  mathBlock: { blockId: null, latex: '' },
+  footnoteReference: { identifier: '' },
+  footnoteDefinition: { identifier: '', content: '' },
+  video: {
+    ...{ blockId: null, src: '', platform: 'unknown', kind: 'iframe', originalUrl: '' },
+    ...{ attachmentId: '', filename: '', mimeType: '', size: 0 },
+  },
+  blockEmbed: { blockId: null, href: '' },
+  link: { href: null, target: '_blank', rel: 'noopener noreferrer nofollow', class: null, title: null },
+  textStyle: { color: null, fontSize: null },
+  highlight: { color: null },
+}
+
+/** A node with everything in it, as the editor writes it. */
+export function inEditorForm<Written extends RichTextNode | RichTextDocument>(node: Written): Written {
+  const { type, attrs, content, marks, text, ...rest } = node
+  const written = withAllAttributes(type, attrs)
+  return {
+    type,
+    ...(written && { attrs: written }),
+    ...(content?.length && { content: content.map(inEditorForm) }),
+    ...(marks?.length && { marks: marks.map(markInEditorForm) }),
+    ...(text !== undefined && { text }),
+    ...rest,
+  } as Written
+}
+
+function markInEditorForm({ type, attrs }: RichTextMark): RichTextMark {
+  const written = withAllAttributes(type, attrs)
+  return written ? { type, attrs: written } : { type }
+}
+
+function withAllAttributes(type: string, attrs: Attributes | null | undefined): Attributes | undefined {
+  const defaults = Object.hasOwn(editorAttributes, type) ? editorAttributes[type] : undefined
+  if (!defaults) return attrs && Object.keys(attrs).length > 0 ? attrs : undefined
+  const written: Attributes = {}
+  for (const name in defaults) written[name] = attrs?.[name] === undefined ? defaults[name] : attrs[name]
+  return { ...written, ...without(attrs, defaults) }
+}
+
+const without = (attrs: Attributes | null | undefined, known: Attributes) =>
+  Object.fromEntries(Object.entries(attrs ?? {}).filter(([name]) => !(name in known)))
+
+/** Attributes that the editor writes and that no patch carries. */
+const unsentAttributes: Readonly<Record<string, string>> = {
+  heading: 'indent',
+  listItem: 'lineHeight',
+  taskItem: 'lineHeight',
+  tableHeader: 'lineHeight',
+  tableCell: 'lineHeight',
+  link: 'title',
+}
+
+/** A node without the attributes that no patch carries, as far as they say nothing. */
+export function inPatchForm(node: RichTextNode): RichTextNode {
+  const { content, marks } = node
+  return {
+    ...withoutUnsent(node),
+    ...(content && { content: content.map(inPatchForm) }),
+    ...(marks && { marks: marks.map(withoutUnsent) }),
+  }
+}
+
+function withoutUnsent<Thing extends RichTextNode | RichTextMark>(thing: Thing): Thing {
+  const { type, attrs } = thing
+  const name = Object.hasOwn(unsentAttributes, type) ? (unsentAttributes[type] as string) : null
+  if (name === null || !attrs || attrs[name] !== editorAttributes[type]?.[name]) return thing
+  const { [name]: _, ...sent } = attrs
+  return { ...thing, attrs: sent }
+}

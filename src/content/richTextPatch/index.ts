@@ -1,0 +1,109 @@
+import type { RichTextDocument, RichTextNode } from '../formats'
+import {
+  type BlockPatchPlan,
+  type DocumentChange,
+  isEmptyDocument,
+  planEmptyDocument,
+  planNodeReplace,
+  planTextOnly,
+  planTopLevelStructural,
+  planTopLevelTableReplace,
+} from './documentPlans'
+import { inEditorForm } from './editorForm'
+import { planListBatch, planListHierarchy, planListLift, planListStructure } from './listPlans'
+import { blockIdOf } from './operations'
+import { sameJson } from './sameJson'
+import { isBlockId } from './sanitizePatchNode'
+import { leadTo } from './tryOperations'
+
+export { applyRichTextPatch, RichTextPatchError } from './applyPatch'
+export type { BlockPatchPlan } from './documentPlans'
+export type { BlockPatchOperation } from './operations'
+
+const documentStrategies = [
+  planTopLevelTableReplace,
+  planEmptyDocument,
+  planTopLevelStructural,
+  planTextOnly,
+  planNodeReplace,
+]
+const listStrategies = [planListStructure, planListBatch, planListLift, planListHierarchy]
+
+/**
+ * The operations that make the writer's document of the server's, both given as they are stored. null: there are none,
+ * and the note has to be saved whole.
+ */
+export function computeBlockPatch(stored: string, written: string): BlockPatchPlan | null {
+  if (!stored || !written || stored === written) return null
+  const old = parseDocument(stored)
+  const next = parseDocument(written)
+  if (!old || !next) return null
+  const change = findChange(old, next)
+  const around = { old: withNeighbours(change, change.old), next: withNeighbours(change, change.next) }
+  if (isEmptyDocument(around.next) && !change.before && !change.after) around.next.content = []
+  const isRight = (plan: BlockPatchPlan | null): plan is BlockPatchPlan =>
+    plan !== null && leadTo(around.old, plan.operations, around.next) && !touchesOthers(plan, old, change)
+
+  const hasTable = stored.includes('"table"') || written.includes('"table"')
+  if (!hasTable || (hasSoundIds(old) && hasSoundIds(next))) {
+    for (const strategy of documentStrategies) {
+      const plan = strategy(change)
+      if (isRight(plan)) return plan
+    }
+  }
+  for (const strategy of listStrategies) {
+    const plan = strategy(around.old, around.next)
+    if (isRight(plan)) return plan
+  }
+  return null
+}
+
+function parseDocument(text: string): RichTextDocument | null {
+  try {
+    const value = JSON.parse(text)
+    return value?.type === 'doc' && Array.isArray(value.content) ? value : null
+  } catch {
+    return null
+  }
+}
+
+interface FoundChange extends DocumentChange {
+  /** Where it begins and ends in the old document. */
+  from: number
+  to: number
+}
+
+/** Long notes change in one place: all that follows looks only there. */
+function findChange({ content: old = [] }: RichTextDocument, { content: next = [] }: RichTextDocument): FoundChange {
+  const least = Math.min(old.length, next.length)
+  let from = 0
+  while (from < least && sameJson(old[from], next[from])) from++
+  let same = 0
+  while (same < least - from && sameJson(old[old.length - 1 - same], next[next.length - 1 - same])) same++
+  const part = (blocks: RichTextNode[]) =>
+    inEditorForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - same) })
+  const to = old.length - same
+  return { old: part(old), next: part(next), before: old[from - 1], after: old[to], from, to }
+}
+
+function withNeighbours({ before, after }: DocumentChange, { content = [] }: RichTextDocument): RichTextDocument {
+  return { type: 'doc', content: [...(before ? [before] : []), ...content, ...(after ? [after] : [])] }
+}
+
+function hasSoundIds(document: RichTextDocument): boolean {
+  const seen = new Set<unknown>()
+  const isSound = (node: RichTextNode): boolean => {
+    const id = blockIdOf(node) ?? null
+    if (id !== null && (!isBlockId(id) || seen.has(id))) return false
+    seen.add(id)
+    return node.content?.every(isSound) ?? true
+  }
+  return isSound(document)
+}
+
+/** The same id elsewhere in the note, and the server would change that block instead. */
+function touchesOthers(plan: BlockPatchPlan, { content = [] }: RichTextDocument, { from, to }: FoundChange): boolean {
+  const ids = new Set<unknown>(plan.affectedBlockIds)
+  const holdsOne = (node: RichTextNode): boolean => ids.has(blockIdOf(node)) || (node.content?.some(holdsOne) ?? false)
+  return content.some((block, at) => (at < from - 1 || at > to) && holdsOne(block))
+}

@@ -1,0 +1,298 @@
+import type { RichTextDocument, RichTextNode } from '../formats'
+import { type BlockPatchPlan, createPlan, patchNodeOf } from './documentPlans'
+import {
+  applyBlockOperation,
+  type BlockPatchOperation,
+  blockIdOf,
+  isList,
+  itemTypeOf,
+  type ListItemCreate,
+  type ListItemMove,
+  simpleListItem,
+} from './operations'
+import { sameJson } from './sameJson'
+import { isBlockId } from './sanitizePatchNode'
+import { copyForOperations, leadTo } from './tryOperations'
+
+/* Items were added, removed, edited, moved, or taken out of their list. */
+
+const MAX_ITEMS = 5000
+const MAX_MOVED_ITEMS = 16
+
+interface Item {
+  id: string
+  node: RichTextNode
+  list: RichTextNode
+  depth: number
+  /** Its place among all items of the document. */
+  order: number
+  /** The item around its list. */
+  parent: string | null
+  previous: string | null
+  next: string | null
+}
+
+interface ListModel {
+  ids: Set<string>
+  items: Map<string, Item>
+  /** Inner ones first. */
+  lists: RichTextNode[]
+}
+
+/** null when ids are missing or stand there twice, or a list holds something that is no item of its kind. */
+function readLists(document: RichTextDocument): ListModel | null {
+  const model: ListModel = { ids: new Set(), items: new Map(), lists: [] }
+  const walk = (node: RichTextNode, depth: number, parent: string | null): boolean => {
+    const id = blockIdOf(node) ?? null
+    if (id !== null && (!isBlockId(id) || model.ids.has(id))) return false
+    if (id !== null) model.ids.add(id)
+    const children = node.content ?? []
+    if (!isList(node)) {
+      const isOk = children.every((child) => walk(child, depth, itemTypes.has(node.type) ? id : parent))
+      return isOk
+    }
+    const inList = children.map(blockIdOf)
+    const areItems = children.every(({ type }, at) => type === itemTypeOf(node) && isBlockId(inList[at]))
+    if (!areItems) return false
+    const areRead = children.every((child, at) => {
+      const [itemId, previous = null, next = null] = [inList[at], inList[at - 1], inList[at + 1]] as string[]
+      const place = { list: node, depth: depth + 1, order: model.items.size, parent, previous, next }
+      model.items.set(itemId as string, { id: itemId as string, node: child, ...place })
+      return walk(child, depth + 1, parent)
+    })
+    model.lists.push(node)
+    return areRead
+  }
+  return walk(document, 0, null) ? model : null
+}
+
+const itemTypes = new Set(['listItem', 'taskItem'])
+
+const missingFrom = <Key>(keys: Iterable<Key>, known: { has(key: Key): boolean }) =>
+  [...keys].filter((key) => !known.has(key))
+
+/** Whether the ids are those of these simple items and of their paragraphs, and no others. */
+function belongTo(ids: string[], items: (RichTextNode | null)[]): items is RichTextNode[] {
+  const own = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
+  return items.every((item) => item !== null) && ids.length === own.size && ids.every((id) => own.has(id))
+}
+
+/** A document pair with few enough items to look at each of them. */
+function readBoth(old: RichTextDocument, next: RichTextDocument): [ListModel, ListModel] | null {
+  const before = readLists(old)
+  const after = readLists(next)
+  return before && after && Math.max(before.items.size, after.items.size) <= MAX_ITEMS ? [before, after] : null
+}
+
+function creation(node: RichTextNode, targetBlockId: string, position: 'before' | 'after'): ListItemCreate {
+  const blockId = String(blockIdOf(node))
+  return { type: 'create', scope: 'listItem', clientId: blockId, blockId, targetBlockId, position, node }
+}
+
+/** One item was added or removed. */
+export function planListStructure(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
+  const models = readBoth(old, next)
+  if (!models) return null
+  const [before, after] = models
+  const added = missingFrom(after.items.keys(), before.items).map((id) => after.items.get(id) as Item)
+  const removed = missingFrom(before.items.keys(), after.items).map((id) => before.items.get(id) as Item)
+  if (added.length + removed.length !== 1) return null
+  const changed = [...added, ...removed].map(({ node }) => simpleListItem(node))
+  const newIds = missingFrom(after.ids, before.ids)
+  const goneIds = missingFrom(before.ids, after.ids)
+  if (!belongTo([...newIds, ...goneIds], changed)) return null
+
+  const [item] = added
+  const candidates: BlockPatchOperation[] = item
+    ? [
+        ...(item.previous && before.items.has(item.previous)
+          ? [creation(changed[0] as RichTextNode, item.previous, 'after')]
+          : []),
+        ...(item.next && before.items.has(item.next)
+          ? [creation(changed[0] as RichTextNode, item.next, 'before')]
+          : []),
+      ]
+    : removed.map(({ id: blockId }) => ({ type: 'delete', scope: 'listItem', blockId }))
+  const found = candidates.find((operation) => leadTo(old, [operation], next))
+  return found ? createPlan('list-structure', [found]) : null
+}
+
+/** The document with every list changed by `change`, or left out where that gives nothing. */
+function mapLists(node: RichTextNode, change: (list: RichTextNode) => RichTextNode[]): RichTextNode {
+  if (!node.content) return node
+  const content = node.content.flatMap((child) => (isList(child) ? change(child) : [mapLists(child, change)]))
+  return { ...node, content }
+}
+
+const withoutLists = (node: RichTextNode) => mapLists(node, () => [])
+
+/** Several items were added, removed or edited at once. */
+export function planListBatch(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
+  const typeAlone = (node: RichTextNode) => mapLists(node, ({ type }) => [{ type }])
+  const models = sameJson(typeAlone(old), typeAlone(next)) ? readBoth(old, next) : null
+  if (!models) return null
+  const [before, after] = models
+  const added = missingFrom(after.items.keys(), before.items).map((id) => after.items.get(id) as Item)
+  const removed = missingFrom(before.items.keys(), after.items).map((id) => before.items.get(id) as Item)
+  const newNodes = added.map(({ node }) => simpleListItem(node))
+  const goneNodes = removed.map(({ node }) => simpleListItem(node))
+  if (!belongTo(missingFrom(after.ids, before.ids), newNodes)) return null
+  if (!belongTo(missingFrom(before.ids, after.ids), goneNodes)) return null
+
+  const batch = new Batch(old)
+  const isDone =
+    [...before.items.values()].every((item) => editItem(batch, item, after.items.get(item.id))) &&
+    removed.every(({ id: blockId }) => batch.add({ type: 'delete', scope: 'listItem', blockId })) &&
+    addItems(batch, added, newNodes) &&
+    after.lists.every((list) => orderItems(batch, list))
+  return isDone && batch.operations.length >= 2 ? createPlan('list-batch', batch.operations) : null
+}
+
+/** Operations that are carried out as they are found. */
+class Batch {
+  readonly operations: BlockPatchOperation[] = []
+  readonly document: RichTextDocument
+  private lists: Map<unknown, RichTextNode> | null = null
+
+  constructor(old: RichTextDocument) {
+    this.document = copyForOperations(old)
+  }
+
+  add(operation: BlockPatchOperation): boolean {
+    this.operations.push(operation)
+    this.lists = null
+    return this.operations.length <= 100 && applyBlockOperation(this.document, operation)
+  }
+
+  /** The list that holds an item by now. */
+  listOf(itemId: string): RichTextNode | undefined {
+    this.lists ??= listsByItem(this.document)
+    return this.lists.get(itemId)
+  }
+}
+
+function listsByItem(node: RichTextNode, lists = new Map<unknown, RichTextNode>()): Map<unknown, RichTextNode> {
+  for (const child of node.content ?? []) {
+    if (isList(node)) lists.set(blockIdOf(child), node)
+    listsByItem(child, lists)
+  }
+  return lists
+}
+
+/** Only the paragraph of an item may have changed. */
+function editItem(batch: Batch, old: Item, next: Item | undefined): boolean {
+  if (!next) return true
+  if (old.node.type !== next.node.type || old.list.type !== next.list.type) return false
+  if (sameJson(withoutLists(old.node), withoutLists(next.node))) return true
+  const before = onlyParagraph(old.node)
+  const after = onlyParagraph(next.node)
+  const node = after && patchNodeOf(after)
+  if (!before || !node || blockIdOf(before) !== blockIdOf(node)) return false
+  return batch.add({ type: 'replace', blockId: String(blockIdOf(node)), node })
+}
+
+function onlyParagraph({ content = [] }: RichTextNode): RichTextNode | null {
+  const [paragraph, ...more] = content.filter(({ type }) => type === 'paragraph')
+  return paragraph && more.length === 0 ? paragraph : null
+}
+
+/** An item finds its place once one of its neighbours has it. */
+function addItems(batch: Batch, added: Item[], nodes: RichTextNode[]): boolean {
+  let waiting = added.map((item, at) => ({ item, node: nodes[at] as RichTextNode }))
+  while (waiting.length > 0) {
+    const left = waiting.filter(({ item: { previous, next }, node }) => {
+      if (previous && batch.listOf(previous)) return !batch.add(creation(node, previous, 'after'))
+      if (next && batch.listOf(next)) return !batch.add(creation(node, next, 'before'))
+      return true
+    })
+    if (left.length === waiting.length || batch.operations.length > 100) return false
+    waiting = left
+  }
+  return true
+}
+
+function orderItems(batch: Batch, list: RichTextNode): boolean {
+  const wanted = (list.content ?? []).map(blockIdOf) as string[]
+  if (wanted.length < 2) return true
+  const known = wanted.find((id) => batch.listOf(id))
+  if (!known) return false
+  const order = () => (batch.listOf(known)?.content ?? []).map(blockIdOf) as string[]
+  let current = order()
+  return wanted.every((blockId, at) => {
+    const targetBlockId = current[at] ?? current.at(-1)
+    if (!targetBlockId || targetBlockId === blockId) return true
+    const position = current[at] ? 'before' : 'after'
+    const isMoved = batch.add({ type: 'move', scope: 'listItem', blockId, targetBlockId, position })
+    current = order()
+    return isMoved
+  })
+}
+
+/** An item at the end of a list became a paragraph of the note. */
+export function planListLift(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
+  const before = readLists(old)
+  const after = readLists(next)
+  if (!before || !after || missingFrom(after.ids, before.ids).length > 0) return null
+  const [blockId, ...others] = missingFrom(before.ids, after.ids)
+  if (!blockId || others.length > 0 || before.items.size !== after.items.size + 1 || !before.items.has(blockId)) {
+    return null
+  }
+  const positions = ['before', 'after'] as const
+  const lifts = positions.map((position) => ({ type: 'lift', scope: 'listItem', blockId, position }) as const)
+  const found = lifts.find((operation) => leadTo(old, [operation], next))
+  return found ? createPlan('list-lift', [found]) : null
+}
+
+/** One item was indented, outdented or moved. */
+export function planListHierarchy(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
+  const models = sameJson(withoutLists(old), withoutLists(next)) ? readBoth(old, next) : null
+  if (!models) return null
+  const [before, after] = models
+  if (before.items.size !== after.items.size) return null
+  const pairs = [...before.items.values()].map((item) => ({ item, now: after.items.get(item.id) }))
+  if (!pairs.every(hasSamePayload)) return null
+
+  const moved = pairs.filter(
+    ({ item, now }) => item.parent !== now.parent || item.previous !== now.previous || item.next !== now.next,
+  )
+  if (moved.length < 1 || moved.length > MAX_MOVED_ITEMS) return null
+  const found = moved
+    .flatMap((pair) => movesOf(pair).map((operation) => ({ operation, rank: rankOf(pair, operation) })))
+    .filter(({ operation }) => leadTo(old, [operation], next))
+    .sort((a, b) => (a.rank < b.rank ? -1 : 1))[0]
+  return found ? createPlan('list-hierarchy', [found.operation]) : null
+}
+
+interface MovedItem {
+  item: Item
+  now: Item
+}
+
+const hasSamePayload = (pair: { item: Item; now?: Item }): pair is MovedItem =>
+  pair.now !== undefined &&
+  pair.item.node.type === pair.now.node.type &&
+  sameJson(withoutLists(pair.item.node), withoutLists(pair.now.node))
+
+function movesOf({ item, now }: MovedItem): ListItemMove[] {
+  const places: [position: ListItemMove['position'], target: string | null][] = [
+    ['inside', now.depth === item.depth + 1 ? now.parent : null],
+    ['after', now.previous],
+    ['before', now.next],
+    ['after', now.depth === item.depth - 1 ? item.parent : null],
+  ]
+  const names = new Set<string>()
+  return places.flatMap(([position, targetBlockId]) => {
+    const name = `${position} ${targetBlockId}`
+    if (!targetBlockId || targetBlockId === item.id || names.has(name)) return []
+    names.add(name)
+    return [{ type: 'move', scope: 'listItem', blockId: item.id, targetBlockId, position } as const]
+  })
+}
+
+/** Of several moves with the same outcome, the one that says best what the writer did. */
+function rankOf({ item, now }: MovedItem, { blockId, targetBlockId, position }: ListItemMove): string {
+  const isElsewhere = item.depth !== now.depth || item.parent !== now.parent
+  const kind = position === 'inside' ? 0 : isElsewhere ? 1 : 2
+  const direction = now.order < item.order ? 0 : 1
+  return [kind, direction, ['before', 'after', 'inside'].indexOf(position), blockId, targetBlockId].join(':')
+}

@@ -1,0 +1,241 @@
+import type { RichTextDocument, RichTextNode } from '../formats'
+import { inEditorForm, inPatchForm } from './editorForm'
+import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
+
+/*
+ * What a patch of a rich-text note is made of, and what each operation does to a document. Client and server share this:
+ * a plan is tried here before it is sent, and carried out here when it has arrived.
+ */
+
+export type ListItemCreate = {
+  type: 'create'
+  scope: 'listItem'
+  clientId: string
+  blockId: string
+  targetBlockId: string
+  position: 'before' | 'after'
+  node: RichTextNode
+}
+export type ListItemDelete = { type: 'delete'; scope: 'listItem'; blockId: string }
+export type ListItemMove = {
+  type: 'move'
+  scope: 'listItem'
+  blockId: string
+  targetBlockId: string
+  position: 'inside' | 'after' | 'before'
+}
+export type ListItemLift = { type: 'lift'; scope: 'listItem'; blockId: string; position: 'before' | 'after' }
+export type BlockReplace = { type: 'replace'; scope?: undefined; blockId: string; node: RichTextNode }
+
+/** Applied in order, each to what the ones before it left. */
+export type BlockPatchOperation =
+  | { type: 'update'; scope?: undefined; blockId: string; text: string }
+  | BlockReplace
+  | { type: 'delete'; scope?: undefined; blockId: string }
+  | { type: 'create'; scope?: undefined; clientId: string; blockId: string; blockType: string; text: string }
+  | { type: 'move'; scope?: undefined; blockId: string; targetBlockId: string; position: 'before' }
+  | ListItemCreate
+  | ListItemDelete
+  | ListItemMove
+  | ListItemLift
+
+const textBlockTypes = new Set(['paragraph', 'heading', 'codeBlock'])
+const itemTypes: Readonly<Record<string, string>> = {
+  bulletList: 'listItem',
+  orderedList: 'listItem',
+  taskList: 'taskItem',
+}
+
+export const isTextBlock = ({ type }: RichTextNode) => textBlockTypes.has(type)
+export const isList = ({ type }: RichTextNode) => Object.hasOwn(itemTypes, type)
+export const itemTypeOf = (list: RichTextNode) => itemTypes[list.type]
+export const blockIdOf = ({ attrs }: RichTextNode) => attrs?.blockId
+
+/** Where a node stands; `around` holds all that encloses it, the document first. */
+interface Place {
+  node: RichTextNode
+  around: RichTextNode[]
+}
+
+const parentOf = ({ around }: Place) => around.at(-1) as RichTextNode
+const siblingsOf = (place: Place) => parentOf(place).content as RichTextNode[]
+const depthOf = ({ around }: Place) => around.filter(isList).length
+
+/** The first node that `isWanted`, in document order. */
+function find(
+  parent: RichTextNode,
+  isWanted: (node: RichTextNode) => boolean,
+  around: RichTextNode[] = [],
+): Place | null {
+  for (const node of parent.content ?? []) {
+    if (isWanted(node)) return { node, around: [...around, parent] }
+    if (!node.content || isTextBlock(node)) continue
+    const place = find(node, isWanted, [...around, parent])
+    if (place) return place
+  }
+  return null
+}
+
+const findBlock = (document: RichTextDocument, blockId: string) => find(document, (node) => blockIdOf(node) === blockId)
+
+function findItem(document: RichTextDocument, blockId: string): Place | null {
+  const place = findBlock(document, blockId)
+  return place && itemTypeOf(parentOf(place)) === place.node.type ? place : null
+}
+
+function remove(node: RichTextNode, parent: RichTextNode): void {
+  const siblings = parent.content as RichTextNode[]
+  siblings.splice(siblings.indexOf(node), 1)
+}
+
+function insert(node: RichTextNode, position: 'before' | 'after', target: RichTextNode, parent: RichTextNode): void {
+  const siblings = parent.content as RichTextNode[]
+  siblings.splice(siblings.indexOf(target) + (position === 'after' ? 1 : 0), 0, node)
+}
+
+/** An item leaves its list, and takes the list along when it was the only one. */
+function takeOut(place: Place, evenLast = true): void {
+  const list = parentOf(place)
+  remove(place.node, list)
+  if (evenLast && list.content?.length === 0) remove(list, place.around.at(-2) as RichTextNode)
+}
+
+// Each tells whether it could be applied.
+
+export function applyBlockOperation(document: RichTextDocument, operation: BlockPatchOperation): boolean {
+  if (operation.scope === 'listItem') {
+    if (operation.type === 'create') return applyListItemCreate(document, operation)
+    if (operation.type === 'delete') return applyListItemDelete(document, operation)
+    if (operation.type === 'move') return applyListItemMove(document, operation)
+    return applyListItemLift(document, operation)
+  }
+  if (operation.type === 'replace') return applyNestedBlockReplace(document, operation)
+  if (operation.type === 'update') return applyUpdate(document, operation)
+  return applyTopLevel(document, operation)
+}
+
+type OperationOf<Type extends BlockPatchOperation['type']> = Extract<
+  BlockPatchOperation,
+  { type: Type; scope?: undefined }
+>
+
+function applyUpdate(document: RichTextDocument, { blockId, text }: OperationOf<'update'>): boolean {
+  const place = findBlock(document, blockId)
+  if (!place || !isTextBlock(place.node)) return false
+  const { content: _, ...block } = place.node
+  const siblings = siblingsOf(place)
+  siblings[siblings.indexOf(place.node)] = inEditorForm({ ...block, ...withText(text) })
+  return true
+}
+
+const withText = (text: string) => text !== '' && { content: [{ type: 'text', text }] }
+
+function applyTopLevel(document: RichTextDocument, operation: OperationOf<'create' | 'delete' | 'move'>): boolean {
+  document.content ??= []
+  const blocks = document.content
+  const { blockId } = operation
+  if (operation.type === 'create') {
+    const { blockType: type, text } = operation
+    if (!textBlockTypes.has(type)) return false
+    const attrs = { blockId, ...(type === 'heading' && { level: 2 }) }
+    blocks.push(inEditorForm({ type, attrs, ...withText(text) }))
+    return true
+  }
+  const block = blocks.find((node) => blockIdOf(node) === blockId)
+  if (!block) return false
+  if (operation.type === 'delete') {
+    remove(block, document)
+    return true
+  }
+  const target = blocks.find((node) => blockIdOf(node) === operation.targetBlockId)
+  if (!target || target === block) return false
+  remove(block, document)
+  insert(block, 'before', target, document)
+  return true
+}
+
+/** Deeper down, only a block of the same kind fits for certain. */
+export function applyNestedBlockReplace(document: RichTextDocument, { blockId, node }: BlockReplace): boolean {
+  const place = findBlock(document, blockId)
+  if (!place || (place.around.length > 1 && place.node.type !== node.type)) return false
+  const siblings = siblingsOf(place)
+  siblings[siblings.indexOf(place.node)] = inEditorForm(node)
+  return true
+}
+
+export function applyListItemCreate(document: RichTextDocument, operation: ListItemCreate): boolean {
+  const { targetBlockId, position, node } = operation
+  const target = findItem(document, targetBlockId)
+  if (!target || node.type !== itemTypeOf(parentOf(target))) return false
+  insert(inEditorForm(node), position, target.node, parentOf(target))
+  return true
+}
+
+export function applyListItemDelete(document: RichTextDocument, { blockId }: ListItemDelete): boolean {
+  const place = findItem(document, blockId)
+  if (!place || !simpleListItem(place.node)) return false
+  takeOut(place)
+  return document.content?.length !== 0
+}
+
+export function applyListItemMove(document: RichTextDocument, operation: ListItemMove): boolean {
+  const item = findItem(document, operation.blockId)
+  const target = findItem(document, operation.targetBlockId)
+  if (!item || !target || item.node === target.node || parentOf(item).type !== parentOf(target).type) return false
+  const { position } = operation
+  if (position === 'inside') return indent(item, target)
+  if (position === 'after' && depthOf(item) === depthOf(target) + 1) return outdent(item, target)
+  if (depthOf(item) !== depthOf(target)) return false
+  takeOut(item, parentOf(item) !== parentOf(target))
+  insert(item.node, position, target.node, parentOf(target))
+  return true
+}
+
+/** The item becomes the last one below its neighbour. */
+function indent(item: Place, target: Place): boolean {
+  const list = parentOf(item)
+  const siblings = siblingsOf(item)
+  if (list !== parentOf(target) || siblings.indexOf(target.node) !== siblings.indexOf(item.node) - 1) return false
+  const inner = target.node.content?.filter(isList) ?? []
+  if (inner.length > 1 || (inner[0] && inner[0].type !== list.type)) return false
+  const { type, attrs } = list
+  const hasAttributes = attrs && Object.keys(attrs).length > 0
+  const nested = inner[0] ?? { type, ...(hasAttributes && { attrs: { ...attrs } }), content: [] }
+  remove(item.node, list)
+  nested.content?.push(item.node)
+  if (!inner[0]) target.node.content = [...(target.node.content ?? []), nested]
+  return true
+}
+
+/** The item leaves the one that encloses it, and follows it. */
+function outdent(item: Place, target: Place): boolean {
+  if (!target.node.content?.includes(parentOf(item))) return false
+  takeOut(item)
+  insert(item.node, 'after', target.node, parentOf(target))
+  return true
+}
+
+export function applyListItemLift(document: RichTextDocument, { blockId, position }: ListItemLift): boolean {
+  const item = findItem(document, blockId)
+  const [paragraph, ...more] = item?.node.content ?? []
+  if (item?.around.length !== 2 || more.length > 0) return false
+  if (paragraph?.type !== 'paragraph' || !isBlockId(blockIdOf(paragraph))) return false
+  const list = parentOf(item)
+  insert(paragraph, position, list, document)
+  takeOut(item)
+  return true
+}
+
+/** An item of one paragraph that a patch may carry, as the patch carries it. */
+export function simpleListItem(node: RichTextNode): RichTextNode | null {
+  const { type, attrs = {}, content = [], ...more } = inPatchForm(node)
+  const { blockId, checked, ...others } = attrs
+  const [paragraph] = content
+  const hasOtherState = type === 'taskItem' ? typeof checked !== 'boolean' : 'checked' in attrs
+  if (!isBlockId(blockId) || hasOtherState || Object.keys({ ...others, ...more }).length > 0) return null
+  if (content.length !== 1 || paragraph?.type !== 'paragraph') return null
+  const paragraphId = blockIdOf(paragraph)
+  if (!isBlockId(paragraphId) || paragraphId === blockId) return null
+  const clean = sanitizePatchNode(paragraph, paragraphId)
+  return clean && { type, attrs: { blockId, ...(type === 'taskItem' && { checked }) }, content: [clean] }
+}

@@ -1,0 +1,306 @@
+import type { RichTextMark, RichTextNode } from '../formats'
+
+/*
+ * What a patch may carry: a closed set of blocks, inline nodes, marks and attributes, each within its limits. Nothing is
+ * repaired. A note with a block that doesn't pass is saved whole.
+ */
+
+type Attributes = Record<string, unknown>
+type Rule = (value: unknown) => boolean
+type Rules = Readonly<Record<string, Rule>>
+
+const MAX_BYTES = 256_000
+const MAX_INLINE_NODES = 10_000
+const MAX_MARKS = 16
+const MAX_TEXT = 1_000_000
+const MAX_CELLS = 10_000
+
+const isRecord = (value: unknown): value is Attributes =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
+
+export const isBlockId = (value: unknown): value is string =>
+  typeof value === 'string' && /^blk_[A-Za-z0-9_-]{6,}$/.test(value)
+
+// Rules for single values
+
+const maybe =
+  (rule: Rule): Rule =>
+  (value) =>
+    value === undefined || value === null || rule(value)
+const oneOf =
+  (...values: unknown[]): Rule =>
+  (value) =>
+    values.includes(value)
+const integer =
+  (from: number, to: number): Rule =>
+  (value) =>
+    Number.isInteger(value) && (value as number) >= from && (value as number) <= to
+const matching =
+  (pattern: RegExp): Rule =>
+  (value) =>
+    typeof value === 'string' && pattern.test(value)
+const formula =
+  (most: number): Rule =>
+  (value) =>
+    typeof value === 'string' && value.length <= most && !value.includes('\0')
+
+const hasControls = (text: string, isLineBreakAllowed = false) => {
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    if ((code < 32 || code === 127) && !(isLineBreakAllowed && (code === 10 || code === 13))) return true
+  }
+  return false
+}
+const line =
+  (most: number): Rule =>
+  (value) =>
+    typeof value === 'string' && value.length <= most && !hasControls(value)
+
+const lineHeight: Rule = (value) => matching(/^\d(?:\.\d{1,2})?$/)(value) && Number(value) >= 1 && Number(value) <= 3
+const alignment = maybe(oneOf('left', 'center', 'right'))
+const colour = maybe(matching(/^#[0-9a-f]{3,8}$/i))
+
+const fontSizes: Readonly<Record<string, [number, number]>> = {
+  px: [8, 96],
+  em: [0.5, 6],
+  rem: [0.5, 6],
+  '%': [50, 600],
+}
+const fontSize: Rule = (value) => {
+  const [, size, unit = ''] = (typeof value === 'string' && /^(\d+(?:\.\d+)?)(px|r?em|%)$/.exec(value)) || []
+  const [least, most] = fontSizes[unit] ?? [1, 0]
+  return (value as string).length <= 12 && Number(size) >= least && Number(size) <= most
+}
+
+const address: Rule = (value) =>
+  line(2048)(value) && /^(?:(?:https?|mailto|tel|sms|note):|#|\.{0,2}\/)/i.test((value as string).trim())
+
+const pictureAddress: Rule = (value) => {
+  if (typeof value !== 'string' || value.length > 240_000 || hasControls(value, true)) return false
+  const pattern = /^(?:https?:|\.{0,2}\/|data:image\/(?:png|jpe?g|gif|webp);base64,[a-z\d+/=\r\n]+$)/i
+  return pattern.test(value.trim())
+}
+const pictureLength: Rule = (value) =>
+  matching(/^\d+$/)(value) ? integer(1, 10_000)(Number(value)) : integer(1, 10_000)(value)
+
+const videoAddress: Rule = (value) =>
+  line(8192)(value) && /^(?:(?:https?:)?\/\/|\/api\/attachments\/|\.{1,2}\/)/i.test((value as string).trim())
+
+// Attributes
+
+const textBlocks: Readonly<Record<string, Rules>> = {
+  paragraph: {
+    blockId: isBlockId,
+    textAlign: maybe(oneOf('left', 'center', 'right', 'justify')),
+    lineHeight: maybe(lineHeight),
+    indent: maybe(integer(0, 8)),
+  },
+  heading: {
+    blockId: isBlockId,
+    level: integer(1, 6),
+    textAlign: maybe(oneOf('left', 'center', 'right', 'justify')),
+    lineHeight: maybe(lineHeight),
+  },
+  codeBlock: {
+    blockId: isBlockId,
+    language: maybe(matching(/^[\w+.#-]{0,64}$/)),
+    indent: maybe(integer(0, 8)),
+  },
+}
+
+const otherBlocks: Readonly<Record<string, Rules>> = {
+  video: {
+    blockId: isBlockId,
+    src: videoAddress,
+    originalUrl: videoAddress,
+    kind: oneOf('file', 'iframe'),
+    platform: matching(/^[\w-]{1,32}$/),
+    attachmentId: matching(/^(?:[\w-]{6,128})?$/),
+    filename: maybe(line(512)),
+    mimeType: (value) => typeof value === 'string' && value.length <= 128,
+    size: integer(0, 2_147_483_648),
+  },
+  blockEmbed: {
+    blockId: isBlockId,
+    href: matching(/^note:[\da-f-]{36}(?:#blk:blk_[\w-]{6,})?$/i),
+  },
+  mathBlock: { blockId: isBlockId, latex: formula(65_536) },
+}
+
+const pictureRules: Rules = {
+  src: pictureAddress,
+  alt: maybe(line(512)),
+  title: maybe(line(512)),
+  width: maybe(pictureLength),
+  height: maybe(pictureLength),
+  rotation: (value) => value === undefined || oneOf(0, 90, 180, 270)(Number(value)),
+  flipX: (value) => value === undefined || typeof value === 'boolean',
+}
+
+const marks: Readonly<Record<string, Rules>> = {
+  ...{ bold: {}, italic: {}, underline: {}, strike: {}, code: {} },
+  link: {
+    href: address,
+    target: maybe(oneOf('_blank', '_self', '_parent', '_top')),
+    rel: maybe(matching(/^[\w\s-]{0,256}$/)),
+    class: maybe(matching(/^[\w\s-]{0,128}$/)),
+  },
+  highlight: { color: colour },
+  textStyle: { color: colour, fontSize: maybe(fontSize) },
+}
+
+const tableRules: Rules = {
+  blockId: isBlockId,
+  tableAligns: maybe((value) => Array.isArray(value) && value.length <= 128 && value.every(alignment)),
+  colgroup: (value) => value === undefined || isPlainValue(value, 0),
+}
+
+const cellRules: Rules = {
+  colspan: integer(1, 200),
+  rowspan: integer(1, 500),
+  colwidth: maybe((value) => Array.isArray(value) && value.every(integer(1, 10_000))),
+  align: alignment,
+}
+
+function isPlainValue(value: unknown, depth: number): boolean {
+  if (depth > 4) return false
+  if (Array.isArray(value)) return value.length <= 128 && value.every((entry) => isPlainValue(entry, depth + 1))
+  if (isRecord(value)) {
+    const entries = Object.entries(value)
+    return entries.length <= 128 && entries.every(([key, entry]) => isSafeKey(key) && isPlainValue(entry, depth + 1))
+  }
+  if (typeof value === 'string') return value.length <= 256
+  return value === null || typeof value === 'boolean' || Number.isFinite(value)
+}
+
+const isSafeKey = (key: string) =>
+  key.length >= 1 && key.length <= 64 && !['__proto__', 'prototype', 'constructor'].includes(key)
+
+const hasOnly = (record: Attributes, ...keys: string[]) => Object.keys(record).every((key) => keys.includes(key))
+
+const passes = (attrs: unknown, rules: Rules): attrs is Attributes =>
+  isRecord(attrs) &&
+  hasOnly(attrs, ...Object.keys(rules)) &&
+  Object.entries(rules).every(([name, rule]) => rule(attrs[name]))
+
+const rulesOf = (table: Readonly<Record<string, Rules>>, type: unknown) =>
+  typeof type === 'string' && Object.hasOwn(table, type) ? table[type] : undefined
+
+// Nodes
+
+/** A fresh copy of a block that a patch may carry; null for every other. */
+export function sanitizePatchNode(node: unknown, blockId: string): RichTextNode | null {
+  if (!isRecord(node) || !isRecord(node.attrs) || node.attrs.blockId !== blockId) return null
+  const clean = node.type === 'table' ? cleanTable(node) : (cleanTextBlock(node) ?? cleanOtherBlock(node))
+  return clean && isSmall(JSON.stringify(clean)) ? clean : null
+}
+
+const isSmall = (json: string) =>
+  json.length * 3 <= MAX_BYTES || (json.length <= MAX_BYTES && new TextEncoder().encode(json).length <= MAX_BYTES)
+
+function cleanTextBlock(node: Attributes): RichTextNode | null {
+  const rules = rulesOf(textBlocks, node.type)
+  if (!rules || !hasOnly(node, 'type', 'attrs', 'content') || !passes(node.attrs, rules)) return null
+  const content = cleanAll(node.content ?? [], MAX_INLINE_NODES, node.type === 'codeBlock' ? cleanCode : cleanInline)
+  if (!content) return null
+  return { type: node.type as string, attrs: { ...node.attrs }, ...(content.length > 0 && { content }) }
+}
+
+/** null as soon as one of them doesn't pass. */
+function cleanAll<Clean>(nodes: unknown, most: number, clean: (node: Attributes) => Clean | null): Clean[] | null {
+  if (!Array.isArray(nodes) || nodes.length > most) return null
+  const passed: Clean[] = []
+  for (const node of nodes) {
+    const one = isRecord(node) ? clean(node) : null
+    if (!one) return null
+    passed.push(one)
+  }
+  return passed
+}
+
+function cleanCode(node: Attributes): RichTextNode | null {
+  const text = cleanText(node)
+  return text?.marks ? null : text
+}
+
+function cleanInline(node: Attributes): RichTextNode | null {
+  const { type, attrs } = node
+  if (type === 'text') return cleanText(node)
+  if (type === 'hardBreak') {
+    return hasOnly(node, 'type', 'text', 'marks') && (node.text ?? node.marks ?? null) === null ? { type } : null
+  }
+  if (!hasOnly(node, 'type', 'attrs')) return null
+  if (type === 'mathInline') {
+    return passes(attrs, { latex: formula(16_384) }) ? { type, attrs: { latex: attrs.latex } } : null
+  }
+  return type === 'image' && passes(attrs, pictureRules) ? { type, attrs: cleanPicture(attrs) } : null
+}
+
+function cleanPicture(attrs: Attributes): Attributes {
+  const picture: Attributes = {}
+  for (const name of Object.keys(pictureRules)) if (attrs[name] !== undefined) picture[name] = attrs[name]
+  picture.src = String(attrs.src).trim()
+  if (attrs.rotation !== undefined) picture.rotation = Number(attrs.rotation)
+  return picture
+}
+
+function cleanText(node: Attributes): RichTextNode | null {
+  const { type, text } = node
+  if (type !== 'text' || !hasOnly(node, 'type', 'text', 'marks')) return null
+  if (typeof text !== 'string' || text.length > MAX_TEXT) return null
+  const marks = cleanAll(node.marks ?? [], MAX_MARKS, cleanMark)
+  return marks && { type, text, ...(marks.length > 0 && { marks }) }
+}
+
+function cleanMark(mark: Attributes): RichTextMark | null {
+  const rules = rulesOf(marks, mark.type)
+  const attrs = mark.attrs ?? {}
+  if (!rules || !hasOnly(mark, 'type', 'attrs') || !passes(attrs, rules)) return null
+  const type = mark.type as string
+  return Object.keys(attrs).length > 0 ? { type, attrs: { ...attrs } } : { type }
+}
+
+function cleanOtherBlock(node: Attributes): RichTextNode | null {
+  const rules = rulesOf(otherBlocks, node.type)
+  const { attrs } = node
+  if (!rules || !hasOnly(node, 'type', 'attrs') || !passes(attrs, rules)) return null
+  const isVideoFile = node.type === 'video' && attrs.kind === 'file'
+  if (isVideoFile && !/^video\/[a-z\d.+-]+$/i.test(attrs.mimeType as string)) return null
+  return { type: node.type as string, attrs: { ...attrs } }
+}
+
+// Tables
+
+function cleanTable(node: Attributes): RichTextNode | null {
+  const { attrs } = node
+  if (!hasOnly(node, 'type', 'attrs', 'content') || !passes(attrs, tableRules)) return null
+  const ids = new Set([attrs.blockId])
+  let cells = 0
+  const content = cleanAll(node.content, 500, (row) => {
+    cells += Array.isArray(row.content) ? row.content.length : 0
+    return cells <= MAX_CELLS ? cleanRow(row, ids) : null
+  })
+  return content?.length ? { type: 'table', attrs: structuredClone(attrs), content } : null
+}
+
+function cleanRow(row: Attributes, ids: Set<unknown>): RichTextNode | null {
+  const attrs = row.attrs ?? {}
+  if (row.type !== 'tableRow' || !hasOnly(row, 'type', 'attrs', 'content')) return null
+  if (!passes(attrs, { height: maybe(integer(1, 5000)) })) return null
+  const content = cleanAll(row.content, 200, (cell) => cleanCell(cell, ids))
+  return content?.length ? { type: 'tableRow', attrs: { ...attrs }, content } : null
+}
+
+function cleanCell(cell: Attributes, ids: Set<unknown>): RichTextNode | null {
+  const { type, attrs } = cell
+  if ((type !== 'tableCell' && type !== 'tableHeader') || !hasOnly(cell, 'type', 'attrs', 'content')) return null
+  if (!passes(attrs, cellRules)) return null
+  if (Array.isArray(attrs.colwidth) && attrs.colwidth.length !== attrs.colspan) return null
+  const content = cleanAll(cell.content, 100, (child) => {
+    const id = isRecord(child.attrs) ? child.attrs.blockId : null
+    if (child.type !== 'paragraph' || !isBlockId(id) || ids.has(id)) return null
+    ids.add(id)
+    return cleanTextBlock(child)
+  })
+  return content?.length ? { type, attrs: structuredClone(attrs), content } : null
+}

@@ -1,0 +1,18 @@
+import type { RichTextDocument, RichTextNode } from '../formats'
+import { applyBlockOperation, type BlockPatchOperation, isTextBlock } from './operations'
+import { sameJson } from './sameJson'
+
+/** Operations rearrange blocks, but never change what one text block holds: those can be shared. */
+export function copyForOperations<Copied extends RichTextNode>(node: Copied): Copied {
+  return node.content && !isTextBlock(node) ? { ...node, content: node.content.map(copyForOperations) } : node
+}
+
+/** Whether the operations make exactly the new document of the old one, which stays as it is. */
+export function leadTo(
+  old: RichTextDocument,
+  operations: readonly BlockPatchOperation[],
+  next: RichTextDocument,
+): boolean {
+  const document = copyForOperations(old)
+  return operations.every((operation) => applyBlockOperation(document, operation)) && sameJson(document, next)
+}
