@@ -32,7 +32,7 @@ export async function importMemos(
     const inside = textOf(memo, 'folder')?.trim()
     const changed = dateIn(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
     notes.push({
-      ...(await convertText({ text: htmlOf(textOf(memo, 'content') ?? ''), from: 'html', to: 'tiptap-json' })),
+      ...(await convert(textOf(memo, 'content') ?? '')),
       title,
       folders: [...(notebookId ? [] : [ownFolder]), ...(inside ? [inside] : [])],
       createdAt: dateIn(textOf(memo, 'createDate'), zone) ?? changed,
@@ -43,9 +43,20 @@ export async function importMemos(
   return { success: true, count }
 }
 
-function htmlOf(content: string): string {
-  if (/<(?:p|div|br|ul|ol|li|h[1-6]|span|table|img|b|strong|a)\b[^<>]*>/i.test(content)) return content
-  return content
+/** One memo that can't be converted stays as it was copied; the others have nothing to do with it. */
+async function convert(content: string) {
+  const to = 'tiptap-json'
+  try {
+    const isHtml = /<(?:p|div|br|ul|ol|li|h[1-6]|span|table|img|b|strong|a)\b[^<>]*>/i.test(content)
+    return await convertText({ text: isHtml ? content : paragraphs(content), from: 'html', to })
+  } catch (error) {
+    console.warn('A memo could not be converted:', error)
+    return convertText({ text: paragraphs(content), from: 'html', to })
+  }
+}
+
+function paragraphs(text: string): string {
+  return text
     .split(/\r?\n/)
     .map((line) => `<p>${escapeHtmlText(line)}</p>`)
     .join('')

@@ -44,6 +44,15 @@ vi.mock('../../fetchForeign', async (original) => ({
   },
 }))
 
+vi.mock('../../contentWorker', async (load) => {
+  const real = await load<typeof import('../../contentWorker')>()
+  const convertText: typeof real.convertText = async (job) => {
+    if (job.text.includes('<div class="unreadable">')) throw new Error('This took too long.')
+    return real.convertText(job)
+  }
+  return { ...real, convertText }
+})
+
 let server: Awaited<ReturnType<typeof startTestServer>>
 let admin: Visitor
 
@@ -136,12 +145,14 @@ test('memos that were copied by hand are text or HTML, with dates as far as they
   const notes = [
     { title: 'Plain', content: 'a < b\nc', date: '2024/3/5 09:30' },
     { title: 'Rich', content: '<div>x<img src="x" onerror="y()"></div>', folder: 'Recipes', date: 'yesterday' },
+    { title: 'Unreadable', content: '<div class="unreadable">the core</div>' },
   ]
   const { body } = await post<{ job: { id: string } }>('/icloud/import', { notes })
   await vi.waitFor(async () => {
-    expect((await admin.ask(`/jobs/${body.job.id}`)).body).toEqual({ result: { success: true, count: 2 } })
+    expect((await admin.ask(`/jobs/${body.job.id}`)).body).toEqual({ result: { success: true, count: 3 } })
   }, 10_000)
   const { body: listed } = await admin.ask<NoteListItem[]>('/notes')
+  expect(listed.find(({ title }) => title === 'Unreadable')?.contentText).toContain('the core')
   expect(listed.find(({ title }) => title === 'Plain')).toMatchObject({
     contentText: 'a < b\n\nc',
     createdAt: '2024-03-05 09:30:00',
