@@ -1,8 +1,11 @@
+import type { ContentFormat } from '@/api/records'
 import type { NoteBlock, NoteLinkResolution } from '@/api/routes/blocks'
 import { applyMarkdownBlockPatch, MarkdownBlockError, type MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { addBlockMarker, listLinkableBlocks, listMarkdownBlocks, listRichTextBlocks } from '@/content/noteBlocks'
 import { parseNoteLink } from '@/content/noteLink'
+import { applyRichTextPatch, RichTextPatchError } from '@/content/richTextPatch'
+import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
 import type { SignedInUser } from '../auth'
 import { inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
@@ -125,13 +128,21 @@ export const blockRoutes: RouteFamily = (app, services) => {
       | undefined
     if (earlier) return { note, answer: JSON.parse(earlier) as object, isNew: false }
 
-    if (note.contentFormat !== 'markdown') throw patchRefusal('BLOCK_FORMAT_UNSUPPORTED')
+    const patch = patchers[note.contentFormat]
+    if (!patch) throw patchRefusal('BLOCK_FORMAT_UNSUPPORTED')
     if (numberOf(input, 'expectedNoteVersion') !== note.version) {
       throw patchRefusal('VERSION_CONFLICT', 409, { currentVersion: note.version })
     }
-    const content = patched(note.content, listOf(input, 'operations') as unknown as MarkdownBlockPatchOperation[])
-    saveText(services, user, note, { content, contentText: markdownToPlainText(content, linkLabel) }, note.version)
-    const { title, contentText, contentFormat, version, updatedAt } = note
+    const operations = listOf(input, 'operations')
+    if (operations.length < 1 || operations.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
+    saveText(
+      services,
+      user,
+      note,
+      patched(() => patch(note.content, operations, linkLabel)),
+      note.version,
+    )
+    const { title, content, contentText, contentFormat, version, updatedAt } = note
     const notebookId = note.notebookId ?? looseFolder(db, note)
     const answer = { title, content, contentText, contentFormat, notebookId, version, updatedAt }
     db.prepare('INSERT INTO block_patches (operationId, noteId, version, answer) VALUES (?, ?, ?, ?)').run(
@@ -145,12 +156,27 @@ export const blockRoutes: RouteFamily = (app, services) => {
   }
 }
 
-function patched(content: string, operations: MarkdownBlockPatchOperation[]): string {
-  if (operations.length < 1 || operations.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
+type PatchedText = Pick<StoredNote, 'content' | 'contentText'>
+
+/** The text after all operations; they throw when one of them doesn't fit. */
+const patchers: Partial<
+  Record<ContentFormat, (content: string, operations: unknown[], linkLabel?: string) => PatchedText>
+> = {
+  markdown(stored, operations, linkLabel) {
+    const { content } = applyMarkdownBlockPatch(stored, operations as MarkdownBlockPatchOperation[])
+    return { content, contentText: markdownToPlainText(content, linkLabel) }
+  },
+  'tiptap-json'(stored, operations) {
+    const document = applyRichTextPatch(stored, operations)
+    return { content: JSON.stringify(document), contentText: analyzeTiptapDoc(document).plainText }
+  },
+}
+
+function patched(patch: () => PatchedText): PatchedText {
   try {
-    return applyMarkdownBlockPatch(content, operations).content
+    return patch()
   } catch (error) {
-    if (error instanceof MarkdownBlockError) throw patchRefusal(error.message)
+    if (error instanceof MarkdownBlockError || error instanceof RichTextPatchError) throw patchRefusal(error.message)
     throw error
   }
 }

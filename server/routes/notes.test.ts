@@ -104,6 +104,33 @@ describe('saving a note', () => {
     const next = await refused('POST', `/blocks/${id}/patch`, { ...patch, operationId: 'block-patch-2' })
     expect(next).toMatchObject({ status: 409, code: 'VERSION_CONFLICT', currentVersion: 2 })
   })
+
+  it('applies all operations of a rich-text patch, or none', async () => {
+    const { id: notebookId } = await folder('Rich blocks')
+    const paragraph = (name: string, text: string) => ({
+      type: 'paragraph',
+      attrs: { textAlign: null, indent: 0, lineHeight: null, blockId: `blk_aaaaa${name}` },
+      content: [{ type: 'text', text }],
+    })
+    const document = (text: string) =>
+      JSON.stringify({ type: 'doc', content: [paragraph('a', 'One'), paragraph('b', text)] })
+    const { id } = await note({ notebookId, content: document('Two'), contentText: 'One\nTwo' })
+    const change = { type: 'update', blockId: 'blk_aaaaab', text: 'Two, longer' }
+    const refusals: [code: string, operation: object][] = [
+      ['BLOCK_NOT_FOUND', { type: 'delete', blockId: 'blk_missing' }],
+      ['BLOCK_ID_CONFLICT', { ...change, type: 'create', blockType: 'paragraph' }],
+      ['INVALID_BLOCK_NODE', { type: 'replace', blockId: 'blk_aaaaaa', node: { type: 'script' } }],
+      ['INVALID_PATCH', { type: 'explode', blockId: 'blk_aaaaaa' }],
+    ]
+    const patch = (operationId: string, ...operations: object[]) =>
+      ['POST', `/blocks/${id}/patch`, { expectedNoteVersion: 1, operationId, operations }] as const
+    for (const [code, operation] of refusals) {
+      expect(await refused(...patch(code, change, operation))).toMatchObject({ status: 400, code })
+    }
+    expect(await read(id)).toMatchObject({ version: 1, content: document('Two') })
+    const patched = await send(...patch('right', change))
+    expect(patched).toMatchObject({ version: 2, content: document('Two, longer'), contentText: 'One\nTwo, longer' })
+  })
 })
 
 describe('the tree', () => {
