@@ -31,7 +31,9 @@ export function NoteBody({ note, controller, editable = controller.isEditable, .
     <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
       <EditorErrorBoundary resetKey={note.id}>
         {kind === 'large-text' && <LargeRichTextText {...inputs} />}
-        {kind === 'markdown' && <MarkdownEditor {...inputs} onLocalUpdate={mirrorUpdate} />}
+        {kind === 'markdown' && (
+          <MarkdownEditor {...inputs} onLocalUpdate={mirrorUpdate} mayJoin={controller.mayJoin} />
+        )}
         {isRichText && isHtmlView && <HtmlPreview {...inputs} />}
         {isRichText && !isHtmlView && <RichTextEditor {...inputs} onOpenNote={openNote} searchQuery={searchQuery} />}
       </EditorErrorBoundary>

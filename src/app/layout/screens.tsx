@@ -149,6 +149,8 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   NoteScreen.load,
   RichTextEditor.load,
   MarkdownEditor.load,
+  () => import('@/pane/controller/sharedText'),
+  () => import('@/markdown/source/sharedText'),
   HtmlPreview.load,
   SecondPane.load,
   loadCodeHighlighter,

@@ -67,6 +67,6 @@ export async function leaveAsWhole(provider: YjsNoteProvider): Promise<boolean> 
     const write = { type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body } as const
     if (!enqueueOfflineWrite(write)) return false
   }
-  await copy.discard()
+  await provider.discard()
   return true
 }

@@ -59,6 +59,7 @@ export class YjsNoteProvider {
   private refusal: Refusal | null = null
   private hasEverSynced = false
   private hasGap = false
+  private isDiscarded = false
   private serverSynced = false
   private mark: 'none' | 'typed' | 'waiting' = 'none'
   private readonly durability = new DurabilityTracker()
@@ -150,7 +151,14 @@ export class YjsNoteProvider {
     for (const unsubscribe of this.unsubscribers.splice(0)) unsubscribe()
     this.awareness.destroy()
     this.copy.close()
-    this.setMark(this.getDurabilityState().dirty ? 'waiting' : 'none')
+    this.setMark(this.getDurabilityState().dirty && !this.isDiscarded ? 'waiting' : 'none')
+  }
+
+  /** The words have found another way. */
+  discard(): Promise<void> {
+    this.isDiscarded = true
+    this.setMark('none')
+    return this.copy.discard()
   }
 
   // ---- joining ----
@@ -400,7 +408,7 @@ export class YjsNoteProvider {
 
   /** Also for a page that dies with the next key: whoever starts next looks after its words. */
   private setMark(mark: 'none' | 'typed' | 'waiting'): void {
-    if (mark === this.mark) return
+    if (mark === this.mark || (this.isDiscarded && mark !== 'none')) return
     this.mark = mark
     if (mark === 'none') unmarkSharedNote(this.noteId)
     else markSharedNote(this.noteId, mark === 'waiting')

@@ -44,7 +44,8 @@ import {
 import { offerDraft, showWaitingText } from './restore'
 import { bringToServer, takeRewritten } from './rewrite'
 import { saveAgain, saveUpdate } from './save'
-import { allSessions, type NoteSession, openSession, type PaneFlags, type StoreAccess, takeSnapshot } from './state'
+import { allSessions, type NoteSession, noFlags, openSession, type StoreAccess, takeSnapshot } from './state'
+import { useYjsProvider } from './useYjsProvider'
 
 export { settleAll } from './leave'
 
@@ -77,6 +78,10 @@ export interface NoteController {
   /** What was typed is neither on the server nor stored on this device: say so, with "fixed.pane.textNotKept". */
   isTextUnkept: boolean
   isSaving: boolean
+  /** The text may become that of a document shared with others. */
+  mayJoin: boolean
+  /** Others may write in the text at the same moment. */
+  isShared: boolean
 
   handleUpdate(update: EditorUpdate): Promise<boolean>
   onTitlePause(): void
@@ -136,6 +141,8 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   useEffect(() => (session && mayAsk ? offerDraft(session) : undefined), [session, mayAsk])
   useEffect(() => followServer(store, session), [store, session])
   useSyncStatus(session)
+  const mayJoin = note?.contentFormat === 'markdown' && !isLocked && !note.isTrashed
+  useYjsProvider(session, mayJoin, isWritable)
 
   const open = useOpenNote()
   const openNote = useCallback(
@@ -212,14 +219,15 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     ...operations,
     ...{ note, editorRef, openNote, isReadOnly, isWritable, isOpenLocked, isHtml, isHtmlView },
     ...{ convertFormat, toggleHtmlView },
-    isEditable: mayWrite && !flags.isConverting && !flags.isCheckingDraft,
+    isEditable: mayWrite && !flags.isConverting && !flags.isCheckingDraft && !flags.isReadingCopy,
+    mayJoin,
+    isShared: flags.isShared,
     isConverting: flags.isConverting,
     isTextUnkept: flags.isTextUnkept,
     isSaving: flags.isSaving,
   }
 }
 
-const noFlags: PaneFlags = { isConverting: false, isCheckingDraft: false, isTextUnkept: false, isSaving: false }
 const subscribeToNothing = () => () => {}
 
 /** The editor's text as of now, for the second view of the note. */

@@ -9,8 +9,10 @@ import { allSessions, draftOf, isUnkept, type NoteSession, takeSnapshot, typedBe
 /** The editor hands over what it holds; what it keeps to itself goes into a draft. */
 export function handOver(session: NoteSession): void {
   flushEditor(session)
+  session.shared?.takeText()
   const rest = typedBeyondNote(session)
-  if (rest) saveDraft(draftOf(session.note, rest))
+  if (rest?.isTitleAlone) saveTypedTitle(draftOf(session.note, rest), true)
+  else if (rest) saveDraft(draftOf(session.note, rest))
 }
 
 /** Until the writer leaves the title, nothing but this draft has it. */
@@ -31,7 +33,8 @@ function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
   let isKept = true
   for (const session of allSessions()) {
     handOver(session)
-    const { unsaved, note } = session
+    const { unsaved, note, shared } = session
+    isKept &&= shared?.isKept ?? true
     // Of a page that is only hidden, half a title is no edit yet: its draft is enough.
     const text = (isLeaving ? typedBeyondNote(session) : null) ?? unsaved
     if (!text || (text === unsaved && unsaved.isQueued && isTextQueued(note.id))) continue
@@ -48,7 +51,8 @@ export async function settle(session: NoteSession): Promise<void> {
   handOver(session)
   const deadline = Date.now() + SETTLE_PATIENCE
   // Markdown saved by blocks shows only in the status.
-  const isBusy = () => session.isSaving || session.store.getState().syncStatus === 'saving'
+  const isBusy = () =>
+    session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'
   while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
 }
 
@@ -57,7 +61,7 @@ async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
   if (!session) return null
   await settle(session)
   const rest = typedBeyondNote(session)
-  return { note: { ...session.note, ...rest }, isSaved: !session.unsaved && !rest }
+  return { note: { ...session.note, ...rest }, isSaved: !session.unsaved && !rest && !session.shared?.isDirty }
 }
 
 /** The same for every note on screen, before they change places. */

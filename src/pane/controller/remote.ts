@@ -46,7 +46,9 @@ export function showListedNote({ actions }: StoreAccess, note: ListedNote): void
 export function takeListedNote(session: NoteSession, listed: ListedNote): void {
   if (!session.isShown || listed.id !== session.noteId) return
   takeFields(session, pickGiven<Partial<Note>>(listed, PLACE_AND_FLAGS))
-  if (isNewerNoteVersion(session.note, listed)) void takeNewerVersion(session)
+  if (!isNewerNoteVersion(session.note, listed)) return
+  if (session.shared) session.shared.takeVersion(listed)
+  else void takeNewerVersion(session)
 }
 
 /** What was typed until now is handed over before a lock or the trash closes the editor. */
@@ -82,7 +84,7 @@ function takeRights(session: NoteSession, { permission, canReshare, mayDownload 
   const isSame = permission === note.permission && canReshare === note.canReshare && mayDownload === note.mayDownload
   if (!session.isShown || isSame) return
   flushEditor(session)
-  if (session.unsaved || session.isSaving || typedBeyondNote(session)) return
+  if (session.unsaved || session.isSaving || session.shared?.isDirty || typedBeyondNote(session)) return
   session.put({ ...session.note, permission, canReshare, mayDownload })
 }
 
@@ -96,7 +98,8 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
   try {
     const remote = await api.getNote(session.noteId)
     if (!session.isShown || !isNewerNoteVersion(session.note, remote)) return
-    if (isSaving()) session.hasHeldNotice = true
+    if (session.shared) session.shared.takeVersion(remote)
+    else if (isSaving()) session.hasHeldNotice = true
     else applyUnlessTyped(session, remote)
   } catch (error) {
     console.warn('[EditorPane] auto apply remote note failed:', error)
@@ -139,6 +142,7 @@ export function showServerNote(session: NoteSession, note: Note): void {
   if (!session.isShown) return
   session.setFlags({ isTextUnkept: false })
   session.put(applyLargeRichTextPolicy(note, { isBeside: !session.isMain }))
+  session.shared?.takeText()
   clearDraft(note.id)
   showListedNote(store, note)
   store.actions.setLastSynced(new Date().toISOString())

@@ -10,6 +10,7 @@ import {
   hasOpenConflict,
   isVersionConflict,
   saveDraft,
+  saveTypedTitle,
 } from '@/offline'
 import { toast } from '@/shell/feedback'
 import {
@@ -61,7 +62,9 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   session.turn += 1
   session.unsaved = text
   if (note !== before) session.put(note)
-  if (!saveDraft(draftOf(note, text))) setTimeout(() => checkKept(session), PATIENCE)
+  // Of a shared text, a draft would keep an old state.
+  if (session.shared) saveTypedTitle(draftOf(note, text), true)
+  else if (!saveDraft(draftOf(note, text))) setTimeout(() => checkKept(session), PATIENCE)
   return sendUnsaved(session, text, update._saveGeneration)
 }
 
@@ -119,7 +122,8 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
   if (body.content === undefined && saved.content === note.content && title === note.title) {
     confirmNoteSave(saved, sentAt)
   }
-  clearDraft(id)
+  if (session.shared) saveTypedTitle(draftOf(note, session.note), false)
+  else clearDraft(id)
   session.setFlags({ isTextUnkept: false })
   endStatus(session, 'saved')
 }

@@ -31,12 +31,41 @@ export interface UnsavedText extends NoteText {
   contentFormat: Note['contentFormat']
 }
 
+/** The part of a note's text that a document shared with others plays. */
+export interface SharedNote {
+  /** Something typed here is not known to be on the server. */
+  readonly isDirty: boolean
+  /** And is about to get there. */
+  readonly isOnItsWay: boolean
+  /** All of it would outlive this page. */
+  readonly isKept: boolean
+  /** Brings the note on screen up to the document. */
+  takeText(): void
+  /** The server has told of a newer version, whose text is here already. */
+  takeVersion(listed: Partial<Note>): void
+  /** Calls the listener with each change made on this page. */
+  onEdit(listener: () => void): () => void
+}
+
 export interface PaneFlags {
   isConverting: boolean
   /** A draft is compared with the server's copy, or the user is asked about it. */
   isCheckingDraft: boolean
   isTextUnkept: boolean
   isSaving: boolean
+  /** Others may write in the text at the same moment. */
+  isShared: boolean
+  /** Words of an earlier visit wait on this device, and are about to be shown. */
+  isReadingCopy: boolean
+}
+
+export const noFlags: PaneFlags = {
+  isConverting: false,
+  isCheckingDraft: false,
+  isTextUnkept: false,
+  isSaving: false,
+  isShared: false,
+  isReadingCopy: false,
 }
 
 const sessions = new Map<string, NoteSession>()
@@ -53,7 +82,9 @@ export class NoteSession {
   /** The server has a newer version, told while a save was under way. */
   hasHeldNotice = false
   isFetching = false
-  flags: PaneFlags = { isConverting: false, isCheckingDraft: false, isTextUnkept: false, isSaving: false }
+  flags = noFlags
+  /** While it is there, the text goes by it alone: no draft, no queue, no save. */
+  shared: SharedNote | null = null
   private editorOf: (() => EditorHandle | null) | null = null
   private readonly listeners = new Set<() => void>()
   private readonly saves = new Set<Promise<unknown>>()
@@ -205,11 +236,12 @@ export function takeSnapshot(session: NoteSession): EditorSnapshot | null {
  * What a flushed editor holds beyond the note: a title that an input method isn't done with, Markdown on its way to the
  * server by blocks. Rich text can't be compared: editors write the same document in more than one way.
  */
-export function typedBeyondNote(session: NoteSession): NoteText | null {
+export function typedBeyondNote(session: NoteSession): (NoteText & { isTitleAlone?: true }) | null {
   const { note } = session
   const snapshot = takeSnapshot(session)
   if (!snapshot) return null
   const { title = note.title, content, contentText = '' } = snapshot
+  if (session.shared) return title === note.title ? null : { ...note, title, isTitleAlone: true }
   const isMarkdown = getEditorKind(note) === 'markdown'
   if (title === note.title && (!isMarkdown || content === withLineFeeds(note.content))) return null
   return { title, content, contentText }

@@ -1,0 +1,314 @@
+import { realtimeClient } from '@/api/realtime'
+import type { Note } from '@/api/records'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { t } from '@/i18n'
+import {
+  cacheNoteContent,
+  hasOpenConflict,
+  hasWaitingWords,
+  isOfflineDataMode,
+  isTextQueued,
+  learnServerText,
+  readNoteFromServer,
+  setSharedHere,
+} from '@/offline'
+import { leaveAsWhole } from '@/offline/shared/deliver'
+import type { DurabilitySnapshot } from '@/offline/shared/durability'
+import { closeSharedNote, openSharedNote } from '@/offline/shared/openNotes'
+import type { Refusal, YjsNoteProvider } from '@/offline/shared/provider'
+import { checkVersion } from './remote'
+import { saveUpdate } from './save'
+import { endStatus, isUnkept, type NoteSession, type SharedNote } from './state'
+
+/*
+ * A Markdown note that others may write in at the same moment. It opens like any other, and its text is saved as a whole
+ * until the document is here and nothing of the note is on its way. From then on words go by the document alone: the same
+ * words on two roads would stand in the note twice.
+ */
+
+const RETRY_MS = 100
+const LONGEST_RETRY_MS = 2000
+const BEGIN_ANEW_MS = 1000
+const SAFE_PATIENCE = 3000
+/** How long typing rests before the note on screen takes over the text. */
+const TAKE_OVER_AFTER = 600
+const TAKE_OVER_LARGE_AFTER = 3000
+const LARGE_TEXT = 180_000
+const QUIET_MS = 400
+/** Words that the server could have by another way don't wait any longer for a line that never opens. */
+const LINE_PATIENCE = 20_000
+const UNKEPT_AFTER = 2000
+/** What the server has sent on by then belongs to the text. */
+const RELAY_MS = 500
+
+const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
+
+/** Refused for what was sent, not for who sent it: with a fresh copy the note can be shared again. */
+const beginsAnew = (reason: Refusal | 'line') => !['forbidden', 'not_found', 'other_format'].includes(reason)
+
+/** Lets the note take part. The function returned ends it. */
+export function shareText(session: NoteSession): () => void {
+  let current: Participation | null = null
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let pause = BEGIN_ANEW_MS
+  const begin = () => {
+    const provider = openSharedNote(session.noteId)
+    if (!provider) return
+    current = new Participation(session, provider, () => {
+      timer = setTimeout(begin, pause)
+      pause *= 2
+    })
+  }
+  begin()
+  return () => {
+    clearTimeout(timer)
+    current?.stop()
+  }
+}
+
+class Participation implements SharedNote {
+  private isOver = false
+  private isJoined = false
+  private isLeaving = false
+  private joinTimer: ReturnType<typeof setTimeout> | undefined
+  private textTimer: ReturnType<typeof setTimeout> | undefined
+  private statusTimer: ReturnType<typeof setTimeout> | undefined
+  private lineTimer: ReturnType<typeof setTimeout> | undefined
+  private keptTimer: ReturnType<typeof setTimeout> | undefined
+  private retryPause = RETRY_MS
+  private readonly hasWaitingWords: boolean
+  private readonly stops: (() => void)[]
+
+  constructor(
+    private readonly session: NoteSession,
+    private readonly provider: YjsNoteProvider,
+    private readonly beginAnew: () => void,
+  ) {
+    const { doc } = provider
+    this.hasWaitingWords = hasWaitingWords(session.noteId)
+    doc.on('update', this.textChanged)
+    this.stops = [
+      () => doc.off('update', this.textChanged),
+      provider.on('status', () => this.tryJoin()),
+      provider.on('durability', (durability) => this.showDurability(durability)),
+      provider.on('refused', (reason) => void this.leave(reason)),
+    ]
+    this.tryJoin()
+  }
+
+  // ---- joining ----
+
+  private tryJoin(): void {
+    clearTimeout(this.joinTimer)
+    if (this.isOver || this.isJoined || this.isLeaving || !this.isDocumentReady()) return
+    const shared = {
+      text: this.provider.text,
+      awareness: this.provider.awareness,
+      whenSafe: async () => (await this.whenStored(SAFE_PATIENCE)) || this.provider.isKept,
+      editorClosed: () => this.editorClosed(),
+    }
+    if (this.isNoteFree() && this.session.editor?.joinText?.(shared)) {
+      this.joined()
+      return
+    }
+    this.joinTimer = setTimeout(() => this.tryJoin(), this.retryPause)
+    this.retryPause = Math.min(LONGEST_RETRY_MS, this.retryPause * 1.2)
+  }
+
+  /** Without the server, this browser's copy is the document: if it has words of its own, or the stored note has no more. */
+  private isDocumentReady(): boolean {
+    const { provider, session } = this
+    if (provider.getStatus() === 'synced') return true
+    if (realtimeClient.isOpen() || !isOfflineDataMode() || !provider.hasLocalText) return false
+    return this.hasWaitingWords || provider.copy.version >= session.note.version
+  }
+
+  /** Nothing of the note is queued, being saved, in conflict, or asked about. */
+  private isNoteFree(): boolean {
+    const { session } = this
+    const { isConverting, isCheckingDraft } = session.flags
+    const isBusy = session.unsaved !== null || session.isSaving || isConverting || isCheckingDraft
+    return !isBusy && !isTextQueued(session.noteId) && !hasOpenConflict(session.noteId)
+  }
+
+  private joined(): void {
+    const { session } = this
+    this.isJoined = true
+    this.retryPause = RETRY_MS
+    session.shared = this
+    setSharedHere(session.noteId, true)
+    session.setFlags({ isShared: true, isReadingCopy: false })
+    this.takeText()
+    // The document may be newer than the note was when it was read.
+    if (realtimeClient.isOpen()) void checkVersion(session, 'shared')
+  }
+
+  private part(): void {
+    const { session } = this
+    this.isJoined = false
+    if (session.shared !== this) return
+    session.shared = null
+    setSharedHere(session.noteId, false)
+    session.setFlags({ isShared: false })
+  }
+
+  /** Another editor takes its place, if the pane stays. */
+  private editorClosed(): void {
+    this.takeText()
+    this.part()
+    if (!this.isOver) this.joinTimer = setTimeout(() => this.tryJoin(), 0)
+  }
+
+  // ---- the note on screen follows ----
+
+  private readonly textChanged = (): void => {
+    if (this.textTimer !== undefined) return
+    const pause = this.provider.text.length > LARGE_TEXT ? TAKE_OVER_LARGE_AFTER : TAKE_OVER_AFTER
+    this.textTimer = setTimeout(() => this.takeText(), pause)
+  }
+
+  takeText(): void {
+    clearTimeout(this.textTimer)
+    this.textTimer = undefined
+    const { session, provider } = this
+    const { note } = session
+    if (!this.isJoined || note.contentFormat !== 'markdown') return
+    const content = provider.text.toString()
+    if (content === withLineFeeds(note.content)) return
+    const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
+    const next = { ...note, content, contentText }
+    session.put(next)
+    session.store.actions.updateNoteInList({ id: note.id, contentText })
+    void cacheNoteContent(next)
+  }
+
+  takeVersion({ version, updatedAt, title, contentFormat }: Partial<Note>): void {
+    const { session, provider } = this
+    const { note } = session
+    if (version === undefined || version <= note.version) return
+    if (contentFormat && contentFormat !== 'markdown') {
+      void this.leave('other_format')
+      return
+    }
+    const shownTitle = session.unsaved ? note.title : (title ?? note.title)
+    session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
+    learnServerText({ id: note.id, version, title: title ?? note.title, content: provider.text.toString() })
+    void provider.copy.setVersion(version)
+  }
+
+  // ---- what the writer is told ----
+
+  get isDirty(): boolean {
+    return this.provider.getDurabilityState().dirty
+  }
+
+  get isOnItsWay(): boolean {
+    return this.isDirty && realtimeClient.isOpen()
+  }
+
+  get isKept(): boolean {
+    return this.provider.isKept
+  }
+
+  onEdit(listener: () => void): () => void {
+    return this.provider.on('edit', listener)
+  }
+
+  whenStored(patience: number): Promise<boolean> {
+    return this.provider.whenStored(patience)
+  }
+
+  private showDurability({ dirty, status, errorCode }: DurabilitySnapshot): void {
+    if (!this.isJoined) return
+    const { session } = this
+    const { actions, getState } = session.store
+    clearTimeout(this.statusTimer)
+    if (!dirty) {
+      clearTimeout(this.lineTimer)
+      clearTimeout(this.keptTimer)
+      this.lineTimer = undefined
+      this.keptTimer = undefined
+      session.setFlags({ isTextUnkept: false })
+      const isTold = ['saving', 'queued', 'error'].includes(getState().syncStatus)
+      if (status === 'saved' && isTold) this.statusTimer = setTimeout(() => endStatus(session, 'saved'), QUIET_MS)
+      return
+    }
+    if (errorCode) endStatus(session, 'error')
+    else if (!realtimeClient.isOpen()) endStatus(session, 'queued')
+    else if (getState().syncStatus !== 'saving') actions.setSyncStatus('saving')
+    this.keptTimer ??= setTimeout(() => {
+      this.keptTimer = undefined
+      session.setFlags({ isTextUnkept: !this.isKept })
+    }, UNKEPT_AFTER)
+    this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), LINE_PATIENCE)
+  }
+
+  /** Some networks let everything through but the line that the document needs. */
+  private async lookForAnotherWay(): Promise<void> {
+    this.lineTimer = undefined
+    if (!this.isJoined || !this.isDirty || realtimeClient.isOpen()) return
+    const isServerThere = await readNoteFromServer(this.session.noteId).then(
+      () => true,
+      () => false,
+    )
+    if (isServerThere && this.isDirty && !realtimeClient.isOpen()) await this.leave('line')
+    else if (this.isDirty) this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), LINE_PATIENCE)
+  }
+
+  // ---- leaving ----
+
+  /** The document takes no more words: those it lacks go the way of every save. */
+  private async leave(reason: Refusal | 'line'): Promise<void> {
+    if (this.isOver || this.isLeaving) return
+    this.isLeaving = true
+    const { session, provider } = this
+    try {
+      if (this.isJoined) await this.leaveWithText(reason)
+      else if (this.isDirty || this.hasWaitingWords) await leaveAsWhole(provider)
+      else await provider.discard()
+    } catch (error) {
+      console.warn('[sharedText] the words stay in their copy:', error)
+    }
+    session.setFlags({ isReadingCopy: false })
+    if (this.isOver) return
+    this.stop()
+    if (beginsAnew(reason)) this.beginAnew()
+    else void checkVersion(session, 'left')
+  }
+
+  private async leaveWithText(reason: Refusal | 'line'): Promise<void> {
+    const { session, provider } = this
+    const { noteId } = session
+    if (reason === 'too_large' && this.isDirty) {
+      // Everything before the words in question has been stored, and raised the version.
+      const server = await readNoteFromServer(noteId).catch(() => null)
+      await new Promise((resolve) => setTimeout(resolve, RELAY_MS))
+      if (server) this.takeVersion(server)
+    }
+    if (!this.isJoined) return
+    const content = provider.text.toString()
+    const hasWords = this.isDirty
+    session.editor?.leaveText?.()
+    this.part()
+    if (!hasWords) return provider.discard()
+    const { title } = session.note
+    const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
+    const saving = saveUpdate(session, { title, content, contentText, _noteId: noteId })
+    // Its draft is stored by now. From the copy, the same words could come a second time.
+    if (!isUnkept(noteId, session.unsaved)) await provider.discard()
+    else if (await saving) await provider.discard()
+  }
+
+  stop(): void {
+    if (this.isOver) return
+    this.takeText()
+    this.isOver = true
+    for (const timer of [this.joinTimer, this.textTimer, this.statusTimer, this.lineTimer, this.keptTimer]) {
+      clearTimeout(timer)
+    }
+    for (const stop of this.stops) stop()
+    if (this.isJoined) this.session.editor?.leaveText?.()
+    this.part()
+    void closeSharedNote(this.provider)
+  }
+}

@@ -1,0 +1,34 @@
+import { useEffect } from 'react'
+import { hasWaitingWords } from '@/offline'
+import type { NoteSession } from './state'
+
+/** Words of an earlier visit are there in a moment, or not at all. */
+const COPY_PATIENCE = 4000
+
+/** Binds a Markdown note to the document that others write in, too, for as long as `isEnabled`. Its code comes on first use. */
+export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, isWritable: boolean): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with another right, the server is asked anew
+  useEffect(() => {
+    if (!session || !isEnabled) return
+    let isOver = false
+    let stop = () => {}
+    const showNote = () => session.setFlags({ isReadingCopy: false })
+    const patience = setTimeout(showNote, COPY_PATIENCE)
+    session.setFlags({ isReadingCopy: hasWaitingWords(session.noteId) })
+    import('./sharedText').then(
+      ({ shareText }) => {
+        if (!isOver) stop = shareText(session)
+      },
+      (error) => {
+        console.warn('[EditorPane] writing together is not available:', error)
+        showNote()
+      },
+    )
+    return () => {
+      isOver = true
+      clearTimeout(patience)
+      stop()
+      showNote()
+    }
+  }, [session, isEnabled, isWritable])
+}
