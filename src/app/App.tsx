@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { fetchPublic } from '@/api/routeHelpers'
 import { UserPreferencesProvider } from '@/auth/UserPreferencesProvider'
+import { DesktopUpdates } from '@/settings/updates/DesktopUpdates'
 import { DialogHost, ToastStack } from '@/shell/feedback'
 import { getAppPath, matchPublicRoute, matchShareRoute } from '@/shell/paths'
 import { ThemeProvider } from '@/shell/theme'
@@ -30,6 +31,7 @@ export function App() {
         ) : (
           <UserPreferencesProvider>
             <AuthGate />
+            <DesktopUpdates />
           </UserPreferencesProvider>
         )}
         <ToastStack />

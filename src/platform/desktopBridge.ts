@@ -51,11 +51,37 @@ export interface DesktopAppInfo {
   backendPort?: number
 }
 
+export type DesktopUpdatePhase =
+  'idle' | 'checking' | 'update-available' | 'downloading' | 'downloaded' | 'installing' | 'up-to-date' | 'error'
+
+/** How far an update is. Sizes are in bytes, versions without their "v". */
 export interface DesktopUpdateStatus {
-  status: 'checking' | 'not-available' | 'available' | 'downloading' | 'downloaded' | 'error'
+  /** Older shells only say `status`. */
+  phase?: DesktopUpdatePhase
+  status?:
+    | 'checking'
+    | 'not-available'
+    | 'available'
+    | 'downloading'
+    | 'downloaded'
+    | 'preparing-install'
+    | 'installing'
+    | 'error'
   version?: string
+  currentVersion?: string
+  platform?: string
+  arch?: string
+  /** HTML or Markdown. */
+  releaseNotes?: string
+  fileSize?: number
+  total?: number
+  transferred?: number
+  bytesPerSecond?: number
   percent?: number
+  installOnQuit?: boolean
   message?: string
+  errorStage?: 'check' | 'download' | 'install'
+  checkedAt?: string
 }
 
 export interface DesktopUpdateAnswer {

@@ -1,6 +1,7 @@
 import '@/settings/texts'
 import {
   Building2,
+  CloudOff,
   Database,
   Download,
   FolderSync,
@@ -33,6 +34,7 @@ import { UserManagementTab } from './admin/UserManagementTab'
 import { WorkspaceManagementTab } from './admin/WorkspaceManagementTab'
 import { DownloadClientsPanel } from './downloads/DownloadClientsPanel'
 import { FolderSyncSettings } from './folderSync/FolderSyncSettings'
+import { OfflineSyncSettingsPanel } from './offlineSync/OfflineSyncSettingsPanel'
 import type { SettingsTabId } from './SettingsModal'
 import { SettingsPanelErrorBoundary } from './SettingsPanelErrorBoundary'
 import { SwitchesPanel } from './SwitchesPanel'
@@ -83,6 +85,12 @@ const settingsTabs: readonly SettingsTab[] = [
     adminOnly: true,
   },
   { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: DataManagerPanel },
+  {
+    id: 'offlineSync',
+    labelKey: 'fixed.settings.offlineSyncTab',
+    icon: <CloudOff />,
+    Panel: OfflineSyncSettingsPanel,
+  },
   {
     id: 'folderSync',
     labelKey: 'folderSync.title',

@@ -14,6 +14,7 @@ import {
 } from '@/platform/desktopBridge'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
+import { DesktopUpdateSettingsBlock } from '../updates/DesktopUpdateSettingsBlock'
 import { useLatestRelease } from '../useLatestRelease'
 import { versionCardPlaces } from './versionCardPlaces'
 import { formatDesktopUpdateStatus, isUpgrade, serverMark } from './versions'
@@ -124,7 +125,6 @@ function DesktopSection({ downloadPage }: { downloadPage?: string }) {
   const [status, setStatus] = useState<DesktopUpdateStatus | null>(null)
   const isPortable = isDesktopPortable()
   const channel = getDesktopReleaseChannel()
-  const { DesktopUpdates } = versionCardPlaces
   useEffect(() => onDesktopUpdaterStatus(setStatus), [])
 
   const check = async () => {
@@ -178,7 +178,7 @@ function DesktopSection({ downloadPage }: { downloadPage?: string }) {
               {formatDesktopUpdateStatus(status, isChinese)}
             </p>
           )}
-          {DesktopUpdates && <DesktopUpdates />}
+          <DesktopUpdateSettingsBlock />
         </>
       )}
     </div>

@@ -23,7 +23,7 @@ export function formatDesktopUpdateStatus(
   { status, version = '?', percent, message }: DesktopUpdateStatus,
   isChinese = true,
 ): string {
-  const [zh, en] = {
+  const lines: Partial<Record<string, string[]>> = {
     checking: ['正在检查更新…', 'Checking for updates…'],
     'not-available': ['已是最新版本', 'This is the newest version'],
     available: [`发现新版本 v${version}，准备下载`, `Version ${version} found, about to download`],
@@ -33,7 +33,7 @@ export function formatDesktopUpdateStatus(
       `Version ${version} is downloaded and will be installed at the next start`,
     ],
     error: [`更新失败：${message || '未知错误'}`, `The update failed: ${message || 'unknown error'}`],
-  }[status] ?? ['', '']
-  const line = (isChinese ? zh : en) ?? ''
+  }
+  const line = lines[status ?? '']?.[isChinese ? 0 : 1] ?? ''
   return status === 'downloading' && typeof percent === 'number' ? `${line} ${percent.toFixed(1)}%` : line
 }

@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { startI18n } from '@/i18n'
+import type { DesktopUpdateStatus } from '@/platform/desktopBridge'
+import { provideSaveBeforeLeaving } from '@/shell/saveBeforeLeaving'
+import {
+  cleanReleaseNotes,
+  describeDesktopUpdate,
+  formatDownloadSize,
+  getDesktopUpdatePhase,
+  isMissingUpdateAsset,
+} from './desktopStatus'
+import { createDesktopUpdater, type DesktopUpdater } from './desktopUpdater'
+
+let tell: (status: DesktopUpdateStatus) => void
+const shell = {
+  checkForUpdates: vi.fn(async () => ({ ok: true }) as { ok: boolean; reason?: string; state?: DesktopUpdateStatus }),
+  quitAndInstall: vi.fn(async () => {}),
+}
+let updater: DesktopUpdater
+let stop: () => void
+const dialog = () => updater.getState().dialog
+
+function open() {
+  updater = createDesktopUpdater()
+  stop = updater.start()
+}
+
+beforeEach(() => {
+  startI18n()
+  vi.clearAllMocks()
+  vi.useFakeTimers()
+  const on = (_: string, listener: (detail: unknown) => void) => {
+    tell = listener
+    return () => {}
+  }
+  window.sornaDesktop = { isDesktop: true, getAppInfo: async () => ({ version: '1.0.0' }), on, ...shell }
+  open()
+})
+afterEach(() => {
+  stop()
+  vi.useRealTimers()
+  delete window.sornaDesktop
+})
+
+it('offers a version until it is put off, and follows its download', () => {
+  tell({ status: 'available', version: '1.1.0' })
+  expect(dialog()).toBe('available')
+  updater.remindLater()
+  tell({ status: 'available', version: '1.1.0' })
+  expect(dialog()).toBeNull()
+  tell({ status: 'available', version: '1.2.0' })
+  tell({ status: 'downloading', percent: 3 })
+  expect(dialog()).toBeNull()
+  tell({ phase: 'downloaded', status: 'error', version: '1.2.0' })
+  tell({ status: 'not-available' })
+  expect(dialog()).toBe('downloaded')
+})
+
+it('installs only once everything typed is saved', async () => {
+  const heard = vi.fn()
+  window.addEventListener('sorna:before-desktop-update', heard)
+  const order: string[] = []
+  let maySave = false
+  const takeBack = provideSaveBeforeLeaving(async () => {
+    order.push('saved')
+    return maySave
+  })
+  shell.quitAndInstall.mockImplementation(async () => void order.push('installed'))
+  tell({ status: 'downloaded', version: '1.1.0' })
+  await updater.installNow()
+  expect([order, dialog(), updater.getState().isBusy]).toEqual([['saved'], 'downloaded', false])
+  maySave = true
+  await updater.installNow()
+  expect(order).toEqual(['saved', 'saved', 'installed'])
+  tell({ status: 'preparing-install' })
+  tell({ status: 'installing' })
+  expect(heard).toHaveBeenCalledTimes(1)
+  shell.quitAndInstall.mockRejectedValue(new Error('No rights'))
+  await updater.installNow()
+  expect([dialog(), updater.getState().status?.message]).toEqual(['error', 'No rights'])
+  takeBack()
+})
+
+it('checks by itself without a word of failures, and tells those that were asked for', async () => {
+  const failure = { status: 'error', errorStage: 'check', message: 'offline' } as const
+  shell.checkForUpdates.mockResolvedValue({ ok: false, state: failure })
+  await vi.advanceTimersByTimeAsync(5500)
+  expect([shell.checkForUpdates.mock.calls.length, dialog()]).toEqual([1, null])
+  await updater.checkNow()
+  expect(dialog()).toBe('error')
+  updater.closeDialog()
+  shell.checkForUpdates.mockRejectedValue(new Error('gone'))
+  await updater.checkNow()
+  expect(describeDesktopUpdate(updater.getState().status)).toContain('gone')
+
+  updater.setChecksByItself(false)
+  stop()
+  open()
+  shell.checkForUpdates.mockClear()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(shell.checkForUpdates).not.toHaveBeenCalled()
+})
+
+it('asks once to have a downloaded update installed at the end', async () => {
+  shell.checkForUpdates.mockResolvedValue({ ok: true })
+  updater.setInstallsOnQuit(true)
+  tell({ status: 'downloaded' })
+  tell({ status: 'downloaded' })
+  expect(shell.checkForUpdates).toHaveBeenCalledTimes(1)
+  await vi.advanceTimersByTimeAsync(1)
+  tell({ status: 'downloaded', installOnQuit: true })
+  expect(shell.checkForUpdates).toHaveBeenCalledTimes(1)
+})
+
+it.each([
+  [{ errorStage: 'download', message: 'HTTP 404' }, true],
+  [{ errorStage: 'download', message: 'Not-Found' }, true],
+  [{ errorStage: 'download', message: 'port 40404 refused' }, false],
+  [{ errorStage: 'install', message: 'HTTP 404' }, false],
+] as const)('knows a missing installer by %o', (failure, isMissing) => {
+  expect(isMissingUpdateAsset(failure)).toBe(isMissing)
+  tell({ status: 'error', ...failure })
+  expect([dialog(), updater.getState().missingAsset !== null]).toEqual(['error', isMissing])
+})
+
+it('writes what the shell tells for people', () => {
+  expect([null, {}, { status: 'odd' as never }].map(getDesktopUpdatePhase)).toEqual(['idle', 'idle', 'idle'])
+  expect(cleanReleaseNotes('## New\r\n<b>Bold</b> [link](https://x.example)\n\n\n\nEnd')).toBe(
+    'New\n Bold  link\n\nEnd',
+  )
+  expect(cleanReleaseNotes('x'.repeat(3000))).toHaveLength(1400)
+  expect([1536, 150 * 2 ** 20, 0].map(formatDownloadSize)).toEqual(['1.50 KB', '150 MB', '—'])
+})
