@@ -9,6 +9,7 @@ import { buildServerUrl, parseServerUrl } from '@/api/serverAddress'
 import { forgetEndedSession, storeAuthToken, TOKEN_KEY, wasSessionEnded } from '@/api/session'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
+import { useNativeKeyboardInsets } from '@/platform/useNativeKeyboardInsets'
 import { useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -51,6 +52,7 @@ const emptyForm = { username: '', password: '', confirmation: '', email: '', dis
 export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = false, onDisconnect }: LoginPageProps) {
   const { t } = useTranslation()
   const id = useId()
+  useNativeKeyboardInsets()
   const { siteConfig } = useSiteConfig()
   const [mode, setMode] = useState<Mode>('login')
   const [form, setForm] = useState(emptyForm)

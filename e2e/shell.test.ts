@@ -1,0 +1,71 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { openDesktopShell, openPhoneShell } from './shells'
+import { createWorld, editor, signIn, type World } from './world'
+
+const patient = { timeout: 15_000 }
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+  const notebook = await world.request<Notebook>('/notebooks', { method: 'POST', body: { name: 'Desk' } })
+  const body = { notebookId: notebook.id, title: 'Letters', content: 'To be written', contentFormat: 'markdown' }
+  await world.request<Note>('/notes', { method: 'POST', body })
+})
+afterAll(() => world.close())
+
+it('closes what lies on top with the phone’s back button, goes back to the list, and leaves on two quick presses', async () => {
+  const { page, phone } = await openPhoneShell(world)
+  await page.getByLabel('Server Address').fill(world.url)
+  await signIn(page)
+  const back = () => phone.tell('App', 'backButton')
+  const exits = () => phone.calls.filter(({ name }) => name === 'App.exitApp').length
+  const letters = page.locator('[role=option][data-note-id]', { hasText: 'Letters' })
+  await letters.click(patient)
+  await editor(page).waitFor(patient)
+
+  await page.getByRole('button', { name: 'More' }).first().click()
+  const menu = page.getByRole('dialog').or(page.getByRole('menu'))
+  await menu.first().waitFor(patient)
+  await back()
+  await menu.first().waitFor({ state: 'hidden', ...patient })
+  await editor(page).waitFor()
+  await back()
+  await letters.waitFor(patient)
+
+  await page.getByRole('button', { name: 'Open menu' }).click()
+  const drawer = page.getByRole('dialog', { name: 'Navigation' })
+  await drawer.getByRole('button', { name: 'Settings' }).click()
+  const settings = page.getByRole('dialog', { name: 'Settings' })
+  await settings.waitFor(patient)
+  await back()
+  await settings.waitFor({ state: 'hidden', ...patient })
+  await back()
+  await drawer.waitFor({ state: 'hidden', ...patient })
+  expect(exits()).toBe(0)
+  await back()
+  await back()
+  await expect.poll(exits).toBe(1)
+})
+
+it('lacks nothing in an older phone app but what that app lacks', async () => {
+  const { page } = await openPhoneShell(world, { without: ['SecureStorage', 'StatusBar', 'Keyboard', 'App'] })
+  await page.getByLabel('Server Address').fill(world.url)
+  await signIn(page)
+  await page.locator('[role=option][data-note-id]', { hasText: 'Letters' }).click(patient)
+  await editor(page).waitFor(patient)
+})
+
+it('answers the menus of the desktop shell, and opens the files it is given', async () => {
+  const { page, shell } = await openDesktopShell(world)
+  await signIn(page)
+  const letters = page.locator('[role=option][data-note-id]', { hasText: 'Letters' })
+  await letters.waitFor(patient)
+  await shell.tell('file:open', { name: 'Recipes.md', content: '# Soup' })
+  await editor(page).getByText('Soup').waitFor(patient)
+  await editor(page).click()
+  await shell.tell('menu:focus-note-list')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('data-note-id'))).toBeTruthy()
+  await shell.tell('menu:open-settings')
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor(patient)
+})
