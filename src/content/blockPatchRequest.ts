@@ -5,6 +5,7 @@ import { getBaseUrl } from '@/api/serverAddress'
 import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
 import type { MarkdownBlockPatchOperation } from './markdownBlocks'
+import type { BlockPatchOperation } from './richTextPatch'
 
 /** Saving a note block by block: only what changed is sent, against a version of the note that both sides know. */
 
@@ -13,7 +14,7 @@ export interface BlockPatchRequest {
   expectedNoteVersion: number
   /** A request sent again under the same id is applied once. */
   operationId: string
-  operations: MarkdownBlockPatchOperation[]
+  operations: MarkdownBlockPatchOperation[] | BlockPatchOperation[]
 }
 
 export interface BlockPatchResult {
@@ -42,7 +43,8 @@ const TIMEOUT_CODE = 'BLOCK_PATCH_TIMEOUT'
 
 /** With these answers the patch can't be applied, but the whole note can still be saved. */
 const fallbackCodes = new Set([
-  // The whole save keeps what can't be written there any more.
+  // The whole save keeps what can't be written there any more, and both texts when somebody else was faster.
+  'VERSION_CONFLICT',
   'FORBIDDEN',
   'NOT_FOUND',
   'BLOCK_FORMAT_UNSUPPORTED',
@@ -85,7 +87,7 @@ export function isBlockPatchFallbackError(error: unknown): boolean {
   return error instanceof BlockPatchError && error.code !== undefined && fallbackCodes.has(error.code)
 }
 
-export async function postMarkdownBlockPatch(noteId: string, request: BlockPatchRequest): Promise<BlockPatchResult> {
+export async function postBlockPatch(noteId: string, request: BlockPatchRequest): Promise<BlockPatchResult> {
   const call = {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
@@ -106,6 +108,8 @@ export async function postMarkdownBlockPatch(noteId: string, request: BlockPatch
     throw isAbort(error) ? new BlockPatchError(t('fixed.markdown.blockSaveTimeout'), TIMEOUT_CODE) : error
   }
 }
+
+export const postMarkdownBlockPatch = postBlockPatch
 
 async function readRecord(response: Response): Promise<Record<string, unknown>> {
   try {

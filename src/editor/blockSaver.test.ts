@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
-import { postMarkdownBlockPatch } from '@/content/blockPatchRequest'
+import { postBlockPatch } from '@/content/blockPatchRequest'
 import { applyMarkdownBlockPatch, computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { readDraft } from '@/offline/drafts'
 import { type BlockFormat, NoteSaver, type SaverHost } from './blockSaver'
@@ -12,7 +12,7 @@ const blocks: BlockFormat = {
   editorMode: 'md',
   logTag: '[test]',
   plan: computeMarkdownBlockPatch,
-  send: postMarkdownBlockPatch,
+  send: postBlockPatch,
 }
 
 /** A server with one note, and a pane that saves whole notes there. */
@@ -62,7 +62,7 @@ function setUp(content = marked('one', 'two')) {
     active = { ...(active as Note), id: 'other' }
     detach()
   }
-  return { server, saver, whole, statuses, fetch, answer, save, leave, getActive: () => active }
+  return { server, saver, host, whole, statuses, fetch, answer, save, leave, getActive: () => active }
 }
 
 beforeEach(() => localStorage.clear())
@@ -115,15 +115,33 @@ describe('saving a note by blocks', () => {
   })
 
   it('keeps refused text unsaved, in a draft, until it is flushed', async () => {
-    const { server, saver, whole, save, statuses } = setUp()
+    const { saver, fetch, whole, save, statuses } = setUp()
     vi.spyOn(console, 'warn').mockImplementation(() => {})
-    server.version = 7
+    fetch.mockResolvedValue(new Response(JSON.stringify({ error: 'broken', code: 'INTERNAL' }), { status: 500 }))
     expect(await save(marked('one!', 'two'))).toBe(false)
     expect(statuses.at(-1)).toBe('error')
     expect(readDraft('n')?.content).toBe(marked('one!', 'two'))
     expect(whole).toEqual([])
     saver.flush()
     expect(whole[0]?.content).toBe(marked('one!', 'two'))
+  })
+
+  it('leaves it to the pane when somebody else was faster, and until the pane has nothing unsaved', async () => {
+    const { server, host, whole, fetch, save } = setUp()
+    server.version = 7
+    const { onUpdate } = host
+    host.onUpdate = async (update) => {
+      await onUpdate(update)
+      return false
+    }
+    expect(await save(marked('one!', 'two'))).toBe(false)
+    host.onUpdate = onUpdate
+    expect(await save(marked('one!', 'two!'))).toBe(true)
+    expect(whole).toHaveLength(2)
+    expect(fetch).toHaveBeenCalledOnce()
+    server.version = 1
+    await save(marked('one', 'two!'))
+    expect(whole).toHaveLength(2)
   })
 
   it('repeats an unanswered request before anything newer', async () => {

@@ -8,9 +8,9 @@ import {
   isRetryableBlockPatchError,
   isServerUnreachable,
 } from '@/content/blockPatchRequest'
-import { confirmNoteSave, isSharedHere, learnOwnText, type NoteDraft, saveDraft } from '@/offline'
+import { confirmNoteSave, isSharedHere, learnOwnText, loadDraft, type NoteDraft, saveDraft } from '@/offline'
 import type { AppActions } from '@/shell/store'
-import type { EditorUpdate, NoteEditorInputs } from './saveContract'
+import type { EditorUpdate, NoteEditorInputs, SaveAcknowledgement } from './saveContract'
 
 /**
  * Saves one note: by blocks where that is possible, else as a whole through the pane.
@@ -36,6 +36,8 @@ export interface SaverHost {
   blocks: BlockFormat
   /** A note that may be written, stored in the format of `blocks`, and belongs to no guest. */
   savesBlocks: boolean
+  /** Tells an editor beforehand what the note will hold, when it can't tell its own older text from a new one. */
+  acknowledge?(ack: SaveAcknowledgement): void
 }
 
 /** Text on its way, with those who wait for its fate. */
@@ -61,14 +63,19 @@ export class NoteSaver {
   private waiting: Waiting | null = null
   private isPatching = false
   private wholeSaves = 0
-  /** The server refused a patch: what waits goes to the pane with the next edit, or when the editor is flushed. */
-  private isRefused = false
+  /**
+   * What comes next goes to the pane, as a whole: the server refused a patch, or the pane still holds older words that it
+   * would send over the patch later.
+   */
+  private isRefused: boolean
   /** The last patch left the server without a part of the text. */
   private isCompleting = false
   /** No answer came in time. It may have been applied, so the same request goes first. */
   private unanswered: { request: BlockPatchRequest; update: EditorUpdate } | null = null
 
-  constructor(private readonly noteId: string) {}
+  constructor(private readonly noteId: string) {
+    this.isRefused = loadDraft(noteId) !== null
+  }
 
   /** The editor is on screen; the function returned takes it off again. */
   attach(host: SaverHost): () => void {
@@ -156,6 +163,7 @@ export class NoteSaver {
       console.warn(`${this.host?.blocks.logTag} whole-save fallback failed:`, error)
     }
     this.wholeSaves -= 1
+    this.isRefused ||= !isSafe
     for (const answer of settle) answer(isSafe)
     this.retire()
   }
@@ -218,7 +226,7 @@ export class NoteSaver {
   private confirmed(answer: BlockPatchResult, sent: Waiting, sentAt: number): void {
     this.known = { version: answer.version, content: answer.content }
     const isComplete = answer.content === sent.update.content
-    this.show(answer, isComplete ? sentAt : null)
+    this.show(answer, isComplete ? sentAt : null, sent.update._saveGeneration)
     if (isComplete) {
       this.isCompleting = false
       for (const settle of sent.settle) settle(true)
@@ -236,7 +244,7 @@ export class NoteSaver {
   }
 
   /** Puts the server's answer on screen. `sentAt` is null while the server lacks a part of the text. */
-  private show(answer: BlockPatchResult, sentAt: number | null): void {
+  private show(answer: BlockPatchResult, sentAt: number | null, saveGeneration?: number): void {
     const active = this.host?.getActiveNote()
     const isActive = active?.id === this.noteId
     const note = isActive ? active : this.note
@@ -252,7 +260,11 @@ export class NoteSaver {
       updatedAt,
     }
     const { id, title, contentText, notebookId, contentFormat, isLocked, isTrashed } = saved
-    if (sentAt !== null) confirmNoteSave(saved, sentAt)
+    if (sentAt !== null) {
+      confirmNoteSave(saved, sentAt)
+      const preserveLocalEditor = this.waiting !== null
+      this.host?.acknowledge?.({ noteId: id, version, content: saved.content, saveGeneration, preserveLocalEditor })
+    }
     if (isActive) this.host?.actions.setActiveNote(saved)
     this.host?.actions.updateNoteInList({ id, title, contentText, updatedAt, version, notebookId })
     this.host?.actions.updateNoteTab({ id, title, updatedAt, contentFormat, isLocked, isTrashed, notebookId })
@@ -286,8 +298,13 @@ export class NoteSaver {
     saveDraft({ noteId: this.noteId, editorMode, title, content, contentText, baseVersion, savedAt })
   }
 
+  /** Text is on its way, or waits for its turn, that the pane knows nothing of. */
+  get holdsText(): boolean {
+    return this.isPatching || this.waiting !== null
+  }
+
   get isIdle(): boolean {
-    return !this.isPatching && this.wholeSaves === 0 && !this.waiting
+    return !this.holdsText && this.wholeSaves === 0
   }
 
   private retire(): void {

@@ -77,14 +77,18 @@ interface FoundChange extends DocumentChange {
 function findChange({ content: old = [] }: RichTextDocument, { content: next = [] }: RichTextDocument): FoundChange {
   const least = Math.min(old.length, next.length)
   let from = 0
-  while (from < least && sameJson(old[from], next[from])) from++
+  while (from < least && sameBlock(old[from], next[from])) from++
   let same = 0
-  while (same < least - from && sameJson(old[old.length - 1 - same], next[next.length - 1 - same])) same++
+  while (same < least - from && sameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same++
   const part = (blocks: RichTextNode[]) =>
     inEditorForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - same) })
   const to = old.length - same
-  return { old: part(old), next: part(next), before: old[from - 1], after: old[to], from, to }
+  return { old: part(old), next: part(next), before: next[from - 1], after: next[next.length - same], from, to }
 }
+
+/** Notes that came from elsewhere may leave out what the editor writes down. */
+const sameBlock = (one: RichTextNode | undefined, other: RichTextNode | undefined) =>
+  sameJson(one, other) || (!!one && !!other && sameJson(inEditorForm(one), inEditorForm(other)))
 
 function withNeighbours({ before, after }: DocumentChange, { content = [] }: RichTextDocument): RichTextDocument {
   return { type: 'doc', content: [...(before ? [before] : []), ...content, ...(after ? [after] : [])] }
