@@ -6,8 +6,8 @@ import { useEditorReadyWatchdog } from '@/content/runtime'
 import { type BlockFormat, openNoteSaver, type SaverHost } from '@/editor/blockSaver'
 import type { EditorHandle, EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { MarkdownEditorOfSize } from './large/MarkdownEditorOfSize'
 import type { Handover } from './source/handover'
-import { MarkdownSourceEditor } from './source/MarkdownSourceEditor'
 
 export interface MarkdownEditorInputs extends NoteEditorInputs {
   ref?: Ref<EditorHandle>
@@ -60,7 +60,7 @@ function SavingEditor(inputs: MarkdownEditorInputs) {
   useEffect(() => saver.attach(host), [saver, host])
   useEffect(() => saver.noteShown(note), [saver, note])
   return (
-    <MarkdownSourceEditor
+    <MarkdownEditorOfSize
       {...inputs}
       onUpdate={(update) => saver.save(update)}
       onFlush={() => saver.flush()}

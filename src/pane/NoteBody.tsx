@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import type { NoteEditorInputs } from '@/editor/saveContract'
-import { LargeRichTextText } from '@/markdown/LargeRichTextText'
+import { LargeRichTextSafeViewer } from '@/markdown/large/LargeRichTextSafeViewer'
 import { useFoundWords } from '@/notes/foundWords'
 import { Spinner } from '@/ui/Spinner'
 import type { NoteController } from './controller'
@@ -30,9 +30,14 @@ export function NoteBody({ note, controller, editable = controller.isEditable, .
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 flex-col">
       <EditorErrorBoundary resetKey={note.id}>
-        {kind === 'large-text' && <LargeRichTextText {...inputs} />}
+        {kind === 'large-text' && <LargeRichTextSafeViewer {...inputs} searchQuery={searchQuery} />}
         {kind === 'markdown' && (
-          <MarkdownEditor {...inputs} onLocalUpdate={mirrorUpdate} mayJoin={controller.mayJoin} />
+          <MarkdownEditor
+            {...inputs}
+            searchQuery={searchQuery}
+            onLocalUpdate={mirrorUpdate}
+            mayJoin={controller.mayJoin}
+          />
         )}
         {isRichText && isHtmlView && <HtmlPreview {...inputs} />}
         {isRichText && !isHtmlView && <RichTextEditor {...inputs} onOpenNote={openNote} searchQuery={searchQuery} />}

@@ -79,14 +79,11 @@ function findCodeLines({ state, viewport }: EditorView): DecorationSet {
   return Decoration.set(lines, true)
 }
 
-const theme = EditorView.theme({
-  '&': { height: '100%', fontSize: '15px', color: 'var(--pm-text)', backgroundColor: 'transparent' },
+/** Caret, selection and placeholder of every Markdown editor. */
+export const markTheme = EditorView.theme({
+  '&': { height: '100%', color: 'var(--pm-text)', backgroundColor: 'transparent' },
   '&.cm-focused': { outline: 'none' },
-  '.cm-scroller': { fontFamily: 'var(--editor-font-family)', lineHeight: '1.7', overflow: 'visible' },
-  // Drawn blocks, such as tables, may be wider than a phone: they scroll, and the text keeps its width.
-  '.cm-content': { minWidth: '0', padding: '0 0 40vh', caretColor: 'var(--color-accent-primary)' },
-  '.cm-line': { padding: '0' },
-  '.cm-code-line': code,
+  '.cm-content': { caretColor: 'var(--color-accent-primary)' },
   '.cm-cursor, .cm-dropCursor': { borderLeft: '2px solid var(--color-accent-primary)', marginLeft: '-1px' },
   '&.cm-focused > .cm-scroller > .cm-selectionLayer .cm-selectionBackground, .cm-selectionBackground': {
     backgroundColor: 'var(--pm-selection)',
@@ -94,12 +91,21 @@ const theme = EditorView.theme({
   '.cm-placeholder': { color: 'var(--pm-placeholder)', fontStyle: 'italic' },
 })
 
-export const appearance: Extension = [
-  theme,
+const sheetTheme = EditorView.theme({
+  '&': { fontSize: '15px' },
+  '.cm-scroller': { fontFamily: 'var(--editor-font-family)', lineHeight: '1.7', overflow: 'visible' },
+  // Drawn blocks, such as tables, may be wider than a phone: they scroll, and the text keeps its width.
+  '.cm-content': { minWidth: '0', padding: '0 0 40vh' },
+  '.cm-line': { padding: '0' },
+  '.cm-code-line': code,
+})
+
+export const markdownHighlighting: Extension = [
   syntaxHighlighting(proseHighlighting),
   syntaxHighlighting(codeHighlighting),
-  codeLines,
 ]
+
+export const appearance: Extension = [markTheme, sheetTheme, markdownHighlighting, codeLines]
 
 /** Colours are tokens and change by themselves; this is for what the editor component draws on its own. */
 export function themeFor(dark: boolean): Extension {

@@ -72,6 +72,12 @@ function createPanel(view: EditorView): Panel {
   }
 }
 
+/** What a note was found by, brought to the middle of the screen. */
+export function showFoundWords(view: EditorView, words: string): void {
+  const query = new SearchQuery({ search: words.trim(), literal: true })
+  if (query.valid) showFirst(view, query)
+}
+
 /** While a word is being typed its first place stays the same, as long as it fits. */
 function showFirst(view: EditorView, query: SearchQuery): void {
   const { from } = view.state.selection.main

@@ -47,6 +47,8 @@ export interface NoteSessionHost {
   mayJoin?(): boolean
   /** Nothing that this editor has handed over is still on its way. */
   isIdle?(): boolean
+  /** The text goes by a document that others write in, too; or it does no longer. */
+  onShared?(isShared: boolean): void
 }
 
 /** How a text is read and saved: one for notes of ordinary size, another for those too large for it. */
@@ -173,6 +175,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     this.shared = shared
     this.takeSource(joinSharedText(this.view, shared, this.base))
     this.reader.read(this.text)
+    this.host.onShared?.(true)
     return true
   }
 
@@ -181,6 +184,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     this.shared = null
     this.base = this.text
     this.takeSource(localTextSource(this.base))
+    this.host.onShared?.(false)
   }
 
   private takeSource(source: TextSource): void {

@@ -46,6 +46,7 @@ interface Around {
   manner?: LargeTextManner
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
+  onShared?(isShared: boolean): void
 }
 
 /** One editor for one note, from mounting to unmounting. */
@@ -101,6 +102,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
         now().around.onTextSettled(content)
       },
       onCounts: (counts) => now().around.onCounts(counts),
+      onShared: (isShared) => now().around.onShared?.(isShared),
       onHeadingsChange: (headings) => now().inputs.onHeadingsChange?.(headings),
       mayJoin: () => now().inputs.mayJoin === true,
       isIdle: () => now().inputs.isIdle?.() ?? true,

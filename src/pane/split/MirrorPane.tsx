@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from 'react'
 import type { Note } from '@/api/records'
 import { mergeEditorUpdate } from '@/editor/saveContract'
-import { LargeRichTextText } from '@/markdown/LargeRichTextText'
+import { LargeRichTextSafeViewer } from '@/markdown/large/LargeRichTextSafeViewer'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { readEditorSplitMirrorUpdate, requestEditorSplitMirror } from '@/shell/store'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -11,7 +11,7 @@ import { NoteSkeleton } from '../NoteSkeleton'
 
 /** The source alone: what the main editor saves is none of its business. */
 const MarkdownView = onFirstUse(
-  async () => (await import('@/markdown/source/MarkdownSourceEditor')).MarkdownSourceEditor,
+  async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
   { Waiting: NoteSkeleton },
 )
 
@@ -23,7 +23,7 @@ export function MirrorPane({ note }: { note: Note }) {
   const openNote = useOpenNote()
   const kind = getEditorKind(shown)
   const inputs = { note: shown, editable: false, isGuest: true, onUpdate: keepNothing }
-  if (kind === 'large-text') return <LargeRichTextText {...inputs} />
+  if (kind === 'large-text') return <LargeRichTextSafeViewer note={shown} />
   if (kind === 'markdown') return <MarkdownView {...inputs} />
   if (isHtmlNote(shown)) return <HtmlPreview note={shown} />
   return <RichTextEditor {...inputs} onOpenNote={openNote} />

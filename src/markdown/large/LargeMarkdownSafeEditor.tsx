@@ -1,0 +1,182 @@
+import '@/editor/texts'
+import { EditorView } from '@codemirror/view'
+import clsx from 'clsx'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { type EditorRuntimeMode, formatDocumentSize } from '@/content/runtime'
+import { refuseGuestFiles } from '@/editor/guestWriting'
+import { NoteTagBar } from '@/editor/NoteTagBar'
+import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
+import { isTouchDevice } from '@/platform/isTouchDevice'
+import { Badge } from '@/ui/Badge'
+import { SegmentedChoice } from '@/ui/SegmentedChoice'
+import { TitleField } from '@/ui/TitleField'
+import { scrollPreviewToPosition } from '../preview/scrollPreview'
+import { fileHandlers } from '../shell/fileInput'
+import { InsertPlaces } from '../shell/insertPlaces'
+import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
+import { taskClicks } from '../shell/taskClicks'
+import { tickTask } from '../shell/tickTask'
+import { uploadFiles } from '../shell/uploadFiles'
+import { followBlockNavigation } from '../source/blockNavigation'
+import { showFoundWords } from '../source/findInText'
+import { useFormatEvents } from '../source/formatEvent'
+import type { SourceEditorInputs } from '../source/MarkdownSourceEditor'
+import { type LargeTextManner, type NoteView, saveAndTell, useNoteView } from '../source/useNoteView'
+import { openBackgroundReader } from './backgroundReader'
+import { LargeNoteBanner } from './LargeNoteBanner'
+import { largeLook } from './largeLook'
+
+const SAVE_DELAY = 1200
+
+/** The editor of a Markdown note too large for the tools of the others: it draws what is on screen, and reads in the background. */
+export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs & { mode: EditorRuntimeMode }) {
+  const { note, editable, isGuest = false, onTagsChange, onEditorReady, searchQuery } = inputs
+  const { t } = useTranslation()
+  const { isCompact } = usePhoneLayout(note.id, editable)
+  const host = useRef<HTMLDivElement>(null)
+  const title = { input: useRef<HTMLInputElement>(null), isComposing: useRef(false) }
+  const [characters, setCharacters] = useState(note.content.length)
+  const [words, setWords] = useState(0)
+  const [isReading, setReading] = useState(true)
+  const [isShared, setShared] = useState(false)
+  /** The text as it was when the preview was opened. null: the source is shown. */
+  const [snapshot, setSnapshot] = useState<string | null>(null)
+  const [preview, setPreview] = useState<HTMLDivElement | null>(null)
+
+  const opened = useRef<NoteView | null>(null)
+  const [places] = useState(() => new InsertPlaces())
+  const [listeners] = useState(() => [
+    places.extension,
+    taskClicks,
+    fileHandlers((view, files, source) => {
+      if (isGuest) refuseGuestFiles()
+      else void uploadFiles(view, places, note.id, files, source)
+    }),
+    EditorView.domEventHandlers({ blur: () => opened.current?.session.flushSave() }),
+  ])
+  const [manner] = useState<LargeTextManner>(() => ({
+    look: largeLook(mode),
+    label: t('markdown.largeDocument.editorLabel'),
+    pace: {
+      saveDelay: SAVE_DELAY,
+      openReader: (view, listener) => openBackgroundReader(view, listener, setReading),
+    },
+  }))
+  const current = useNoteView(inputs, {
+    ...{ host, title, listeners, manner },
+    onCounts: (counts) => setWords(counts.words),
+    onTextSettled: (text) => setCharacters(text.length),
+    onShared: setShared,
+  })
+  const view = current?.view ?? null
+  useEffect(() => {
+    opened.current = current
+  }, [current])
+  useEffect(() => (view ? followBlockNavigation(note.id, view) : undefined), [view, note.id])
+  useFormatEvents(view, note.id)
+  useEffect(() => {
+    if (!view || !searchQuery?.trim()) return
+    showFoundWords(view, searchQuery)
+    // Under a finger the keyboard would cover what was found.
+    if (!isTouchDevice()) view.focus()
+  }, [view, searchQuery])
+
+  const reveal = useEffectEvent((position: number) => {
+    if (preview) scrollPreviewToPosition(preview, position)
+    if (preview || !view) return
+    const anchor = Math.max(0, Math.min(position, view.state.doc.length))
+    view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'start', yMargin: 40 }) })
+    if (!isTouchDevice()) view.focus()
+  })
+  useEffect(() => {
+    if (view) onEditorReady?.((position) => reveal(position))
+  }, [view, onEditorReady])
+
+  const showPreview = (isWanted: boolean) => {
+    setSnapshot(isWanted && current ? current.session.text : null)
+    if (!isWanted) requestAnimationFrame(() => view?.focus())
+  }
+  const tick = async (index: number, checked: boolean) => {
+    if (view && (await tickTask(view, index, checked))) setSnapshot(view.state.doc.toString())
+  }
+
+  return (
+    <div className="flex h-full flex-col overflow-hidden bg-bg">
+      {!isCompact && (
+        <LargeNoteBanner
+          tone={mode === 'lightweight-edit' ? 'warning' : 'info'}
+          title={t(`markdown.largeDocument.${mode === 'lightweight-edit' ? 'lightweightMode' : 'viewportMode'}`)}
+          size={formatDocumentSize(characters)}
+        >
+          {t(`markdown.largeDocument.${mode === 'lightweight-edit' ? 'lightweightModeDesc' : 'viewportModeDesc'}`)}
+        </LargeNoteBanner>
+      )}
+      <div className="flex-none px-6 pt-5 pb-2 max-md:px-[18px] max-md:pt-3">
+        <TitleField
+          field={title}
+          title={note.title}
+          editable={editable}
+          onLeave={() => current?.session.saveTitle()}
+          onPause={inputs.onTitlePause}
+          onEnter={() => view?.focus()}
+          onSave={() => current && saveAndTell(current, t)}
+        />
+        {!isGuest && !isCompact && (
+          <div className="mt-2">
+            <NoteTagBar noteId={note.id} noteTags={note.tags ?? []} onTagsChange={onTagsChange} />
+          </div>
+        )}
+      </div>
+      <div
+        className={clsx(
+          'flex flex-none items-center gap-1.5 border-b px-6 pb-2 max-md:px-[18px]',
+          isCompact && 'hidden',
+        )}
+      >
+        <Badge>Markdown</Badge>
+        <Badge>{t('markdown.largeDocument.viewportRendering')}</Badge>
+        {isReading && <span className="text-quaternary text-xs">{t('markdown.largeDocument.analyzing')}</span>}
+        <span className="flex-1" />
+        <SegmentedChoice
+          small
+          label={t('markdown.largeDocument.viewportRendering')}
+          value={snapshot === null ? 'source' : 'preview'}
+          options={[
+            { value: 'source', label: t('markdown.source') },
+            { value: 'preview', label: t('markdown.preview.title') },
+          ]}
+          onChange={(shown) => showPreview(shown === 'preview')}
+        />
+      </div>
+      <div className="relative min-h-0 flex-1" style={{ marginBottom: 'var(--keyboard-height, 0px)' }}>
+        <div
+          ref={host}
+          data-large-markdown-source
+          className={clsx('sorna-md-editor h-full', snapshot !== null && 'hidden')}
+        />
+        {snapshot !== null && (
+          <div data-large-markdown-preview className="h-full">
+            <PreviewOnFirstUse
+              markdown={snapshot}
+              containerRef={setPreview}
+              onTaskCheckboxChange={editable ? tick : undefined}
+            />
+          </div>
+        )}
+      </div>
+      {!isCompact && (
+        <div className="flex flex-none items-center gap-1.5 border-t px-4 py-1 text-quaternary text-xs tabular-nums">
+          <span>{characters.toLocaleString() + t('tiptap.chars')}</span>
+          <span>·</span>
+          <span>{words.toLocaleString() + t('tiptap.words')}</span>
+          <span>·</span>
+          <span>{t(`markdown.largeDocument.${snapshot === null ? 'sourceMode' : 'snapshotPreview'}`)}</span>
+          <span className="ml-auto">
+            {t(`markdown.largeDocument.${isShared ? 'collaborationDebounced' : 'autoSave'}`)}
+          </span>
+        </div>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,29 @@
+import clsx from 'clsx'
+import type { ReactNode } from 'react'
+import { Badge } from '@/ui/Badge'
+
+interface LargeNoteBannerProps {
+  tone: 'info' | 'warning'
+  title: string
+  size: string
+  children: ReactNode
+}
+
+/** Why this note looks other than the rest. */
+export function LargeNoteBanner({ tone, title, size, children }: LargeNoteBannerProps) {
+  return (
+    <div
+      role="note"
+      className={clsx(
+        'flex-none px-6 py-2 text-secondary text-sm max-md:px-[18px]',
+        tone === 'info' ? 'bg-accent-muted' : 'bg-warning-muted',
+      )}
+    >
+      <p className="flex items-center gap-2">
+        <strong className="font-semibold text-primary">{title}</strong>
+        <Badge>{size}</Badge>
+      </p>
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,138 @@
+import '@/editor/texts'
+import { type Ref, useEffect, useImperativeHandle, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatDocumentSize } from '@/content/runtime'
+import type { EditorHandle, NoteEditorInputs } from '@/editor/saveContract'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { announce } from '@/lib/events'
+import { getNoteRuntimeDecision, getOriginalContentFormat } from '@/notes/largeNotePolicy'
+import { isTouchDevice } from '@/platform/isTouchDevice'
+import { Badge } from '@/ui/Badge'
+import { Button } from '@/ui/Button'
+import { LargeNoteBanner } from './LargeNoteBanner'
+import { runtimeReasonLabel } from './reasonLabels'
+
+type ViewerInputs = Pick<NoteEditorInputs, 'note' | 'onHeadingsChange' | 'onEditorReady'> & {
+  ref?: Ref<EditorHandle>
+  /** The words that the note was found by. */
+  searchQuery?: string
+}
+
+const words = {
+  characters: [' 字符', ' characters'],
+  about: ['约 ', 'About '],
+  nodes: [' 个节点', ' nodes'],
+} as const
+
+/** A rich-text note too large for any editor: its plain text, to read, search and copy. The note itself stays as it is. */
+export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorReady, searchQuery }: ViewerInputs) {
+  const { t } = useTranslation()
+  const { text } = useInlineTexts(words)
+  const area = useRef<HTMLTextAreaElement>(null)
+  const decision = getNoteRuntimeDecision(note)
+  const profile = decision?.profile
+  const shown = note.contentText || t('markdown.largeDocument.noPlainText')
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      flushSave: () => {},
+      discardPending: () => {},
+      getSnapshot: () => ({ content: note.content, contentText: note.contentText }),
+      isReady: () => area.current !== null,
+      appendMarkdown: () => false,
+    }),
+    [note],
+  )
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another note takes the outline of the one before
+  useEffect(() => onHeadingsChange?.([]), [note.id, onHeadingsChange])
+  useEffect(() => {
+    onEditorReady?.((position) => area.current && showStretch(area.current, position, position))
+  }, [onEditorReady])
+  useEffect(() => {
+    const found = searchQuery?.trim() && area.current && findWords(shown, searchQuery.trim())
+    if (found && area.current) showStretch(area.current, ...found)
+  }, [searchQuery, shown])
+
+  return (
+    <div className="flex h-full flex-col overflow-hidden bg-bg">
+      <LargeNoteBanner
+        tone="warning"
+        title={t('markdown.largeDocument.richTextSafeMode')}
+        size={formatDocumentSize(profile?.bytes ?? note.content.length)}
+      >
+        <p>{t('markdown.largeDocument.richTextSafeModeDesc')}</p>
+        <p className="mt-1.5 flex flex-wrap gap-1.5">
+          {profile && (
+            <>
+              <Badge>{profile.characters.toLocaleString() + text('characters')}</Badge>
+              <Badge>{text('about') + profile.approximateNodes.toLocaleString() + text('nodes')}</Badge>
+            </>
+          )}
+          {decision?.reasons.map((reason) => (
+            <Badge key={reason}>{runtimeReasonLabel(reason)}</Badge>
+          ))}
+        </p>
+        {!note.isTrashed && (
+          <p className="mt-2 flex flex-wrap items-center gap-3">
+            {t('fixed.markdown.largeNoteWayOut')}
+            <Button size="sm" variant="outline" onClick={() => askForMarkdown(note.id)}>
+              {t('fixed.markdown.largeNoteConvert')}
+            </Button>
+          </p>
+        )}
+      </LargeNoteBanner>
+      <div className="flex-none px-6 pt-5 pb-2 max-md:px-[18px] max-md:pt-3">
+        <input
+          readOnly
+          value={note.title}
+          aria-label={t('tiptap.titlePlaceholder')}
+          className="w-full bg-transparent font-bold text-3xl text-pm-heading tracking-tight outline-none max-md:text-2xl"
+        />
+        <p className="mt-2 flex flex-wrap items-center gap-1.5">
+          <Badge>{getOriginalContentFormat(note) ?? 'tiptap-json'}</Badge>
+          <Badge tone="success">{t('markdown.largeDocument.originalProtected')}</Badge>
+          {note.tags?.map((tag) => (
+            <Badge key={tag.id} tone="accent">
+              {tag.name}
+            </Badge>
+          ))}
+        </p>
+      </div>
+      <textarea
+        ref={area}
+        readOnly
+        wrap="off"
+        spellCheck={false}
+        value={shown}
+        aria-label={t('markdown.largeDocument.plainTextViewer')}
+        className="min-h-0 w-full flex-1 resize-none border-t bg-transparent px-6 py-3 font-mono text-md text-pm-text leading-[23px] outline-none max-md:px-[18px]"
+      />
+      <div className="flex flex-none flex-wrap items-center gap-x-1.5 border-t px-4 py-1 text-quaternary text-xs tabular-nums">
+        <span>{shown.length.toLocaleString() + t('tiptap.chars')}</span>
+        <span>·</span>
+        <span>{t('markdown.largeDocument.richFeaturesDisabled')}</span>
+        <span className="ml-auto">{t('markdown.largeDocument.copyAvailable')}</span>
+      </div>
+    </div>
+  )
+}
+
+function askForMarkdown(noteId: string) {
+  announce('sorna:request-note-format-conversion', { noteId, targetFormat: 'markdown' })
+}
+
+function findWords(text: string, wanted: string): [from: number, to: number] | null {
+  const pattern = wanted.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+  const found = new RegExp(pattern, 'iu').exec(text)
+  return found && [found.index, found.index + found[0].length]
+}
+
+/** No line wraps, so that a stretch stands where its line does. */
+function showStretch(area: HTMLTextAreaElement, from: number, to: number): void {
+  area.setSelectionRange(from, to)
+  if (!isTouchDevice() || from !== to) area.focus({ preventScroll: true })
+  const line = area.value.slice(0, from).split('\n').length - 1
+  const lineHeight = Number.parseFloat(getComputedStyle(area).lineHeight)
+  area.scrollTop = line * lineHeight - area.clientHeight / 2
+}

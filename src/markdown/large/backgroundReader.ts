@@ -1,0 +1,50 @@
+import type { Text } from '@codemirror/state'
+import type { EditorView } from '@codemirror/view'
+import { createMarkdownAnalysisClient } from '../analysis/analysisClient'
+import { fallbackPlainText, type MarkdownAnalysis } from '../analysis/analyzeMarkdown'
+import type { TextListener, TextReader } from '../source/textReader'
+
+const ANALYSIS_DELAY = 450
+
+/** Has large texts read beside the page, a moment after each pause. What was read of an older text never counts. */
+export function openBackgroundReader(
+  view: EditorView,
+  listener: TextListener,
+  onReading: (isReading: boolean) => void,
+): TextReader {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let asked: { id: number; doc: Text } | null = null
+  let known: { doc: Text; analysis: MarkdownAnalysis } | null = null
+  const client = createMarkdownAnalysisClient({
+    onResult({ requestId, result }) {
+      if (asked?.id !== requestId || asked.doc !== view.state.doc) return
+      known = { doc: asked.doc, analysis: result }
+      listener.onCounts(result.stats)
+      listener.onHeadingsChange(result.headings)
+      onReading(false)
+    },
+    onError: (error) => console.warn('[LargeMarkdownSafeEditor] background analysis failed; fallback scheduled', error),
+  })
+  const readAfter = (delay: number) => {
+    clearTimeout(timer)
+    onReading(true)
+    timer = setTimeout(() => {
+      const { doc } = view.state
+      asked = { id: client.analyze(doc.toString()), doc }
+    }, delay)
+  }
+  const plainText = (text: string) =>
+    known?.doc === view.state.doc ? known.analysis.plainText : fallbackPlainText(text)
+  return {
+    plainText,
+    read(text) {
+      if (known?.doc !== view.state.doc && asked?.doc !== view.state.doc) readAfter(0)
+      return plainText(text)
+    },
+    textChanged: () => readAfter(ANALYSIS_DELAY),
+    close() {
+      clearTimeout(timer)
+      client.destroy()
+    },
+  }
+}
