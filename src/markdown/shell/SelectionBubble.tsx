@@ -14,13 +14,16 @@ import { focusLater } from '../commands/formatting'
 import { EntryButton } from './MarkdownToolbar'
 import { aiEntry, captureEntry, inlineEntries, type ToolKind } from './toolbarEntries'
 
+/** With all its tools, so that none of them lies beside a phone's screen. */
+const barWidth = 344
+
 function placeBubble(view: EditorView): Place | null {
   const { from, to, empty } = view.state.selection.main
   const start = empty || !view.hasFocus ? null : view.coordsAtPos(from, 1)
   const end = start && view.coordsAtPos(to, -1)
   if (!start || !end) return null
   const { top, left } = start
-  return placeFloatingMenu({ top, left, bottom: end.bottom, width: end.right - left })
+  return placeFloatingMenu({ top, left, bottom: end.bottom, width: end.right - left }, 40, barWidth)
 }
 
 /** Reports where the bubble belongs, and null when there is nothing selected. */
