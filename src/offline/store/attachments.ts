@@ -1,5 +1,6 @@
 import { announce } from '@/lib/events'
 import {
+  forEachRecord,
   getLocalDb,
   type LocalDb,
   type OfflineAttachment,
@@ -24,7 +25,16 @@ export function notifyOfflineAttachmentsRemoved(ids: string[]): void {
   announce('sorna:offline-attachments-removed', { ids })
 }
 
-export const attachmentSize = (file: OfflineAttachment) => file.size || file.blob?.size || 0
+const attachmentSize = (file: OfflineAttachment) => file.size || file.blob?.size || 0
+
+export async function measureOfflineAttachments() {
+  const measured = { attachmentCount: 0, attachmentBytes: 0 }
+  await forEachRecord(await requireLocalDb(), 'offlineAttachments', (file) => {
+    measured.attachmentCount += 1
+    measured.attachmentBytes += attachmentSize(file)
+  })
+  return measured
+}
 
 export const getOfflineAttachment = (id: string) =>
   softly<OfflineAttachment | undefined>('getOfflineAttachment', undefined, (db) => db.get('offlineAttachments', id))
@@ -107,24 +117,30 @@ export async function dropUnneededFiles(): Promise<void> {
 }
 
 /**
- * Frees room with the files that were shown longest ago, as long as that was before `usedBefore`. Takes nothing when even
- * all of them are too small. Gives the bytes that are free now.
+ * Frees room with the files that were shown longest ago, as long as that was before `usedBefore`. They wait again, in case
+ * there is more room one day, and in turn make nobody leave who was shown later. Takes nothing when even all of them are
+ * too small. Gives the bytes that are free now.
  */
 export function evictOfflineAttachmentsToFit(bytes: number, usedBefore: number): Promise<number> {
   return softly('evictOfflineAttachmentsToFit', 0, async (db) => {
-    const { store, done } = db.transaction('offlineAttachments', 'readwrite')
-    const evicted: string[] = []
+    const stores = db.transaction(['offlineAttachments', 'offlineAttachmentJobs'], 'readwrite')
+    const files = stores.objectStore('offlineAttachments')
+    const jobs = stores.objectStore('offlineAttachmentJobs')
+    const evicted: OfflineAttachment[] = []
     let freed = 0
-    let cursor = await store.index('by-cached').openCursor(IDBKeyRange.upperBound(usedBefore, true))
+    let cursor = await files.index('by-cached').openCursor(IDBKeyRange.upperBound(usedBefore, true))
     while (cursor && freed < bytes) {
       freed += attachmentSize(cursor.value)
-      evicted.push(cursor.value.id)
+      evicted.push(cursor.value)
       cursor = await cursor.continue()
     }
-    const isEnough = freed >= bytes
-    await Promise.all([...(isEnough ? evicted.map((id) => store.delete(id)) : []), done])
-    if (!isEnough) return 0
-    notifyOfflineAttachmentsRemoved(evicted)
+    if (freed < bytes) return 0
+    const evict = ({ blob: _, cachedAt, ...file }: OfflineAttachment) => [
+      files.delete(file.id),
+      jobs.put({ ...file, queuedAt: cachedAt, retryCount: 0 }),
+    ]
+    await Promise.all([...evicted.flatMap(evict), stores.done])
+    notifyOfflineAttachmentsRemoved(evicted.map(({ id }) => id))
     return freed
   })
 }

@@ -1,4 +1,4 @@
-import { attachmentSize } from './attachments'
+import { measureOfflineAttachments } from './attachments'
 import { forEachRecord, softly } from './db'
 import { isNoteDetailCached } from './notes'
 
@@ -11,15 +11,12 @@ export interface OfflineStorageStats {
 }
 
 export function getOfflineStorageStats(): Promise<OfflineStorageStats> {
-  const stats = { cachedNotes: 0, attachmentCount: 0, attachmentBytes: 0 }
-  return softly('getOfflineStorageStats', stats, async (db) => {
+  const nothing = { cachedNotes: 0, attachmentCount: 0, attachmentBytes: 0 }
+  return softly('getOfflineStorageStats', nothing, async (db) => {
+    let cachedNotes = 0
     await forEachRecord(db, 'notes', (note) => {
-      if (isNoteDetailCached(note)) stats.cachedNotes += 1
+      if (isNoteDetailCached(note)) cachedNotes += 1
     })
-    await forEachRecord(db, 'offlineAttachments', (file) => {
-      stats.attachmentCount += 1
-      stats.attachmentBytes += attachmentSize(file)
-    })
-    return stats
+    return { cachedNotes, ...(await measureOfflineAttachments()) }
   })
 }

@@ -8,6 +8,7 @@ import {
   getAllOfflineAttachmentJobs,
   getOfflineAttachment,
   isSameFile,
+  measureOfflineAttachments,
   putOfflineAttachment,
   updateOfflineAttachmentJob,
 } from '../store/attachments'
@@ -55,13 +56,11 @@ async function runFiles(signal: AbortSignal): Promise<void> {
 
 /** Gives what there is to say of files that still aren't here. */
 async function downloadWaiting(signal: AbortSignal): Promise<string | null> {
-  const tried = new Set<string>()
-  let jobs = await getAllOfflineAttachmentJobs()
-  if (jobs.length === 0) return null
-  setOfflineSyncState({ ...noAttachments, state: 'downloading-attachments' })
   const room = await measureRoom()
+  const tried = new Set<string>()
   const mustWait = () => !isNetworkAllowedForAttachments(loadOfflineSyncSettings())
   let isFull = false
+  let isBeyondLimit = false
   const bring = async (job: OfflineAttachmentJob) => {
     signal.throwIfAborted()
     if (isFull || mustWait()) return
@@ -73,22 +72,26 @@ async function downloadWaiting(signal: AbortSignal): Promise<string | null> {
     } catch (error) {
       signal.throwIfAborted()
       isFull ||= isStorageFull(error)
-      const lastError = error instanceof Error ? error.message : String(error)
+      isBeyondLimit ||= error instanceof NoPlace
+      const { message: lastError } = error as Error
       await updateOfflineAttachmentJob({ ...job, retryCount: job.retryCount + 1, lastAttemptAt: Date.now(), lastError })
       count({ completedAttachments: 1, failedAttachments: 1 })
     }
   }
-  while (jobs.some(({ id }) => !tried.has(id))) {
-    const fresh = jobs.filter(({ id }) => !tried.has(id))
+  while (true) {
+    const waiting = await getAllOfflineAttachmentJobs()
+    signal.throwIfAborted()
+    const fresh = waiting.filter(({ id }) => !tried.has(id))
+    if (fresh.length === 0) {
+      if (waiting.length === 0) return null
+      const reason = isFull ? 'isFull' : mustWait() ? 'waitsForWifi' : isBeyondLimit ? 'beyondLimit' : 'waitsForRetry'
+      return inlineText(texts[reason]).replace('{count}', String(waiting.length))
+    }
+    if (tried.size === 0) setOfflineSyncState({ ...noAttachments, state: 'downloading-attachments' })
     for (const { id } of fresh) tried.add(id)
     count({ totalAttachments: fresh.length, totalAttachmentBytes: fresh.reduce((sum, { size }) => sum + size, 0) })
     await forEachFew(fresh, bring, AT_ONCE)
-    signal.throwIfAborted()
-    jobs = await getAllOfflineAttachmentJobs()
   }
-  if (jobs.length === 0) return null
-  const said = isFull ? texts.noRoomForFiles : mustWait() ? texts.waitsForWifi : texts.waitsForRetry
-  return inlineText(said).replace('{count}', String(jobs.length))
 }
 
 function count(more: Partial<typeof noAttachments>): void {
@@ -103,26 +106,36 @@ export function isStorageFull(error: unknown): boolean {
 
 // ---- room below the limit ----
 
+class NoPlace extends Error {}
+
 type Room = Awaited<ReturnType<typeof measureRoom>>
 
 /** Counts along while files arrive side by side: what one of them takes is no longer free for the next. */
 async function measureRoom() {
-  let used = (await getOfflineStorageStats()).attachmentBytes
-  return {
-    /** False: the file has no place. Only files that nobody has looked at since it began to wait make way for it. */
-    async reserve(size: number, { queuedAt }: OfflineAttachmentJob): Promise<boolean> {
-      const { maxAttachmentBytes: limit } = loadOfflineSyncSettings()
-      if (limit > 0 && size > limit) return false
-      used += size
-      const missing = used - limit
-      if (limit === 0 || missing <= 0) return true
-      const freed = await evictOfflineAttachmentsToFit(missing, queuedAt)
+  let used = (await measureOfflineAttachments()).attachmentBytes
+  let turn: Promise<unknown> = Promise.resolve()
+
+  /** Only files that nobody has looked at since then make way. */
+  async function take(size: number, usedBefore: number): Promise<void> {
+    const { maxAttachmentBytes: limit } = loadOfflineSyncSettings()
+    const missing = limit === 0 ? 0 : used + size - limit
+    if (missing > 0) {
+      const freed = size > limit ? 0 : await evictOfflineAttachmentsToFit(missing, usedBefore)
+      if (freed < missing) throw new NoPlace(inlineText(texts.overCap))
       used -= freed
-      if (freed >= missing) return true
-      used -= size
-      return false
+    }
+    used += size
+  }
+
+  // The limit may be lower than before.
+  await take(0, Date.now())
+  return {
+    reserve(size: number, usedBefore: number): Promise<void> {
+      const taken = turn.then(() => take(size, usedBefore))
+      turn = taken.catch(() => {})
+      return taken
     },
-    release(size: number) {
+    release(size: number): void {
       used -= size
     },
   }
@@ -134,7 +147,7 @@ async function bringFile(job: OfflineAttachmentJob, room: Room, signal: AbortSig
   const cached = await getOfflineAttachment(job.id)
   if (isSameFile(cached, job)) return 0
   const growth = job.size - (cached?.size ?? 0)
-  if (!(await room.reserve(growth, job))) throw new Error(inlineText(texts.overCap))
+  await room.reserve(growth, job.queuedAt)
   try {
     const blob = await download(job.id, signal)
     signal.throwIfAborted()

@@ -138,6 +138,12 @@ function stopWith(changes: Partial<OfflineWorkspaceSettings>): OfflineWorkspaceS
   return settings
 }
 
+export function resumeOfflineWorkspaceSync(): OfflineWorkspaceSettings {
+  const settings = updateOfflineSyncSettings({ paused: false })
+  startRun(true)
+  return settings
+}
+
 /** What the device holds, and since when. */
 export async function refreshOfflineStorageStats(): Promise<void> {
   const user = offlineSyncUser()

@@ -44,8 +44,8 @@ const writeMarkers = (scopeKey: string, markers: Partial<Record<Marker, unknown>
 
 /** Other choices need notes, or files of notes, that the last run passed over. */
 export function policyOf(settings: OfflineWorkspaceSettings): string {
-  const { attachmentMode, workspaceMode, workspaceIds, maxAttachmentBytes } = settings
-  return [attachmentMode, workspaceMode, [...workspaceIds].sort().join(), maxAttachmentBytes].join(':')
+  const { attachmentMode, workspaceMode, workspaceIds } = settings
+  return [attachmentMode, workspaceMode, [...workspaceIds].sort().join()].join(':')
 }
 
 /** The space isn't kept here any more. */

@@ -13,8 +13,12 @@ export const workspaceSyncTexts = {
     '{count} 个附件暂未下载，任务已保留并会自动重试。',
     '{count} files are not here yet. They are tried again by themselves.',
   ],
+  beyondLimit: [
+    '{count} 个附件超过本机缓存上限，未保存到本机。',
+    '{count} files have no place below the limit for files, and stay on the server.',
+  ],
   overCap: ['附件超过本机缓存上限', 'No room for this file below the limit of this device'],
-  noRoomForFiles: [
+  isFull: [
     '本机存储空间已满，{count} 个附件未能下载。请腾出空间或降低附件缓存上限。',
     'This device is full: {count} files could not be saved. Free some room, or lower the limit for files.',
   ],

@@ -1,0 +1,189 @@
+import { useId, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
+import { clearOfflineWorkspaceCopy, switchOffOfflineWorkspaceSync } from '@/offline/workspaceSync/run'
+import {
+  attachmentModes,
+  type OfflineWorkspaceSettings,
+  updateOfflineSyncSettings,
+} from '@/offline/workspaceSync/settings'
+import { showConfirmDialog } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Checkbox } from '@/ui/Checkbox'
+import { IconText } from '@/ui/IconText'
+import { Input } from '@/ui/Input'
+import { Select } from '@/ui/Select'
+import { Spinner } from '@/ui/Spinner'
+import { Switch } from '@/ui/Switch'
+import { useWorkspaces } from '@/workspace/workspaces'
+import { SettingsRow, SettingsSection } from '../SettingsRow'
+import { StoragePlace } from './StoragePlace'
+import { isOfflineSyncBusy, SyncStatus } from './SyncStatus'
+import { offlineSyncTexts } from './texts'
+import { useOfflineSyncProgress, useOfflineSyncSettings } from './useOfflineSync'
+
+/** What of the user's spaces this device keeps for times without the server. */
+export function OfflineSyncSettingsPanel() {
+  const { text } = useInlineTexts(offlineSyncTexts)
+  const progress = useOfflineSyncProgress()
+  const { settings, setSettings, change } = useOfflineSyncSettings()
+  const switchId = useId()
+
+  const toggle = (enabled: boolean) => {
+    if (!enabled) return setSettings(switchOffOfflineWorkspaceSync())
+    setSettings(updateOfflineSyncSettings({ enabled, paused: false }))
+    void startOfflineWorkspaceSync({ force: true })
+  }
+
+  const clear = async () => {
+    const isConfirmed = await showConfirmDialog({
+      title: text('clearAsk'),
+      description: text('clearText'),
+      confirmText: text('clearConfirm'),
+      cancelText: text('cancel'),
+      danger: true,
+    })
+    if (!isConfirmed) return
+    setSettings(updateOfflineSyncSettings({ enabled: false, paused: false }))
+    await clearOfflineWorkspaceCopy()
+  }
+
+  return (
+    <>
+      <SettingsSection title={text('title')} description={text('intro')}>
+        <SettingsRow label={text('keep')} hint={text('keepHint')} controlId={switchId}>
+          {isOfflineSyncBusy(progress) && <Spinner className="size-4 text-tertiary" />}
+          <Switch id={switchId} checked={settings.enabled} onCheckedChange={toggle} />
+        </SettingsRow>
+        <StoragePlace />
+      </SettingsSection>
+      <fieldset disabled={!settings.enabled} className="mb-8 transition-opacity disabled:opacity-60">
+        <Spaces settings={settings} change={change} />
+        <Files settings={settings} change={change} />
+      </fieldset>
+      <SyncStatus progress={progress} settings={settings} onSettings={setSettings} />
+      <SettingsSection title={text('clear')} description={text('clearHint')}>
+        <div className="pt-3">
+          <Button variant="outline" disabled={isOfflineSyncBusy(progress)} className="text-danger" onClick={clear}>
+            {text('clearButton')}
+          </Button>
+        </div>
+      </SettingsSection>
+    </>
+  )
+}
+
+interface ChoicesProps {
+  settings: OfflineWorkspaceSettings
+  change(changes: Partial<OfflineWorkspaceSettings>): void
+}
+
+function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesProps) {
+  const { text } = useInlineTexts(offlineSyncTexts)
+  const workspaces = useWorkspaces()
+  const name = useId()
+  const toggle = (id: string, isChosen: boolean) =>
+    change({ workspaceIds: isChosen ? [...workspaceIds, id] : workspaceIds.filter((other) => other !== id) })
+  return (
+    <SettingsSection title={text('scope')} description={text('scopeHint')}>
+      {(['all', 'selected'] as const).map((mode) => (
+        <label key={mode} className="flex items-start gap-2.5 py-3">
+          <input
+            type="radio"
+            name={name}
+            checked={workspaceMode === mode}
+            onChange={() => change({ workspaceMode: mode })}
+            className="mt-0.5 size-4 shrink-0 accent-accent"
+          />
+          <span className="min-w-0">
+            <span className="font-medium text-primary">{text(mode)}</span>
+            <span className="mt-0.5 block text-sm text-tertiary">{text(`${mode}Hint`)}</span>
+          </span>
+        </label>
+      ))}
+      {workspaceMode === 'selected' && (
+        <div className="flex flex-col gap-2.5 py-3 pl-6.5">
+          {workspaces.length === 0 && <p className="text-sm text-tertiary">{text('noWorkspaces')}</p>}
+          {workspaces.map(({ id, icon, name }) => (
+            <Checkbox
+              key={id}
+              checked={workspaceIds.includes(id)}
+              onCheckedChange={(isChosen) => toggle(id, isChosen)}
+              label={
+                <>
+                  <IconText text={icon || '🏢'} /> {name}
+                </>
+              }
+            />
+          ))}
+        </div>
+      )}
+    </SettingsSection>
+  )
+}
+
+const modeTexts = { all: 'modeAll', images: 'modeImages', none: 'modeNone' } as const
+const intervals = [1, 5, 15, 30, 60] as const
+
+function Files({ settings, change }: ChoicesProps) {
+  const { text } = useInlineTexts(offlineSyncTexts)
+  const ids = useId()
+  return (
+    <SettingsSection title={text('files')} description={text('filesHint')}>
+      <SettingsRow label={text('mode')} controlId={`${ids}mode`}>
+        <Select
+          id={`${ids}mode`}
+          value={settings.attachmentMode}
+          options={attachmentModes.map((mode) => ({ value: mode, label: text(modeTexts[mode]) }))}
+          onValueChange={(attachmentMode) => change({ attachmentMode })}
+          className="w-60 max-sm:w-full"
+        />
+      </SettingsRow>
+      <SettingsRow label={text('wifiOnly')} controlId={`${ids}wifi`}>
+        <Switch id={`${ids}wifi`} checked={settings.wifiOnly} onCheckedChange={(wifiOnly) => change({ wifiOnly })} />
+      </SettingsRow>
+      <SettingsRow label={text('limit')} hint={text('limitHint')} controlId={`${ids}limit`}>
+        <LimitField
+          id={`${ids}limit`}
+          bytes={settings.maxAttachmentBytes}
+          onChange={(maxAttachmentBytes) => change({ maxAttachmentBytes })}
+        />
+      </SettingsRow>
+      <SettingsRow label={text('interval')} hint={text('intervalHint')} controlId={`${ids}interval`}>
+        <Select
+          id={`${ids}interval`}
+          value={String(settings.intervalMinutes)}
+          options={intervals.map((minutes) => ({ value: String(minutes), label: text(`every${minutes}`) }))}
+          onValueChange={(minutes) => change({ intervalMinutes: Number(minutes) })}
+          className="w-40 max-sm:w-full"
+        />
+      </SettingsRow>
+    </SettingsSection>
+  )
+}
+
+const gigabyte = 2 ** 30
+
+function LimitField({ id, bytes, onChange }: { id: string; bytes: number; onChange(bytes: number): void }) {
+  /** As long as somebody types, the field is theirs. */
+  const [typed, setTyped] = useState<string | null>(null)
+  const shown = bytes === 0 ? '0' : Math.max(0.1, bytes / gigabyte).toFixed(1)
+  return (
+    <span className="flex shrink-0 items-center gap-2 text-secondary">
+      <Input
+        id={id}
+        type="number"
+        min={0}
+        step={0.5}
+        value={typed ?? shown}
+        onChange={({ target }) => {
+          setTyped(target.value)
+          onChange(Math.round(Math.max(0, Number(target.value) || 0) * gigabyte))
+        }}
+        onBlur={() => setTyped(null)}
+        className="w-20 text-right"
+      />
+      GB
+    </span>
+  )
+}

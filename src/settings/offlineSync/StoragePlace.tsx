@@ -1,0 +1,72 @@
+import { useEffect, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import {
+  chooseDesktopOfflineStorageDir,
+  getDesktopBridge,
+  getDesktopOfflineStorageInfo,
+  openDesktopOfflineStorageDir,
+} from '@/platform/desktopBridge'
+import { isNativeApp } from '@/platform/nativeApp'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { SettingsRow } from '../SettingsRow'
+import { offlineSyncTexts } from './texts'
+
+/** Where the copy lies. Only the desktop shell can show that folder, or choose another. */
+export function StoragePlace() {
+  const { text } = useInlineTexts(offlineSyncTexts)
+  const isDesktop = getDesktopBridge()?.isDesktop === true
+  const [path, setPath] = useState<string | null>(null)
+  const [busy, setBusy] = useState<'open' | 'move' | null>(null)
+  useEffect(() => {
+    if (!isDesktop) return
+    getDesktopOfflineStorageInfo().then(
+      (info) => info?.ok && info.path && setPath(info.path),
+      () => {}, // an older shell: the place stays unknown
+    )
+  }, [isDesktop])
+
+  const work = async (action: 'open' | 'move') => {
+    setBusy(action)
+    try {
+      const answer = await (action === 'open' ? openDesktopOfflineStorageDir() : chooseDesktopOfflineStorageDir())
+      if (action === 'move' && answer.ok && answer.path) setPath(answer.path)
+    } catch {
+      toast.error(text('placeFailed'))
+    } finally {
+      setBusy(null)
+    }
+  }
+
+  const place = isDesktop ? (path ?? text('placeLoading')) : text(isNativeApp() ? 'placeApp' : 'placeBrowser')
+  return (
+    <SettingsRow
+      label={text('place')}
+      hint={
+        <>
+          <span title={path ?? undefined} className="block break-all text-secondary">
+            {place}
+          </span>
+          {text('placeNote')}
+        </>
+      }
+    >
+      {path && (
+        <span className="flex shrink-0 gap-2">
+          {(['open', 'move'] as const).map((action) => (
+            <Button
+              key={action}
+              size="sm"
+              variant="outline"
+              busy={busy === action}
+              disabled={busy !== null}
+              onClick={() => work(action)}
+            >
+              {text(action)}
+            </Button>
+          ))}
+        </span>
+      )}
+    </SettingsRow>
+  )
+}

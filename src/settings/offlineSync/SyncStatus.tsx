@@ -1,0 +1,129 @@
+import { CircleCheck, HardDriveDownload, TriangleAlert } from 'lucide-react'
+import { Figures, Notice } from '@/data/parts'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatBytes } from '@/lib/formatBytes'
+import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
+import type { OfflineSyncState } from '@/offline/workspaceSync/progress'
+import { pauseOfflineWorkspaceSync, resumeOfflineWorkspaceSync } from '@/offline/workspaceSync/run'
+import type { OfflineWorkspaceSettings } from '@/offline/workspaceSync/settings'
+import { Button } from '@/ui/Button'
+import { Spinner } from '@/ui/Spinner'
+import { offlineSyncTexts } from './texts'
+
+export function isOfflineSyncBusy({ state }: OfflineSyncState): boolean {
+  return ['planning', 'downloading-notes', 'downloading-attachments', 'applying-changes'].includes(state)
+}
+
+const formatSize = (bytes: number) => formatBytes(bytes, { wholeFrom: 10 })
+
+interface SyncStatusProps {
+  progress: OfflineSyncState
+  settings: OfflineWorkspaceSettings
+  onSettings(settings: OfflineWorkspaceSettings): void
+}
+
+export function SyncStatus({ progress, settings: { enabled, paused }, onSettings }: SyncStatusProps) {
+  const { text, isChinese } = useInlineTexts(offlineSyncTexts)
+  const { state, scopeLabel, lastSyncAt, lastError, storage } = progress
+  const isBusy = isOfflineSyncBusy(progress)
+  const last = lastSyncAt ? new Date(lastSyncAt).toLocaleString(isChinese ? 'zh-CN' : 'en') : text('never')
+  return (
+    <section className="mb-8 flex flex-col gap-4 border-line border-y py-4">
+      <div className="flex flex-wrap items-center gap-x-3 gap-y-2.5">
+        <StatusIcon state={state} isBusy={isBusy} />
+        <div role="status" className="min-w-0 flex-1 basis-48">
+          <h3 className="font-semibold text-primary">{text(state)}</h3>
+          <p className="text-sm text-tertiary">
+            {scopeLabel && `${text('current')}${scopeLabel} · `}
+            {text('last')}
+            {last}
+          </p>
+        </div>
+        <div className="flex gap-2">
+          <Button
+            size="sm"
+            variant="outline"
+            disabled={!enabled}
+            onClick={() => onSettings(paused ? resumeOfflineWorkspaceSync() : pauseOfflineWorkspaceSync())}
+          >
+            {text(paused ? 'resume' : 'pause')}
+          </Button>
+          <Button
+            size="sm"
+            variant="outline"
+            disabled={!enabled || paused || isBusy}
+            onClick={() => void startOfflineWorkspaceSync({ force: true })}
+          >
+            {text('now')}
+          </Button>
+        </div>
+      </div>
+      {state !== 'ready' && <Bars progress={progress} isBusy={isBusy} />}
+      <Notice message={lastError ? { kind: state === 'error' ? 'error' : 'info', text: lastError } : null} />
+      <Figures
+        items={[
+          { label: text('cachedNotes'), value: `${storage?.cachedNotes ?? 0}${text('notesUnit')}` },
+          { label: text('fileBytes'), value: formatSize(storage?.attachmentBytes ?? 0) },
+          { label: text('fileCount'), value: `${storage?.attachmentCount ?? 0}${text('filesUnit')}` },
+        ]}
+      />
+    </section>
+  )
+}
+
+function StatusIcon({ state, isBusy }: { state: OfflineSyncState['state']; isBusy: boolean }) {
+  if (isBusy) return <Spinner className="size-5 text-accent" />
+  if (state === 'error') return <TriangleAlert aria-hidden className="size-5 text-warning" />
+  if (state === 'ready') return <CircleCheck aria-hidden className="size-5 text-success" />
+  return <HardDriveDownload aria-hidden className="size-5 text-tertiary" />
+}
+
+function Bars({ progress, isBusy }: { progress: OfflineSyncState; isBusy: boolean }) {
+  const { text } = useInlineTexts(offlineSyncTexts)
+  const { completedNotes, totalNotes, completedAttachments, totalAttachments, downloadedBytes } = progress
+  if (!isBusy && totalNotes === 0 && totalAttachments === 0) return null
+  return (
+    <div className="flex flex-col gap-3">
+      {(isBusy || totalNotes > 0) && (
+        <Bar
+          label={text('noteProgress')}
+          done={completedNotes}
+          total={totalNotes}
+          share={totalNotes > 0 ? completedNotes / totalNotes : 0}
+        />
+      )}
+      {totalAttachments > 0 && (
+        <Bar
+          label={text('fileProgress') + formatSize(downloadedBytes)}
+          done={completedAttachments}
+          total={totalAttachments}
+          share={completedAttachments / totalAttachments}
+        />
+      )}
+    </div>
+  )
+}
+
+function Bar({ label, done, total, share }: { label: string; done: number; total: number; share: number }) {
+  const percent = Math.min(100, Math.round(share * 100))
+  return (
+    <div>
+      <div className="mb-1.5 flex justify-between gap-3 text-sm text-tertiary tabular-nums">
+        <span>{label}</span>
+        <span>
+          {done} / {total}
+        </span>
+      </div>
+      <div
+        role="progressbar"
+        aria-label={label}
+        aria-valuenow={percent}
+        aria-valuemin={0}
+        aria-valuemax={100}
+        className="h-1.5 overflow-hidden rounded-full bg-active"
+      >
+        <div className="h-full rounded-full bg-accent transition-[width]" style={{ width: `${percent}%` }} />
+      </div>
+    </div>
+  )
+}
