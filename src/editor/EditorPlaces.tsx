@@ -7,6 +7,7 @@ import { insertNoteLinkFromPicker } from './commands/noteLinks'
 import { useRichTextEditor } from './editorContext'
 import { FormatPainterMode } from './formatPainter/FormatPainterButton'
 import { needsAccount } from './guestWriting'
+import { MediaSheet } from './media/MediaSheet'
 import { NoteTagBar } from './NoteTagBar'
 import { NoteLinkHoverPreview } from './nodes/links/NoteLinkHoverPreview'
 import { NoteLinkPicker } from './nodes/links/NoteLinkPicker'
@@ -64,6 +65,7 @@ export function OverEditor() {
         <>
           <BubbleMenus />
           <PictureEditor />
+          <MediaChoice />
           <SlashMenuHost items={slashItems} />
           {!isGuest && <NoteLinks />}
           {!isGuest && <AiAssistant />}
@@ -78,6 +80,12 @@ function ShownPicture() {
   const { shownPicture } = useRichTextEditor().session
   const picture = useValue(shownPicture)
   return picture && <PictureViewer pictures={[picture]} zoom={noteZoom} onClose={() => shownPicture.set(null)} />
+}
+
+function MediaChoice() {
+  const { mediaSheet } = useRichTextEditor().session
+  const request = useValue(mediaSheet)
+  return request && <MediaSheet {...request} onClose={() => mediaSheet.set(null)} />
 }
 
 function AiAssistant() {

@@ -6,6 +6,7 @@ import type { TextStats } from './analysis/documentAnalysis'
 import type { AiAssistance } from './commands/aiAssistant'
 import { createFormatPainter, type FormatPainter } from './formatPainter/formatPainter'
 import { createInsertAnchors, type InsertAnchor, type InsertAnchors } from './insertAnchor'
+import type { MediaSheetRequest } from './media/MediaSheet'
 import { createEditorNotices, type EditorNotices } from './viewState/notice'
 import { createValue, type Value } from './viewState/value'
 
@@ -60,6 +61,8 @@ export interface EditorSession {
   /** The picture shown over the whole window. */
   readonly shownPicture: Value<Picture | null>
   readonly pictureEdit: Value<PictureEdit | null>
+  /** A phone's way to bring pictures and videos in is open. */
+  readonly mediaSheet: Value<MediaSheetRequest | null>
   /** The writing assistant is open. */
   readonly aiAssistance: Value<AiAssistance | null>
   /** The find-and-replace bar is open. */
@@ -112,6 +115,7 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
     blockTarget: createValue<BlockNavigationTarget | null>(null),
     shownPicture: createValue<Picture | null>(null),
     pictureEdit: createValue<PictureEdit | null>(null),
+    mediaSheet: createValue<MediaSheetRequest | null>(null),
     aiAssistance: createValue<AiAssistance | null>(null),
     isSearching: createValue(false),
     formatPainter: createFormatPainter(liveEditor),

@@ -9,23 +9,39 @@ export function holdPicture({ anchors, editor }: EditorSession): InsertAnchor | 
   return editor && anchors.take(editor.state.selection.from, editor.state.selection.to)
 }
 
-/**
- * Puts another picture in a picture's place; its size, texts and turns stay. `src` is what the picture showed when the
- * work on it began: another one that stands there by now is left alone, and one that was moved is found again, unless
- * the note shows it several times. False: nothing was replaced.
- */
+/** Puts another picture in a picture's place, as `replaceMedia` does; its size, texts and turns stay. */
 export function replacePicture(session: EditorSession, anchor: InsertAnchor | null, src: string, url: string): boolean {
+  return replaceMedia(session, anchor, { type: 'image', src }, { src: url })
+}
+
+interface Replaced {
+  type: 'image' | 'video'
+  src: string
+}
+
+/**
+ * Gives a picture or a video new attributes. `src` is what it showed when the work on it began: another one that stands
+ * there by now is left alone, and one that was moved is found again, unless the note shows it several times. False:
+ * nothing was replaced.
+ */
+export function replaceMedia(
+  session: EditorSession,
+  anchor: InsertAnchor | null,
+  wanted: Replaced,
+  attributes: Record<string, unknown>,
+): boolean {
   const { editor } = session
   if (!isEditorWritable(editor) || !anchor?.active || anchor.noteId !== session.getNote().id) return false
   const { doc, tr } = editor.state
-  const position = findPicture(doc, anchor.from, src)
+  const position = findMedia(doc, anchor.from, wanted)
   if (position === null) return false
-  editor.view.dispatch(closeHistory(tr.setNodeAttribute(position, 'src', url)))
+  for (const [name, value] of Object.entries(attributes)) tr.setNodeAttribute(position, name, value)
+  editor.view.dispatch(closeHistory(tr))
   return true
 }
 
-function findPicture(document: Node, place: number, src: string): number | null {
-  const isWanted = (node: Node | null) => node?.type.name === 'image' && node.attrs.src === src
+function findMedia(document: Node, place: number, { type, src }: Replaced): number | null {
+  const isWanted = (node: Node | null) => node?.type.name === type && node.attrs.src === src
   if (place < document.content.size && isWanted(document.nodeAt(place))) return place
   const found: number[] = []
   document.descendants((node, position) => {

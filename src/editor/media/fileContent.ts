@@ -4,21 +4,20 @@ import { escapeHtmlText } from '@/content/escapeHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { videoAttrsFromUpload } from '@/content/schema/video'
 import { parseOpenSlice } from '../plainText'
-import { formatAttachmentLinkSize, isVideoFile, uploadEditorImage, uploadEditorVideo } from './uploads'
+import { formatAttachmentLinkSize, isVideoFile, uploadEditorImage, uploadEditorVideo, withPictureType } from './uploads'
 
 /** An uploaded file as it stands in a note. */
 export type FileContent = (schema: Schema) => Node | Slice | undefined
 
-/** Rejects when the server refuses the file; the writer has then been told about a picture, but of nothing else. */
-export async function uploadAsContent(noteId: string, file: File, source: string): Promise<FileContent> {
+/** Rejects when the server refuses the file; `uploadFailureText` says what the writer is told. */
+export async function uploadAsContent(noteId: string, given: File, source: string): Promise<FileContent> {
+  const file = withPictureType(given)
   if (isVideoFile(file)) {
     const attrs = videoAttrsFromUpload(await uploadEditorVideo({ noteId, file, source }))
     return ({ nodes }) => nodes.video?.create(attrs)
   }
   if (file.type.startsWith('image/')) {
-    const address = await uploadEditorImage(file, file.name || 'image.png', noteId)
-    if (!address) throw new ToldError('The picture was not uploaded')
-    return imageContent(address)
+    return imageContent(await uploadEditorImage(file, file.name || 'image.png', noteId))
   }
   const { url, filename, size, category } = await api.attachments.upload(noteId, file)
   return category === 'image' ? imageContent(url) : attachmentLink(filename || file.name, url, size)
@@ -28,8 +27,6 @@ const imageContent =
   (src: string): FileContent =>
   ({ nodes }) =>
     nodes.image?.create({ src })
-
-export class ToldError extends Error {}
 
 export const attachmentLink =
   (filename: string, url: string, size: number): FileContent =>

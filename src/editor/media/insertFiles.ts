@@ -8,26 +8,34 @@ import { atThisPlace, insertAt } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition } from '../insertAnchor'
-import { attachmentLink, ToldError, uploadAsContent } from './fileContent'
-import { isVideoFile, uploadFailureText } from './uploads'
+import { isEditorWritable } from '../isEditorWritable'
+import { attachmentLink, uploadAsContent } from './fileContent'
+import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
 
-export type FileSource = 'paste' | 'drag-drop'
+export type FileSource = 'editor' | 'paste' | 'drag-drop'
 
 const LONG_ENOUGH_TO_READ_NAMES = 6000
 
+interface Insertion {
+  /** Where to; without it the files take the selection's place. */
+  position?: number | undefined
+  follow?: FollowFile
+}
+
 /**
- * Uploads files one after the other and puts them into the text in their order, at a position or in place of the
- * selection, while the writer goes on elsewhere. A file that fails is told of and leaves the others alone.
+ * Uploads files one after the other and puts them into the text in their order, while the writer goes on elsewhere. A file
+ * that fails is told of and leaves the others alone.
  */
 export async function insertFiles(
   session: EditorSession,
   files: readonly File[],
   source: FileSource,
-  position?: number,
+  { position, follow }: Insertion = {},
 ): Promise<void> {
   const { editor, anchors, notices } = session
   const noteId = session.getNote().id
-  if (!editor || !noteId || files.length === 0) return
+  if (files.length === 0) return
+  if (!isEditorWritable(editor) || !noteId) return tellAll(files, follow, t('fixed.editor.noWritableNote'))
   if (session.isGuest()) return refuseGuestFiles()
   if (position !== undefined) {
     const { state, view } = editor
@@ -41,18 +49,22 @@ export async function insertFiles(
   const anchor = anchors.take()
   const failed: string[] = []
   notices.show('converting', t(`tiptap.${uploading}`))
+  for (const file of files) follow?.(file, 'waiting')
   try {
-    for (const file of files) {
+    for (const [index, file] of files.entries()) {
+      follow?.(file, 'uploading')
       try {
         const content = await uploadAsContent(noteId, file, source)
         if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
           // A lost place doesn't come back: what is left would only fill the server.
           notices.clear()
-          return
+          return tellAll(files.slice(index), follow, t('tiptap.attachmentInsertPositionLost'))
         }
+        follow?.(file, 'done')
       } catch (error) {
         console.error(`${source === 'paste' ? 'Paste' : 'Drop'} attachment upload failed:`, error)
-        if (!(error instanceof ToldError)) toast.error(uploadFailureText(error))
+        if (follow) follow(file, 'failed', uploadFailureReason(error))
+        else toast.error(uploadFailureText(error))
         failed.push(file.name)
       }
     }
@@ -63,13 +75,17 @@ export async function insertFiles(
   else notices.show('error', `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`, LONG_ENOUGH_TO_READ_NAMES)
 }
 
+function tellAll(files: readonly File[], follow: FollowFile | undefined, error: string): void {
+  for (const file of files) follow?.(file, 'failed', error)
+}
+
 /** Files from outside. Whatever else is dropped, and text that moves within the note, is the framework's. */
 export function handleDrop(session: EditorSession, view: EditorView, event: DragEvent, moved: boolean): boolean {
   const files = Array.from(event.dataTransfer?.files ?? [])
   if (moved || files.length === 0) return false
   event.preventDefault()
   const position = view.posAtCoords({ left: event.clientX, top: event.clientY })?.pos
-  void insertFiles(session, files, 'drag-drop', position)
+  void insertFiles(session, files, 'drag-drop', { position })
   return true
 }
 
@@ -107,7 +123,7 @@ function insertChosenFile(session: EditorSession, kind: 'video' | 'attachment'):
       }
     } catch (error) {
       console.error(kind === 'video' ? 'Video upload failed:' : 'Attachment upload failed:', error)
-      if (!(error instanceof ToldError)) toast.error(uploadFailureText(error, `${kind}UploadFailed`))
+      toast.error(uploadFailureText(error, `${kind}UploadFailed`))
     }
   })
 }

@@ -2,7 +2,6 @@ import { api } from '@/api'
 import { describeUploadError, type UploadErrorCode } from '@/api/upload'
 import { type TextIn, t } from '@/i18n'
 import { announce, type SornaEvents } from '@/lib/events'
-import { toast } from '@/shell/feedback'
 
 /** Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
 
@@ -20,6 +19,12 @@ interface VideoUploadResult {
   size: number
   source: string
 }
+
+/** Hears what becomes of each file on its way into a note. Whoever listens also shows the failures. */
+export type FollowFile = (file: File, state: 'waiting' | 'uploading' | 'done' | 'failed', error?: string) => void
+
+/** Its message is for the writer. */
+class PictureUploadError extends Error {}
 
 type MediaUploadLifecycleEvent = SornaEvents['sorna:media-upload-lifecycle']
 
@@ -46,16 +51,15 @@ async function uploadEditorAttachment(file: File, filename: string, noteId: stri
   }
 }
 
-/** The picture's address; null when its upload has failed, which is told to the writer here. */
-export async function uploadEditorImage(file: File, filename: string, noteId: string): Promise<string | null> {
+/** The picture's address. Rejects with what the writer is told. */
+export async function uploadEditorImage(file: File, filename: string, noteId: string): Promise<string> {
   const upload = { file, filename, mediaType: 'image' } as const
   publishMediaUploadLifecycle({ ...upload, phase: 'start' })
   const result = await uploadEditorAttachment(file, filename, noteId)
   if (!result.success || !result.url) {
     const error = (!result.success && result.error) || t('tiptap.imageUploadFailed')
     publishMediaUploadLifecycle({ ...upload, phase: 'error', error, result })
-    toast.error(error)
-    return null
+    throw new PictureUploadError(error)
   }
   publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
   return result.url
@@ -88,12 +92,28 @@ export async function uploadEditorVideo({
 
 /** What to tell of an upload that was rejected. */
 export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
+  if (error instanceof PictureUploadError) return error.message
   const isTooLarge = /最大|max\s*\d+\s*MB/i.test(error instanceof Error ? error.message : '')
   return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
 }
 
+/** What the server, or the line, said; for places that show each file by itself. */
+export function uploadFailureReason(error: unknown): string {
+  return (error instanceof Error && error.message) || t('tiptap.attachmentUploadFailed')
+}
+
 export function isVideoFile({ type, name }: Pick<File, 'type' | 'name'>): boolean {
   return type.toLowerCase().startsWith('video/') || /\.(?:mp4|webm|og[gv]|m4v|mov)$/i.test(name)
+}
+
+const pictureType = /\.(png|jpe?g|gif|webp|bmp|hei[cf]|avif|svg)$/i
+
+/** Some phones hand over pictures without their type, and they would be taken for any file. */
+export function withPictureType(file: File): File {
+  const [, ending] = (!file.type && pictureType.exec(file.name)) || []
+  if (!ending) return file
+  const type = `image/${ending.toLowerCase().replace(/^jpg$/, 'jpeg').replace(/^svg$/, 'svg+xml')}`
+  return new File([file], file.name, { type, lastModified: file.lastModified })
 }
 
 /** Of our own attachments only: the server then shows the file instead of offering it as a download. */

@@ -36,10 +36,11 @@ import { openAiAssistant } from '../commands/aiAssistant'
 import { insertDivider, insertEmptyMathBlock, insertMermaidDecision, insertTableOfSize } from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
 import { runJournalItem } from '../commands/insertJournalLink'
-import { insertImageFromFile, insertVideoLink } from '../commands/insertMedia'
+import { insertVideoLink } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'
+import { insertPictures } from '../media/chooseMedia'
 import { insertLibraryFile } from '../media/insertFiles'
 
 export interface SlashCommandItem {
@@ -107,7 +108,7 @@ const entries: Record<Category, readonly Entry[]> = {
     ['link', Link, 'link url hyperlink 链接 超链接', (session) => void editLink(session)],
   ],
   catInsert: [
-    ['image', Image, 'image picture photo 图片 插图', insertImageFromFile],
+    ['image', Image, 'image picture photo 图片 插图', insertPictures],
     ['video', Film, 'video movie bilibili youtube mp4 视频 记录片', insertVideoLink],
     ['attachmentLibrary', FileSearch, 'fj attachment file library 附件 文件 文件管理', insertLibraryFile],
     ['table', Table2, 'table grid 表格', (session) => insertTableOfSize(session, 3, 3)],

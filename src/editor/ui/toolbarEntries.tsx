@@ -48,7 +48,7 @@ import {
   toggleCodeBlockMerged,
 } from '../commands/insertBlocks'
 import { insertFootnote } from '../commands/insertFootnote'
-import { insertImageFromFile, insertImageFromUrl, insertVideoLink } from '../commands/insertMedia'
+import { insertImageFromUrl, insertVideoLink } from '../commands/insertMedia'
 import { moveBlocks } from '../commands/moveBlocks'
 import { captureSelectionToInbox } from '../commands/selection'
 import { toggleHeadingSmart } from '../commands/toggleHeading'
@@ -56,7 +56,8 @@ import type { EditorSession, ListKind } from '../editorSession'
 import { FormatPainterButton } from '../formatPainter/FormatPainterButton'
 import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'
-import { insertFileAttachment, insertLibraryFile, insertVideoFromFile } from '../media/insertFiles'
+import { insertPictures, insertVideos } from '../media/chooseMedia'
+import { insertFileAttachment, insertLibraryFile } from '../media/insertFiles'
 import { SearchButton } from '../search/SearchPlace'
 import { TableSizePicker } from '../tables/TableSizePicker'
 import { ColorMenu } from './ColorMenu'
@@ -257,10 +258,10 @@ export const toolbarGroups: readonly (readonly ToolbarEntry[])[] = [
   [
     codeBlockEntry,
     { name: 'horizontalRule', icon: Minus, run: insertDivider },
-    { name: 'insertImage', icon: Image, run: insertImageFromFile, isEssential: true },
+    { name: 'insertImage', icon: Image, run: insertPictures, isEssential: true },
     { name: 'insertImageUrl', icon: ImagePlus, run: insertImageFromUrl },
     { name: 'insertVideoLink', icon: MonitorPlay, run: insertVideoLink },
-    { name: 'uploadLocalVideo', icon: Film, run: insertVideoFromFile },
+    { name: 'uploadLocalVideo', icon: Film, run: insertVideos },
     { name: 'uploadAndInsertAttachment', icon: Paperclip, run: insertFileAttachment },
     { name: 'insertExistingAttachment', icon: FileSearch, run: insertLibraryFile },
     { name: 'insertTable', Menu: TableSizePicker, isEssential: true },

@@ -1,6 +1,13 @@
 import type { EditorView } from '@codemirror/view'
 import { api } from '@/api'
-import { isVideoFile, uploadEditorImage, uploadEditorVideo, uploadFailureText } from '@/editor/media/uploads'
+import {
+  type FollowFile,
+  isVideoFile,
+  uploadEditorImage,
+  uploadEditorVideo,
+  uploadFailureReason,
+  withPictureType,
+} from '@/editor/media/uploads'
 import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
@@ -11,9 +18,16 @@ export type UploadSource = 'editor' | 'paste' | 'drag-drop'
 
 type Markup = (view: EditorView, place: InsertPlace) => string
 
+interface Upload {
+  /** Where to; without it the files take the selection's place. */
+  at?: InsertPlace
+  follow?: FollowFile
+}
+
 /**
- * Uploads files side by side and writes each into the note where it was put, in the order given, while the writer goes
- * on elsewhere. A file that fails is told of and leaves the others alone.
+ * Uploads files one after the other, since side by side they would use up one another's time on a slow line, and writes
+ * each into the note where it was put, while the writer goes on elsewhere. A file that fails is told of and leaves the
+ * others alone.
  */
 export async function uploadFiles(
   view: EditorView,
@@ -21,16 +35,33 @@ export async function uploadFiles(
   noteId: string,
   files: readonly File[],
   source: UploadSource,
-  at: InsertPlace = view.state.selection.main,
+  { at = view.state.selection.main, follow = followByToasts }: Upload = {},
 ): Promise<void> {
   const place = places.take(at)
-  const uploads = files.map((file) => uploadFile(noteId, file, source))
-  for (const upload of uploads) {
-    const markup = await upload
-    if (!markup) continue
-    if (!places.insert(view, place, markup)) toast.error(t('tiptap.attachmentInsertPositionLost'))
+  for (const file of files) follow(file, 'waiting')
+  for (const [index, file] of files.entries()) {
+    follow(file, 'uploading')
+    try {
+      const markup = await uploadAsMarkup(noteId, file, source)
+      if (!places.insert(view, place, markup)) {
+        for (const lost of files.slice(index)) follow(lost, 'failed', t('tiptap.attachmentInsertPositionLost'))
+        break
+      }
+      follow(file, 'done')
+    } catch (error) {
+      console.error('Attachment upload failed:', error)
+      follow(file, 'failed', uploadFailureReason(error))
+    }
   }
   places.release(place)
+}
+
+/** Pictures show by themselves that they are there. */
+const followByToasts: FollowFile = (file, state, error = '') => {
+  if (state === 'failed') toast.error(error)
+  else if (withPictureType(file).type.startsWith('image/')) return
+  else if (state === 'uploading') toast.info(t('tiptap.attachmentUploading'))
+  else if (state === 'done') toast.success(t('tiptap.attachmentUploaded'))
 }
 
 /** A link to a file that is in the library already. */
@@ -45,41 +76,16 @@ export async function insertLibraryFile(view: EditorView, places: InsertPlaces):
   places.release(place)
 }
 
-/** Never rejects: what failed has been told, and gives nothing. */
-function uploadFile(noteId: string, file: File, source: UploadSource): Promise<Markup | null> {
-  if (isVideoFile(file)) return uploadVideo(noteId, file, source)
-  return file.type.startsWith('image/') ? uploadImage(noteId, file) : uploadAttachment(noteId, file)
-}
-
-async function uploadImage(noteId: string, file: File): Promise<Markup | null> {
-  const url = await uploadEditorImage(file, file.name, noteId)
-  return url === null ? null : (view, place) => imageLine(view, place, url, nameWithoutExtension(file.name))
-}
-
-async function uploadVideo(noteId: string, file: File, source: UploadSource): Promise<Markup | null> {
-  toast.info(t('tiptap.attachmentUploading'))
-  try {
+async function uploadAsMarkup(noteId: string, given: File, source: UploadSource): Promise<Markup> {
+  const file = withPictureType(given)
+  const picture = (url: string): Markup => {
+    return (view, place) => imageLine(view, place, url, nameWithoutExtension(file.name))
+  }
+  if (isVideoFile(file)) {
     const { previewUrl, filename } = await uploadEditorVideo({ noteId, file, source })
-    toast.success(t('tiptap.attachmentUploaded'))
     return () => videoBlock(previewUrl, filename)
-  } catch (error) {
-    console.error('Video upload failed:', error)
-    toast.error(uploadFailureText(error))
-    return null
   }
-}
-
-async function uploadAttachment(noteId: string, file: File): Promise<Markup | null> {
-  toast.info(t('tiptap.attachmentUploading'))
-  try {
-    const { url, filename, size, category } = await api.attachments.upload(noteId, file)
-    toast.success(t('tiptap.attachmentUploaded'))
-    return category === 'image'
-      ? (view, place) => imageLine(view, place, url, nameWithoutExtension(file.name))
-      : () => fileLink(url, filename, size)
-  } catch (error) {
-    console.error('Attachment upload failed:', error)
-    toast.error(uploadFailureText(error))
-    return null
-  }
+  if (file.type.startsWith('image/')) return picture(await uploadEditorImage(file, file.name, noteId))
+  const { url, filename, size, category } = await api.attachments.upload(noteId, file)
+  return category === 'image' ? picture(url) : () => fileLink(url, filename, size)
 }

@@ -6,6 +6,9 @@ import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { formatNoteLink } from '@/content/noteLink'
 import { needsAccount, refuseGuestFiles } from '@/editor/guestWriting'
+import { MediaSheet } from '@/editor/media/MediaSheet'
+import type { MediaKind } from '@/editor/media/mediaFiles'
+import { isMobileMediaLayout } from '@/editor/media/mobileMediaLayout'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import { NoteLinkPicker, type NoteLinkPickerProps } from '@/editor/nodes/links/NoteLinkPicker'
 import type { Place } from '@/editor/ui/bubblePlaces'
@@ -63,6 +66,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const [counts, setCounts] = useState({ chars: 0, words: 0 })
   const [slash, setSlash] = useState(inactiveSlashQuery)
   const [bubble, setBubble] = useState<Place | null>(null)
+  const [mediaKind, setMediaKind] = useState<MediaKind | null>(null)
   const [openLink, setOpenLink] = useState<OpenNoteLink | null>(null)
   const host = useRef<HTMLDivElement>(null)
   const area = useRef<HTMLDivElement>(null)
@@ -121,9 +125,10 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (!view) return
     if (kind === 'assistant') return assistant.open()
     if (kind === 'library') return insertLibraryFile(view, places)
+    if (kind !== 'file' && isMobileMediaLayout()) return setMediaKind(kind)
     const place = places.take(view.state.selection.main)
     const file = await pickFileOf(kind)
-    if (file) await uploadFiles(view, places, note.id, [file], 'editor', place)
+    if (file) await uploadFiles(view, places, note.id, [file], 'editor', { at: place })
     places.release(place)
   }
   const latestOpenTool = useRef(openTool)
@@ -269,6 +274,13 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             />
           )}
           {bubble && <SelectionBubble view={view} position={bubble} isGuest={isGuest} onTool={toolbar.onTool} />}
+          {mediaKind && (
+            <MediaSheet
+              kind={mediaKind}
+              insert={(files, follow) => uploadFiles(view, places, note.id, files, 'editor', { follow })}
+              onClose={() => setMediaKind(null)}
+            />
+          )}
           {assistant.panel}
         </>
       )}

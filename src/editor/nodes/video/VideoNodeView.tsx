@@ -1,13 +1,11 @@
 import clsx from 'clsx'
 import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isDownloadAllowed, resolveAttachmentUrl } from '@/api/attachmentAccess'
 import { useHeavyNodeRendering } from '@/content/runtime'
 import { isFrameableAddress } from '@/content/schema/resolveVideoEmbed'
 import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX, type VideoAttributes } from '@/content/schema/video'
-import { copyTextToClipboard } from '@/platform/clipboard'
-import { isEditorWritable } from '../isEditorWritable'
-import type { NodeViewProps } from './componentNodeView'
+import type { NodeViewProps } from '../componentNodeView'
+import { VideoFile } from './VideoFile'
 
 export function VideoNodeView(view: NodeViewProps) {
   const attributes = view.node.attrs as VideoAttributes
@@ -56,73 +54,6 @@ function videoFrameLayout(aspect?: number) {
     aspectRatio: ratio === undefined ? '16 / 9' : String(ratio),
   }
   return { wrapper, video }
-}
-
-interface VideoFileProps {
-  view: NodeViewProps
-  style: CSSProperties
-  onAspect(aspect: number): void
-}
-
-function VideoFile({ view, style, onAspect }: VideoFileProps) {
-  const { t } = useTranslation()
-  const { src, originalUrl, filename } = view.node.attrs as VideoAttributes
-  const address = originalUrl || src
-  const resolved = resolveAttachmentUrl(address)
-  const name = filename || t('fixed.video.label')
-  return (
-    <>
-      {/* biome-ignore lint/a11y/useMediaCaption: the writer's own recordings bring none */}
-      <video
-        src={resolveAttachmentUrl(src)}
-        controls
-        playsInline
-        preload="metadata"
-        style={style}
-        onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
-          if (videoWidth && videoHeight) onAspect(videoWidth / videoHeight)
-        }}
-      >
-        {t('fixed.video.unsupported')}
-      </video>
-      <div data-video-toolbar="" contentEditable={false}>
-        {/* The player keeps its presses for itself: by its name the video is selected and moved. */}
-        <span className="video-toolbar-name" title={name}>
-          {name}
-        </span>
-        <button type="button" onClick={() => void copyTextToClipboard(address)}>
-          {t('fixed.video.copy')}
-        </button>
-        <button type="button" onClick={() => window.open(resolved, '_blank', 'noopener,noreferrer')}>
-          {t('fixed.video.open')}
-        </button>
-        {isDownloadAllowed(address) && (
-          <a
-            data-node-control=""
-            href={`${resolved}${resolved.includes('?') ? '&' : '?'}download=1`}
-            download={name}
-            // Files of other sites are shown in place of saved, and not in this page's place.
-            target="_blank"
-            rel="noopener noreferrer"
-          >
-            {t('fixed.video.download')}
-          </a>
-        )}
-        {isEditorWritable(view.editor) && (
-          <button
-            type="button"
-            className="text-danger"
-            onClick={() => {
-              view.deleteNode()
-              view.editor.view.focus() // for the keys that take it back
-            }}
-          >
-            {t('fixed.video.delete')}
-          </button>
-        )}
-      </div>
-    </>
-  )
 }
 
 function VideoFrame({ attributes, selected }: { attributes: VideoAttributes; selected: boolean }) {

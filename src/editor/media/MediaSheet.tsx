@@ -1,0 +1,306 @@
+import clsx from 'clsx'
+import { Camera, Check, CircleAlert, Film, FolderOpen, Image, Images, RotateCw, X } from 'lucide-react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatBytes } from '@/lib/formatBytes'
+import { hideSoftKeyboard } from '@/platform/nativeApp'
+import { pickFile, pickFiles } from '@/platform/pickFile'
+import { toast } from '@/shell/feedback'
+import { Button } from '@/ui/Button'
+import { Dialog } from '@/ui/Dialog'
+import { IconButton } from '@/ui/IconButton'
+import { useLayer } from '@/ui/layers'
+import { Spinner } from '@/ui/Spinner'
+import { classifyMediaFiles, type MediaItem, type MediaKind, MOST_FILES_AT_ONCE } from './mediaFiles'
+import type { FollowFile } from './uploads'
+
+const words = {
+  title: ['插入图片与视频', 'Insert pictures and videos'],
+  sources: ['从相册、相机或文件管理器选择', 'From the gallery, the camera or your files'],
+  close: ['关闭', 'Close'],
+  goesOn: ['上传将在后台继续', 'The upload goes on in the background'],
+  gallery: ['系统相册', 'Gallery'],
+  galleryHint: ['支持多选', 'Several at once'],
+  photo: ['拍照', 'Take a photo'],
+  recording: ['拍视频', 'Record a video'],
+  cameraHint: ['调用系统相机', 'With the camera'],
+  files: ['选择文件', 'Choose files'],
+  filesHint: ['图片或视频', 'Pictures or videos'],
+  unnamed: ['未命名媒体', 'Untitled'],
+  video: ['视频', 'Video'],
+  image: ['图片', 'Picture'],
+  unsupported: ['不支持', 'Not supported'],
+  waiting: ['等待', 'Waiting'],
+  uploaded: ['已上传', 'Uploaded'],
+  again: ['重新选择', 'Choose again'],
+  background: ['后台继续', 'In the background'],
+  cancel: ['取消', 'Cancel'],
+  retry: ['重试失败项', 'Retry failed'],
+  retryOne: ['重试', 'Try again'],
+  uploading: ['正在上传', 'Uploading'],
+  tooMany: [
+    `一次最多插入 ${MOST_FILES_AT_ONCE} 个媒体文件，其余文件未加入队列`,
+    `${MOST_FILES_AT_ONCE} files can go in at once. The others were left out`,
+  ],
+} as const
+
+const LONG_ENOUGH_TO_SEE = 1400
+const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
+
+export interface MediaSheetRequest {
+  kind: MediaKind
+  /** Chosen already: their upload begins at once. */
+  files?: readonly File[]
+  /** Puts files into the text, in their order, and tells of each. */
+  insert(files: readonly File[], follow: FollowFile): Promise<void>
+}
+
+/** How a phone brings pictures and videos into a note. Closed early, it leaves the uploads to the editor. */
+export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRequest & { onClose(): void }) {
+  const { text, isChinese } = useInlineTexts(words)
+  const [items, setItems] = useState<MediaItem[]>([])
+  const [isSending, setSending] = useState(false)
+  const isOpen = useIsMounted()
+  const closing = useRef<number>(undefined)
+
+  const close = () => {
+    onClose()
+    void hideSoftKeyboard()
+  }
+  useEffect(() => {
+    void hideSoftKeyboard()
+    return () => clearTimeout(closing.current)
+  }, [])
+  // While files are on their way, a press beside the sheet doesn't end it; Escape and the phone's "back" do.
+  useLayer(isSending, close)
+
+  const choose = (files: readonly File[]) => {
+    if (files.length === 0) return
+    if (files.length > MOST_FILES_AT_ONCE) toast.info(text('tooMany'))
+    clearTimeout(closing.current)
+    setItems(classifyMediaFiles(files))
+  }
+  const follow: FollowFile = (file, state, error) => {
+    if (!isOpen.current && state === 'failed') toast.error(`${file.name}: ${error}`)
+    setItems((before) =>
+      before.map((item) => (item.file === file ? { ...item, status: statuses[state], error } : item)),
+    )
+  }
+  const send = async (chosen: readonly MediaItem[]) => {
+    let failures = 0
+    setSending(true)
+    await insert(
+      chosen.map(({ file }) => file),
+      (file, state, error) => {
+        if (state === 'failed') failures += 1
+        follow(file, state, error)
+      },
+    )
+    if (!isOpen.current) return
+    setSending(false)
+    if (failures === 0) closing.current = window.setTimeout(close, LONG_ENOUGH_TO_SEE)
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is given goes once
+  useEffect(() => {
+    if (!given) return
+    const chosen = classifyMediaFiles(given)
+    setItems(chosen)
+    void send(chosen)
+  }, [])
+
+  const sendable = items.filter(({ isRefused }) => !isRefused)
+  const count = (status: MediaItem['status']) => sendable.filter((item) => item.status === status).length
+  const unsent = sendable.filter(({ status }) => status !== 'success')
+  const bytes = sendable.reduce((sum, { file }) => sum + file.size, 0)
+  const size = formatBytes(bytes, { wholeFrom: 10, largestUnit: 'GB' })
+  const [done, failed, running] = [count('success'), count('error'), count('uploading')]
+  const isDone = !isSending && done > 0 && unsent.length === 0
+  const isSent = isSending || done + failed > 0
+
+  return (
+    <Dialog
+      open
+      onOpenChange={(open) => !open && close()}
+      dismissible={!isSending}
+      closeLabel={text('close')}
+      data-sorna-media-sheet="picker"
+      icon={kind === 'video' ? <Film /> : <Image />}
+      title={text('title')}
+      description={
+        items.length === 0
+          ? text('sources')
+          : isChinese
+            ? `${sendable.length} 项 · ${size}`
+            : `${sendable.length} ${sendable.length === 1 ? 'file' : 'files'} · ${size}`
+      }
+      headerEnd={
+        isSending && (
+          <IconButton label={text('goesOn')} size="md" className="-mt-1" onClick={close}>
+            <X />
+          </IconButton>
+        )
+      }
+      footer={
+        items.length > 0 && (
+          <>
+            <p role="status" className="w-full text-sm text-tertiary tabular-nums empty:hidden">
+              {isSent &&
+                (isChinese
+                  ? `成功 ${done} · 失败 ${failed} · 上传中 ${running}`
+                  : `${done} done · ${failed} failed · ${running} uploading`)}
+            </p>
+            {!isSending && !given && (
+              <Button
+                variant="ghost"
+                className="mr-auto"
+                onClick={async () => choose(await pickFiles('image/*,video/*'))}
+              >
+                {text('again')}
+              </Button>
+            )}
+            <Button variant="outline" onClick={close}>
+              {text(isSending ? 'background' : isDone ? 'close' : 'cancel')}
+            </Button>
+            {!isDone && (
+              <Button busy={isSending} disabled={unsent.length === 0} onClick={() => void send(unsent)}>
+                {isSending
+                  ? text('uploading')
+                  : failed > 0
+                    ? text('retry')
+                    : isChinese
+                      ? `插入 ${sendable.length} 项`
+                      : `Insert ${sendable.length}`}
+              </Button>
+            )}
+          </>
+        )
+      }
+    >
+      {items.length === 0 ? (
+        <div className="grid grid-cols-3 gap-2">
+          <Source
+            icon={<Images />}
+            label={text('gallery')}
+            hint={text('galleryHint')}
+            onClick={async () => choose(await pickFiles('image/*,video/*'))}
+          />
+          <Source
+            icon={<Camera />}
+            label={text(kind === 'video' ? 'recording' : 'photo')}
+            hint={text('cameraHint')}
+            onClick={async () => {
+              const file = await pickFile(kind === 'video' ? 'video/*' : 'image/*', 'environment')
+              if (file) choose([file])
+            }}
+          />
+          <Source
+            icon={<FolderOpen />}
+            label={text('files')}
+            hint={text('filesHint')}
+            onClick={async () => choose(await pickFiles('image/*,video/*'))}
+          />
+        </div>
+      ) : (
+        <ul className="space-y-1.5">
+          {items.map((item) => (
+            <Row key={item.id} item={item} text={text} onRetry={isSending ? undefined : () => void send([item])} />
+          ))}
+        </ul>
+      )}
+    </Dialog>
+  )
+}
+
+function useIsMounted() {
+  const isMounted = useRef(true)
+  useEffect(() => {
+    isMounted.current = true
+    return () => {
+      isMounted.current = false
+    }
+  }, [])
+  return isMounted
+}
+
+interface SourceProps {
+  icon: ReactNode
+  label: string
+  hint: string
+  onClick(): void
+}
+
+function Source({ icon, label, hint, onClick }: SourceProps) {
+  return (
+    <button
+      type="button"
+      onClick={onClick}
+      className="flex min-h-24 flex-col items-center justify-center gap-0.5 rounded-card border px-1 py-3 text-center hover:bg-hover active:bg-hover [&_svg]:mb-1.5 [&_svg]:size-5 [&_svg]:text-accent-strong"
+    >
+      {icon}
+      <span className="font-medium">{label}</span>
+      <span className="text-tertiary text-xs">{hint}</span>
+    </button>
+  )
+}
+
+interface RowProps {
+  item: MediaItem
+  text(key: keyof typeof words): string
+  onRetry?: (() => void) | undefined
+}
+
+function Row({ item, text, onRetry }: RowProps) {
+  const { file, kind, status, error, warning, isRefused } = item
+  return (
+    <li
+      className={clsx(
+        'relative flex items-center gap-3 overflow-hidden rounded-card border p-1.5 pr-3',
+        status === 'error' && 'border-danger',
+      )}
+    >
+      <Thumbnail file={file} kind={kind} />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{file.name || text('unnamed')}</span>
+        <span className="block text-sm text-tertiary">
+          {`${text(kind ?? 'unsupported')} · ${formatBytes(file.size, { wholeFrom: 10, largestUnit: 'GB' })}`}
+        </span>
+        {error ? (
+          <span className="block text-danger text-sm">{error}</span>
+        ) : (
+          warning && <span className="block text-sm text-warning">{warning}</span>
+        )}
+      </span>
+      {status === 'ready' && <span className="text-sm text-tertiary">{text('waiting')}</span>}
+      {status === 'uploading' && <Spinner label={text('uploading')} className="size-4 text-accent-strong" />}
+      {status === 'success' && <Check aria-label={text('uploaded')} className="size-4 text-success" />}
+      {status === 'error' && !isRefused && (
+        <IconButton label={text('retryOne')} size="md" disabled={!onRetry} className="-mr-2" onClick={onRetry}>
+          <RotateCw />
+        </IconButton>
+      )}
+    </li>
+  )
+}
+
+function Thumbnail({ file, kind }: Pick<MediaItem, 'file' | 'kind'>) {
+  const [address, setAddress] = useState('')
+  useEffect(() => {
+    const made = URL.createObjectURL(file)
+    setAddress(made)
+    return () => URL.revokeObjectURL(made)
+  }, [file])
+  const frame = 'size-14 shrink-0 rounded-button bg-hover object-cover'
+  if (!kind) {
+    return (
+      <span className={clsx(frame, 'grid place-items-center text-danger')}>
+        <CircleAlert className="size-5" />
+      </span>
+    )
+  }
+  if (!address) return <span className={frame} />
+  return kind === 'image' ? (
+    <img src={address} alt="" loading="lazy" decoding="async" className={frame} />
+  ) : (
+    <video src={address} muted playsInline preload="metadata" className={frame} />
+  )
+}

@@ -1,0 +1,21 @@
+import { insertImageFromFile } from '../commands/insertMedia'
+import type { EditorSession } from '../editorSession'
+import { insertFiles, insertVideoFromFile } from './insertFiles'
+import type { MediaKind } from './mediaFiles'
+import { isMobileMediaLayout } from './mobileMediaLayout'
+
+/** What the buttons for pictures and videos do: a phone opens its sheet, which takes many at once. */
+
+export function insertPictures(session: EditorSession): void {
+  if (isMobileMediaLayout()) openMediaSheet(session, 'image')
+  else void insertImageFromFile(session)
+}
+
+export function insertVideos(session: EditorSession): void {
+  if (isMobileMediaLayout()) openMediaSheet(session, 'video')
+  else void insertVideoFromFile(session)
+}
+
+function openMediaSheet(session: EditorSession, kind: MediaKind): void {
+  session.mediaSheet.set({ kind, insert: (files, follow) => insertFiles(session, files, 'editor', { follow }) })
+}

@@ -1,0 +1,80 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { Attachment } from '@/api/records'
+import { doc, openEditor, outline, p, select } from '../testEditor'
+import { insertFiles } from './insertFiles'
+import { classifyMediaFiles } from './mediaFiles'
+
+afterEach(() => vi.restoreAllMocks())
+
+const photo = (name: string, type = 'image/png') => new File(['picture'], name, { type })
+
+/** The server, which has no room for the names given. */
+function takeFiles(...refused: string[]) {
+  return vi.spyOn(api.attachments, 'upload').mockImplementation(async (_noteId, file) => {
+    if (refused.includes(file.name)) throw new Error('full')
+    return { url: `/api/attachments/${file.name}`, category: 'file' } as Attachment
+  })
+}
+
+it('tells of each file, and the one that is refused can be sent again alone', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { editor, session } = openEditor(doc(p('a')))
+  select(editor, 'a')
+  const upload = takeFiles('2.png')
+  const files = [photo('1.png'), photo('2.png'), photo('3.HEIC', '')]
+  const told: string[] = []
+  const follow = (file: File, state: string, error = '') =>
+    void told.push(`${file.name} ${state}${error && `: ${error}`}`)
+  const shown = () => {
+    const sources: string[] = []
+    editor.state.doc.descendants(({ attrs }) => void (attrs.src && sources.push(attrs.src.slice(17))))
+    return sources
+  }
+  await insertFiles(session, files, 'editor', { follow })
+  expect(shown()).toEqual(['1.png', '3.HEIC'])
+  expect(upload.mock.lastCall?.[1].type).toBe('image/heic')
+  expect(told.slice(3)).toEqual([
+    '1.png uploading',
+    '1.png done',
+    '2.png uploading',
+    expect.stringMatching(/^2.png failed: .*full/),
+    '3.HEIC uploading',
+    '3.HEIC done',
+  ])
+  takeFiles()
+  await insertFiles(session, files.slice(1, 2), 'editor', { follow })
+  expect(shown()).toEqual(['1.png', '3.HEIC', '2.png'])
+  expect(told.at(-1)).toBe('2.png done')
+})
+
+it('sends nothing without a note that can be written', async () => {
+  const upload = takeFiles()
+  const { editor, session } = openEditor(doc(p('a')), false)
+  const follow = vi.fn()
+  await insertFiles(session, [photo('1.png')], 'editor', { follow })
+  expect(follow).toHaveBeenCalledExactlyOnceWith(expect.anything(), 'failed', expect.stringMatching(/./))
+  expect(upload).not.toHaveBeenCalled()
+  expect(outline(editor)).toBe('paragraph("a")')
+})
+
+it('refuses what can be no picture or video before it is sent', () => {
+  const sized = (name: string, size: number) => Object.defineProperty(photo(name, ''), 'size', { value: size })
+  const files = [
+    sized('a.heic', 10),
+    sized('a.txt', 10),
+    sized('a.png', 0),
+    sized('a.mov', 1.5 * 2 ** 30),
+    sized('b.MP4', 150 * 2 ** 20),
+    ...Array.from({ length: 30 }, () => sized('c.png', 1)),
+  ]
+  const items = classifyMediaFiles(files)
+  expect(items).toHaveLength(30)
+  expect(items.slice(0, 5).map(({ kind, isRefused, warning }) => [kind, isRefused, warning !== undefined])).toEqual([
+    ['image', false, false],
+    [null, true, false],
+    ['image', true, false],
+    ['video', true, false],
+    ['video', false, true],
+  ])
+})

@@ -1,0 +1,43 @@
+import { useTranslation } from 'react-i18next'
+import { Dialog } from '@/ui/Dialog'
+import { type ShownVideo, videoActions } from './videoActions'
+
+interface VideoActionsSheetProps {
+  video: ShownVideo
+  name: string
+  onClose(): void
+}
+
+export function VideoActionsSheet({ video, name, onClose }: VideoActionsSheetProps) {
+  const { t } = useTranslation()
+  return (
+    <Dialog
+      open
+      onOpenChange={onClose}
+      size="sm"
+      title={t('fixed.video.actions')}
+      description={<span className="block truncate">{name}</span>}
+      data-sorna-media-sheet="video-actions"
+    >
+      <div className="grid grid-cols-3 gap-2">
+        {videoActions
+          .filter(({ isOffered }) => isOffered?.(video) ?? true)
+          .map(({ name: action, icon: Icon, danger, run }) => (
+            <button
+              key={action}
+              type="button"
+              onClick={() => {
+                // First the action: full screen and sound are granted to the press alone.
+                void run(video)
+                onClose()
+              }}
+              className={`flex min-h-16 flex-col items-center justify-center gap-1.5 rounded-card border text-sm hover:bg-hover active:bg-hover ${danger ? 'text-danger' : ''}`}
+            >
+              <Icon className="size-[18px]" />
+              {t(`fixed.video.${action}`)}
+            </button>
+          ))}
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,212 @@
+import { CircleAlert, Ellipsis, Maximize, Play } from 'lucide-react'
+import { type CSSProperties, type MouseEvent, useContext, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { isDownloadAllowed, resolveAttachmentUrl } from '@/api/attachmentAccess'
+import type { VideoAttributes } from '@/content/schema/video'
+import { copyTextToClipboard } from '@/platform/clipboard'
+import { hideSoftKeyboard } from '@/platform/nativeApp'
+import { useLongPress } from '@/ui/useLongPress'
+import { useMediaQuery } from '@/ui/useMediaQuery'
+import { EditorContext } from '../../editorContext'
+import { isEditorWritable } from '../../isEditorWritable'
+import { mobileMediaQuery } from '../../media/mobileMediaLayout'
+import { type NodeViewProps, selectNode } from '../componentNodeView'
+import { captureVideoPoster, formatVideoDuration, playFullscreen, togglePlaying } from './player'
+import { VideoActionsSheet } from './VideoActionsSheet'
+
+interface VideoFileProps {
+  view: NodeViewProps
+  style: CSSProperties
+  onAspect(aspect: number): void
+}
+
+const untouched = { isPaused: true, isStarted: false, isBroken: false, duration: Number.NaN }
+
+/** An uploaded video. Until it is started it shows its length and large buttons; then the player's own take over. */
+export function VideoFile({ view, style, onAspect }: VideoFileProps) {
+  const { t } = useTranslation()
+  const session = useContext(EditorContext)?.session ?? null
+  const isMobile = useMediaQuery(mobileMediaQuery)
+  const player = useRef<HTMLVideoElement>(null)
+  const [state, setState] = useState(untouched)
+  const [areActionsOpen, setActionsOpen] = useState(false)
+  const { src, filename } = view.node.attrs as VideoAttributes
+  const name = filename || t('fixed.video.label')
+
+  const follow = ({ type }: { type: string }) => {
+    const video = player.current
+    if (!video) return
+    if (type === 'loadedmetadata' && video.videoWidth && video.videoHeight) {
+      onAspect(video.videoWidth / video.videoHeight)
+    }
+    captureVideoPoster(video)
+    setState(({ isStarted }) => ({
+      isPaused: video.paused || video.ended,
+      isStarted: type === 'play' || (isStarted && type !== 'ended' && type !== 'emptied'),
+      isBroken: video.error !== null,
+      duration: video.duration,
+    }))
+  }
+  const withPlayer = (act: (video: HTMLVideoElement) => void) => () => player.current && act(player.current)
+  const play = withPlayer((video) => {
+    void togglePlaying(video)
+    video.focus() // the button goes, and the keys are the player's now
+  })
+  const openActions = () => {
+    if (isEditorWritable(view.editor)) selectNode(view)
+    void hideSoftKeyboard()
+    setActionsOpen(true)
+  }
+  const longPress = useLongPress(openActions)
+  const mobileGestures = isMobile && {
+    ...longPress,
+    onContextMenu: (event: MouseEvent) => {
+      event.preventDefault()
+      openActions()
+    },
+  }
+
+  return (
+    <>
+      <div {...mobileGestures}>
+        {/* biome-ignore lint/a11y/useMediaCaption: the writer's own recordings bring none */}
+        <video
+          ref={player}
+          src={resolveAttachmentUrl(src)}
+          aria-label={name}
+          controls={state.isStarted}
+          playsInline
+          preload="metadata"
+          style={style}
+          onLoadedMetadata={follow}
+          onLoadedData={follow}
+          onCanPlay={follow}
+          onPlay={follow}
+          onPause={follow}
+          onEnded={follow}
+          onError={follow}
+          onEmptied={follow}
+          onClick={() => {
+            if (state.isStarted) return
+            if (isEditorWritable(view.editor)) selectNode(view)
+            else play()
+          }}
+          onDoubleClick={state.isStarted ? undefined : withPlayer(playFullscreen)}
+        >
+          {t('fixed.video.unsupported')}
+        </video>
+        <div data-sorna-video-portal="overlay" contentEditable={false}>
+          {state.isBroken ? (
+            <div className="video-overlay-failed">
+              <CircleAlert />
+              <strong>{t('fixed.video.failed')}</strong>
+              <span>{t('fixed.video.failedWhy')}</span>
+              <button
+                type="button"
+                onClick={withPlayer((video) => {
+                  video.dataset.sornaPosterAttempted = '0'
+                  video.load()
+                })}
+              >
+                {t('fixed.video.reload')}
+              </button>
+            </div>
+          ) : (
+            <>
+              {state.isPaused && (
+                <button
+                  type="button"
+                  className="video-overlay-play"
+                  aria-label={t('fixed.video.playVideo')}
+                  onClick={play}
+                >
+                  <Play />
+                </button>
+              )}
+              {!state.isStarted && (
+                <>
+                  {state.duration > 0 && Number.isFinite(state.duration) && (
+                    <span className="video-overlay-duration">{formatVideoDuration(state.duration)}</span>
+                  )}
+                  <button
+                    type="button"
+                    className="video-overlay-fullscreen"
+                    aria-label={t('fixed.video.fullscreenVideo')}
+                    onClick={withPlayer(playFullscreen)}
+                  >
+                    <Maximize />
+                  </button>
+                </>
+              )}
+            </>
+          )}
+          {isMobile && (
+            <button
+              type="button"
+              className="video-overlay-actions"
+              aria-label={t('fixed.video.actions')}
+              onClick={openActions}
+            >
+              <Ellipsis />
+              {t('fixed.video.actionsShort')}
+            </button>
+          )}
+        </div>
+        {!isMobile && <VideoToolbar view={view} name={name} />}
+      </div>
+      {/* Outside, or its touches would count as the video's. */}
+      {areActionsOpen && player.current && (
+        <VideoActionsSheet
+          video={{ view, session, player: player.current }}
+          name={name}
+          onClose={() => setActionsOpen(false)}
+        />
+      )}
+    </>
+  )
+}
+
+function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
+  const { t } = useTranslation()
+  const { src, originalUrl } = view.node.attrs as VideoAttributes
+  const address = originalUrl || src
+  const resolved = resolveAttachmentUrl(address)
+  return (
+    <div data-video-toolbar="" contentEditable={false}>
+      {/* The player keeps its presses for itself: by its name the video is selected and moved. */}
+      <span className="video-toolbar-name" title={name}>
+        {name}
+      </span>
+      <button type="button" onClick={() => void copyTextToClipboard(address)}>
+        {t('fixed.video.copy')}
+      </button>
+      <button type="button" onClick={() => window.open(resolved, '_blank', 'noopener,noreferrer')}>
+        {t('fixed.video.open')}
+      </button>
+      {isDownloadAllowed(address) && (
+        <a
+          data-node-control=""
+          href={`${resolved}${resolved.includes('?') ? '&' : '?'}download=1`}
+          download={name}
+          // Files of other sites are shown in place of saved, and not in this page's place.
+          target="_blank"
+          rel="noopener noreferrer"
+        >
+          {t('fixed.video.download')}
+        </a>
+      )}
+      {isEditorWritable(view.editor) && (
+        <button
+          type="button"
+          className="text-danger"
+          onClick={() => {
+            view.deleteNode()
+            view.editor.view.focus() // for the keys that take it back
+          }}
+        >
+          {t('fixed.video.delete')}
+        </button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,60 @@
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
+
+const POSTER_WIDTH = 640
+const LONGEST_POSTER = 1_500_000
+
+/** "1:02:05", "0:59"; "--:--" while it isn't known. */
+export function formatVideoDuration(seconds: number): string {
+  if (!Number.isFinite(seconds) || seconds < 0) return '--:--'
+  const whole = Math.floor(seconds)
+  const [hours, minutes] = [Math.floor(whole / 3600), Math.floor((whole % 3600) / 60)]
+  const twoDigits = (value: number) => String(value).padStart(2, '0')
+  return hours > 0 ? `${hours}:${twoDigits(minutes)}:${twoDigits(whole % 60)}` : `${minutes}:${twoDigits(whole % 60)}`
+}
+
+export async function togglePlaying(player: HTMLVideoElement): Promise<void> {
+  if (!player.paused && !player.ended) return player.pause()
+  try {
+    await player.play()
+  } catch (error) {
+    // Another press came before the first frame.
+    if ((error as Error).name !== 'AbortError') toast.error(t('fixed.video.notPlayable'))
+  }
+}
+
+type OlderPlayer = HTMLVideoElement & { webkitRequestFullscreen?(): void; webkitEnterFullscreen?(): void }
+
+/** Plays it, too: an untouched video has no buttons of its own yet. */
+export function playFullscreen(player: OlderPlayer): void {
+  if (player.requestFullscreen)
+    void player.requestFullscreen().catch(() => {}) // the page's host may forbid it
+  else if (player.webkitRequestFullscreen) player.webkitRequestFullscreen()
+  else player.webkitEnterFullscreen?.()
+  if (player.paused) void togglePlaying(player)
+}
+
+/** Some web views show nothing before the first play: the first frame stands in, made once for each video. */
+export function captureVideoPoster(player: HTMLVideoElement): void {
+  if (player.dataset.sornaPosterAttempted === '1' || player.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return
+  player.dataset.sornaPosterAttempted = '1'
+  // A frame that was never shown is drawn black.
+  if (player.requestVideoFrameCallback) player.requestVideoFrameCallback(() => drawPoster(player))
+  else drawPoster(player)
+}
+
+function drawPoster(player: HTMLVideoElement): void {
+  const { videoWidth, videoHeight } = player
+  if (!videoWidth || !videoHeight) return
+  const scale = Math.min(1, POSTER_WIDTH / videoWidth)
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.max(1, Math.round(videoWidth * scale))
+  canvas.height = Math.max(1, Math.round(videoHeight * scale))
+  try {
+    canvas.getContext('2d')?.drawImage(player, 0, 0, canvas.width, canvas.height)
+    const poster = canvas.toDataURL('image/jpeg', 0.76)
+    if (poster.length < LONGEST_POSTER) player.poster = poster
+  } catch {
+    // Pages may not read the pictures of another site's video.
+  }
+}
