@@ -1,10 +1,28 @@
-import { useCallback, useEffect, useRef } from 'react'
+import { useCallback, useEffect, useImperativeHandle, useRef } from 'react'
+import { postBlockPatch } from '@/content/blockPatchRequest'
+import { computeBlockPatch } from '@/content/richTextPatch'
+import { getEditorRuntimeState } from '@/content/runtime'
+import { readChoice } from '@/lib/choices'
+import type { BlockFormat } from './blockSaver'
 import type { RichTextEditorInputs } from './RichTextNoteEditor'
-import type { EditorUpdate } from './saveContract'
+import type { EditorHandle, EditorUpdate } from './saveContract'
 import { TiptapEditor } from './TiptapEditor'
+import { useNoteSaver } from './useNoteSaver'
 
-/** Decides how each change of the editor is saved. Every update takes the road of `saveUpdate`. */
-export function TiptapEditorRuntime({ onUpdate, ...inputs }: RichTextEditorInputs) {
+const richTextBlocks: BlockFormat = {
+  editorMode: 'tiptap',
+  logTag: '[tiptap-block-patch]',
+  plan: computeBlockPatch,
+  send: postBlockPatch,
+}
+
+/** Decides how each change of the editor is saved. Guests have a road of their own, and readers none. */
+export function TiptapEditorRuntime(inputs: RichTextEditorInputs) {
+  const { isGuest, presentationMode, note } = inputs
+  return isGuest || presentationMode ? <WholeNoteEditor {...inputs} /> : <SavingEditor key={note.id} {...inputs} />
+}
+
+function WholeNoteEditor({ onUpdate, ...inputs }: RichTextEditorInputs) {
   const latest = useRef(onUpdate)
   useEffect(() => {
     latest.current = onUpdate
@@ -14,7 +32,7 @@ export function TiptapEditorRuntime({ onUpdate, ...inputs }: RichTextEditorInput
   return <TiptapEditor {...inputs} onUpdate={saveUpdate} />
 }
 
-/** The pane reports its own failures; the editor only learns that the text isn't confirmed. */
+/** The host reports its own failures; the editor only learns that the text isn't confirmed. */
 async function saveWhole(save: RichTextEditorInputs['onUpdate'], update: EditorUpdate): Promise<boolean> {
   try {
     return (await save(update)) !== false
@@ -22,4 +40,46 @@ async function saveWhole(save: RichTextEditorInputs['onUpdate'], update: EditorU
     console.warn('[tiptap-block-patch] whole-save fallback failed', error)
     return false
   }
+}
+
+function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
+  const { note, onUpdate } = inputs
+  const editor = useRef<EditorHandle>(null)
+  const saver = useNoteSaver(note, richTextBlocks, {
+    onUpdate,
+    savesBlocks: savesByBlocks(inputs),
+    acknowledge: (ack) => editor.current?.acknowledgeSave?.(ack),
+  })
+  const saveUpdate = useCallback((update: EditorUpdate) => saver.save(update), [saver])
+
+  useImperativeHandle(
+    ref,
+    () => ({
+      async flushSave() {
+        const flushed = editor.current?.flushSave()
+        saver.flush()
+        await flushed
+      },
+      discardPending: () => editor.current?.discardPending(),
+      getSnapshot: () => editor.current?.getSnapshot() ?? null,
+      acknowledgeSave: (ack) => editor.current?.acknowledgeSave?.(ack),
+      isReady: () => editor.current?.isReady() ?? false,
+      appendMarkdown: (markdown) => editor.current?.appendMarkdown?.(markdown) ?? false,
+      holdsText: () => saver.holdsText,
+    }),
+    [saver],
+  )
+  return <TiptapEditor {...inputs} ref={editor} onUpdate={saveUpdate} />
+}
+
+const BLOCK_SWITCH = 'sorna.tiptap_block_patch_v1'
+
+/** Long notes only, unless this device says otherwise: short ones travel whole just as quickly. */
+function savesByBlocks({ note, editable }: RichTextEditorInputs): boolean {
+  const { noteId, decision } = getEditorRuntimeState()
+  if (!editable || noteId !== note.id || (note.contentFormat || 'tiptap-json') !== 'tiptap-json') return false
+  const chosen = (readChoice(BLOCK_SWITCH) ?? '').trim().toLowerCase()
+  if (['0', 'off', 'false', 'disabled'].includes(chosen)) return false
+  if (['1', 'on', 'true', 'enabled'].includes(chosen)) return true
+  return decision.mode === 'viewport-optimized' || decision.mode === 'lightweight-edit'
 }

@@ -52,6 +52,8 @@ export interface EditorHandle {
   getSnapshot(): EditorSnapshot | null
   acknowledgeSave?(ack: SaveAcknowledgement): void
   isReady(): boolean
+  /** Rich text on its way to the server by blocks: the note doesn't hold it yet. */
+  holdsText?(): boolean
   /** Appends at the end of the note; false when the editor can't. */
   appendMarkdown?(markdown: string): boolean
   /**

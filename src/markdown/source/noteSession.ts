@@ -60,7 +60,7 @@ export interface SessionPace {
 const ordinaryPace: SessionPace = { saveDelay: SAVE_DELAY, openReader: openTextReader }
 
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */
-export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave'>> {
+export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
   private saveTimer: ReturnType<typeof setTimeout> | undefined
   private mirrorTimer: ReturnType<typeof setTimeout> | undefined
   private readonly emitted = new EmittedTexts()

@@ -233,8 +233,8 @@ export function takeSnapshot(session: NoteSession): EditorSnapshot | null {
 }
 
 /**
- * What a flushed editor holds beyond the note: a title that an input method isn't done with, Markdown on its way to the
- * server by blocks. Rich text can't be compared: editors write the same document in more than one way.
+ * What a flushed editor holds beyond the note: a title that an input method isn't done with, text on its way to the server
+ * by blocks. Rich text can't be compared, since editors write the same document in more than one way: its editor says so.
  */
 export function typedBeyondNote(session: NoteSession): (NoteText & { isTitleAlone?: true }) | null {
   const { note } = session
@@ -243,7 +243,8 @@ export function typedBeyondNote(session: NoteSession): (NoteText & { isTitleAlon
   const { title = note.title, content, contentText = '' } = snapshot
   if (session.shared) return title === note.title ? null : { ...note, title, isTitleAlone: true }
   const isMarkdown = getEditorKind(note) === 'markdown'
-  if (title === note.title && (!isMarkdown || content === withLineFeeds(note.content))) return null
+  const isSame = isMarkdown ? content === withLineFeeds(note.content) : !session.editor?.holdsText?.()
+  if (title === note.title && isSame) return null
   return { title, content, contentText }
 }
 

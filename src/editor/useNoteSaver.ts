@@ -1,0 +1,24 @@
+import { useEffect, useState } from 'react'
+import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { type BlockFormat, type NoteSaver, openNoteSaver, type SaverHost } from './blockSaver'
+import type { NoteEditorInputs } from './saveContract'
+
+type Host = Pick<SaverHost, 'onUpdate' | 'savesBlocks' | 'acknowledge'>
+
+/** The saver of the note that a component shows from its first drawing to its last. */
+export function useNoteSaver(note: NoteEditorInputs['note'], blocks: BlockFormat, latest: Host): NoteSaver {
+  const actions = useAppActions()
+  const getState = useAppSnapshot()
+  const [saver] = useState(() => openNoteSaver(note.id))
+  const [host] = useState<SaverHost>(() => ({
+    ...latest,
+    getActiveNote: () => getState().activeNote,
+    actions,
+    blocks,
+  }))
+  Object.assign(host, latest)
+
+  useEffect(() => saver.attach(host), [saver, host])
+  useEffect(() => saver.noteShown(note), [saver, note])
+  return saver
+}
