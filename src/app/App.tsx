@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { fetchPublic } from '@/api/routeHelpers'
 import { UserPreferencesProvider } from '@/auth/UserPreferencesProvider'
-import { DesktopUpdates } from '@/settings/updates/DesktopUpdates'
+import { isDesktopApp } from '@/platform/desktopBridge'
 import { DialogHost, ToastStack } from '@/shell/feedback'
 import { getAppPath, matchPublicRoute, matchShareRoute } from '@/shell/paths'
 import { ThemeProvider } from '@/shell/theme'
@@ -19,6 +19,11 @@ const SharedNoteRoute = onFirstUse(async () => (await import('@/share/guest/Gues
 const NotebookShareJoinPage = onFirstUse(async () => (await import('@/share/notebook/JoinPage')).NotebookShareJoinPage)
 const PublicSpaceRoute = onFirstUse(async () => (await import('@/share/public/PublicSpaceRoute')).PublicSpaceRoute)
 
+const DesktopUpdateManager = onFirstUse(
+  async () => (await import('@/settings/updates/DesktopUpdateManager')).DesktopUpdateManager,
+  { isExtra: true },
+)
+
 export function App() {
   const isWebOff = useWebUiSwitch()
   if (isWebOff) return <WebUiDisabledPage />
@@ -31,7 +36,7 @@ export function App() {
         ) : (
           <UserPreferencesProvider>
             <AuthGate />
-            <DesktopUpdates />
+            {isDesktopApp() && <DesktopUpdateManager />}
           </UserPreferencesProvider>
         )}
         <ToastStack />

@@ -35,7 +35,7 @@ const QuickLoginUnlockScreen = onFirstUse(
 
 const QuickLoginEnrollPrompt = onFirstUse(
   async () => (await import('@/auth/QuickLoginEnrollPrompt')).QuickLoginEnrollPrompt,
-  { Waiting: () => null },
+  { isExtra: true },
 )
 
 /** Shows the workspace to whoever is signed in, and the login page to everybody else. */

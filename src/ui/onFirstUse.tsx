@@ -16,6 +16,8 @@ interface StandIns {
   Waiting?: ComponentType
   /** Above the news that it isn't, for a screen that covers every other way out on phones. */
   WayOut?: ComponentType
+  /** Nothing is missing without it: nothing shows until it is there, also when it can't be fetched. */
+  isExtra?: boolean
 }
 
 /**
@@ -24,7 +26,7 @@ interface StandIns {
  */
 export function onFirstUse<Props extends object>(
   fetchCode: () => Promise<ComponentType<Props>>,
-  { Waiting = WaitingScreen, WayOut }: StandIns = {},
+  { Waiting = WaitingScreen, WayOut, isExtra }: StandIns = {},
 ): OnFirstUse<Props> {
   let Loaded: ComponentType<Props> | undefined
   const load = async () => {
@@ -49,6 +51,7 @@ export function onFirstUse<Props extends object>(
     }, [ask])
 
     if (Loaded) return <Loaded {...props} />
+    if (isExtra) return null
     if (state !== 'failed') return <Waiting />
     return (
       <div className="flex min-h-0 flex-1 flex-col">

@@ -8,13 +8,15 @@ import { announce } from '@/lib/events'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
+import { onFirstUse } from '@/ui/onFirstUse'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { isOnOffer, railPlaces } from '../layout/screens'
 import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
 import { RailButton } from './RailButton'
 import { groupRailItems } from './railItems'
-import { SwitchToLocal } from './SwitchToLocal'
 import { signOut } from './signOut'
+
+const SwitchToLocal = onFirstUse(async () => (await import('./SwitchToLocal')).SwitchToLocal, { isExtra: true })
 
 /** The narrow column at the far left, and beside the sidebar in the phone's drawer. */
 export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile' }) {

@@ -1,6 +1,5 @@
 import { installAttachmentAccessBridge } from '@/api/attachmentFetchLayer'
 import { installInterfaceLanguage } from '@/api/interfaceLanguage'
-import { removedServerProfileCleanup } from '@/auth/removedServerProfileCleanup'
 import { installTwoFactorChallengeObserver } from '@/auth/twoFactorChallenge'
 import { installUgreenCredentialedFetch } from '@/auth/ugreenAccess'
 import { installSaveChain } from '@/offline'
@@ -10,7 +9,10 @@ import { installEditorPerfRunner, installSaveSignoffRecorder } from '../performa
 
 /** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
 const fetchLayers: readonly (() => void)[] = [
-  installUgreenCredentialedFetch,
+  // A build for no such NAS goes without the layer's code.
+  ...(import.meta.env.SORNA_NAS_DOMAIN || import.meta.env.SORNA_NAS_CONTAINER_DOMAIN
+    ? [installUgreenCredentialedFetch]
+    : []),
   installInterfaceLanguage,
   installAttachmentAccessBridge,
   installTwoFactorChallengeObserver,
@@ -18,7 +20,7 @@ const fetchLayers: readonly (() => void)[] = [
 
 /** What reaches across the whole client, in this order, each once and before the first render. */
 export const installers: readonly (() => void)[] = [
-  () => void removedServerProfileCleanup(),
+  removeNamedServers,
   ...fetchLayers,
   installSaveChain,
   installTaskUpdateSafety,
@@ -27,6 +29,13 @@ export const installers: readonly (() => void)[] = [
   chooseDefaultTheme,
   markDesktopPlatform,
 ]
+
+/** Few devices still have anything of them. */
+function removeNamedServers(): void {
+  const names = Object.keys({ ...localStorage, ...sessionStorage })
+  if (!names.some((name) => /^sorna-.*(profile|cloud-login)/.test(name))) return
+  import('@/auth/removedServerProfileCleanup').then((module) => module.removedServerProfileCleanup(), console.error)
+}
 
 function chooseDefaultTheme(): void {
   try {

@@ -1,5 +1,5 @@
 import { CircleAlert, Download, ExternalLink, Minimize2, TriangleAlert, X } from 'lucide-react'
-import { type ReactNode, useEffect, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import type { DesktopUpdateStatus } from '@/platform/desktopBridge'
@@ -64,7 +64,8 @@ export const useDesktopUpdater = (): UpdaterState =>
 
 /** Only in the desktop program, and there also before anybody signs in. */
 export function DesktopUpdateManager() {
-  const { status, dialog, missingAsset } = useDesktopUpdater()
+  const { status, missingAsset, ...updater } = useDesktopUpdater()
+  const dialog = useAfterTyping(updater.dialog)
   useEffect(() => desktopUpdater.start(), [])
   return (
     <TooltipProvider>
@@ -76,6 +77,33 @@ export function DesktopUpdateManager() {
       {missingAsset && <MissingUpdateAssetNotice status={missingAsset} />}
     </TooltipProvider>
   )
+}
+
+const pause = 1500
+
+/** News come at any time, and a dialog would take the letters of whoever is writing. */
+function useAfterTyping(news: UpdaterState['dialog']) {
+  const [shown, setShown] = useState(news)
+  const lastKey = useRef(Number.NEGATIVE_INFINITY)
+  useEffect(() => {
+    const note = () => {
+      lastKey.current = performance.now()
+    }
+    window.addEventListener('keydown', note, true)
+    return () => window.removeEventListener('keydown', note, true)
+  }, [])
+  useEffect(() => {
+    let timer: number | undefined
+    const show = () => {
+      const rest = lastKey.current + pause - performance.now()
+      const mayWait = news === 'available' || news === 'downloaded'
+      if (mayWait && rest > 0) timer = window.setTimeout(show, rest)
+      else setShown(news)
+    }
+    show()
+    return () => window.clearTimeout(timer)
+  }, [news])
+  return shown
 }
 
 function AvailableDialog() {
@@ -220,7 +248,12 @@ function DownloadCard() {
           <Minimize2 className="size-4" />
         </button>
       </header>
-      <progress max={100} value={percent} aria-label={text('downloading') + version} className="my-3 h-1.5 w-full" />
+      <progress
+        max={100}
+        value={percent}
+        aria-label={text('downloading') + version}
+        className="my-3 h-1.5 w-full accent-accent"
+      />
       <p className="flex justify-between text-sm text-tertiary tabular-nums">
         <span>
           {formatDownloadSize(transferred)} / {formatDownloadSize(total ?? fileSize)}
