@@ -49,7 +49,7 @@ export async function hideNativeSplashScreen(): Promise<void> {
 const plugins = new Map<string, unknown>()
 
 /** An app without the plug-in rejects. It is lent, not returned: a promise would take it for another promise. */
-async function withPlugin<Plugin, Answer>(name: string, ask: (plugin: Plugin) => Promise<Answer>): Promise<Answer> {
+export async function withPlugin<Plugin, Answer>(name: string, ask: (plugin: Plugin) => Promise<Answer>): Promise<Answer> {
   const { registerPlugin } = await import('@capacitor/core')
   if (!plugins.has(name)) plugins.set(name, registerPlugin(name))
   return ask(plugins.get(name) as Plugin)
@@ -60,7 +60,7 @@ interface TellingPlugin {
 }
 
 /** Gives the way to stop. A browser, and an app without the plug-in, never tell anything. */
-function onPluginEvent<Detail>(plugin: string, event: string, listener: (detail: Detail) => void): () => void {
+export function onPluginEvent<Detail>(plugin: string, event: string, listener: (detail: Detail) => void): () => void {
   let stopped = false
   let remove = () => {}
   const follow = async () => {
