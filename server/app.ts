@@ -52,6 +52,7 @@ import { createNoteDocuments } from './notes/documents'
 import { createLibrary } from './notes/library'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
+import { createReleases } from './releases'
 import { accountRoutes, ensureAdministrator } from './routes/accounts'
 import { aiRoutes } from './routes/ai'
 import { aiChatRoutes } from './routes/aiChats'
@@ -91,6 +92,7 @@ import { sharingRoutes } from './routes/sharing'
 import { siteRoutes } from './routes/site'
 import { siyuanImportRoutes } from './routes/siyuanImport'
 import { storageRoutes } from './routes/storage'
+import { systemUpdateRoutes } from './routes/systemUpdate'
 import { tagRoutes } from './routes/tags'
 import { taskCalendarRoutes } from './routes/taskCalendar'
 import { taskFileRoutes } from './routes/taskFiles'
@@ -110,6 +112,7 @@ import { writeSetting } from './siteSettings'
 
 const families: readonly RouteFamily[] = [
   siteRoutes,
+  systemUpdateRoutes,
   backupRoutes,
   dataFileRoutes,
   storageRoutes,
@@ -214,6 +217,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       'Authorization',
       'Content-Type',
       'X-Sudo-Token',
+      'X-Requested-With',
       'X-Connection-Id',
       'X-Share-Session',
       'X-Folder-Unlock-Tokens',
@@ -271,6 +275,7 @@ function openServices(settings: Settings): Services {
     longWork: createLongWork(),
     gate,
     vectors: createVectorIndex({ db, access, secrets, folder: settings.dataFolder }),
+    latestRelease: createReleases(settings.releases),
   }
   const library = createLibrary(services)
   documents.whenStored((note, id) => {

@@ -61,7 +61,7 @@ function releaseOf(text: string): LatestReleaseInfo | undefined {
   } catch {
     return undefined
   }
-  const { tag_name: tag, name, html_url: htmlUrl, assets } = document
+  const { tag_name: tag, name, html_url: htmlUrl, tarball_url: sourceUrl, assets } = document
   if (typeof tag !== 'string' || !tag) return undefined
   return {
     available: true,
@@ -69,8 +69,13 @@ function releaseOf(text: string): LatestReleaseInfo | undefined {
     tag,
     ...(typeof name === 'string' && { name }),
     ...(typeof htmlUrl === 'string' && { htmlUrl }),
+    ...(isSecureAddress(sourceUrl) && { sourceUrl }),
     assets: Array.isArray(assets) ? assets.flatMap(assetOf) : [],
   }
+}
+
+function isSecureAddress(value: unknown): value is string {
+  return typeof value === 'string' && URL.canParse(value) && new URL(value).protocol === 'https:'
 }
 
 function assetOf(value: unknown): ReleaseAsset[] {

@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify'
+import type { LatestReleaseInfo } from '@/api/records'
 import type { Access } from './access'
 import type { VectorIndex } from './ai/index/vectorIndex'
 import type { Auth } from './auth'
@@ -63,6 +64,7 @@ export interface Services {
   longWork: LongWork
   gate: Gate
   vectors: VectorIndex
+  latestRelease: () => Promise<LatestReleaseInfo>
 }
 
 /** Adds one family's routes to `app`, whose addresses begin with `/api`. */

@@ -7,7 +7,6 @@ import { readBuildId } from '../clientPages'
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, speaksChinese } from '../refusal'
-import { createReleases } from '../releases'
 import type { RouteFamily } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
@@ -46,7 +45,7 @@ interface FontRow {
   format: string
 }
 
-export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, files }) => {
+export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, files, latestRelease }) => {
   // The way back for an administrator who has locked out every browser, their own too.
   if (settings.opensWebPages) writeSetting(db, 'web_ui_enabled', 'true')
 
@@ -61,7 +60,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
     }),
   )
 
-  app.get('/releases/latest', forVisitors, createReleases(settings.releases))
+  app.get('/releases/latest', forVisitors, latestRelease)
 
   function siteSettings(): SiteSettings {
     const chosen = readSetting(db, 'site_public_web_origin')

@@ -203,6 +203,8 @@ export interface LatestReleaseInfo {
   tag?: string
   name?: string
   htmlUrl?: string
+  /** The packed source, over https only. */
+  sourceUrl?: string
   assets?: ReleaseAsset[]
 }
 

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import type { ServerVersionInfo } from '@/api/records'
-import { compareVersions, dismissalKey, findVersionNews } from './serverVersion'
+import { compareVersions } from '@/lib/compareVersions'
+import { dismissalKey, findVersionNews } from './serverVersion'
 
 it('compares versions by their numbers', () => {
   const pairs = [

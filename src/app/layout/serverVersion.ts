@@ -1,4 +1,5 @@
 import type { ServerVersionInfo } from '@/api/records'
+import { compareVersions } from '@/lib/compareVersions'
 
 /** What a page knows of itself. */
 export interface PageVersion {
@@ -13,16 +14,6 @@ export type VersionNews =
   | { kind: 'newer'; version: string }
   /** The server no longer speaks with an app as old as this one. */
   | { kind: 'too-old'; version: string }
-
-/** Piece by piece, by the number that each begins with: -1 when `a` is the lower one, 1 when it is the higher. */
-export function compareVersions(a: string, b: string): -1 | 0 | 1 {
-  const [ours, theirs] = [a, b].map((version) => version.split(/[.+-]/).map((piece) => Number.parseInt(piece, 10) || 0))
-  for (let index = 0; index < Math.max(ours?.length ?? 0, theirs?.length ?? 0); index += 1) {
-    const difference = (ours?.[index] ?? 0) - (theirs?.[index] ?? 0)
-    if (difference !== 0) return difference < 0 ? -1 : 1
-  }
-  return 0
-}
 
 /** By this, an offer that was put off is known again. Another build of the same version is a new offer. */
 export function dismissalKey(server: ServerVersionInfo, { bundleId }: PageVersion): string {
