@@ -7,6 +7,7 @@ import { getActiveListKind } from './activeList'
 import { withBlockIds } from './blockIds'
 import { handleImageClick } from './commands/images'
 import type { EditorSession } from './editorSession'
+import { emptyBlockId } from './emptyBlockId'
 import { editorExtensions } from './extensions'
 import { handleLinkClick } from './linkClicks'
 import { handleDrop } from './media/insertFiles'
@@ -25,7 +26,7 @@ export interface EditorSettings {
 /** The one place where editors are made: their extensions, their answers to the page, and what follows every change. */
 export function createEditor({ session, content, editable, onDocumentChange }: EditorSettings): Editor {
   return new Editor({
-    extensions: [...editorExtensions(session), sessionFollower(session)],
+    extensions: [...editorExtensions(session), sessionFollower(session), emptyBlockId],
     editable,
     // Parsed with the editor's own schema, which exists by then.
     onBeforeCreate: ({ editor }) => {

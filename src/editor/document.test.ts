@@ -43,6 +43,20 @@ describe('block ids', () => {
     expect(editor.view.dom.firstElementChild).toBe(paragraph)
   })
 
+  it('of an empty note changes alone when the note comes back with another', () => {
+    const { editor } = openEditor('')
+    const { state, schema, view } = editor
+    const paragraph = schema.node('paragraph', { blockId: 'blk_server1' })
+    const metas: unknown[] = []
+    editor.on('transaction', ({ transaction }) =>
+      metas.push(['preventUpdate', 'addToHistory'].map((name) => transaction.getMeta(name))),
+    )
+    view.dispatch(state.tr.replaceWith(0, state.doc.content.size, paragraph).setMeta('preventUpdate', true))
+    expect(ids(editor)).toEqual(['blk_server1'])
+    expect(metas).toEqual([[true, false]])
+    expect(editor.can().undo()).toBe(false)
+  })
+
   it('reach into lists and cells', () => {
     const cell = block('tableCell', p('c'))
     const { editor } = openEditor(

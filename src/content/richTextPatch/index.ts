@@ -19,6 +19,7 @@ import { leadTo } from './tryOperations'
 export { applyRichTextPatch, RichTextPatchError } from './applyPatch'
 export type { BlockPatchPlan } from './documentPlans'
 export type { BlockPatchOperation } from './operations'
+export { isBlockId } from './sanitizePatchNode'
 
 const documentStrategies = [
   planTopLevelTableReplace,

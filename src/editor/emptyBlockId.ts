@@ -1,0 +1,36 @@
+import { Extension } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import type { Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
+import { isBlockId } from '@/content/richTextPatch'
+
+/**
+ * An empty note that comes with another id for its one paragraph is the same note: the paragraph under the caret stays,
+ * and takes the id.
+ */
+export const emptyBlockId = Extension.create({
+  name: 'sornaEmptyBlockId',
+  dispatchTransaction({ transaction, next }) {
+    next(reconcileEmptyBlockIdTransaction(this.editor.view, transaction))
+  },
+})
+
+function reconcileEmptyBlockIdTransaction({ state }: Pick<EditorView, 'state'>, replaced: Transaction): Transaction {
+  if (!replaced.docChanged || !isEmptyBlockIdChange(state.doc, replaced.doc)) return replaced
+  const attributes = { ...state.doc.firstChild?.attrs, blockId: replaced.doc.firstChild?.attrs.blockId }
+  const transaction = state.tr
+    .setNodeMarkup(0, undefined, attributes)
+    .setMeta('addToHistory', false)
+    .setMeta('sorna:empty-block-id-reconciliation', true)
+  const preventUpdate = replaced.getMeta('preventUpdate')
+  if (preventUpdate !== undefined) transaction.setMeta('preventUpdate', preventUpdate)
+  return replaced.scrolledIntoView ? transaction.scrollIntoView() : transaction
+}
+
+function isEmptyBlockIdChange(before: Node, after: Node): boolean {
+  const [old, next] = [before.firstChild, after.firstChild]
+  if (before.childCount !== 1 || after.childCount !== 1 || old?.type.name !== 'paragraph' || !next) return false
+  const { blockId } = next.attrs
+  if (old.childCount > 0 || !isBlockId(blockId) || blockId === old.attrs.blockId) return false
+  return next.eq(old.type.create({ ...old.attrs, blockId }))
+}
