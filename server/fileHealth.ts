@@ -6,7 +6,7 @@ import type { SignedInUser } from './auth'
 import { orphans } from './fileLibrary'
 import { filesNamedIn } from './fileUses'
 import type { Library } from './notes/library'
-import { findNote, saveText } from './notes/notes'
+import { saveText } from './notes/notes'
 import { notFound } from './refusal'
 import type { Services } from './services'
 
@@ -101,7 +101,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     let referencesRemoved = 0
     let notesUpdated = 0
     for (const noteId of noteIds) {
-      const note = findNote(db, noteId)
+      const note = library.find(noteId)
       if (!note) continue
       const named = [...filesNamedIn(note.content)].filter((id) => gone.has(id))
       if (named.length === 0) continue

@@ -66,7 +66,7 @@ export const newSeal = () => randomBytes(9).toString('base64url')
 export type ShareLinks = ReturnType<typeof createShareLinks>
 
 /** The door of shared notes. What a guest may do behind it, `access` decides. */
-export function createShareLinks({ db, access: everywhere, secrets, transaction }: Services) {
+export function createShareLinks({ db, access: everywhere, secrets, transaction, documents }: Services) {
   const access = everywhere.of('notes')
   const select = (where: string) =>
     db.prepare(
@@ -92,6 +92,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction 
   function guestOf(share: StoredShare): ShareGuest | undefined {
     const link = { noteId: share.noteId, right: rightOfPermission[share.permission] }
     const asker = { id: share.userId, link, connectionId: null }
+    documents.settle(share.noteId)
     const note = findNote(db, share.noteId)
     return note && !note.isTrashed && access.may(asker, 'read', note) ? { share, asker, note } : undefined
   }

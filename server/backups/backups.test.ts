@@ -4,10 +4,12 @@ import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import { SMTPServer } from 'smtp-server'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import * as Y from 'yjs'
 import type { Attachment, LongJob, Note, Notebook } from '@/api/records'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
 import { startTestServer, type Visitor } from '../testServer'
+import { encode, openNote } from '../testSharedNotes'
 
 type Server = Awaited<ReturnType<typeof startTestServer>>
 
@@ -114,6 +116,23 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   const headers = { 'X-Sudo-Token': await sudo() }
   expect((await admin.ask(`/backups/${preRestoreBackup}`, { method: 'DELETE', headers })).status).toBe(200)
   expect(existsSync(join(server.dataFolder, 'files', picture.id.slice(0, 2), picture.id))).toBe(true)
+}, 60_000)
+
+test('what is being written is in the backup, and pages that go on writing after its return undo nothing', async () => {
+  const note = await writeNote('Plan')
+  const page = await openNote(note, admin)
+  await page.type(4, ' A')
+  const backup = await work<BackupEntry>('/backups', { type: 'db-only' })
+  await page.type(6, ' or B')
+  await restore(backup.filename)
+
+  const again = await admin.listen()
+  again.send({ type: 'y:join', noteId: note.id })
+  await again.next('y:sync')
+  const update = encode(Y.encodeStateAsUpdate(page.doc))
+  again.send({ type: 'y:update', noteId: note.id, operationId: 'late', update })
+  expect((await again.next('error')).code).toBe('other_history')
+  expect((await admin.ask<Note>(`/notes/${note.id}`)).body.content).toBe('Plan A')
 }, 60_000)
 
 test('a new machine gets everything from a full backup: people, pictures, secrets', async () => {

@@ -22,7 +22,7 @@ import {
 export type BackupMaker = ReturnType<typeof createBackupMaker>
 
 /** Makes backups, one at a time. A backup that stands in the list is whole. */
-export function createBackupMaker({ settings, db, files }: Services, store: BackupStore) {
+export function createBackupMaker({ settings, db, files, documents }: Services, store: BackupStore) {
   let isRunning = false
 
   async function make(
@@ -43,6 +43,7 @@ export function createBackupMaker({ settings, db, files }: Services, store: Back
       await dropRemains(folder)
       await requireRoom(folder, type)
       onProgress?.({ phase: 'database', current: 0, total: 1, message: '' })
+      documents.settle()
       await db.backup(copy)
       await chmod(copy, 0o600)
       const found = await inspectDatabase(copy, { isCopy: true, isThorough: true })

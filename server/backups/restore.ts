@@ -154,6 +154,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
     beginChange(settings.dataFolder)
     services.gate.close()
+    services.documents.settle()
     return true
   }
 

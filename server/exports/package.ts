@@ -42,7 +42,7 @@ export interface PackageRequest {
 const portion = 100
 
 /** The whole of a space as one stream. Everything is read at one moment, while others go on writing. */
-export function createPackages({ settings, db, access, files }: Services) {
+export function createPackages({ settings, db, access, files, documents }: Services) {
   const workFolder = openWorkFolder(settings.dataFolder, 'packages')
 
   async function pack(request: PackageRequest): Promise<Readable> {
@@ -51,6 +51,7 @@ export function createPackages({ settings, db, access, files }: Services) {
     await mkdir(folder, { mode: 0o700 })
     const drop = () => rm(folder, { recursive: true, force: true })
     // A connection of its own: its view stands still, and nobody waits for it.
+    documents.settle()
     const view = new SqliteDatabase(db.name, { readonly: true })
     // What its records name must still be there when its turn comes.
     const allowRemovals = files.holdRemovals()

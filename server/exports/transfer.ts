@@ -8,7 +8,7 @@ import type { SignedInUser } from '../auth'
 import { filesNamedIn } from '../fileUses'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import { type Library, sameSpace } from '../notes/library'
-import { findNote, firstOrder, insertNote, noteTags, type StoredNote, trashNote } from '../notes/notes'
+import { firstOrder, insertNote, noteTags, type StoredNote, trashNote } from '../notes/notes'
 import { joinTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { noteKey, placeNode } from '../notes/tree'
@@ -56,7 +56,7 @@ export function createTransfers(services: Services, library: Library) {
     }
     const notes: StoredNote[] = []
     for (const id of new Set(request.sourceNoteIds)) {
-      const note = findNote(db, id)
+      const note = library.find(id)
       if (!note || note.isTrashed || !access.may(user, 'read', note)) {
         block('SOURCE_NOT_FOUND', 'A chosen note no longer exists.', '所选笔记中有一篇已不存在')
       } else if (note.notebookId && locked.has(note.notebookId)) {

@@ -67,7 +67,7 @@ export function createImageJobs(services: Services, library: Library) {
     .pluck()
 
   const writable = ({ user, locked }: Order, id: string): StoredNote | undefined => {
-    const note = findNote(db, id)
+    const note = library.find(id)
     const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
     return isOpen && access.of('notes').may(user, 'write', note) ? note : undefined
   }

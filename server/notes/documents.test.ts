@@ -1,22 +1,26 @@
-import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { cp, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
 import type { Note } from '@/api/records'
+import { startServer } from '../restartable'
 import { startTestServer, type Visitor } from '../testServer'
+import { decode, encode, openNote } from '../testSharedNotes'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 let ann: Visitor
 let ben: Visitor
+let benId: string
 
 beforeAll(async () => {
   server = await startTestServer()
   ann = await server.register('ann')
   ben = await server.register('ben')
+  benId = (await ben.ask<{ id: string }>('/me')).body.id
 })
 afterAll(() => server.close())
-
-const encode = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
-const decode = (text = '') => new Uint8Array(Buffer.from(text, 'base64'))
 
 async function write(content: string, fields: Partial<Note> = {}) {
   const body = { contentFormat: 'markdown', content, contentText: content, ...fields }
@@ -25,50 +29,9 @@ async function write(content: string, fields: Partial<Note> = {}) {
 
 const read = async ({ id }: Note, by = ann) => (await by.ask<Note>(`/notes/${id}`)).body
 
-/** Another account may write in the note, or read it. */
-const share = ({ id }: Note, permission: string | null) => grant(`note:${id}`, permission)
-
-async function grant(node: string, permission: string | null) {
-  const { body: me } = await ben.ask<{ id: string }>('/me')
-  const path = `/knowledge-tree/${encodeURIComponent(node)}/permissions`
-  return { path, me, permission }
-}
-
-/** A page that shows a shared note, as the client does. */
-async function openNote({ id: noteId }: Note, by: Visitor, doc = new Y.Doc()) {
-  const line = await by.listen()
-  line.send({ type: 'y:join', noteId })
-  const sync = await line.next('y:sync')
-  Y.applyUpdate(doc, decode(sync.state), 'server')
-  let operations = 0
-  const sent = new Map<string, Uint8Array>()
-  const send = (update: Uint8Array) => {
-    const operationId = `${noteId}:${operations++}`
-    sent.set(operationId, update)
-    line.send({ type: 'y:update', noteId, operationId, update: encode(update) })
-  }
-  doc.on('update', (update: Uint8Array, origin: unknown) => {
-    if (origin !== 'server') send(update)
-  })
-  const text = doc.getText('content')
-  return {
-    doc,
-    line,
-    send,
-    text: () => text.toString(),
-    /** Resolves once it is stored. */
-    async type(at: number, words: string, remove = 0) {
-      doc.transact(() => {
-        text.delete(at, remove)
-        text.insert(at, words)
-      })
-      return line.next('y:ack')
-    },
-    async hear() {
-      Y.applyUpdate(doc, decode((await line.next('y:update')).update), 'server')
-    },
-  }
-}
+/** Ben's right on the note. */
+const share = async ({ id }: Note, rolePreset: 'editor' | 'readonly') =>
+  ann.ask(`/knowledge-tree/nodes/note:${id}/permissions`, { method: 'PUT', body: { subject: benId, rolePreset } })
 
 it('lets two pages write in one paragraph at once, and every reader sees the same text', async () => {
   const note = await write('One line.\r\nAnother.')
@@ -187,5 +150,38 @@ it('draws nobody else’s cursor: a page is known by its account', async () => {
   awareness.destroy()
   seen.destroy()
 })
-void vi
-void share
+
+it('lets somebody write as long as they may, and read as long as they may', async () => {
+  const note = await write('Ours')
+  await share(note, 'editor')
+  const [mine, theirs] = [await openNote(note, ann), await openNote(note, ben)]
+  await theirs.type(4, ' and mine')
+  await mine.hear()
+
+  await share(note, 'readonly')
+  theirs.doc.getText('content').insert(0, 'Not ')
+  expect((await theirs.line.next('error')).code).toBe('forbidden')
+  await mine.type(0, 'Still ')
+  await theirs.hear()
+  expect(await read(note)).toMatchObject({ content: 'Still Ours and mine' })
+
+  await ann.ask(`/knowledge-tree/nodes/note:${note.id}/permissions/${benId}`, { method: 'DELETE' })
+  await mine.type(0, 'Now ')
+  theirs.line.send({ type: 'y:join', noteId: note.id })
+  expect((await theirs.line.next('error')).code).toBe('not_found')
+  expect(theirs.line.waiting()).not.toContain('y:update')
+})
+
+it('has every word that it called stored, also when it is killed right after', async () => {
+  const note = await write('Before')
+  const page = await openNote(note, ann)
+  await page.type(6, ' and after')
+  const dataFolder = await mkdtemp(join(tmpdir(), 'sorna-killed-'))
+  await cp(server.dataFolder, dataFolder, { recursive: true })
+  const after = await startServer({ dataFolder }, { port: 0, host: '127.0.0.1' })
+  const headers = { authorization: `Bearer ${ann.token}` }
+  const found = await after.app.inject({ url: `/api/notes/${note.id}`, headers })
+  expect(found.json()).toMatchObject({ content: 'Before and after', contentText: 'Before and after', version: 2 })
+  await after.close()
+  await rm(dataFolder, { recursive: true })
+})

@@ -59,6 +59,11 @@ export function listNotebooks({ db, access }: { db: Database; access: Access }, 
   })
 }
 
+/** The folders that others have shared with the user, whoever's space they lie in. */
+export function listSharedNotebooks(spaces: { db: Database; access: Access }, user: Asker): Notebook[] {
+  return spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space))
+}
+
 export interface NewNotebook {
   id?: string
   name: string

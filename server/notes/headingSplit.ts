@@ -7,7 +7,7 @@ import { type Input, idOf, numberOf, textOf } from '../input'
 import { invalid, notFound, Refusal } from '../refusal'
 import { crossWorkspace, type Library, sameSpace } from './library'
 import { countBlockLinks, type Reader } from './links'
-import { findNote, insertNote, type StoredNote, saveText, trashNote } from './notes'
+import { insertNote, type StoredNote, saveText, trashNote } from './notes'
 import { type SplitTexts, splitText } from './sectionTexts'
 import { serverTimestamp } from './time'
 import { looseFolder } from './tree'
@@ -121,7 +121,7 @@ export function undoSplit(library: Library, reader: SplitReader, noteId: string,
   requireOpen(source)
   const created = JSON.parse(split.createdNotes) as CreatedNote[]
   const left = created.flatMap(({ id, version }) => {
-    const note = findNote(db, id)
+    const note = library.find(id)
     return note ? [{ note, isChanged: note.version !== version || hasUploads(library, id) }] : []
   })
   if (source.version !== split.noteVersion || left.some(({ isChanged }) => isChanged)) {

@@ -13,9 +13,14 @@ export type Library = ReturnType<typeof createLibrary>
 export function createLibrary({ db, access: everywhere, realtime, transaction, documents }: Services) {
   const access = { ...everywhere, ...everywhere.of('notes') }
 
-  function note(user: SignedInUser, id: string, right: Right): StoredNote {
+  /** With what people are writing in it at this moment. */
+  function find(id: string): StoredNote | undefined {
     documents.settle(id)
-    return access.require(user, right, findNote(db, id))
+    return findNote(db, id)
+  }
+
+  function note(user: SignedInUser, id: string, right: Right): StoredNote {
+    return access.require(user, right, find(id))
   }
 
   function notebook(user: SignedInUser, id: string, right: Right): StoredNotebook {
@@ -86,6 +91,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     realtime,
     transaction,
     documents,
+    find,
     note,
     notebook,
     node,

@@ -14,7 +14,7 @@ import type { Services } from '../services'
 import { readSetting } from '../siteSettings'
 import { listNotebooks } from './folders'
 import { createLibrary } from './library'
-import { findNote, type StoredNote } from './notes'
+import type { StoredNote } from './notes'
 import { listTags } from './tags'
 import { spaceValue } from './tree'
 
@@ -81,7 +81,7 @@ export function createSpaceCopy(services: Services) {
   }
 
   function item(user: SignedInUser, noteId: string): OfflineNoteItem {
-    const stored = findNote(db, noteId) as StoredNote
+    const stored = library.find(noteId) as StoredNote
     const files = findFiles.all({ noteId }) as Omit<OfflineAttachmentDescriptor, 'noteId'>[]
     return {
       note: library.answer(user, stored),

@@ -19,7 +19,7 @@ import { type ArrivingNote, fileNotes, importSpace } from '../imports/notes'
 import { type Input, idOf, inputOf, textOf } from '../input'
 import { listNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
-import { findNote, saveText } from '../notes/notes'
+import { saveText } from '../notes/notes'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { beginVersion } from '../notes/versions'
 import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
@@ -96,6 +96,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       notebookId: folder.id,
       includeChildren: input.includeChildren !== false,
     })
+    services.documents.settle()
     const notes = db
       .prepare(
         `SELECT title, content, contentText, contentFormat FROM notes WHERE ${where} ORDER BY updatedAt DESC LIMIT 100`,
@@ -224,7 +225,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     summary: string,
   ): Promise<boolean> {
     const find = () => {
-      const note = findNote(db, id)
+      const note = library.find(id)
       const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
       return isOpen && library.access.may(user, 'write', note) ? note : undefined
     }

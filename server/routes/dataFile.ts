@@ -87,6 +87,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   app.get('/data-file/export', async (request, reply) => {
     requireSudo(request)
     const copy = join(settings.dataFolder, `.export-${randomUUID()}`)
+    services.documents.settle()
     await db.backup(copy)
     const filename = `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
     reply.headers({

@@ -55,6 +55,7 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
         yield '['
         let count = 0
         for (const { id } of open) {
+          services.documents.settle(id)
           const note = findText.get(id) as { notebookId: string | null } | undefined
           if (!note) continue
           const sizes = findSizes.all(id) as { id: string; size: number }[]

@@ -47,6 +47,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     if (query.isFavorite === '1') services.access.of('favorites').openSpace(user, workspaceId)
     const tags = (tagIds ?? tagId ?? '').split(',').filter(Boolean)
     const zone = timeZoneOf(request)
+    library.documents.settle()
     return listNotes(services, user, spaceOfList(user, workspaceId, query.notebookId), {
       ...query,
       tagIds: tags,
@@ -136,6 +137,13 @@ export const noteRoutes: RouteFamily = (app, services) => {
     return library.answer(user, note)
   })
 
+  /** After a change to another format: nobody writes in the shared text any more. */
+  app.post<OneNote>('/notes/:id/yjs/release-room', forWriting, (request) => {
+    const { id } = library.note(auth.requireUser(request), request.params.id, 'write')
+    library.documents.release(id)
+    return { success: true }
+  })
+
   app.post<OneNote>('/notes/:id/split', forWriting, (request): NoteSplitResult => {
     const reader = { ...readerOf(services, request), isChinese: speaksChinese(request) }
     const { source, created, result } = transaction(() =>
@@ -188,9 +196,12 @@ function createNote(library: Library, user: SignedInUser, input: Record<string, 
 /** Everything that one request changes is kept, or nothing of it. */
 function updateNote(library: Library, user: SignedInUser, id: string, body: unknown) {
   const { db, access } = library
+  const before = findNote(db, id)?.version
   const note = library.note(user, id, 'write')
   const { notebookId, ...fields } = noteFieldsOf(inputOf(body))
-  const save = saveText(library, user, note, fields, fields.version)
+  // A title alone says nothing against the words that have just come in from a shared document.
+  const isCurrent = fields.content === undefined && fields.version === before
+  const save = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)
   if (save === 'stale') {
     const said = {
       en: 'This note has been changed elsewhere in the meantime.',

@@ -20,7 +20,7 @@ import { longestComment } from '../notes/comments'
 import type { StoredNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
-import { findNote, type StoredNote } from '../notes/notes'
+import type { StoredNote } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
 import { hashPassword, isPassword } from '../passwords'
 import {
@@ -229,6 +229,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
       .prepare(`SELECT id, name, icon, parentId FROM notebooks WHERE ${folders.where} ORDER BY sortOrder, name`)
       .all(...folders.values) as Folder[]
     const notes = library.access.listed(asker, notebook, 'read')
+    library.documents.settle()
     const listed = db
       .prepare(
         `SELECT id, notebookId, title, contentText, contentFormat FROM notes WHERE ${notes.where} ORDER BY sortOrder, title`,
@@ -241,7 +242,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   })
 
   function noteOf({ asker }: PublicationGuest, noteId: string): StoredNote {
-    return library.access.require(asker, 'read', findNote(db, noteId))
+    return library.access.require(asker, 'read', library.find(noteId))
   }
 
   app.get<OneNote>('/shared/notebook-public/:token/notes/:noteId', forVisitors, (request): PublicNote => {

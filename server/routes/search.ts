@@ -20,7 +20,7 @@ const mostHits = 200
 const mostSourceText = 5_000_000
 const forReading = { config: { scope: 'notes:read' } } as const
 
-export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
+export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) => {
   /** A document may be shared without its folder, whose name is then nobody's business. */
   function folderOfShared(user: SignedInUser, noteId: string): Pick<SearchHit, 'notebookId' | 'notebookName'> {
     const note = findNote(db, noteId)
@@ -40,6 +40,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db }) => {
     const expression = matchExpression(terms)
     if (!expression) return []
     const loose = looseFolder(db, space)
+    documents.settle()
     const found = db
       .prepare(
         // The best are picked first: sorting every match together with its text takes longer.

@@ -98,6 +98,7 @@ export function createEvidence(services: Services) {
     scope: EvidenceScope,
   ): Promise<Evidence> {
     const user = auth.requireUser(request)
+    services.documents.settle()
     const say = (en: string, zh: string) => (speaksChinese(request) ? zh : en)
     if (scope.mode === 'selection') {
       const passages = [{ place: 0, text: scope.selectedText ?? '' }]
@@ -201,6 +202,7 @@ export function createEvidence(services: Services) {
 
   function readNote(request: FastifyRequest, user: SignedInUser, id = '') {
     access.require(user, 'read', access.noteThing(id))
+    services.documents.settle(id)
     const note = db
       .prepare(
         'SELECT id, title, content, contentText, contentFormat, notebookId FROM notes WHERE id = ? AND isTrashed = 0',

@@ -11,7 +11,7 @@ import { convertText } from '../../contentWorker'
 import type { IncomingFile } from '../../fileStore'
 import { mediaTypeOf } from '../../mediaType'
 import type { Library } from '../../notes/library'
-import { findNote, type StoredNote, saveText } from '../../notes/notes'
+import { type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
 import { spaceFilter, spaceValue } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
@@ -260,9 +260,9 @@ async function renew(
   item: WechatImportItem,
 ): Promise<number> {
   const { services, library } = filing
-  const { db, access, transaction, realtime } = services
+  const { access, transaction, realtime } = services
   const untouched = () => {
-    const note = findNote(db, known.noteId)
+    const note = library.find(known.noteId)
     const isFree = note && !note.isLocked && access.of('notes').may(user, 'write', note)
     return isFree && stateOfNote(note) === known.storedState ? note : undefined
   }

@@ -9,7 +9,6 @@ import type { Thing } from '../../access'
 import type { SignedInUser } from '../../auth'
 import { findNotebook, type StoredNotebook } from '../../notes/folders'
 import { type Library, sameSpace } from '../../notes/library'
-import { findNote } from '../../notes/notes'
 import { type NodeKey, notebookKey, noteKey } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
 import type { Said } from '../../refusal'
@@ -112,7 +111,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
     const origin = origins.get(node.record.id)
     const own = nameOf(node)
     const here =
-      origin && (node.kind === 'note' ? findNote(db, origin.node.slice(5)) : findNotebook(db, origin.node.slice(9)))
+      origin && (node.kind === 'note' ? library.find(origin.node.slice(5)) : findNotebook(db, origin.node.slice(9)))
     const isGone = here && ('isTrashed' in here ? here.isTrashed : here.isDeleted)
     if (!origin || !here || isGone) {
       if (here) counts.recreatedResources += 1

@@ -127,7 +127,7 @@ export function createHistory(services: Services, library: Library) {
     )
     for (const { kind, thing, before, after } of changes) {
       if (kind !== 'note' && kind !== 'notebook') continue
-      const here = kind === 'note' ? findNote(db, thing) : findNotebook(db, thing)
+      const here = kind === 'note' ? library.find(thing) : findNotebook(db, thing)
       if (!here) {
         // What was deleted needs no undoing, unless an old text was to come back.
         if (before) object('Something that the import changed has been deleted.', '导入时更新过的内容已被删除')
@@ -174,7 +174,7 @@ export function createHistory(services: Services, library: Library) {
     for (const { kind, thing, before, after } of reversed) {
       const origin = before?.origin as Record<'sourceState' | 'storedState', string> | undefined
       if (kind === 'note' && before) {
-        const note = findNote(db, thing) as StoredNote
+        const note = library.find(thing) as StoredNote
         beginVersion(library, note, 'edit')
         const { addedTags, origin: _, version, ...text } = before
         saveText(library, user, note, text as NoteFields, note.version)

@@ -5,7 +5,7 @@ import type { OnProgress } from '@/lib/transferProgress'
 import type { createArrivals } from '../../arrivingFiles'
 import { findNotebook, insertNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
-import { findNote, firstOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
+import { firstOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
 import { findOrMakeTag } from '../../notes/tags'
 import { serverTimestamp } from '../../notes/time'
 import { type NodeKey, noteKey, placeNode, splitNodeKey } from '../../notes/tree'
@@ -242,7 +242,7 @@ function store(
   }
 
   function updateNote(note: PackageNote, step: Step): StoredNote {
-    const here = findNote(db, ids.get(note.id) as string) as StoredNote
+    const here = library.find(ids.get(note.id) as string) as StoredNote
     const { title, content, contentText, contentFormat, version } = here
     const origin = db.prepare('SELECT sourceState, storedState FROM import_origins WHERE node = ?').get(step.key)
     beginVersion(library, here, 'edit')
