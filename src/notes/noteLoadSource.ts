@@ -1,3 +1,4 @@
+import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
 import { cacheNoteContent, getNote, isNoteDetailCached } from '@/offline'
@@ -26,6 +27,8 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
   // A note that the caller holds already answers sooner than the device, and is newer than its copy.
   if (!answered && row && isNoteDetailCached(row)) {
     const cached = withoutMark(row)
+    // Pictures that are here, too, are drawn from here at once.
+    await exposeOfflineAttachments(noteId).catch((error) => console.warn('[noteLoadSource] files not offered:', error))
     void revalidate(remote, cached, onRevalidated)
     return cached
   }

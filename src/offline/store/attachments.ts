@@ -50,13 +50,16 @@ export async function putOfflineAttachment(attachment: OfflineAttachment): Promi
   await (await requireLocalDb()).put('offlineAttachments', attachment)
 }
 
+/** To the day is enough for what was shown last. Each note of it writes the whole file again. */
+const DAY = 86_400_000
+
 export async function markOfflineAttachmentsAccessed(ids: string[]): Promise<void> {
   if (ids.length === 0) return
   await softly('markOfflineAttachmentsAccessed', undefined, async (db) => {
     const { store, done } = db.transaction('offlineAttachments', 'readwrite')
     const mark = async (id: string) => {
       const attachment = await store.get(id)
-      if (attachment) await store.put({ ...attachment, cachedAt: Date.now() })
+      if (attachment && attachment.cachedAt < Date.now() - DAY) await store.put({ ...attachment, cachedAt: Date.now() })
     }
     await Promise.all([...ids.map(mark), done])
   })
