@@ -1,7 +1,7 @@
 import { t } from '@/i18n'
 import { inlineText } from '@/i18n/inlineTexts'
 import { callServer } from './callServer'
-import { followDownloadLink } from './downloadLink'
+import { saveHeldFile } from './downloadLink'
 import { folderUnlockHeaders } from './folderUnlock'
 import type { AiDiagnostics, AiReference, AiReliableStatus, ReliableAskRequest } from './records'
 import { directJson, failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
@@ -133,10 +133,8 @@ export function extractStreamText(data: string): string {
   return typeof content === 'string' ? content : ''
 }
 
-export function downloadAiDiagnostics(diagnostics: AiDiagnostics): void {
+export function downloadAiDiagnostics(diagnostics: AiDiagnostics): Promise<unknown> {
   const type = 'application/json;charset=utf-8'
-  const address = URL.createObjectURL(new Blob([JSON.stringify(diagnostics, null, 2)], { type }))
-  followDownloadLink(address, `sorna-ai-diagnostics-${diagnostics.requestId}.json`)
-  // Some browsers begin to read only after the click.
-  setTimeout(() => URL.revokeObjectURL(address), 60_000)
+  const file = new Blob([JSON.stringify(diagnostics, null, 2)], { type })
+  return saveHeldFile(file, `sorna-ai-diagnostics-${diagnostics.requestId}.json`)
 }

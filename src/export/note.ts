@@ -18,27 +18,33 @@ export interface NoteExportOptions extends MarkdownOptions {
   onProgress?: OnProgress
 }
 
-/** One note as a Markdown file, or with its pictures and files as an archive. Takes the note, or its id. */
+/**
+ * One note as a Markdown file, or with its pictures and files as an archive. Takes the note, or its id. "canceled": the
+ * user closed the phone's own dialog.
+ */
 export async function exportSingleNote(
   noteOrId: Note | string,
   { inlineImages, onProgress = () => {} }: NoteExportOptions = {},
-): Promise<boolean> {
+): Promise<boolean | 'canceled'> {
+  let isSaved: boolean
   try {
     const note = typeof noteOrId === 'string' ? await api.getNote(noteOrId) : noteOrId
     const whenEmpty = note.contentFormat === 'markdown' ? '未命名' : t('common.untitledNote')
     const name = sanitizeFileName(note.title, whenEmpty)
     const images = noImagesYet()
     if (inlineImages) {
-      await saveText(name, note, await withPicturesInside(note, images))
+      isSaved = await saveText(name, note, await withPicturesInside(note, images))
       if (images.failed > 0) {
         console.warn('[exportSingleNote]', images.failed, 'image(s) failed to inline; src normalized to relative path.')
       }
     } else {
       const { markdown, images: pasted } = noteToExportMarkdown(note, new ArchiveFolder(name))
       const text = withBareAddresses(markdown)
-      if (pasted.length === 0 && !findAttachments(text).some(isBareAddress)) await saveText(name, note, markdown)
-      else await saveWithFiles(name, note, { markdown: text, inlineAssets: pasted }, onProgress)
+      if (pasted.length === 0 && !findAttachments(text).some(isBareAddress))
+        isSaved = await saveText(name, note, markdown)
+      else isSaved = await saveWithFiles(name, note, { markdown: text, inlineAssets: pasted }, onProgress)
     }
+    if (!isSaved) return 'canceled'
     if (images.failed > 0) {
       onProgress({ phase: 'error', current: images.failed, total: images.failed, message: toldImages(images) })
     }
@@ -50,7 +56,7 @@ export async function exportSingleNote(
   }
 }
 
-function saveText(name: string, note: Note, markdown: string): Promise<void> {
+function saveText(name: string, note: Note, markdown: string): Promise<boolean> {
   const file = new Blob([buildFrontMatter(note), markdown], { type: 'text/markdown;charset=utf-8' })
   return saveBlob(file, `${name}.md`)
 }
@@ -58,24 +64,25 @@ function saveText(name: string, note: Note, markdown: string): Promise<void> {
 type Converted = Pick<ExportNoteRecord, 'markdown' | 'inlineAssets'>
 
 /** The server packs it, since it has the files. While it can't be reached, this page packs what the device holds. */
-async function saveWithFiles(name: string, note: Note, text: Converted, onProgress: OnProgress): Promise<void> {
+async function saveWithFiles(name: string, note: Note, text: Converted, onProgress: OnProgress): Promise<boolean> {
   const { id, title, createdAt, updatedAt, contentFormat } = note
   const record = { id, title, notebookName: null, createdAt, updatedAt, contentFormat, ...text }
   try {
     const { job } = await api.createMarkdownExportJob([record], { layout: 'flat', filenameBase: name })
     const { downloadToken, filename, warnings, message } = await waitForMarkdownExportJob(job)
     api.downloadMarkdownExport(downloadToken, filename)
-    if (!warnings) return
+    if (!warnings) return true
     console.warn(`[exportSingleNote] ${message}`)
     onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
+    return true
   } catch (error) {
     const { status = 0 } = error as { status?: number }
     if (status >= 400 && status < 500) throw error
-    await packHere(name, note, onProgress)
+    return packHere(name, note, onProgress)
   }
 }
 
-async function packHere(name: string, note: Note, onProgress: OnProgress): Promise<void> {
+async function packHere(name: string, note: Note, onProgress: OnProgress): Promise<boolean> {
   const archive = new PageArchive()
   const images = noImagesYet()
   await packNote(archive, '', new ArchiveFolder(''), note, images, {})
@@ -83,7 +90,8 @@ async function packHere(name: string, note: Note, onProgress: OnProgress): Promi
     const scope = { scope: 'notebook', rootNotebookId: null, rootNotebookName: null } as const
     await archive.add('export-warnings.json', warningsFile(scope, images))
   }
-  await saveBlob(await archive.finish(), `${name}.zip`)
-  if (images.failed === 0) return
+  const isSaved = await saveBlob(await archive.finish(), `${name}.zip`)
+  if (!isSaved || images.failed === 0) return isSaved
   onProgress({ phase: 'error', current: images.failed, total: images.failed, message: toldImages(images) })
+  return true
 }

@@ -29,8 +29,8 @@ export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Pro
     if (written?.canceled) return { ok: false, mode: 'canceled' }
     if (written?.ok) return { ok: true, mode: 'desktop', path: written.path }
     if (written) console.warn('[exportSingleNoteAsPDF] desktop export failed, fallback to web:', written.error)
-    await saveBlob(await renderHtmlToPdf(html), `${name}.pdf`)
-    return { ok: true, mode: 'web' }
+    const isSaved = await saveBlob(await renderHtmlToPdf(html), `${name}.pdf`)
+    return isSaved ? { ok: true, mode: 'web' } : { ok: false, mode: 'canceled' }
   } catch (error) {
     console.error('导出 PDF 失败:', error)
     return { ok: false, mode: 'error', error: error instanceof Error ? error.message : String(error) }

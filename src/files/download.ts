@@ -1,36 +1,44 @@
 import { api, resolveAttachmentUrl } from '@/api'
-import { followDownloadLink } from '@/api/downloadLink'
+import { followDownloadLink, saveHeldFile } from '@/api/downloadLink'
 import { t } from '@/i18n'
+import { inlineText } from '@/i18n/inlineTexts'
+import { hasMediaStore, LARGEST_PHONE_FILE } from '@/platform/mediaStore'
 import { isNativeApp } from '@/platform/nativeApp'
-
-const OBJECT_ADDRESS_LIFETIME = 60_000
+import { toast } from '@/shell/feedback'
 
 /** Files that travel over the server: some platforms save from an address only. */
 const isStageableExportName = (name: string) => /\.(?:md|markdown|zip|pdf|docx)$/i.test(name.trim())
 
-/** Saves a file made here, the way that works on every platform. Fails only where this page can't save by itself. */
-export async function saveBlob(blob: Blob, filename: string): Promise<void> {
+/**
+ * Saves a file made here, the way that works on every platform. Fails only where this page can't save by itself; false:
+ * the user closed the phone's own dialog.
+ */
+export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
   const name = filename || 'export.bin'
   const isPhoneShell = isNativeApp()
-  if (!isPhoneShell && !isStageableExportName(name)) return saveBlobLocally(blob, name)
+  const isPageEnough = isPhoneShell ? hasMediaStore() && blob.size < LARGEST_PHONE_FILE : !isStageableExportName(name)
+  if (isPageEnough) return saveBlobLocally(blob, name)
   try {
     // Older servers take texts and archives under this type only; the name keeps its ending.
     const isKnownType = !/\.(?:md|markdown|zip)$/i.test(name.trim())
     const body = isKnownType ? blob : new Blob([blob], { type: 'application/pdf' })
     const { downloadToken, filename: stagedName } = await api.stageGeneratedExport(body, name)
     api.downloadMarkdownExport(downloadToken, stagedName)
+    return true
   } catch (error) {
     if (isPhoneShell) throw error
     console.warn('[reliable-export] HTTP staging unavailable; falling back to Blob download', error)
-    saveBlobLocally(blob, name)
+    return saveBlobLocally(blob, name)
   }
 }
 
 /** Never asks the server: for files that came from there, and for secrets. */
-export function saveBlobLocally(blob: Blob, filename: string): void {
-  const address = URL.createObjectURL(blob)
-  followDownloadLink(address, filename || 'export.bin')
-  setTimeout(() => URL.revokeObjectURL(address), OBJECT_ADDRESS_LIFETIME)
+export async function saveBlobLocally(blob: Blob, filename: string): Promise<boolean> {
+  const saved = await saveHeldFile(blob, filename || 'export.bin')
+  if (saved?.canceled) return false
+  const place = saved?.displayPath
+  if (place) toast.success(inlineText([`已保存到 ${place}`, `Saved to ${place}`]))
+  return true
 }
 
 /** Saves an attachment under its own name. */
@@ -46,5 +54,11 @@ export async function downloadAttachment(url: string, filename: string): Promise
   // Sites that share their pictures with everybody refuse requests that carry cookies.
   const response = await fetch(address, { credentials: isOwn ? 'include' : 'same-origin' })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
-  saveBlobLocally(await response.blob(), filename)
+  if (hasMediaStore() && Number(response.headers.get('content-length')) >= LARGEST_PHONE_FILE) {
+    // The phone's browser saves it from its signed address.
+    void response.body?.cancel()
+    window.open(address, '_blank', 'noopener,noreferrer')
+    return
+  }
+  await saveBlobLocally(await response.blob(), filename)
 }

@@ -73,13 +73,12 @@ export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, form
   })
 }
 
-async function exportAsWord({ title, content }: Note): Promise<true> {
+async function exportAsWord({ title, content }: Note): Promise<true | 'canceled'> {
   const { exportNoteAsDocx, downloadDocxBlob } = await import('@/files/wordNoteService').catch(() => {
     throw new Error(t('fixed.app.screenNotLoaded.text'))
   })
   const name = title || t('common.untitledNote')
-  await downloadDocxBlob(await exportNoteAsDocx(content ?? '', name), name)
-  return true
+  return (await downloadDocxBlob(await exportNoteAsDocx(content ?? '', name), name)) || 'canceled'
 }
 
 export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {

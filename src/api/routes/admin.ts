@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { callServer } from '../callServer'
-import { followDownloadLink } from '../downloadLink'
+import { saveHeldFile } from '../downloadLink'
 import { finishLongWork } from '../longWork'
 import type { Done } from '../records'
 import { always, failedAnswer, getJson, route, sendForm, sendJson, whenGiven, withQuery } from '../routeHelpers'
@@ -212,9 +212,7 @@ async function downloadPrivately(path: string, fallback: string, sudoToken: stri
     const filename = packageFilename(response.headers.get('content-disposition'), fallback)
     return { file: await response.blob(), filename }
   })
-  const address = URL.createObjectURL(file)
-  followDownloadLink(address, filename)
-  setTimeout(() => URL.revokeObjectURL(address), 1000)
+  await saveHeldFile(file, filename)
   return { filename, size: file.size }
 }
 

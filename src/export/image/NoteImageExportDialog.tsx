@@ -1,18 +1,19 @@
 import clsx from 'clsx'
-import { Download, FileText, Image as ImageIcon, Share2 } from 'lucide-react'
-import { type Dispatch, type ReactNode, type SetStateAction, useId, useState } from 'react'
+import { Download, FileText, FolderOpen, Image as ImageIcon, Images, Share2 } from 'lucide-react'
+import { type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import '../texts'
 import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { copyTextToClipboard } from '@/platform/clipboard'
+import { hasMediaStore, openAndroidUri } from '@/platform/mediaStore'
 import { isNativeApp } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Spinner } from '@/ui/Spinner'
 import { exportSingleNoteAsPDF } from '../pdf'
-import { type NoteImageExportResult, renderNoteImageFiles } from './render'
+import { defaultDestination, type NoteImageExportResult, renderNoteImageFiles } from './render'
 import { type NoteImageExportOptions, type NoteImageExportRequest, settleNoteImageExportRequest } from './request'
 
 const imageExportTexts = {
@@ -31,6 +32,10 @@ const imageExportTexts = {
   jpgHint: ['体积更小，可调质量', 'Smaller file with quality control'],
   svg: ['SVG', 'SVG'],
   svgHint: ['高级矢量格式', 'Advanced vector format'],
+  gallery: ['保存到相册', 'Save to gallery'],
+  galleryHint: ['Pictures/Sorna Note', 'Pictures/Sorna Note'],
+  files: ['保存到系统文件', 'Save to Files'],
+  filesHint: ['打开 Android 文件选择器', 'Open Android file picker'],
   share: ['分享到其他 App', 'Share to another app'],
   shareHint: ['微信、QQ、邮件等', 'Messages, mail and more'],
   download: ['下载文件', 'Download'],
@@ -49,6 +54,7 @@ const imageExportTexts = {
   exportAgain: ['重新导出', 'Export again'],
   cancel: ['取消', 'Cancel'],
   close: ['关闭', 'Close'],
+  open: ['打开结果', 'Open result'],
   copyPath: ['复制位置', 'Copy location'],
   pdf: ['改为导出 PDF', 'Export PDF instead'],
   pdfHint: ['超长文档也可以使用分页 PDF。', 'Paged PDF is also available for very long notes.'],
@@ -57,6 +63,7 @@ const imageExportTexts = {
   pagesCount: ['生成文件', 'Files'],
   warnings: ['导出提示', 'Export notes'],
   failedAssets: ['加载失败的图片/资源', 'Images/resources that failed to load'],
+  canceled: ['已取消保存', 'Save canceled'],
   failed: ['导出失败', 'Export failed'],
   preparing: ['正在准备…', 'Preparing…'],
   unknownError: ['未知错误', 'Unknown error'],
@@ -70,14 +77,17 @@ export interface NoteImageExportDialogProps {
   onClose(): void
 }
 
-type Result = Pick<NoteImageExportResult, 'warnings' | 'failedResources' | 'displayPath'> & { count: number }
+type Result = Pick<NoteImageExportResult, 'warnings' | 'failedResources' | 'displayPath' | 'openUri'> & {
+  count: number
+  mimeType?: string | undefined
+}
 
 export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialogProps) {
   const { t } = useTranslation()
   const { text } = useInlineTexts(imageExportTexts)
   const { requestId, note, options } = request
   const [format, setFormat] = useState(options.format ?? 'png')
-  const [destination, setDestination] = useState(options.destination ?? 'download')
+  const [destination, setDestination] = useState(options.destination ?? defaultDestination())
   const [layout, setLayout] = useState(options.layout ?? 'auto')
   const [theme, setTheme] = useState(options.theme ?? 'current')
   const [percent, setPercent] = useState(Math.round((options.quality ?? 0.9) * 100))
@@ -100,11 +110,15 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     const choices: NoteImageExportOptions = { format, destination, layout, theme, quality: percent / 100 }
     const { pixelRatio } = options
     const drawn = await renderNoteImageFiles(note, { ...choices, pixelRatio, onProgress: setProgress })
-    settle(drawn.ok)
-    if (drawn.ok) setResult({ ...drawn, count: drawn.files.length })
-    else setError(drawn.error || text('unknownError'))
     setBusy(false)
     setProgress(null)
+    if (drawn.canceled) {
+      toast.info(text('canceled'))
+      return
+    }
+    settle(drawn.ok)
+    if (drawn.ok) setResult({ ...drawn, count: drawn.files.length, mimeType: drawn.files[0]?.mimeType })
+    else setError(drawn.error || text('unknownError'))
   }
   const makePdf = async () => {
     setBusy(true)
@@ -119,6 +133,14 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
   const copyPath = async () => {
     if (await copyTextToClipboard(result?.displayPath ?? '')) toast.success(text('copyPath'))
     else toast.error(text('copyFailed'))
+  }
+
+  const openResult = async ({ openUri = '', mimeType }: Result) => {
+    try {
+      await openAndroidUri(openUri, mimeType)
+    } catch (failure) {
+      toast.error(failure instanceof Error ? failure.message : String(failure))
+    }
   }
 
   const frame = {
@@ -141,6 +163,11 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
                 {text('copyPath')}
               </Button>
             )}
+            {result.openUri && (
+              <Button variant="outline" onClick={() => void openResult(result)}>
+                {text('open')}
+              </Button>
+            )}
             <Button variant="outline" onClick={() => setResult(null)}>
               {text('exportAgain')}
             </Button>
@@ -153,7 +180,17 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     )
   }
 
-  const canShare = typeof navigator.share === 'function' && !isNativeApp()
+  const isPhone = hasMediaStore()
+  const canShare = isPhone || (typeof navigator.share === 'function' && !isNativeApp())
+  const phoneOnly = [
+    { value: 'gallery', icon: <Images />, disabled: format === 'svg' },
+    { value: 'files', icon: <FolderOpen /> },
+  ] as const
+  const destinations = [
+    ...(isPhone ? phoneOnly : []),
+    ...(canShare ? [{ value: 'share', icon: <Share2 /> } as const] : []),
+    ...(isPhone ? [] : [{ value: 'download', icon: <Download /> } as const]),
+  ].map((card) => ({ ...card, label: text(card.value), hint: text(`${card.value}Hint`) }))
   return (
     <Dialog
       {...frame}
@@ -179,7 +216,10 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
         <Cards
           label={text('format')}
           value={format}
-          onChange={setFormat}
+          onChange={(next) => {
+            setFormat(next)
+            if (next === 'svg' && destination === 'gallery') setDestination('files')
+          }}
           cards={[
             { value: 'png', label: text('png'), hint: text('pngHint') },
             { value: 'jpg', label: text('jpg'), hint: text('jpgHint') },
@@ -202,17 +242,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
             />
           </label>
         )}
-        <Cards
-          label={text('destination')}
-          value={destination}
-          onChange={setDestination}
-          cards={[
-            ...(canShare
-              ? [{ value: 'share' as const, label: text('share'), hint: text('shareHint'), icon: <Share2 /> }]
-              : []),
-            { value: 'download', label: text('download'), hint: text('downloadHint'), icon: <Download /> },
-          ]}
-        />
+        <Cards label={text('destination')} value={destination} onChange={setDestination} cards={destinations} />
         {format !== 'svg' && (
           <Cards
             label={text('layout')}
@@ -262,8 +292,8 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
 interface CardsProps<Value extends string> {
   label: string
   value: Value
-  onChange: Dispatch<SetStateAction<Value>>
-  cards: readonly { value: Value; label: string; hint?: string; icon?: ReactNode }[]
+  onChange(value: NoInfer<Value>): void
+  cards: readonly { value: NoInfer<Value>; label: string; hint?: string; icon?: ReactNode; disabled?: boolean }[]
 }
 
 /** One choice of a few, as cards in a row. The arrow keys change it. */
@@ -286,6 +316,7 @@ function Cards<Value extends string>({ label, value, onChange, cards }: CardsPro
               type="radio"
               name={name}
               checked={card.value === value}
+              disabled={card.disabled}
               onChange={() => onChange(card.value)}
               className="pointer-events-none absolute opacity-0"
             />

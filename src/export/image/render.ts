@@ -1,6 +1,14 @@
 import { zip } from 'fflate'
 import { saveBlob } from '@/files/download'
 import type { OnProgress } from '@/lib/transferProgress'
+import {
+  hasMediaStore,
+  type PhoneFile,
+  type SavedFile,
+  saveFileToAndroid,
+  saveImageToAndroidGallery,
+  shareExportedFiles,
+} from '@/platform/mediaStore'
 import { sanitizeFileName } from '../archiveNames'
 import { collectBlockBottoms, collectLines, cutPageSlices, type Line, type PageSlice } from '../cuts'
 import { encodeExportCanvas, paintPreviewSlice, wrapInSvg } from '../paint'
@@ -10,10 +18,7 @@ import { type PreparedReadingPreview, prepareReadingPreview } from './preview'
 import type { NoteImageExportOptions } from './request'
 import { say } from './say'
 
-export interface NoteImageFile {
-  blob: Blob
-  fileName: string
-  mimeType: string
+export interface NoteImageFile extends PhoneFile {
   width: number
   height: number
 }
@@ -27,7 +32,11 @@ export interface NoteImageExportResult {
   failedResources: FailedResource[]
   paginated: boolean
   /** Where the files went, for the user. */
-  displayPath?: string
+  displayPath?: string | undefined
+  /** The phone can open it. */
+  openUri?: string | undefined
+  /** The phone's own dialog was closed without a choice. */
+  canceled?: boolean
   error?: string
 }
 
@@ -83,7 +92,7 @@ export async function renderNoteImageFiles(
   note: ReadingNote,
   options: NoteImageExportOptions & { onProgress?: OnProgress } = {},
 ): Promise<NoteImageExportResult> {
-  const { format = 'png', destination = 'download', theme = 'current', onProgress = () => {} } = options
+  const { format = 'png', destination = defaultDestination(), theme = 'current', onProgress = () => {} } = options
   const warnings: string[] = []
   let preview: PreparedReadingPreview | undefined
   const result = () => ({ format, destination, warnings, failedResources: preview?.failedResources ?? [] })
@@ -99,7 +108,8 @@ export async function renderNoteImageFiles(
     const total = files.length
     const saving = say('正在保存导出结果…', 'Saving…')
     onProgress({ phase: 'save', current: 0, total, message: saving })
-    const displayPath = await saveImageExportFiles(files, destination, base, warnings)
+    const place = await saveImageExportFiles(files, destination, base, warnings)
+    if (!place) return { ok: false, canceled: true, ...result(), files, paginated }
     onProgress({ phase: 'save', current: total, total, message: say('导出完成', 'Export complete') })
     const lost = preview.failedResources.length
     if (lost > 0) {
@@ -110,7 +120,7 @@ export async function renderNoteImageFiles(
         ),
       )
     }
-    return { ok: true, ...result(), files, paginated, displayPath }
+    return { ok: true, ...result(), files, paginated, ...place }
   } catch (error) {
     console.error('导出图片失败:', error)
     const message = error instanceof Error ? error.message : String(error)
@@ -168,23 +178,65 @@ async function paintFiles(
   return { files, paginated: plan.mode === 'pages' }
 }
 
-/** Gives where the files are now. */
+export const defaultDestination = () => (hasMediaStore() ? 'gallery' : 'download')
+
+type Place = Pick<NoteImageExportResult, 'displayPath' | 'openUri'>
+
+/** Gives where the files are now; null: the phone's dialog was closed. */
 async function saveImageExportFiles(
   files: readonly NoteImageFile[],
   destination: NoteImageExportResult['destination'],
   base: string,
   warnings: string[],
-): Promise<string> {
+): Promise<Place | null> {
+  if (hasMediaStore() && destination !== 'download') return saveOnPhone(files, destination, base)
+  if (destination === 'gallery') {
+    throw new Error(say('当前平台不支持直接保存到系统相册', 'Pictures can’t go straight into a gallery here'))
+  }
   if (destination === 'share') {
-    if (await shareFiles(files, base)) return say('已打开系统分享面板', 'The share sheet was opened')
+    if (await shareFiles(files, base)) return { displayPath: say('已打开系统分享面板', 'The share sheet was opened') }
     warnings.push(
       say('当前浏览器不支持文件分享，已改为下载。 ', 'This browser can not share files, so they were downloaded. '),
     )
   }
+  const { blob, fileName } = await asOneFile(files, base)
+  if (!(await saveBlob(blob, fileName))) return null
+  return { displayPath: say('浏览器下载目录（具体位置由浏览器设置决定）', "The browser's download folder") }
+}
+
+async function saveOnPhone(
+  files: readonly NoteImageFile[],
+  destination: 'gallery' | 'files' | 'share',
+  base: string,
+): Promise<Place | null> {
+  if (destination === 'share') {
+    await shareExportedFiles(files)
+    return { displayPath: say('已打开 Android 系统分享面板', 'The share sheet was opened') }
+  }
+  if (destination === 'files') {
+    const saved = await saveFileToAndroid(await asOneFile(files, base))
+    return saved.canceled ? null : { displayPath: saved.displayPath || saved.uri, openUri: saved.uri }
+  }
+  if (files.some(({ mimeType }) => mimeType.startsWith('image/svg'))) {
+    throw new Error(
+      say(
+        'SVG 不能直接保存到 Android 相册，请选择“系统文件”或“分享”',
+        'The gallery takes no SVG. Choose “Save to Files”, or share it',
+      ),
+    )
+  }
+  const saved: SavedFile[] = []
+  for (const file of files) saved.push(await saveImageToAndroidGallery(file))
+  const folder = 'Pictures/Sorna Note'
+  const count = saved.length
+  const several = say(`${folder}（${count} 张）`, `${folder} (${count} pictures)`)
+  return { displayPath: count > 1 ? several : saved[0]?.displayPath || folder, openUri: saved[0]?.uri }
+}
+
+async function asOneFile(files: readonly NoteImageFile[], base: string): Promise<PhoneFile> {
   const [first] = files
-  if (first && files.length === 1) await saveBlob(first.blob, first.fileName)
-  else await saveBlob(await zipPageImages(files), `${base}-pages.zip`)
-  return say('浏览器下载目录（具体位置由浏览器设置决定）', "The browser's download folder")
+  if (first && files.length === 1) return first
+  return { blob: await zipPageImages(files), fileName: `${base}-pages.zip`, mimeType: 'application/zip' }
 }
 
 /** false: this browser shares no files, or wants a newer click than the one that began all this. */

@@ -4,7 +4,8 @@ import type { ReadingNote } from '../reading'
 
 export interface NoteImageExportOptions {
   format?: 'png' | 'jpg' | 'svg'
-  destination?: 'share' | 'download'
+  /** "gallery" and "files" are a phone's. */
+  destination?: 'gallery' | 'files' | 'share' | 'download'
   layout?: 'auto' | 'long' | 'pages'
   theme?: 'current' | 'light' | 'dark'
   /** Of a JPEG, from 0 to 1. */

@@ -20,4 +20,4 @@ function documentOf(content: string): RichTextDocument {
   return { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text: content }] }] }
 }
 
-export const downloadDocxBlob = (blob: Blob, name: string): Promise<void> => saveBlob(blob, withDocxEnding(name))
+export const downloadDocxBlob = (blob: Blob, name: string): Promise<boolean> => saveBlob(blob, withDocxEnding(name))

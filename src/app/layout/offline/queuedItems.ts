@@ -1,4 +1,4 @@
-import { followDownloadLink } from '@/api/downloadLink'
+import { saveBlobLocally } from '@/files/download'
 import { type TextIn, t } from '@/i18n'
 import { sliceText } from '@/lib/sliceText'
 import {
@@ -8,7 +8,7 @@ import {
   type OfflineQueueItem,
   removeQueuedWritesForNotes,
 } from '@/offline'
-import { showConfirmDialog } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 
 /** The queue as people read it. */
 
@@ -63,8 +63,7 @@ export async function askToDiscard({ noteId }: OfflineQueueItem): Promise<void> 
 /** Offers the whole queue as a file, texts included. */
 export function downloadSyncDiagnostics(): void {
   const blob = new Blob([exportQueueDiagnostics()], { type: 'application/json;charset=utf-8' })
-  const url = URL.createObjectURL(blob)
-  followDownloadLink(url, `sorna-sync-diagnostics-${new Date().toISOString().replace(/[:.]/g, '-')}.json`)
-  // Some browsers begin to read it only after the click.
-  setTimeout(() => URL.revokeObjectURL(url), 1000)
+  saveBlobLocally(blob, `sorna-sync-diagnostics-${new Date().toISOString().replace(/[:.]/g, '-')}.json`).catch(
+    (error) => toast.error(String(error.message)),
+  )
 }

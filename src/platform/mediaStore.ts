@@ -1,0 +1,102 @@
+import { hasNativePlugin, isAndroidApp, withPlugin } from './nativeApp'
+
+/** Pictures and files on their way into an Android phone, where a download link of the page saves nothing. */
+
+export { isAndroidApp }
+
+export interface PhoneFile {
+  blob: Blob
+  fileName: string
+  mimeType: string
+}
+
+export interface SavedFile {
+  success: boolean
+  /** Where the phone finds it. */
+  uri: string
+  /** The same for people. */
+  displayPath?: string
+  /** The phone's own dialog was closed without a choice. */
+  canceled?: boolean
+}
+
+interface EncodedFile {
+  base64Data: string
+  fileName: string
+  mimeType: string
+}
+
+interface MediaStorePlugin {
+  saveImage(image: EncodedFile & { relativePath: string }): Promise<SavedFile>
+  saveFile(file: EncodedFile): Promise<SavedFile>
+  shareFiles(share: { files: EncodedFile[]; title: string }): Promise<{ success: boolean }>
+  openUri(target: { uri: string; mimeType: string }): Promise<{ success: boolean }>
+}
+
+/** False in an older app, which has to save as before. */
+export const hasMediaStore = (): boolean => isAndroidApp() && hasNativePlugin('MediaStoreSave')
+
+/** Files cross to the phone as text, which a long video would break. */
+export const LARGEST_PHONE_FILE = 50 * 2 ** 20
+
+const ask = <Answer>(question: (plugin: MediaStorePlugin) => Promise<Answer>) => withPlugin('MediaStoreSave', question)
+
+/** Below the rooms that know the interface's texts: the page's element says which language it speaks. */
+const say = (zh: string, en: string) => (document.documentElement.lang.startsWith('en') ? en : zh)
+const failure = (zh: string, en: string) => new Error(say(zh, en))
+
+export function blobToBase64(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))
+    reader.onerror = () => reject(reader.error ?? new Error('Failed to read blob as base64'))
+    reader.readAsDataURL(blob)
+  })
+}
+
+async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedFile> {
+  if (blob.size >= LARGEST_PHONE_FILE) {
+    throw failure(
+      '文件过大，无法保存到手机，请在电脑上下载',
+      'This file is too large for the phone app. Use a computer',
+    )
+  }
+  return { base64Data: await blobToBase64(blob), fileName, mimeType }
+}
+
+export async function saveImageToAndroidGallery(image: PhoneFile): Promise<SavedFile> {
+  const encoded = await encode(image)
+  const saved = await ask((plugin) => plugin.saveImage({ ...encoded, relativePath: 'Pictures/Sorna Note' }))
+  if (saved.success && saved.uri) return saved
+  throw failure('Android 相册保存失败：系统没有返回有效文件地址', 'The phone did not take the picture into its gallery')
+}
+
+/** The phone asks where to; closed without a choice, the answer is `canceled`. */
+export async function saveFileToAndroid(file: PhoneFile): Promise<SavedFile> {
+  const encoded = await encode(file)
+  const saved = await ask((plugin) => plugin.saveFile(encoded))
+  if (saved.canceled || (saved.success && saved.uri)) return saved
+  throw failure('保存到系统文件失败：未获得目标文件地址', 'The phone did not save the file')
+}
+
+/** Pictures go into the gallery, the rest where the user says. */
+export function saveToAndroid(blob: Blob, fileName: string): Promise<SavedFile> {
+  const mimeType = blob.type.replace(/;.*/, '') || 'application/octet-stream'
+  const save = /^image\/(?!svg)/.test(mimeType) ? saveImageToAndroidGallery : saveFileToAndroid
+  return save({ blob, fileName, mimeType })
+}
+
+export async function shareExportedFiles(files: readonly PhoneFile[]): Promise<void> {
+  if (files.length === 0) throw failure('没有可分享的导出文件', 'There is nothing to share')
+  const encoded: EncodedFile[] = []
+  for (const file of files) encoded.push(await encode(file))
+  const title = say('Sorna Note 导出', 'Sorna Note export')
+  const { success } = await ask((plugin) => plugin.shareFiles({ files: encoded, title }))
+  if (!success) throw failure('无法打开 Android 系统分享面板', 'The phone’s share sheet did not open')
+}
+
+export async function openAndroidUri(uri: string, mimeType = 'image/*'): Promise<void> {
+  if (!uri) throw failure('导出结果没有可打开的地址', 'There is nothing to open')
+  const { success } = await ask((plugin) => plugin.openUri({ uri, mimeType }))
+  if (!success) throw failure('系统中没有可以打开该文件的应用', 'No app on this phone can open the file')
+}
