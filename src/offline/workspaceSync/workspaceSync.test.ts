@@ -1,0 +1,273 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { OfflineAttachmentDescriptor, OfflineNoteItem } from '@/api/offlineSync'
+import type { Note } from '@/api/records'
+import { enqueueOfflineWrite } from '../queue/coalesce'
+import { getOfflineAttachmentsByNote } from '../store/attachments'
+import { setCurrentUser } from '../store/db'
+import { getAllNotes, getNote } from '../store/notes'
+import { getOfflineStorageStats } from '../store/stats'
+import { signIn } from '../testBench'
+import { setOfflineSyncUser, startOfflineWorkspaceSync } from './index'
+import { getOfflineSyncState } from './progress'
+import { clearOfflineWorkspaceCopy, pauseOfflineWorkspaceSync, resumeOfflineWorkspaceSync } from './run'
+import { loadOfflineSyncSettings, normalizeOfflineWorkspaceSettings, updateOfflineSyncSettings } from './settings'
+
+/** A server with two spaces, its record of changes, and every request that it got. */
+const server = {
+  spaces: {} as Record<string, Map<string, OfflineNoteItem>>,
+  log: [] as { space: string; noteId: string }[],
+  requests: [] as string[],
+  rights: 'all',
+  forgets: false,
+  /** Runs before each request, and may answer it. */
+  before: async (_path: string): Promise<Response | undefined> => undefined,
+
+  put(id: string, fields: Partial<Note> = {}, files: Partial<OfflineAttachmentDescriptor>[] = [], space = 'personal') {
+    const version = (server.spaces[space]?.get(id)?.note.version ?? 0) + 1
+    const text = { title: id, content: `text of ${id}`, contentText: id }
+    const workspaceId = space === 'personal' ? null : space
+    server.spaces[space]?.set(id, {
+      note: { id, userId: 'me', notebookId: 'nb', workspaceId, version, ...text, ...fields } as Note,
+      attachments: files.map((file) => ({
+        id: 'f',
+        noteId: id,
+        filename: 'f',
+        mimeType: 'image/png',
+        size: 4,
+        ...file,
+      })),
+      attachmentDownloadAllowed: true,
+    })
+    server.log.push({ space, noteId: id })
+  },
+  remove(id: string, space = 'personal') {
+    server.spaces[space]?.delete(id)
+    server.log.push({ space, noteId: id })
+  },
+
+  answer(path: string, query: URLSearchParams): unknown {
+    const space = query.get('workspaceId') ?? ''
+    const notes = [...(server.spaces[space]?.values() ?? [])]
+    if (path === '/workspaces') return [{ id: 'team', name: 'Team' }]
+    if (path.endsWith('/plan')) {
+      const accessFingerprint = server.rights
+      const counts = { noteCount: notes.length, serverSequence: server.log.length }
+      return { notebooks: [], tags: [], ...counts, accessFingerprint, resetRequired: false }
+    }
+    if (path.endsWith('/snapshot')) {
+      const start = Number(query.get('cursor'))
+      const hasMore = start + 2 < notes.length
+      const snapshotSequence = Number(query.get('snapshotSequence'))
+      return { items: notes.slice(start, start + 2), hasMore, nextCursor: String(start + 2), snapshotSequence }
+    }
+    if (path.endsWith('/changes')) {
+      const resetRequired = server.forgets
+      server.forgets = false
+      const changed = server.log.slice(Number(query.get('after'))).filter((entry) => entry.space === space)
+      const items = changed.map(({ noteId }) => server.spaces[space]?.get(noteId) ?? { operation: 'delete', noteId })
+      return { items, nextSequence: server.log.length, hasMore: false, resetRequired }
+    }
+    return {}
+  },
+}
+
+const snapshots = () => server.requests.filter((path) => path.includes('snapshot')).length
+const sync = (force = true) => startOfflineWorkspaceSync({ force })
+const ids = async () => (await getAllNotes()).map(({ id }) => id).sort()
+const kept = async (noteId: string) => (await getOfflineAttachmentsByNote(noteId)).map(({ id }) => id)
+
+beforeEach(() => {
+  signIn('me')
+  Object.assign(server, { spaces: { personal: new Map(), team: new Map() }, log: [], requests: [], rights: 'all' })
+  server.before = async () => undefined
+  vi.stubGlobal('fetch', async (address: string, { signal }: RequestInit = {}) => {
+    const { pathname, searchParams } = new URL(address, 'http://localhost')
+    const path = pathname.replace('/api', '')
+    server.requests.push(path)
+    const given = await server.before(path)
+    signal?.throwIfAborted()
+    if (given) return given
+    if (path.startsWith('/attachments/')) return new Response('file', { headers: { 'Content-Type': 'image/png' } })
+    const headers = { 'Content-Type': 'application/json' }
+    return new Response(JSON.stringify(server.answer(path, searchParams)), { headers })
+  })
+  for (const select of [setOfflineSyncUser, setCurrentUser]) {
+    select(null)
+    select('me')
+  }
+  updateOfflineSyncSettings({ enabled: true })
+})
+
+it('replaces settings that make no sense', () => {
+  const cases: [object, object][] = [
+    [{ intervalMinutes: '0' }, { intervalMinutes: 1 }],
+    [{ intervalMinutes: 5000 }, { intervalMinutes: 1440 }],
+    [{ intervalMinutes: 2.9 }, { intervalMinutes: 2 }],
+    [{ intervalMinutes: 'often' }, { intervalMinutes: 5 }],
+    [{ maxAttachmentBytes: -1 }, { maxAttachmentBytes: 5368709120 }],
+    [{ maxAttachmentBytes: 1.7 }, { maxAttachmentBytes: 1 }],
+    [{ maxAttachmentBytes: null }, { maxAttachmentBytes: 0 }],
+    [{ workspaceIds: ['a', '', 'a', 3] }, { workspaceIds: ['a'] }],
+    [{ workspaceMode: 'SELECTED' }, { workspaceMode: 'all' }],
+    [{ attachmentMode: 'some' }, { attachmentMode: 'images', enabled: false }],
+  ]
+  for (const [given, expected] of cases) expect(normalizeOfflineWorkspaceSettings(given)).toMatchObject(expected)
+})
+
+it('brings all notes once, and from then on what has changed', async () => {
+  for (const id of ['a', 'b', 'c']) server.put(id)
+  server.put('d', {}, [], 'team')
+  expect(await sync()).toMatchObject({ state: 'ready', lastError: null })
+  expect(await ids()).toEqual(['a', 'b', 'c', 'd'])
+  expect((await getNote('c'))?.content).toBe('text of c')
+
+  const before = snapshots()
+  server.put('a', { content: 'newer' })
+  server.remove('b')
+  // It went to the other space, whose own changes may come later or earlier.
+  server.remove('c')
+  server.put('c', {}, [], 'team')
+  await sync()
+  expect(snapshots()).toBe(before)
+  expect(await ids()).toEqual(['a', 'c', 'd'])
+  expect((await getNote('a'))?.content).toBe('newer')
+
+  // Nobody asked, and it is too early.
+  const asked = server.requests.length
+  await sync(false)
+  expect(server.requests).toHaveLength(asked)
+})
+
+it.each([
+  ['rights have changed', () => Object.assign(server, { rights: 'less' })],
+  ['the server has forgotten the changes', () => Object.assign(server, { forgets: true })],
+  ['a workspace is no longer chosen', () => updateOfflineSyncSettings({ workspaceMode: 'selected' })],
+])('compares everything anew when %s', async (_, happen) => {
+  for (const id of ['a', 'b']) server.put(id)
+  server.put('d', {}, [], 'team')
+  await sync()
+  server.spaces.personal?.delete('b')
+  happen()
+  await sync()
+  const hasTeam = loadOfflineSyncSettings().workspaceMode === 'all'
+  expect(await ids()).toEqual(hasTeam ? ['a', 'd'] : ['a'])
+})
+
+it('leaves notes alone whose changes wait, also those written while it runs', async () => {
+  for (const id of ['a', 'b', 'c']) server.put(id)
+  await sync()
+  for (const id of ['a', 'b', 'c']) server.put(id, { content: 'from elsewhere' })
+  server.remove('b')
+  const write = (noteId: string) =>
+    enqueueOfflineWrite({
+      type: 'updateNote',
+      noteId,
+      url: `/notes/${noteId}`,
+      method: 'PUT',
+      body: { content: 'mine' },
+    })
+  server.before = async (path) => {
+    if (path.endsWith('/changes')) for (const id of ['a', 'b']) write(id)
+    return undefined
+  }
+  await sync()
+  expect(await Promise.all(['a', 'b', 'c'].map(async (id) => (await getNote(id))?.content))).toEqual([
+    'text of a',
+    'text of b',
+    'from elsewhere',
+  ])
+  await clearOfflineWorkspaceCopy()
+  expect(await ids()).toEqual(['a', 'b'])
+})
+
+it('keeps a file as long as one of its notes needs it', async () => {
+  server.put('a', {}, [{ id: 'shared' }, { id: 'film', mimeType: 'video/mp4' }])
+  server.put('b', {}, [{ id: 'shared' }])
+  await sync()
+  expect([await kept('a'), await kept('b')]).toEqual([['shared'], ['shared']])
+  server.remove('a')
+  await sync()
+  expect(await kept('b')).toEqual(['shared'])
+  server.put('b')
+  await sync()
+  expect(await getOfflineStorageStats()).toMatchObject({ attachmentCount: 0 })
+})
+
+it('stays below the limit, and never drops what it has just fetched', async () => {
+  updateOfflineSyncSettings({ maxAttachmentBytes: 9 })
+  for (const id of ['1', '2', '3', '4']) server.put(id, {}, [{ id }])
+  server.put('5', {}, [{ id: 'large', size: 10 }])
+  const { lastError } = await sync()
+  expect(lastError).toContain('3')
+  const fetched = () => server.requests.filter((path) => path.startsWith('/attachments')).length
+  expect(fetched()).toBe(2)
+  await sync()
+  expect(fetched()).toBe(2)
+  expect(await getOfflineStorageStats()).toMatchObject({ attachmentCount: 2, attachmentBytes: 8 })
+  updateOfflineSyncSettings({ maxAttachmentBytes: 4 })
+  await sync()
+  expect(await getOfflineStorageStats()).toMatchObject({ attachmentCount: 1 })
+  updateOfflineSyncSettings({ maxAttachmentBytes: 0 })
+  expect(await sync()).toMatchObject({ lastError: null })
+  expect(await getOfflineStorageStats()).toMatchObject({ attachmentCount: 5 })
+})
+
+it.each([
+  ['offlineAttachments', 'ready', '3'],
+  ['notes', 'error', ''],
+])('says so when the device has no more room for its %s', async (full, state, count) => {
+  for (const id of ['a', 'b', 'c']) server.put(id, {}, [{ id }])
+  const put = IDBObjectStore.prototype.put
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, value, key) {
+    if (this.name === full) throw new DOMException('full', 'QuotaExceededError')
+    return put.call(this, value, key)
+  })
+  const ended = await sync()
+  vi.restoreAllMocks()
+  expect(ended.state).toBe(state)
+  expect(ended.lastError).toMatch(new RegExp(`device is full.*${count}`))
+  expect(await sync()).toMatchObject({ state: 'ready', lastError: null })
+})
+
+it('ends quietly when it is paused, and goes on where it was', async () => {
+  for (const id of ['a', 'b', 'c']) server.put(id, {}, [{ id }])
+  server.before = async (path) => {
+    if (path.startsWith('/attachments')) pauseOfflineWorkspaceSync()
+    return undefined
+  }
+  await sync()
+  expect(getOfflineSyncState()).toMatchObject({ state: 'paused', lastError: null })
+  server.before = async () => undefined
+  resumeOfflineWorkspaceSync()
+  await sync()
+  expect(getOfflineSyncState()).toMatchObject({ state: 'ready' })
+  expect(await getOfflineStorageStats()).toMatchObject({ cachedNotes: 3, attachmentCount: 3 })
+})
+
+it('gives nothing of one user to the next', async () => {
+  server.put('a')
+  server.before = async (path) => {
+    if (path.endsWith('/snapshot')) {
+      setOfflineSyncUser('you')
+      setCurrentUser('you')
+    }
+    return undefined
+  }
+  await sync()
+  expect(await ids()).toEqual([])
+  expect(getOfflineSyncState()).toMatchObject({ state: 'idle', totalNotes: 0 })
+})
+
+it('calls a request that takes too long a failure, and tries again only when somebody asks', async () => {
+  server.put('a')
+  server.before = async (path) => {
+    if (path.endsWith('/snapshot')) throw new DOMException('too late', 'AbortError')
+    return undefined
+  }
+  expect(await sync()).toMatchObject({ state: 'error' })
+  const asked = server.requests.length
+  await sync(false)
+  expect(server.requests).toHaveLength(asked)
+  server.before = async () => undefined
+  expect(await sync()).toMatchObject({ state: 'ready' })
+})
