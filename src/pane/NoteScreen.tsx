@@ -20,6 +20,7 @@ import { useDeleteKey, useNoteActions } from './noteActions'
 import { NoteOutlinePanel } from './outline/NoteOutlinePanel'
 import { PhoneOutline } from './outline/PhoneOutline'
 import { useOutlineWidth } from './outline/useOutlineWidth'
+import { useNotePresence } from './presence/useNotePresence'
 import { Toolbar } from './Toolbar'
 import { NoteTabsBar } from './tabs/NoteTabsBar'
 
@@ -28,6 +29,8 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   const { t } = useTranslation()
   const { prefs } = useUserPreferences()
   const actions = useNoteActions(controller)
+  const presence = useNotePresence(note.id)
+  useEffect(() => controller.onEdit(presence.showEditing), [controller.onEdit, presence.showEditing])
   const { isPhone, isCompact } = usePhoneLayout(note.id, controller.isEditable)
   const isFullscreen = useAppValue((state) => state.editorFullscreen)
   const isLeaving = useAppValue(({ noteLoadingState: { pendingNoteId } }) => (pendingNoteId ?? note.id) !== note.id)
@@ -47,7 +50,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   useDeleteKey(!note.isLocked && !note.isTrashed && !controller.isOpenLocked, actions.askToTrash)
 
   const view = {
-    ...{ controller, actions, isOutlineShown },
+    ...{ controller, actions, presence, isOutlineShown },
     toggleOutline: () => (isPhone ? setPhoneOutlineOpen(true) : setOutlineOpen(!isOutlineOpen)),
   }
   // Under a finger the keyboard would cover what is just sliding in.

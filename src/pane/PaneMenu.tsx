@@ -32,6 +32,7 @@ import { splitByHeadings } from './headingSplit/command'
 import { versionHistory } from './history/command'
 import { NotebookChoices } from './NotebookPicker'
 import type { PaneView } from './paneView'
+import { PresenceAvatars } from './presence/PresenceAvatars'
 import { backlinks } from './relations/command'
 import { backlinkBadge, useBacklinkCount } from './relations/useBacklinkCount'
 import { shareNote } from './share/command'
@@ -49,7 +50,7 @@ interface PaneMenuProps {
 /** Everything about the open note that has no button in the toolbar. */
 export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
-  const { controller, actions, isOutlineShown, toggleOutline } = view
+  const { controller, actions, presence, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
   const isFixed = note.isTrashed === 1 || !controller.isWritable
   return (
@@ -65,6 +66,8 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
       <div className="flex items-center gap-1.5 px-2.5 py-1.5">
         <span className="ui-caption">{t(isMarkdown ? 'note.format.markdown' : 'note.format.richText')}</span>
         {controller.isHtml && <Badge>HTML</Badge>}
+        <span className="flex-1" />
+        <PresenceAvatars {...presence} />
       </div>
       <MenuItem icon={<FolderInput />} disabled={isFixed} onSelect={() => afterMenu(onMove)}>
         {t('editor.moveToNotebook')}

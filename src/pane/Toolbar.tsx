@@ -67,6 +67,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           />
         </ScrollArea>
       </Popover>
+      {controller.isShared && <LiveBadge />}
       <FormatBadge note={note} />
       <span className="flex-1" />
 
@@ -161,6 +162,17 @@ function BacklinksButton({ note }: { note: Note }) {
         </Badge>
       )}
     </span>
+  )
+}
+
+/** What is typed here appears on other screens at once, and what others type appears here. */
+function LiveBadge() {
+  const { t } = useTranslation()
+  return (
+    <Badge tone="success" title={t('fixed.pane.live')} className="ml-1 gap-1">
+      <i aria-hidden className="size-1 animate-pulse rounded-full bg-current" />
+      Live
+    </Badge>
   )
 }
 

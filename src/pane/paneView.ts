@@ -1,10 +1,12 @@
 import type { NoteController } from './controller'
 import type { NoteActions } from './noteActions'
+import type { NotePresence } from './presence/useNotePresence'
 
 /** What headers and menus are given: the note's controller, what can be done with the note, and the outline. */
 export interface PaneView {
   controller: NoteController
   actions: NoteActions
+  presence: NotePresence
   isOutlineShown: boolean
   toggleOutline(): void
 }

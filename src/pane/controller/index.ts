@@ -84,6 +84,8 @@ export interface NoteController {
   isShared: boolean
 
   handleUpdate(update: EditorUpdate): Promise<boolean>
+  /** Calls the listener with each change made in this pane. The function returned ends it. */
+  onEdit(listener: () => void): (() => void) | undefined
   onTitlePause(): void
   onTagsChange(tags: NoteTag[]): void
   openNote(noteId: string): void
@@ -190,7 +192,11 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
 
   const operations = useMemo(
     () => ({
-      handleUpdate: async (update: EditorUpdate) => session !== null && saveUpdate(session, update),
+      handleUpdate: async (update: EditorUpdate) => {
+        session?.edited()
+        return session !== null && saveUpdate(session, update)
+      },
+      onEdit: (listener: () => void) => session?.onEdit(listener),
       onTitlePause: () => session && keepTypedTitle(session),
       onTagsChange(tags: NoteTag[]) {
         if (session) takeFields(session, { tags })

@@ -90,6 +90,7 @@ class Participation implements SharedNote {
     this.stops = [
       () => doc.off('update', this.textChanged),
       provider.on('status', () => this.tryJoin()),
+      provider.on('edit', () => session.edited()),
       provider.on('durability', (durability) => this.showDurability(durability)),
       provider.on('refused', (reason) => void this.leave(reason)),
     ]
@@ -208,10 +209,6 @@ class Participation implements SharedNote {
 
   get isKept(): boolean {
     return this.provider.isKept
-  }
-
-  onEdit(listener: () => void): () => void {
-    return this.provider.on('edit', listener)
   }
 
   whenStored(patience: number): Promise<boolean> {

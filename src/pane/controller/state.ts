@@ -43,8 +43,6 @@ export interface SharedNote {
   takeText(): void
   /** The server has told of a newer version, whose text is here already. */
   takeVersion(listed: Partial<Note>): void
-  /** Calls the listener with each change made on this page. */
-  onEdit(listener: () => void): () => void
 }
 
 export interface PaneFlags {
@@ -87,6 +85,7 @@ export class NoteSession {
   shared: SharedNote | null = null
   private editorOf: (() => EditorHandle | null) | null = null
   private readonly listeners = new Set<() => void>()
+  private readonly editListeners = new Set<() => void>()
   private readonly saves = new Set<Promise<unknown>>()
 
   constructor(
@@ -157,6 +156,18 @@ export class NoteSession {
     return () => {
       this.listeners.delete(listener)
     }
+  }
+
+  /** Calls the listener with each change made on this page. */
+  readonly onEdit = (listener: () => void): (() => void) => {
+    this.editListeners.add(listener)
+    return () => {
+      this.editListeners.delete(listener)
+    }
+  }
+
+  edited(): void {
+    for (const listener of this.editListeners) listener()
   }
 
   // ---- saves under way ----

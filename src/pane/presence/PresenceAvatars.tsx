@@ -1,0 +1,92 @@
+import clsx from 'clsx'
+import { Users } from 'lucide-react'
+import type { PresenceUser } from '@/api/realtime'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+
+const texts = {
+  offline: ['离线', 'Offline'],
+  offlineHint: ['实时协作未连接', 'Live collaboration is not connected'],
+  editing: ['（正在编辑）', ' (editing)'],
+  more: ['还有 {n} 人', '{n} more'],
+  viewing: ['{n} 人同时在看此笔记', 'Also in this note: {n}'],
+} as const
+
+interface PresenceAvatarsProps {
+  users: readonly PresenceUser[]
+  isConnected: boolean
+  maxVisible?: number
+}
+
+/** Who else has the note open. */
+export function PresenceAvatars({ users, isConnected, maxVisible = 3 }: PresenceAvatarsProps) {
+  const { text } = useInlineTexts(texts)
+  const people = onePerPerson(users)
+  if (people.length === 0) {
+    if (isConnected) return null
+    return (
+      <span title={text('offlineHint')} className="flex items-center gap-1.5 text-quaternary text-xs">
+        <i aria-hidden className="size-1.5 rounded-full bg-faint" />
+        <span className="max-md:sr-only">{text('offline')}</span>
+      </span>
+    )
+  }
+  const hidden = people.length - maxVisible
+  const count = (key: 'more' | 'viewing', number: number) => text(key).replace('{n}', String(number))
+  return (
+    <span title={count('viewing', people.length)} className="flex items-center gap-1.5">
+      <Users aria-hidden className="size-3.5 text-tertiary" />
+      <span className="flex gap-1">
+        {people.slice(0, maxVisible).map((user) => (
+          <PresenceAvatar key={user.connectionId || user.userId} user={user} />
+        ))}
+        {hidden > 0 && (
+          <span
+            title={count('more', hidden)}
+            className="grid size-6 place-items-center rounded-full bg-active font-semibold text-[10px] text-secondary"
+          >
+            +{hidden}
+          </span>
+        )}
+      </span>
+    </span>
+  )
+}
+
+export function PresenceAvatar({ user, size = 24 }: { user: PresenceUser; size?: number }) {
+  const { text } = useInlineTexts(texts)
+  const { userId, username, editing } = user
+  const label = editing ? `${username}${text('editing')}` : username
+  return (
+    <span
+      role="img"
+      aria-label={label}
+      title={label}
+      className={clsx(
+        'relative grid shrink-0 place-items-center rounded-full font-semibold text-[10px] text-white leading-none',
+        editing && 'outline-2 outline-warning outline-offset-1',
+      )}
+      style={{ width: size, height: size, background: `hsl(${presenceAvatarHue(userId || username)}, 55%, 50%)` }}
+    >
+      {[...username].slice(0, 2).join('').toUpperCase() || '?'}
+      {editing && (
+        <i aria-hidden className="absolute -right-0.5 -bottom-0.5 size-2 rounded-full border border-bg bg-warning" />
+      )}
+    </span>
+  )
+}
+
+/** Of several windows the one that somebody writes in counts. */
+function onePerPerson(users: readonly PresenceUser[]): PresenceUser[] {
+  const people = new Map<string, PresenceUser>()
+  for (const user of users) {
+    const known = people.get(user.userId)
+    if (!known || (user.editing && !known.editing)) people.set(user.userId, user)
+  }
+  return [...people.values()]
+}
+
+function presenceAvatarHue(name: string): number {
+  let hash = 0
+  for (let index = 0; index < name.length; index += 1) hash = (Math.imul(hash, 31) + name.charCodeAt(index)) | 0
+  return Math.abs(hash) % 360
+}
