@@ -26,7 +26,7 @@ function checkNode() {
 
 function buildClient() {
   const built = modified(join(root, 'dist/index.html'))
-  const sources = ['src', 'public', 'index.html', 'vite.config.ts', 'package-lock.json']
+  const sources = ['src', 'public', 'index.html', 'vite.config.ts', 'package.json', 'package-lock.json']
   if (built > 0 && sources.every((source) => newestIn(join(root, source)) <= built)) return
   console.log('Building the application …')
   const result = spawnSync(

@@ -375,11 +375,11 @@ it.each([...members, ...guests, ...outsiders, ...programs])('gives $who no more 
         const answer = await call(route, token, things, id, fields)
         if (answer.body.includes(secret)) shown.add(route.pattern)
         expect([401, 500], answer.route).not.toContain(answer.status)
-        // Unlocking a folder, or an icon of one's own, changes only what the reader sees.
+        // Unlocking a folder, or an icon of one's own, changes only what the reader sees; an upgrade concerns no note.
         const isWrite =
           route.method !== 'GET' &&
           route.pattern.includes('/:') &&
-          !/\/(unlock|note-icons\/:noteId)$/.test(route.pattern)
+          !/\/(unlock|note-icons\/:noteId|system-update\/.*)$/.test(route.pattern)
         if (isWrite && !holds(right, 'write')) expect([403, 404], answer.route).toContain(answer.status)
       }
     }

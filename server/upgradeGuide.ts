@@ -68,7 +68,8 @@ export function upgradeSteps(installation: Installation, now: Date, sourceUrl?: 
     stop,
     isWindows ? `xcopy ${quote(dataFolder)} ${quote(copy)} /E /I /H /Q` : `cp -a ${quote(dataFolder)} ${quote(copy)}`,
     ...(followsRepository ? ['git pull --ff-only'] : []),
-    ...(!followsRepository && sourceUrl ? [`curl -fL ${quote(sourceUrl)} | tar -xz --strip-components=1`] : []),
+    // `-m`: files as new as now, or the start would take what was built of the old ones for the newest.
+    ...(!followsRepository && sourceUrl ? [`curl -fL ${quote(sourceUrl)} | tar -xzm --strip-components=1`] : []),
     ...start,
   ]
 }
