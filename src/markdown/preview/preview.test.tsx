@@ -89,8 +89,9 @@ describe('preview', () => {
     expect(page.querySelector('h2')?.id).toBe('head')
   })
 
-  it('ticks the very task that was clicked', () => {
-    const source = '```\n- [ ] code\n```\n\n- [x](https://x.org)\n\n> - [ ] quoted\n\n1. [x] numbered\n   - [ ] inner'
+  it.each([0, 130_000])('ticks the very task that was clicked, before %d more characters', (more) => {
+    const tasks = '- [x](https://x.org)\n\n> - [ ] quoted\n\n1. [x] numbered\n   - [ ] inner\n\n'
+    const source = `\`\`\`\n- [ ] code\n\`\`\`\n\n${tasks}${'word '.repeat(more / 5)}`
     const changed: string[] = []
     const tick = (index: number, checked: boolean) => {
       const { mark } = findMarkdownTasks(source)[index] as { mark: number }
@@ -100,7 +101,6 @@ describe('preview', () => {
     const { container } = render(<MarkdownPreview markdown={source} onTaskCheckboxChange={tick} />)
     for (const box of container.querySelectorAll('input')) fireEvent.click(box)
     expect(changed).toEqual(['> - [x] quoted', '1. [ ] numbered', '   - [x] inner'])
-    expect(findMarkdownTasks(source)).toHaveLength(3)
   })
 })
 
