@@ -15,8 +15,8 @@ import {
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { DesktopUpdateSettingsBlock } from '../updates/DesktopUpdateSettingsBlock'
+import { SystemUpdatePanel } from '../updates/SystemUpdatePanel'
 import { useLatestRelease } from '../useLatestRelease'
-import { versionCardPlaces } from './versionCardPlaces'
 import { formatDesktopUpdateStatus, isUpgrade, serverMark } from './versions'
 
 const words = {
@@ -47,7 +47,6 @@ export function VersionInfoPanel() {
   const { release, isLoading, reload } = useLatestRelease()
   const mark = serverMark(server.version)
   const isBusy = server.isLoading || isLoading
-  const { ServerUpgrade } = versionCardPlaces
   const askAgain = () => {
     server.reload()
     void reload()
@@ -88,7 +87,7 @@ export function VersionInfoPanel() {
         </Line>
       </dl>
       {isDesktopApp() && <DesktopSection downloadPage={release?.htmlUrl} />}
-      {ServerUpgrade && <ServerUpgrade />}
+      <SystemUpdatePanel />
     </section>
   )
 }

@@ -1,0 +1,107 @@
+import { type SystemUpdateJob, type SystemUpdateStatus, systemUpdate } from '@/api/systemUpdate'
+import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
+
+/*
+ * What the server says of its own upgrade, and how far a running one is. It lives as long as the page: an upgrade is
+ * followed to its end while the settings are closed, and the page then begins anew with the new version.
+ */
+
+interface UpgradeState {
+  status: SystemUpdateStatus | null
+  /** Only administrators see anything of it. */
+  isForbidden: boolean
+  error: string
+  job: SystemUpdateJob | null
+  /** The server is being exchanged, or its line is down. */
+  isConnectionLost: boolean
+}
+
+const firstPoll = 800
+const nextPoll = 2000
+/** For the last lines of the log to be read. */
+const farewell = 4000
+
+export const isInProgress = (job: SystemUpdateJob): boolean => job.status === 'queued' || job.status === 'running'
+
+export function createServerUpgrade(reload = () => location.reload()) {
+  const listeners = new Set<() => void>()
+  let state: UpgradeState = { status: null, isForbidden: false, error: '', job: null, isConnectionLost: false }
+  /** Of the polls; an answer that belongs to an earlier one changes nothing. */
+  let round = 0
+  let timer: number | undefined
+
+  function show(next: Partial<UpgradeState>): void {
+    state = { ...state, ...next }
+    for (const listener of listeners) listener()
+  }
+
+  async function load(): Promise<void> {
+    try {
+      const status = await systemUpdate.status()
+      show({ status, isForbidden: false })
+      const job = status.updater?.details?.activeJob
+      if (job && isInProgress(job)) follow(job)
+    } catch (error) {
+      if (statusOf(error) === 403) show({ isForbidden: true })
+      else show({ error: messageOf(error) })
+    }
+  }
+
+  function follow(job: SystemUpdateJob): void {
+    const isSame = state.job?.id === job.id && state.job.status === job.status
+    show({ job })
+    if (isSame) return
+    round += 1
+    window.clearTimeout(timer)
+    if (isInProgress(job)) plan(firstPoll)
+  }
+
+  function plan(delay: number): void {
+    const own = round
+    timer = window.setTimeout(() => void poll(own), delay)
+  }
+
+  async function poll(own: number): Promise<void> {
+    try {
+      const job = await systemUpdate.job(state.job?.id ?? '')
+      if (own !== round) return
+      show({ isConnectionLost: false })
+      follow(job)
+      if (!isInProgress(job)) return finish(job)
+    } catch (error) {
+      if (own !== round) return
+      // Whoever answers now knows nothing of the job, or no longer knows us: asking on would never end.
+      if ([401, 403, 404].includes(statusOf(error) ?? 0)) {
+        round += 1
+        show({ job: null, isConnectionLost: false })
+        return load()
+      }
+      show({ isConnectionLost: true })
+    }
+    if (own === round) plan(nextPoll)
+  }
+
+  async function finish(job: SystemUpdateJob): Promise<void> {
+    await load()
+    if (job.status !== 'completed') return
+    window.setTimeout(async () => {
+      if (await saveBeforeLeaving()) reload()
+    }, farewell)
+  }
+
+  return {
+    getState: () => state,
+    subscribe(listener: () => void) {
+      listeners.add(listener)
+      return () => void listeners.delete(listener)
+    },
+    load,
+    follow,
+    showError: (error: string) => show({ error }),
+  }
+}
+
+export const serverUpgrade = createServerUpgrade()
+
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+const statusOf = (error: unknown) => (error as { status?: number } | null)?.status
