@@ -34,6 +34,7 @@ import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble
 import { SplitHandle } from '../shell/SplitHandle'
 import { startSplitScrollSync } from '../shell/splitScroll'
 import { taskClicks } from '../shell/taskClicks'
+import { tickTask } from '../shell/tickTask'
 import type { ToolKind } from '../shell/toolbarEntries'
 import { insertLibraryFile, uploadFiles } from '../shell/uploadFiles'
 import { useAiAssistant } from '../shell/useAiAssistant'
@@ -148,13 +149,8 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     [t, places, isGuest],
   )
 
-  const tickTask = async (index: number, checked: boolean) => {
-    const { findMarkdownTasks } = await import('../preview/tasks')
-    if (!view || view.state.readOnly) return
-    const task = findMarkdownTasks(view.state.doc.toString())[index]
-    if (!task) return
-    view.dispatch({ changes: { from: task.mark, to: task.mark + 1, insert: checked ? 'x' : ' ' } })
-    setPreviewText(view.state.doc.toString())
+  const tick = async (index: number, checked: boolean) => {
+    if (view && (await tickTask(view, index, checked))) setPreviewText(view.state.doc.toString())
   }
 
   const insertLink: NoteLinkPickerProps['onSelect'] = (target, block, { alias }) => {
@@ -233,7 +229,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
                 markdown={previewText}
                 compact={isSplit}
                 containerRef={setPreview}
-                onTaskCheckboxChange={editable ? tickTask : undefined}
+                onTaskCheckboxChange={editable ? tick : undefined}
               />
             </div>
           )}
