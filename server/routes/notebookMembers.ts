@@ -10,7 +10,7 @@ import type { NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
 import { holds, type Right } from '../access'
 import type { SignedInUser } from '../auth'
 import { flagOf, type Input, inputOf, textOf } from '../input'
-import { findNotebook, listNotebooks, type StoredNotebook } from '../notes/folders'
+import { findNotebook, listSharedNotebooks, type StoredNotebook } from '../notes/folders'
 import { handOverNotebook } from '../notes/handOver'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
@@ -47,10 +47,7 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return subject.id
   }
 
-  app.get('/notebooks/shared-with-me', (request) => {
-    const user = auth.requireUser(request)
-    return access.sharedSpaces(user).flatMap((space) => listNotebooks(services, user, space))
-  })
+  app.get('/notebooks/shared-with-me', (request) => listSharedNotebooks(services, auth.requireUser(request)))
 
   // Members
 

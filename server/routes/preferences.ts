@@ -1,8 +1,12 @@
-import type { UserPreferences } from '@/api/records'
+import type { MobileBootstrap, UserPreferences } from '@/api/records'
 import { isAllowedPreference } from '@/auth/preferences'
 import { isDataImageIcon, isShortIcon } from '@/lib/noteIcon'
 import { inputOf, textOf } from '../input'
+import { listNotebooks, listSharedNotebooks } from '../notes/folders'
 import { createLibrary } from '../notes/library'
+import { listNotes } from '../notes/notes'
+import { listSharedNoteIds } from '../notes/openShares'
+import { listTags } from '../notes/tags'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 
@@ -32,6 +36,26 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
   }
 
   app.get('/user-preferences', (request) => answer(auth.requireUser(request).id))
+
+  /** In one view of the database, so that no list knows more than another. */
+  app.get<{ Querystring: { workspaceId?: string } }>('/user-preferences/mobile-bootstrap', (request) => {
+    const user = auth.requireUser(request)
+    const space = library.access.openSpace(user, request.query.workspaceId)
+    services.documents.settle()
+    const record = db.transaction(
+      (): MobileBootstrap => ({
+        schemaVersion: 1,
+        workspaceId: space.workspaceId ?? 'personal',
+        notes: listNotes(services, user, space, {}),
+        notebooks: listNotebooks(services, user, space),
+        tags: listTags(services, user, space),
+        sharedNoteIds: listSharedNoteIds(library, user),
+        sharedNotebooks: listSharedNotebooks(services, user),
+        preferences: answer(user.id),
+      }),
+    )
+    return record()
+  })
 
   /**
    * Changes merge key by key, whatever revision they were made on: the last word on a key counts. A migration is a

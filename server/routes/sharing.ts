@@ -4,12 +4,12 @@ import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes
 import type { SignedInUser } from '../auth'
 import { flagOf, type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
+import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
 import { serverTimestamp } from '../notes/time'
-import { noteKey } from '../notes/tree'
 import { hashPassword } from '../passwords'
 import { forbidden, invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
-import { newSeal, newShareToken, type StoredShare, shareColumns, shownShare } from '../shareLinks'
+import { newSeal, newShareToken, type StoredShare, shownShare } from '../shareLinks'
 
 type OneShare = { Params: { id: string } }
 type ShareQuery = Partial<
@@ -20,17 +20,6 @@ const permissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edi
 const shortestPassword = 4
 const largestPage = 100
 
-/** A link with what is left of its note. */
-interface Row extends StoredShare {
-  noteOwner: string | null
-  workspaceId: string | null
-  notebookId: string | null
-  noteTitle: string | null
-  isTrashed: 0 | 1 | null
-  workspaceName: string | null
-  notebookName: string | null
-}
-
 /**
  * The links of notes, for those who may hand them on. A token is a key, so others' links are only for who manages the
  * note; whoever has no right on it any more sees none.
@@ -40,50 +29,23 @@ export const sharingRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const { access } = library
 
-  const rows = (where: string, values: Record<string, string>) =>
-    db
-      .prepare(
-        `SELECT ${shareColumns}, notes.userId AS noteOwner, notes.workspaceId, notes.notebookId,
-           notes.title AS noteTitle, notes.isTrashed, workspaces.name AS workspaceName,
-           notebooks.name AS notebookName
-         FROM note_shares LEFT JOIN notes ON notes.id = note_shares.noteId
-           LEFT JOIN workspaces ON workspaces.id = notes.workspaceId
-           LEFT JOIN notebooks ON notebooks.id = notes.notebookId
-         WHERE ${where} ORDER BY note_shares.createdAt DESC, note_shares.rowid DESC`,
-      )
-      .all({ now: new Date().toISOString(), ...values }) as Row[]
-
-  function isOpenTo(user: SignedInUser, row: Row): boolean {
-    if (row.noteOwner === null) return row.userId === user.id
-    const held = access.heldOn(user, { userId: row.noteOwner, workspaceId: row.workspaceId, node: noteKey(row.noteId) })
-    return held?.right === 'manage' || (row.userId === user.id && held?.mayReshare === true)
-  }
-
-  function share(user: SignedInUser, id: string): Row {
-    const [row] = rows('note_shares.id = @id', { id })
-    if (!row || !isOpenTo(user, row)) throw notFound()
+  function share(user: SignedInUser, id: string): ListedShare {
+    const [row] = findShares(library, 'note_shares.id = @id', { id })
+    if (!row || !isShareOpenTo(library, user, row)) throw notFound()
     return row
-  }
-
-  /** All links of all spaces that the user sees. */
-  function sharesOf(user: SignedInUser): Row[] {
-    const near = `note_shares.userId = @userId OR notes.userId = @userId
-      OR notes.workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @userId)
-      OR EXISTS (SELECT 1 FROM node_grants WHERE userId = @userId AND right = 'manage')`
-    return rows(near, { userId: user.id }).filter((row) => isOpenTo(user, row))
   }
 
   app.get<{ Querystring: ShareQuery }>('/shares', (request) => {
     const user = auth.requireUser(request)
     const { query } = request
-    if (query.management !== '1') return sharesOf(user).map(shownShare)
+    if (query.management !== '1') return listShares(library, user).map(shownShare)
     // Nothing in a locked folder goes out, not even a title.
     const locked = access.lockedFor(request, user)
-    const open = sharesOf(user).filter(({ notebookId }) => !notebookId || !locked.has(notebookId))
+    const open = listShares(library, user).filter(({ notebookId }) => !notebookId || !locked.has(notebookId))
     return managementPage(open.filter(matching(query)).map(managed), query)
   })
 
-  const managed = (row: Row): Managed => ({
+  const managed = (row: ListedShare): Managed => ({
     ...shownShare(row),
     noteTitle: row.noteTitle ?? '',
     workspaceName: row.workspaceName ?? '',
@@ -92,17 +54,14 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     noteIsTrashed: row.isTrashed === 1,
   })
 
-  app.get('/shares/status/batch', (request): string[] => {
-    const living = sharesOf(auth.requireUser(request)).filter(
-      ({ effectiveStatus }) => effectiveStatus === 'active' || effectiveStatus === 'exhausted',
-    )
-    return [...new Set(living.map(({ noteId }) => noteId))]
-  })
+  app.get('/shares/status/batch', (request) => listSharedNoteIds(library, auth.requireUser(request)))
 
   app.get<OneShare>('/shares/note/:id', (request) => {
     const user = auth.requireUser(request)
     const noteId = request.params.id
-    const open = rows('note_shares.noteId = @noteId', { noteId }).filter((row) => isOpenTo(user, row))
+    const open = findShares(library, 'note_shares.noteId = @noteId', { noteId }).filter((row) =>
+      isShareOpenTo(library, user, row),
+    )
     // The links of a deleted note are still there for whoever made them.
     if (open.length === 0 && !access.heldOn(user, library.note(user, noteId, 'read'))?.mayReshare) throw forbidden()
     return open.map(shownShare)
@@ -223,7 +182,7 @@ async function settingsOf(input: Input): Promise<Settings> {
   return settings
 }
 
-function matching({ q = '', status, permission, hasPassword }: ShareQuery): (row: Row) => boolean {
+function matching({ q = '', status, permission, hasPassword }: ShareQuery): (row: ListedShare) => boolean {
   const sought = q.trim().toLowerCase()
   return (row) =>
     (!sought || [row.noteTitle ?? '', row.shareToken].some((text) => text.toLowerCase().includes(sought))) &&

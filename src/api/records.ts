@@ -163,6 +163,19 @@ export interface SiteSettings {
   feature_personal_import_enabled: 'true' | 'false'
 }
 
+/** The first lists of a phone in one answer, each as its own route gives it. */
+export interface MobileBootstrap {
+  schemaVersion: 1
+  /** "personal" for the user's own space. */
+  workspaceId: string
+  notes: NoteListItem[]
+  notebooks: Notebook[]
+  tags: Tag[]
+  sharedNoteIds: string[]
+  sharedNotebooks: Notebook[]
+  preferences: Partial<UserPreferences>
+}
+
 /** The settings that follow an account to every device. */
 export interface UserPreferences {
   noteTitleAsAppTitle: boolean

@@ -1,0 +1,53 @@
+import type { Database } from 'better-sqlite3'
+import type { Access, Asker } from '../access'
+import { type StoredShare, shareColumns } from '../shareLinks'
+import { noteKey } from './tree'
+
+/** A link with what is left of its note. */
+export interface ListedShare extends StoredShare {
+  noteOwner: string | null
+  workspaceId: string | null
+  notebookId: string | null
+  noteTitle: string | null
+  isTrashed: 0 | 1 | null
+  workspaceName: string | null
+  notebookName: string | null
+}
+
+type Shares = { db: Database; access: Pick<Access, 'heldOn'> }
+
+export function findShares({ db }: Pick<Shares, 'db'>, where: string, values: Record<string, string>): ListedShare[] {
+  return db
+    .prepare(
+      `SELECT ${shareColumns}, notes.userId AS noteOwner, notes.workspaceId, notes.notebookId,
+         notes.title AS noteTitle, notes.isTrashed, workspaces.name AS workspaceName,
+         notebooks.name AS notebookName
+       FROM note_shares LEFT JOIN notes ON notes.id = note_shares.noteId
+         LEFT JOIN workspaces ON workspaces.id = notes.workspaceId
+         LEFT JOIN notebooks ON notebooks.id = notes.notebookId
+       WHERE ${where} ORDER BY note_shares.createdAt DESC, note_shares.rowid DESC`,
+    )
+    .all({ now: new Date().toISOString(), ...values }) as ListedShare[]
+}
+
+export function isShareOpenTo({ access }: Pick<Shares, 'access'>, user: Asker, row: ListedShare): boolean {
+  if (row.noteOwner === null) return row.userId === user.id
+  const held = access.heldOn(user, { userId: row.noteOwner, workspaceId: row.workspaceId, node: noteKey(row.noteId) })
+  return held?.right === 'manage' || (row.userId === user.id && held?.mayReshare === true)
+}
+
+/** All links of all spaces that the user sees. */
+export function listShares(shares: Shares, user: Asker): ListedShare[] {
+  const near = `note_shares.userId = @userId OR notes.userId = @userId
+    OR notes.workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @userId)
+    OR EXISTS (SELECT 1 FROM node_grants WHERE userId = @userId AND right = 'manage')`
+  return findShares(shares, near, { userId: user.id }).filter((row) => isShareOpenTo(shares, user, row))
+}
+
+/** The notes to which a link of theirs still leads. */
+export function listSharedNoteIds(shares: Shares, user: Asker): string[] {
+  const living = listShares(shares, user).filter(
+    ({ effectiveStatus }) => effectiveStatus === 'active' || effectiveStatus === 'exhausted',
+  )
+  return [...new Set(living.map(({ noteId }) => noteId))]
+}
