@@ -177,7 +177,7 @@ function Guidance({ status: { updateAvailable, manualGuidance, blockers } }: { s
       <ol className="flex flex-col gap-1">
         {manualGuidance?.steps?.map((step) => (
           <li key={step}>
-            <code className="block select-all overflow-x-auto whitespace-pre rounded-button bg-surface px-2.5 py-1.5 font-mono text-sm">
+            <code className="block select-all whitespace-pre-wrap break-all rounded-button bg-surface px-2.5 py-1.5 font-mono text-sm">
               {step}
             </code>
           </li>
