@@ -127,6 +127,10 @@ export async function openPhoneShell(world: World, options: ShellOptions = {}) {
     'SecureStorage.internalGetItem': ({ prefixedKey }: Secret) => ({ data: secrets.get(prefixedKey) ?? null }),
     'SecureStorage.internalSetItem': ({ prefixedKey, data }: Secret) => void secrets.set(prefixedKey, data),
     'SecureStorage.internalRemoveItem': ({ prefixedKey }: Secret) => ({ success: secrets.delete(prefixedKey) }),
+    async 'CapacitorHttp.request'({ url, method, headers }: { url: string; method: string; headers: HeadersInit }) {
+      const answer = await fetch(url, { method, headers })
+      return { status: answer.status, headers: Object.fromEntries(answer.headers), data: await answer.text() }
+    },
     'App.exitApp': () => {},
     'Keyboard.hide': () => {},
     'SplashScreen.hide': () => {},

@@ -1,5 +1,20 @@
 export type FetchLayer = (next: typeof fetch) => typeof fetch
 
+/** What a call to `fetch` asks for, however it was written. The options win over the request. */
+export function readCall(input: RequestInfo | URL, init: RequestInit = {}) {
+  const given = input instanceof Request ? input : undefined
+  const headers = new Headers(given?.headers)
+  for (const [name, value] of new Headers(init.headers)) headers.set(name, value)
+  return {
+    address: given?.url ?? String(input),
+    method: (init.method ?? given?.method ?? 'GET').toUpperCase(),
+    headers,
+    credentials: init.credentials ?? given?.credentials,
+    cache: init.cache ?? given?.cache,
+    signal: init.signal ?? given?.signal,
+  }
+}
+
 /**
  * Puts a layer around the page's `fetch`, once per page: `flag` names the window property that guards it.
  * The result takes it out again. A layer that others have wrapped since stays in the chain and lets every call through.

@@ -1,4 +1,4 @@
-import { sendNativeHttp } from '@/platform/nativeHttp'
+import { type NativeHttpRequest, sendNativeHttp } from '@/platform/nativeHttp'
 
 /** Reads that failed in the phone's web view may still get through its native layer. Writes are never repeated there. */
 export function shouldTryNativeHttpFallback(error: unknown, method = 'GET'): boolean {
@@ -31,19 +31,24 @@ function plainHeaders(headers: HeadersInit | undefined): Record<string, string> 
 }
 
 /** One request through the phone's native layer, answered as `fetch` would. It knows neither time limit nor signal. */
-export async function nativeHttpRequest(url: string, options: RequestInit = {}): Promise<Response> {
+export async function nativeHttpRequest(
+  url: string,
+  options: RequestInit = {},
+  responseType: NativeHttpRequest['responseType'] = 'json',
+): Promise<Response> {
+  const method = (options.method ?? 'GET').toUpperCase()
   const answer = await sendNativeHttp({
     url,
-    method: (options.method ?? 'GET').toUpperCase(),
+    method,
     headers: plainHeaders(options.headers),
     data: nativeBody(options.body),
-    responseType: 'json',
+    responseType,
   })
   const status = Number(answer.status)
   if (!(status >= 200 && status <= 599)) throw new Error(`Native HTTP returned invalid status: ${answer.status}`)
   const headers = new Headers(plainHeaders(answer.headers))
   const text = bodyText(answer.data)
   if (text && !headers.has('content-type')) headers.set('content-type', 'application/json')
-  const bodyless = status === 204 || status === 205 || status === 304
+  const bodyless = method === 'HEAD' || status === 204 || status === 205 || status === 304
   return new Response(bodyless ? null : text, { status, headers, statusText: String(status) })
 }

@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Plus } from 'lucide-react'
 import { type MouseEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { forgetRecords } from '@/api/mobileBootstrap'
 import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { toast } from '@/shell/feedback'
@@ -153,6 +154,7 @@ function NotesOfView() {
         <PullToRefresh
           scroller={scroller}
           onRefresh={async () => {
+            forgetRecords()
             await reload()
             await app.refreshNotebooks()
             await reloadTags(app)

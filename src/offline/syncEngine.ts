@@ -208,7 +208,8 @@ async function pullServerLists(): Promise<void> {
   const userId = getCurrentUserId()
   const workspace = getCurrentWorkspace()
   const isHere = (record: Listed) => (record.workspaceId || PERSONAL_WORKSPACE) === workspace
-  const list = <T>(path: string) => apiRequest<T[]>(withQuery(path, workspaceQuery(workspace)))
+  // Never from what a phone remembers of its start.
+  const list = <T>(path: string) => apiRequest<T[]>(withQuery(path, workspaceQuery(workspace)), { cache: 'no-store' })
   const isShared = (note: LocalNote) => !note.workspaceId && Boolean(note.userId) && note.userId !== userId
   const idsWithWrites = () => new Set(loadOfflineQueue().map((item) => item.noteId))
 

@@ -3,7 +3,8 @@ export interface NativeHttpRequest {
   method: string
   headers: Record<string, string>
   data?: unknown
-  responseType: 'json'
+  /** Also with "text", the phone may hand over JSON that it has read already. */
+  responseType: 'json' | 'text'
 }
 
 export interface NativeHttpAnswer {

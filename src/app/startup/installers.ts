@@ -1,5 +1,7 @@
 import { installAttachmentAccessBridge } from '@/api/attachmentFetchLayer'
 import { installInterfaceLanguage } from '@/api/interfaceLanguage'
+import { installMobileStartupBootstrap, installMobileWebStartupBootstrap } from '@/api/mobileBootstrap'
+import { installAndroidNativeHttp } from '@/api/nativeHttpLayer'
 import { installTwoFactorChallengeObserver } from '@/auth/twoFactorChallenge'
 import { installUgreenCredentialedFetch } from '@/auth/ugreenAccess'
 import { installSaveChain } from '@/offline'
@@ -13,7 +15,10 @@ const fetchLayers: readonly (() => void)[] = [
   ...(import.meta.env.SORNA_NAS_DOMAIN || import.meta.env.SORNA_NAS_CONTAINER_DOMAIN
     ? [installUgreenCredentialedFetch]
     : []),
+  installAndroidNativeHttp,
   installInterfaceLanguage,
+  installMobileStartupBootstrap,
+  installMobileWebStartupBootstrap,
   installAttachmentAccessBridge,
   installTwoFactorChallengeObserver,
 ]

@@ -1,0 +1,201 @@
+import { on } from '@/lib/events'
+import { isAndroidApp } from '@/platform/nativeApp'
+import { parseAddress } from './attachmentAccess'
+import { selectBootstrapNotes } from './bootstrapNotes'
+import { type FetchLayer, installFetchLayer, readCall } from './layers'
+import { type RealtimeMessageType, realtimeClient } from './realtime'
+import type { MobileBootstrap } from './records'
+import { getBaseUrl } from './serverAddress'
+import { PERSONAL_WORKSPACE, TOKEN_CHANGED_EVENT } from './session'
+
+/*
+ * A phone begins with half a dozen lists, and each has to cross a slow line. The first read asks for all of them at once,
+ * in one record, which answers the others for a short time. Whoever has to know what the server says now reads with
+ * `cache: 'no-store'`.
+ */
+
+interface Look {
+  flag: string
+  marker: string
+  tag: string
+}
+
+const inAndroidApp: Look = { flag: '__sornaMobileStartupBridgeInstalled', marker: 'hit', tag: '[mobile-startup]' }
+const inPhoneBrowser: Look = {
+  flag: '__sornaMobileWebStartupBridgeInstalled',
+  marker: 'web-hit',
+  tag: '[mobile-web-startup]',
+}
+
+export function installMobileStartupBootstrap(): void {
+  if (isAndroidApp()) installFetchLayer(inAndroidApp.flag, answeringFromRecords(inAndroidApp))
+}
+
+export function installMobileWebStartupBootstrap(): void {
+  if (isMobileWebClient()) installFetchLayer(inPhoneBrowser.flag, answeringFromRecords(inPhoneBrowser))
+}
+
+/** A phone or a tablet outside the Android app. */
+export function isMobileWebClient(): boolean {
+  if (isAndroidApp()) return false
+  const matches = (query: string) => window.matchMedia?.(query).matches === true
+  const { userAgentData, standalone, userAgent, maxTouchPoints } = navigator as Navigator & {
+    userAgentData?: { mobile?: boolean }
+    standalone?: boolean
+  }
+  if (userAgentData?.mobile || /Android|iPhone|iPad|iPod|IEMobile|Opera Mini|Mobile/i.test(userAgent)) return true
+  if (standalone || matches('(display-mode: standalone)')) return true
+  return maxTouchPoints > 0 && matches('(pointer: coarse)') && window.innerWidth <= 900
+}
+
+interface AnsweredRead {
+  /** A read with any other parameter is the server's business. */
+  parameters: readonly string[]
+  /** undefined: the record can't say. */
+  answer(record: MobileBootstrap, query: URLSearchParams): unknown
+  life?: number
+}
+
+const lifeOfLists = 20_000
+const pauseAfterFailure = 8000
+/** Then the lists come one by one, as they would without a record. */
+const patience = 10_000
+
+const answeredReads: Partial<Record<string, AnsweredRead>> = {
+  '/notes': {
+    parameters: [
+      ...['workspaceId', 'sortBy', 'sortOrder'],
+      ...['notebookId', 'isFavorite', 'isTrashed', 'dateFrom', 'dateTo'],
+    ],
+    answer: selectBootstrapNotes,
+  },
+  '/notebooks': { parameters: ['workspaceId'], answer: ({ notebooks }) => notebooks },
+  '/tags': { parameters: ['workspaceId'], answer: ({ tags }) => tags },
+  '/shares/status/batch': { parameters: [], answer: ({ sharedNoteIds }) => sharedNoteIds, life: 300_000 },
+  '/notebooks/shared-with-me': { parameters: [], answer: ({ sharedNotebooks }) => sharedNotebooks },
+  '/user-preferences': { parameters: [], answer: ({ preferences }) => preferences },
+}
+
+const answeringFromRecords =
+  ({ marker, tag }: Look): FetchLayer =>
+  (next) => {
+    for (const message of news) realtimeClient.on(message, forgetRecords)
+    on(TOKEN_CHANGED_EVENT, () => {
+      forgetRecords()
+      isStart = true
+    })
+    return async (input, init) => {
+      const { address, method, headers, credentials, cache, signal } = readCall(input, init)
+      const url = parseAddress(address)
+      const base = parseAddress(getBaseUrl())
+      if (!url || !base || !url.href.startsWith(`${base.href}/`)) return next(input, init)
+      if (!['GET', 'HEAD', 'OPTIONS'].includes(method)) {
+        forgetRecords()
+        // Lists that were asked for meanwhile may lack what was written.
+        return next(input, init).finally(forgetRecords)
+      }
+
+      const path = url.pathname.slice(base.pathname.length)
+      const query = url.searchParams
+      const read = method === 'GET' ? answeredReads[path] : undefined
+      const isOther = !read || [...query.keys()].some((name) => !read.parameters.includes(name))
+      if (isOther || cache === 'no-store') return next(input, init)
+
+      const record = await findRecord(base.href, query.get('workspaceId') || PERSONAL_WORKSPACE, {
+        send: (address, call) => next(address, { headers, credentials, ...call }),
+        tag,
+        token: headers.get('Authorization'),
+        life: read.life ?? lifeOfLists,
+        isWholeList: path === '/notes' && [...query.keys()].every((name) => /^(workspaceId|sort)/.test(name)),
+      })
+      const answer = record && read.answer(record, query)
+      if (!answer || signal?.aborted) return next(input, init)
+      return new Response(JSON.stringify(answer), {
+        headers: {
+          'Content-Type': 'application/json; charset=utf-8',
+          'Cache-Control': 'private, no-store',
+          'X-Sorna-Mobile-Bootstrap': marker,
+        },
+      })
+    }
+  }
+
+/** After any of them the server may list something else. */
+const news: readonly RealtimeMessageType[] = [
+  'open',
+  'note:updated',
+  'note:deleted',
+  'notes:deleted',
+  'note:list-updated',
+  'notes:imported',
+  'workspace:updated',
+]
+
+interface Entry {
+  settled: Promise<void>
+  /** Missing until it has come, and after a failure. */
+  record?: MobileBootstrap
+  settledAt?: number
+}
+
+const entries = new Map<string, Entry>()
+let isStart = true
+
+/** Reads that wait already get what they asked for; later ones get nothing that was asked for before. */
+export function forgetRecords(): void {
+  isStart = false
+  entries.clear()
+}
+
+interface Wish {
+  send: typeof fetch
+  tag: string
+  /** Whoever signs in next has another one. */
+  token: string | null
+  life: number
+  /** All notes of the space are asked for. */
+  isWholeList: boolean
+}
+
+/** null: the server has to be asked for the list itself. */
+async function findRecord(base: string, workspaceId: string, wish: Wish): Promise<MobileBootstrap | null> {
+  const key = [base, workspaceId, wish.token].join('|')
+  let entry = entries.get(key)
+  const age = entry?.settledAt ? Date.now() - entry.settledAt : 0
+  if (age >= pauseAfterFailure && !entry?.record) entry = undefined
+  if (!entry) {
+    // Later on, a short list isn't worth all the others.
+    if (!isStart && !wish.isWholeList) return null
+    entry = askForRecord(base, workspaceId, wish)
+    entries.set(key, entry)
+  }
+  await entry.settled
+  return (age < wish.life && entry.record) || null
+}
+
+function askForRecord(base: string, workspaceId: string, { send, tag }: Wish): Entry {
+  const entry: Entry = { settled: Promise.resolve() }
+  const take = async () => {
+    try {
+      entry.record = await fetchRecord(send, base, workspaceId)
+    } catch (error) {
+      console.warn(`${tag} compact bootstrap unavailable; using normal APIs`, error)
+    }
+    entry.settledAt = Date.now()
+  }
+  entry.settled = take()
+  return entry
+}
+
+async function fetchRecord(send: typeof fetch, base: string, workspaceId: string): Promise<MobileBootstrap> {
+  const address = `${base}/user-preferences/mobile-bootstrap?${new URLSearchParams({ workspaceId })}`
+  const response = await send(address, { cache: 'no-store', signal: AbortSignal.timeout(patience) })
+  if (!response.ok) throw new Error(`Mobile bootstrap failed: HTTP ${response.status}`)
+  const record: MobileBootstrap | null = await response.json()
+  const isValid =
+    record?.schemaVersion === 1 &&
+    record.workspaceId === workspaceId &&
+    [record.notes, record.notebooks, record.tags].every(Array.isArray)
+  if (!isValid) throw new Error('Mobile bootstrap returned an invalid payload')
+  return record
+}

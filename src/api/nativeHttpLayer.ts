@@ -1,0 +1,68 @@
+import { isAndroidApp } from '@/platform/nativeApp'
+import { parseAddress } from './attachmentAccess'
+import { type FetchLayer, installFetchLayer, readCall } from './layers'
+import { nativeHttpRequest } from './nativeHttp'
+
+const usualTimeLimit = 6000
+const shortestTimeLimit = 1000
+/** JSON under `/api`, whatever the headers say. */
+const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
+
+/**
+ * In the Android app, JSON is read through the phone's own network layer, which web views and their rules don't slow
+ * down. Whatever fails there goes the usual way.
+ */
+export function installAndroidNativeHttp({ nativeTimeoutMs = usualTimeLimit } = {}): void {
+  if (!isAndroidApp()) return
+  const timeLimit = Math.max(nativeTimeoutMs, shortestTimeLimit)
+  installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(timeLimit))
+}
+
+const nativeReads =
+  (timeLimit: number): FetchLayer =>
+  (next) =>
+  async (input, init) => {
+    const { address, method, headers, signal } = readCall(input, init)
+    const url = parseAddress(address)
+    if (!url || !isAndroidApp() || !isJsonRead(method, url, headers)) return next(input, init)
+
+    try {
+      const response = await within(timeLimit, signal, () => nativeHttpRequest(url.href, { method, headers }, 'text'))
+      // A file would not survive its way as text.
+      const type = response.headers.get('content-type') ?? 'text'
+      if (!/json|text/i.test(type)) throw new TypeError(`Native HTTP returned ${type}`)
+      return response
+    } catch (error) {
+      if (signal?.aborted) throw error
+      const { name: errorName, message: errorMessage } = error as Error
+      console.warn('[android-http] native request failed; falling back to WebView fetch', {
+        ...{ method, url: url.href, errorName, errorMessage },
+      })
+      return next(input, init)
+    }
+  }
+
+function isJsonRead(method: string, { protocol, pathname }: URL, headers: Headers): boolean {
+  if (!['GET', 'HEAD'].includes(method) || !/^https?:$/.test(protocol)) return false
+  if (!/(^|\/)api(\/|$)/.test(pathname) || pathname.includes('/api/attachments/')) return false
+  return /json/i.test(`${headers.get('content-type')} ${headers.get('accept')}`) || knownPaths.test(pathname)
+}
+
+/** The phone's layer knows neither time limits nor signals. */
+function within<T>(timeLimit: number, signal: AbortSignal | null | undefined, ask: () => Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const abort = () => reject(new DOMException('The request was aborted', 'AbortError'))
+    if (signal?.aborted) {
+      abort()
+      return
+    }
+    const late = () => reject(new DOMException('Native HTTP request timed out', 'TimeoutError'))
+    const timer = setTimeout(late, timeLimit)
+    signal?.addEventListener('abort', abort, { once: true })
+    const settle = () => {
+      clearTimeout(timer)
+      signal?.removeEventListener('abort', abort)
+    }
+    ask().then(resolve, reject).finally(settle)
+  })
+}
