@@ -27,6 +27,8 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
     // Pages still hold the documents of shared notes as they were. Joined with those of the backup, they would undo it.
     'DELETE FROM main.note_document_changes',
     'DELETE FROM main.note_documents',
+    'DELETE FROM main.note_sections',
+    'DELETE FROM main.note_section_sets',
     // Copies on devices followed another history, and begin anew.
     'DELETE FROM main.offline_copies',
     "INSERT OR REPLACE INTO main.settings (key, value) VALUES ('notes.history', hex(randomblob(8)))",

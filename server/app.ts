@@ -77,6 +77,7 @@ import { markdownExportRoutes } from './routes/markdownExports'
 import { mindMapRoutes } from './routes/mindmaps'
 import { notebookMemberRoutes } from './routes/notebookMembers'
 import { notebookRoutes } from './routes/notebooks'
+import { noteSectionRoutes } from './routes/noteSections'
 import { noteRoutes } from './routes/notes'
 import { noteTransferRoutes } from './routes/noteTransfers'
 import { offlineSyncRoutes } from './routes/offlineSync'
@@ -131,6 +132,7 @@ const families: readonly RouteFamily[] = [
   noteTransferRoutes,
   notebookRoutes,
   noteRoutes,
+  noteSectionRoutes,
   importRoutes,
   siyuanImportRoutes,
   folderSyncRoutes,

@@ -1002,6 +1002,21 @@ const noteDocuments = `
   CREATE INDEX note_document_changes_by_note ON note_document_changes(noteId, id);
 `
 
+/** Long rich-text notes that are written section by section: each section's shared document, and for which text they stand. */
+const noteSections = `
+  CREATE TABLE note_section_sets (
+    noteId TEXT PRIMARY KEY REFERENCES notes(id) ON DELETE CASCADE,
+    generation INTEGER NOT NULL,
+    textMark TEXT NOT NULL
+  );
+  CREATE TABLE note_sections (
+    noteId TEXT NOT NULL REFERENCES notes(id) ON DELETE CASCADE,
+    sectionId TEXT NOT NULL,
+    state BLOB NOT NULL,
+    PRIMARY KEY (noteId, sectionId)
+  );
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -1049,4 +1064,5 @@ export const migrations: readonly Migration[] = [
   { name: 'cloud jobs', up: cloudJobs },
   { name: 'note changes', up: noteChanges },
   { name: 'note documents', up: noteDocuments },
+  { name: 'note sections', up: noteSections },
 ]

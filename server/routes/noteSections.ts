@@ -1,0 +1,77 @@
+import * as Y from 'yjs'
+import type { SubdocumentCommit } from '@/api/routes/notes'
+import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
+import { inputOf, numberOf, textOf } from '../input'
+import { createLibrary } from '../notes/library'
+import { type StoredNote, saveText } from '../notes/notes'
+import { createSectionDocuments, manifestOf, type SectionSet } from '../notes/sectionDocuments'
+import { invalid, notFound, Refusal } from '../refusal'
+import type { RouteFamily } from '../services'
+
+type OneNote = { Params: { id: string } }
+type OneSection = { Params: { id: string; sectionId: string } }
+
+/** Long rich-text notes, read and written section by section. */
+export const noteSectionRoutes: RouteFamily = (app, services) => {
+  const { auth, db, transaction, realtime } = services
+  const forReading = { config: { scope: 'notes:read' } } as const
+  const forWriting = { config: { scope: 'notes:write' } } as const
+  const library = createLibrary(services)
+  const documents = createSectionDocuments(db)
+
+  function openSections(note: StoredNote): SectionSet {
+    const set = note.contentFormat === 'tiptap-json' ? documents.open(note) : null
+    if (set) return set
+    const said = { en: 'This note has no sections to edit.', zh: '此笔记不支持分段编辑' }
+    throw new Refusal(409, 'SUBDOCUMENTS_UNAVAILABLE', said)
+  }
+
+  function sectionOf({ sections }: SectionSet, sectionId: string) {
+    const section = sections.find(({ id }) => id === sectionId)
+    if (!section) throw notFound()
+    return section
+  }
+
+  app.get<OneNote>('/notes/:id/yjs/subdocuments', forReading, (request) => {
+    const note = library.note(auth.requireUser(request), request.params.id, 'read')
+    return transaction(() => manifestOf(note.id, openSections(note)))
+  })
+
+  app.get<OneSection>('/notes/:id/yjs/subdocuments/:sectionId', forReading, (request) => {
+    const note = library.note(auth.requireUser(request), request.params.id, 'read')
+    return transaction(() => {
+      const doc = documents.read(note.id, sectionOf(openSections(note), request.params.sectionId))
+      return { guid: doc.guid, stateBase64: Buffer.from(Y.encodeStateAsUpdate(doc)).toString('base64') }
+    })
+  })
+
+  app.post<OneSection>('/notes/:id/yjs/subdocuments/:sectionId', forWriting, (request) => {
+    const user = auth.requireUser(request)
+    const { id, sectionId } = request.params
+    const input = inputOf(request.body)
+    const update = Buffer.from(textOf(input, 'updateBase64') ?? '', 'base64')
+    const { note, manifest, isNew } = transaction(() => {
+      const note = library.note(user, id, 'write')
+      const set = openSections(note)
+      if (numberOf(input, 'generation') !== set.generation) {
+        const said = { en: 'This note has changed elsewhere.', zh: '笔记已在别处更新' }
+        const details = { manifest: manifestOf(note.id, set) }
+        throw new Refusal(409, 'SUBDOCUMENT_GENERATION_CONFLICT', said, details)
+      }
+      const section = sectionOf(set, sectionId)
+      const changed = documents.change(note.id, set, section, update)
+      if (!changed) throw invalid('This change does not fit the note.', '更新与笔记不符', 'INVALID_TIPTAP_DOCUMENT')
+      const { content, doc } = changed
+      const contentText = analyzeTiptapDoc(JSON.parse(content)).plainText
+      const isNew = saveText(services, user, note, { content, contentText }, note.version) === 'saved'
+      return { note, isNew, manifest: manifestOf(note.id, documents.keep(note, set, section, doc)) }
+    })
+    if (isNew) {
+      realtime.publishNoteUpdated(note, user)
+      library.tellListed(user, note)
+    }
+    const { version, content, contentText } = note
+    const { generation, structureVersion } = manifest
+    return { version, content, contentText, generation, structureVersion } satisfies SubdocumentCommit
+  })
+}

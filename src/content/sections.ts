@@ -1,0 +1,79 @@
+import type { SubdocumentManifest } from '@/api/routes/notes'
+import type { RichTextNode } from './formats'
+
+/*
+ * A very long rich-text note is edited in sections, each a document of its own. Client and server cut it in the same
+ * places, and name the sections alike.
+ */
+
+export type SectionPlace = SubdocumentManifest['sections'][number]
+
+export interface NoteSection extends SectionPlace {
+  /** A document with the section's blocks, as it is stored. */
+  content: string
+}
+
+export const SUBDOCUMENT_SECTION_MAX_BLOCKS = 250
+
+const guidPart = (text: unknown) =>
+  String(text ?? '')
+    .replace(/[^\w-]/g, '_')
+    .slice(0, 96)
+
+export const rootGuidOf = (noteId: string) => `sorna-root-${guidPart(noteId)}`
+
+/** null: no rich-text document. A section begins at every heading of the first two levels, and where it would get too long. */
+export function buildSubdocumentSections(noteId: string, content: string): NoteSection[] | null {
+  const blocks = readBlocks(content)
+  if (!blocks) return null
+  const starts = [0]
+  blocks.forEach((block, index) => {
+    const isFull = index - (starts.at(-1) as number) >= SUBDOCUMENT_SECTION_MAX_BLOCKS
+    if (index > 0 && (isFull || opensSection(block))) starts.push(index)
+  })
+  const known = new Set<string>()
+  return starts.map((startBlock, index) => {
+    const endBlock = starts[index + 1] ?? blocks.length
+    const own = blocks.slice(startBlock, endBlock)
+    const blockId = own.map(({ attrs }) => attrs?.blockId).find((id) => typeof id === 'string')
+    const name = `section-${guidPart(blockId) || index}`
+    const id = known.has(name) ? `${name}-${index}` : name
+    known.add(id)
+    const guid = `sorna-subdoc-${guidPart(noteId)}-${id}`
+    return { id, guid, startBlock, endBlock, content: JSON.stringify({ type: 'doc', content: own }) }
+  })
+}
+
+const opensSection = ({ type, attrs }: RichTextNode) => type === 'heading' && Number(attrs?.level) <= 2
+
+function readBlocks(content: string): RichTextNode[] | null {
+  try {
+    const document = JSON.parse(content)
+    return document?.type === 'doc' && Array.isArray(document.content) ? document.content : null
+  } catch {
+    return null
+  }
+}
+
+export const isSectionContent = (content: string) => readBlocks(content) !== null
+
+const OPENING = '{"type":"doc","content":['
+const END = ']}'
+
+/** The whole note from the texts of its sections; null when one of them is no document. */
+export function assembleWindowedDocument(contents: readonly string[]): string | null {
+  const isWhole = contents.every((text) => text.startsWith(OPENING) && text.endsWith(END) && isSectionContent(text))
+  const blocks = contents.map((text) => text.slice(OPENING.length, -END.length)).filter(Boolean)
+  return isWhole ? OPENING + blocks.join() + END : null
+}
+
+/** Whether the server has cut the note in the same places. */
+export function subdocumentManifestMatches(
+  noteId: string,
+  sections: readonly SectionPlace[],
+  manifest: SubdocumentManifest,
+): boolean {
+  const placesOf = (list: readonly SectionPlace[]) =>
+    JSON.stringify(list.map(({ id, guid, startBlock, endBlock }) => [id, guid, startBlock, endBlock]))
+  return manifest.rootGuid === rootGuidOf(noteId) && placesOf(sections) === placesOf(manifest.sections)
+}
