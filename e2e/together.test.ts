@@ -1,0 +1,105 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, SearchHit } from '@/api/records'
+import { createWorld, editor, openNewNote, type World } from './world'
+
+let world: World
+
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const patience = { timeout: 20_000 }
+const stored = async (note: Note) => (await world.request<Note>(`/notes/${note.id}`)).content
+const isLive = (page: Page) => page.getByTitle('Live collaboration').waitFor()
+
+async function openNote(page: Page, note: Note) {
+  await page.locator('[role=option][data-note-id]', { hasText: note.title }).click()
+  await isLive(page)
+  await editor(page).click()
+}
+
+/** The text alone, without the names at others' cursors. */
+const shown = (page: Page) =>
+  editor(page).evaluate((content) => {
+    const copy = content.cloneNode(true) as HTMLElement
+    for (const cursor of copy.querySelectorAll('.cm-ySelectionCaret')) cursor.remove()
+    return [...copy.querySelectorAll('.cm-line')].map((line) => line.textContent).join('\n')
+  })
+
+it('two browsers write in one paragraph at once, and the same words stand everywhere, once', async () => {
+  const { page: first, note } = await openNewNote(world, 'Both at once', 'markdown')
+  await isLive(first)
+  await first.keyboard.type('middle')
+  const second = await world.open()
+  await openNote(second, note)
+  await expect.poll(() => shown(second)).toBe('middle')
+  await second.keyboard.press('Control+Home')
+  await first.keyboard.press('Control+End')
+  await Promise.all([
+    first.keyboard.type(' and words of the first', { delay: 20 }),
+    second.keyboard.type('Words of the second, ', { delay: 20 }),
+  ])
+  const text = 'Words of the second, middle and words of the first'
+  for (const page of [first, second]) {
+    await expect.poll(() => shown(page), patience).toBe(text)
+    await page.locator('.cm-ySelectionInfo', { hasText: 'admin' }).waitFor({ state: 'attached' })
+  }
+  expect(await stored(note)).toBe(text)
+  const hits = await world.request<SearchHit[]>(`/search?q=${encodeURIComponent('words of the second')}`)
+  expect(hits.map(({ id }) => id)).toEqual([note.id])
+  await second.reload()
+  await openNote(second, note)
+  await expect.poll(() => shown(second), patience).toBe(text)
+  await first.context().close()
+  await second.context().close()
+})
+
+it('a server that is killed while two people write loses nothing, and doubles nothing', async () => {
+  const { page: first, note } = await openNewNote(world, 'Killed between', 'markdown')
+  await isLive(first)
+  const second = await world.open()
+  await openNote(second, note)
+  await first.keyboard.type('Before. ', { delay: 10 })
+  await expect.poll(() => shown(second), patience).toBe('Before. ')
+  await world.stopServer()
+  await first.keyboard.type('Meanwhile the first. ')
+  await second.keyboard.press('Control+Home')
+  await second.keyboard.type('Meanwhile the second. ')
+  await world.startServer()
+  for (const page of [first, second]) {
+    await expect
+      .poll(() => shown(page), { timeout: 60_000 })
+      .toBe('Meanwhile the second. Before. Meanwhile the first. ')
+  }
+  expect(await stored(note)).toBe(await shown(first))
+  await first.context().close()
+  await second.context().close()
+})
+
+it('words written without a network arrive though nobody opens their note again', async () => {
+  const { page: away, note } = await openNewNote(world, 'On the train', 'markdown')
+  await isLive(away)
+  await away.keyboard.type('One line.')
+  const home = await world.open()
+  await openNote(home, note)
+  await expect.poll(() => shown(home), patience).toBe('One line.')
+
+  await away.context().setOffline(true)
+  await away.keyboard.type(' Written in a tunnel.')
+  await home.keyboard.press('Control+Home')
+  await home.keyboard.type('At home: ')
+  await expect.poll(() => stored(note), patience).toBe('At home: One line.')
+  // The note is left, and its window closed.
+  const next = await away.context().newPage()
+  await away.waitForTimeout(500)
+  await away.close()
+  await away.context().setOffline(false)
+  await next.goto(world.url)
+  const both = 'At home: One line. Written in a tunnel.'
+  await expect.poll(() => stored(note), { timeout: 60_000 }).toBe(both)
+  await expect.poll(() => shown(home), patience).toBe(both)
+  await next.context().close()
+  await home.context().close()
+})
