@@ -109,8 +109,6 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
   }
 }
 
-export const postMarkdownBlockPatch = postBlockPatch
-
 async function readRecord(response: Response): Promise<Record<string, unknown>> {
   try {
     const body: unknown = JSON.parse(await response.text())

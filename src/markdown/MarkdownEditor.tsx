@@ -1,11 +1,11 @@
 import '@/editor/texts'
-import { type Ref, useEffect, useState } from 'react'
-import { postMarkdownBlockPatch } from '@/content/blockPatchRequest'
+import type { Ref } from 'react'
+import { postBlockPatch } from '@/content/blockPatchRequest'
 import { computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { useEditorReadyWatchdog } from '@/content/runtime'
-import { type BlockFormat, openNoteSaver, type SaverHost } from '@/editor/blockSaver'
+import type { BlockFormat } from '@/editor/blockSaver'
 import type { EditorHandle, EditorUpdate, NoteEditorInputs } from '@/editor/saveContract'
-import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { useNoteSaver } from '@/editor/useNoteSaver'
 import { MarkdownEditorOfSize } from './large/MarkdownEditorOfSize'
 import type { Handover } from './source/handover'
 
@@ -29,7 +29,7 @@ const markdownBlocks: BlockFormat = {
   editorMode: 'md',
   logTag: '[markdown-block-patch]',
   plan: computeMarkdownBlockPatch,
-  send: postMarkdownBlockPatch,
+  send: postBlockPatch,
 }
 
 /** What the note pane mounts for a note stored as Markdown. */
@@ -44,21 +44,8 @@ export function MarkdownEditor(inputs: MarkdownEditorInputs) {
 
 function SavingEditor(inputs: MarkdownEditorInputs) {
   const { note, onUpdate, editable, isGuest } = inputs
-  const actions = useAppActions()
-  const getState = useAppSnapshot()
-  const [saver] = useState(() => openNoteSaver(note.id))
-  const [host] = useState<SaverHost>(() => ({
-    onUpdate,
-    getActiveNote: () => getState().activeNote,
-    actions,
-    blocks: markdownBlocks,
-    savesBlocks: false,
-  }))
-  host.onUpdate = onUpdate
-  host.savesBlocks = note.contentFormat === 'markdown' && editable && !isGuest
-
-  useEffect(() => saver.attach(host), [saver, host])
-  useEffect(() => saver.noteShown(note), [saver, note])
+  const savesBlocks = note.contentFormat === 'markdown' && editable && !isGuest
+  const saver = useNoteSaver(note, markdownBlocks, { onUpdate, savesBlocks })
   return (
     <MarkdownEditorOfSize
       {...inputs}
