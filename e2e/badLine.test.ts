@@ -18,7 +18,7 @@ const lineIsBack = (page: Page) => page.evaluate(() => window.dispatchEvent(new 
 
 describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format) => {
   it('arrives whole and in order, and nobody conflicts with themselves', async () => {
-    const { page, note } = await openNewNote(world, `Bad line ${format}`, format)
+    const { page, note } = await openNewNote(world, `Bad line ${format}`, format, { withoutSocket: true })
     const late = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
     const faults: ((route: Route) => Promise<unknown>)[] = [
       (route) => route.continue(),
@@ -46,7 +46,7 @@ describe.each(['markdown', 'tiptap-json'])('on a bad line, text in %s', (format)
   })
 
   it('is not confirmed by the sign-in page of a hotel', async () => {
-    const { page, note } = await openNewNote(world, `Hotel ${format}`, format)
+    const { page, note } = await openNewNote(world, `Hotel ${format}`, format, { withoutSocket: true })
     const welcome = { status: 200, contentType: 'text/html', body: '<h1>Welcome</h1>' }
     await page.route(writes, (route) => route.fulfill(welcome))
     await page.keyboard.type('still ours')

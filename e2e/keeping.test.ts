@@ -23,7 +23,7 @@ const holdWrites = (page: Page) =>
 
 describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
   it('survives a reload in the middle of a slow save', async () => {
-    const { page, note } = await openNewNote(world, `Slow ${format}`, format)
+    const { page, note } = await openNewNote(world, `Slow ${format}`, format, { withoutSocket: true })
     await holdWrites(page)
     await page.keyboard.type('the last sentence')
     await page.waitForTimeout(800)
@@ -34,7 +34,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
   })
 
   it('is offered again after a crash', async () => {
-    const { page, note } = await openNewNote(world, `Crash ${format}`, format)
+    const { page, note } = await openNewNote(world, `Crash ${format}`, format, { withoutSocket: true })
     await holdWrites(page)
     await page.keyboard.type('words of a lost page')
     await page.waitForTimeout(800)
@@ -52,7 +52,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
   })
 
   it('that nothing holds is told of, keeps the page open, and is saved once the server is back', async () => {
-    const { page, note } = await openNewNote(world, `Full ${format}`, format)
+    const { page, note } = await openNewNote(world, `Full ${format}`, format, { withoutSocket: true })
     await page.evaluate(() => {
       for (let size = 1_000_000; size > 0; ) {
         try {
@@ -97,8 +97,8 @@ it('keeps text whose note was deleted for good, as a note of its own', async () 
 })
 
 it('that two devices write at once is kept in two notes a moment later', async () => {
-  const { page, note } = await openNewNote(world, 'Both write', 'markdown')
-  const second = await world.open()
+  const { page, note } = await openNewNote(world, 'Both write', 'markdown', { withoutSocket: true })
+  const second = await world.open({ withoutSocket: true })
   await second.locator('[role=option][data-note-id]', { hasText: note.title }).click()
   await editor(second).click()
   await Promise.all([page.keyboard.type('from the first'), second.keyboard.type('from the second')])

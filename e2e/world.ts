@@ -10,12 +10,19 @@ import { findChromium } from '../scripts/chromium.mjs'
 
 export const admin = { username: 'admin', password: 'journey-password' }
 
+interface WindowOptions extends BrowserContextOptions {
+  signedIn?: boolean
+  path?: string
+  /** Something on the way lets no socket through: Markdown notes are saved as a whole, each on its own. */
+  withoutSocket?: boolean
+}
+
 /** A server with an empty data folder, and a browser. Every journey file has its own. */
 export interface World {
   url: string
   browser: Browser
   /** A new window with storage of its own, signed in as the administrator unless told otherwise. */
-  open(options?: BrowserContextOptions & { signedIn?: boolean; path?: string }): Promise<Page>
+  open(options?: WindowOptions): Promise<Page>
   /** Another window of the same browser profile. */
   openBeside(page: Page, path?: string): Promise<Page>
   /** `settings`: further environment variables. */
@@ -91,13 +98,14 @@ export async function createWorld(): Promise<World> {
     startServer,
     stopServer,
     request,
-    async open({ signedIn = true, path = '/', ...options } = {}) {
+    async open({ signedIn = true, path = '/', withoutSocket = false, ...options } = {}) {
       const context = await browser.newContext({
         viewport: { width: 1440, height: 900 },
         locale: 'en-US',
         storageState: { cookies: [], origins: [{ origin: url, localStorage: usedBefore }] },
         ...options,
       })
+      if (withoutSocket) await context.routeWebSocket(/\/ws/, (socket) => socket.close())
       const page = await context.newPage()
       await page.goto(url + path)
       if (signedIn) await signIn(page)
@@ -132,11 +140,12 @@ export async function openNewNote(
   world: World,
   title: string,
   contentFormat: string,
+  options?: WindowOptions,
 ): Promise<{ page: Page; note: Note }> {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const body = { notebookId: notebook?.id, title, content: '', contentText: '', contentFormat }
   const note = await world.request<Note>('/notes', { method: 'POST', body })
-  const page = await world.open()
+  const page = await world.open(options)
   await page.locator('[role=option][data-note-id]', { hasText: title }).click()
   await editor(page).click()
   return { page, note }

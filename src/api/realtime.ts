@@ -140,6 +140,21 @@ export class RealtimeClient {
     return wasWanted
   }
 
+  /** The line is dead, but the socket would take minutes to notice. */
+  giveUpSocket(): void {
+    if (!this.ws) return
+    this.dropSocket()
+    this.scheduleReconnect()
+  }
+
+  /** The network is back: whoever waits for the next attempt need not. */
+  retryNow(): void {
+    if (this.reconnectTimer === null) return
+    clearTimeout(this.reconnectTimer)
+    this.reconnectTimer = null
+    this.connect()
+  }
+
   /** After a change of the stored token: nobody keeps listening under somebody else's sign-in. */
   followToken(): void {
     const isStale = this.ws !== null && this.socketToken !== getAuthToken()
@@ -372,6 +387,8 @@ export function installRealtimeClient(): void {
     // People can still decide to stay. Then the timer runs, and the connection comes back.
     if (realtimeClient.pause()) setTimeout(() => realtimeClient.connect(), STILL_HERE_DELAY)
   })
+  window.addEventListener('offline', () => realtimeClient.giveUpSocket())
+  window.addEventListener('online', () => realtimeClient.retryNow())
   on(TOKEN_CHANGED_EVENT, () => realtimeClient.followToken())
   window.__sornaGetConnectionId = () => realtimeClient.getConnectionId()
 }

@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react'
 import { useTranslation } from 'react-i18next'
+import { realtimeClient } from '@/api/realtime'
 import { tellEditorChanged } from '@/editor/focusedEditor'
 import type { EditorHandle } from '@/editor/saveContract'
 import type { TextKey } from '@/i18n'
@@ -104,7 +105,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       onCounts: (counts) => now().around.onCounts(counts),
       onShared: (isShared) => now().around.onShared?.(isShared),
       onHeadingsChange: (headings) => now().inputs.onHeadingsChange?.(headings),
-      mayJoin: () => now().inputs.mayJoin === true,
+      mayJoin: () => now().inputs.mayJoin === true && realtimeClient.isOpen(),
       isIdle: () => now().inputs.isIdle?.() ?? true,
     }
     session = new NoteSession(view, sessionHost, manner?.pace)

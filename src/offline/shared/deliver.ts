@@ -3,7 +3,6 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
-import { getNote } from '../store/notes'
 import { closeSharedNote, isSharedNoteOpen, openSharedNote } from './openNotes'
 import type { YjsNoteProvider } from './provider'
 import { listLeftSharedNotes, unmarkSharedNote } from './sharedNotes'
@@ -61,7 +60,7 @@ export async function leaveAsWhole(provider: YjsNoteProvider): Promise<boolean> 
   })
   const content = text.toString()
   if (content !== server?.content.replace(/\r\n?/g, '\n')) {
-    const title = server?.title ?? (await getNote(noteId))?.title
+    const title = server?.title ?? copy.title
     const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
     const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }
     const write = { type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body } as const

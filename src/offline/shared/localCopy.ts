@@ -20,8 +20,9 @@ export function buildYjsDatabaseName(noteId: string, userId: string): string {
 export class LocalCopy {
   /** Resolves once the document holds what was stored; rejects when the database can't be opened. */
   readonly loaded: Promise<void>
-  /** The note's version that this document is at least as new as. */
+  /** The note's version that this document is at least as new as, and its title then. */
   version = 0
+  title = ''
   /** Storage refused a change: the document in memory is the only one that is whole. */
   isBehind = false
   private db: IDBPDatabase<CopySchema> | null = null
@@ -51,13 +52,15 @@ export class LocalCopy {
       db.close()
       return
     }
-    const [updates, version] = await Promise.all([db.getAll('updates'), db.get('custom', 'version')])
+    const custom = (key: string) => db.get('custom', key)
+    const [updates, version, title] = await Promise.all([db.getAll('updates'), custom('version'), custom('title')])
     if (this.isClosed) {
       db.close()
       return
     }
     this.db = db
     this.version = Number(version) || 0
+    this.title = String(title ?? '')
     this.stored = updates.length
     const isOwn = this.doc.store.clients.size > 0
     const applyAll = () => {
@@ -102,10 +105,12 @@ export class LocalCopy {
     await Promise.all([...writes, done])
   }
 
-  async setVersion(version: number): Promise<void> {
-    if (version === this.version) return
+  async describe(version: number, title: string): Promise<void> {
+    if (!this.db || (version === this.version && title === this.title)) return
     this.version = version
-    await this.db?.put('custom', version, 'version').catch(() => {})
+    this.title = title
+    const { store, done } = this.db.transaction('custom', 'readwrite')
+    await Promise.all([store.put(version, 'version'), store.put(title, 'title'), done]).catch(() => {})
   }
 
   close(): void {

@@ -65,6 +65,7 @@ export class YjsNoteProvider {
   private readonly durability = new DurabilityTracker()
   private readonly listeners = new Map<string, Set<(detail: never) => void>>()
   private readonly unsubscribers: (() => void)[] = []
+  private syncTimer: ReturnType<typeof setTimeout> | undefined
   private readonly ackTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
   constructor(
@@ -145,6 +146,7 @@ export class YjsNoteProvider {
   destroy(): void {
     if (this.destroyed) return
     this.destroyed = true
+    clearTimeout(this.syncTimer)
     this.clearAckTimers()
     this.sendAwareness([this.doc.clientID])
     if (realtimeClient.isOpen()) realtimeClient.yLeave(this.noteId)
@@ -233,14 +235,17 @@ export class YjsNoteProvider {
     this.joined = realtimeClient.yJoin(this.noteId)
     if (!this.joined) return
     this.setStatus('syncing')
+    clearTimeout(this.syncTimer)
     const startedAt = Date.now()
-    setTimeout(() => {
-      if (this.destroyed || this.serverSynced || this.refusal) return
+    this.syncTimer = setTimeout(() => {
       console.warn(`[yjs-provider] ${this.noteId} waiting for y:sync for ${Date.now() - startedAt}ms`)
+      // A line that has gone dead says nothing of it.
+      this.syncTimer = setTimeout(() => realtimeClient.giveUpSocket(), YJS_ACK_TIMEOUT_MS)
     }, SYNC_WARNING_MS)
   }
 
   private takeSync(message: YjsSyncMessage): void {
+    clearTimeout(this.syncTimer)
     if (this.refusal) return
     if (!message.state) {
       console.warn(`[yjs-provider] y:sync for ${this.noteId} has no state payload`)
@@ -356,6 +361,7 @@ export class YjsNoteProvider {
   private refuse(reason: Refusal): void {
     if (this.refusal) return
     this.refusal = reason
+    clearTimeout(this.syncTimer)
     this.clearAckTimers()
     this.tell('refused', reason)
   }
@@ -363,6 +369,7 @@ export class YjsNoteProvider {
   private lineClosed(): void {
     this.joined = false
     this.serverSynced = false
+    clearTimeout(this.syncTimer)
     this.clearAckTimers()
     this.showDurability(this.durability.markDisconnected())
     this.setStatus('disconnected')

@@ -140,6 +140,7 @@ class Participation implements SharedNote {
     setSharedHere(session.noteId, true)
     session.setFlags({ isShared: true, isReadingCopy: false })
     this.takeText()
+    void this.provider.copy.describe(session.note.version, session.note.title)
     // The document may be newer than the note was when it was read.
     if (realtimeClient.isOpen()) void checkVersion(session, 'shared')
   }
@@ -194,7 +195,7 @@ class Participation implements SharedNote {
     const shownTitle = session.unsaved ? note.title : (title ?? note.title)
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
     learnServerText({ id: note.id, version, title: title ?? note.title, content: provider.text.toString() })
-    void provider.copy.setVersion(version)
+    void provider.copy.describe(version, shownTitle)
   }
 
   // ---- what the writer is told ----
