@@ -56,6 +56,24 @@ it('lacks nothing in an older phone app but what that app lacks', async () => {
   await editor(page).waitFor(patient)
 })
 
+it('shows a note written elsewhere at once, also right after its start', async () => {
+  const { page, phone } = await openPhoneShell(world)
+  const cards = page.locator('[role=option][data-note-id]')
+  const write = (title: string) => world.request('/notes', { method: 'POST', body: { title } })
+  await page.getByLabel('Server Address').fill(world.url)
+  await signIn(page)
+  await cards.first().waitFor(patient)
+  await write('Right after the sign-in')
+  // Sooner than the lists of the start grow old.
+  await cards.getByText('Right after the sign-in').waitFor(patient)
+  await page.reload()
+  await cards.first().waitFor(patient)
+  await write('Right after the start')
+  await cards.getByText('Right after the start').waitFor(patient)
+  const isRecord = ({ given }: { given: unknown[] }) => JSON.stringify(given).includes('mobile-bootstrap')
+  expect(phone.calls.some(isRecord)).toBe(true)
+})
+
 it('answers the menus of the desktop shell, and opens the files it is given', async () => {
   const { page, shell } = await openDesktopShell(world)
   await signIn(page)
