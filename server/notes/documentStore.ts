@@ -38,6 +38,7 @@ export function changesBy(doc: Y.Doc, work: () => void): Uint8Array | undefined 
 export type DocumentStore = ReturnType<typeof createDocumentStore>
 
 export function createDocumentStore(db: Database) {
+  const isThere = db.prepare('SELECT 1 FROM note_documents WHERE noteId = ?')
   const find = db.prepare('SELECT state FROM note_documents WHERE noteId = ?').pluck()
   const findChanges = db.prepare('SELECT data FROM note_document_changes WHERE noteId = ? ORDER BY id').pluck()
   const countChanges = db.prepare('SELECT COUNT(*) FROM note_document_changes WHERE noteId = ?').pluck()
@@ -95,7 +96,7 @@ export function createDocumentStore(db: Database) {
     readForWriting,
     add,
     pack,
-    exists: (noteId: string) => find.get(noteId) !== undefined,
+    exists: (noteId: string) => isThere.get(noteId) !== undefined,
     /** The note's row lacks words, and this is who wrote them. */
     markAhead: (noteId: string, writerId: string) => mark.run(writerId, noteId),
     markSettled: (noteId: string) => unmark.run(noteId),

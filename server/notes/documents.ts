@@ -79,6 +79,8 @@ export function createNoteDocuments({
   let storeTimer: NodeJS.Timeout | undefined
   let settleTimer: NodeJS.Timeout | undefined
   let settlePause = settleEvery
+  /** Notes whose rows have followed, with the last writer. */
+  const untold = new Map<string, string>()
   let tellStored = (_note: StoredNote, _writerId: string) => {}
 
   /** Why somebody can't take part, or write. Locked notes and those in the recycle bin take what was typed before. */
@@ -107,10 +109,13 @@ export function createNoteDocuments({
   }
 
   function docOf(room: Room): Y.Doc {
-    if (!room.doc) {
-      const content = findNote(db, room.noteId)?.content ?? ''
-      if (!store.exists(room.noteId)) store.make(room.noteId, content)
-      room.doc = store.read(room.noteId) as Y.Doc
+    const { noteId } = room
+    // A note that was deleted and came back has none yet.
+    const isKnown = store.exists(noteId)
+    if (!room.doc || !isKnown) {
+      const content = findNote(db, noteId)?.content ?? ''
+      if (!isKnown) store.make(noteId, content)
+      room.doc = store.read(noteId) as Y.Doc
       room.files = filesNamedIn(content)
     }
     return room.doc
@@ -159,6 +164,7 @@ export function createNoteDocuments({
   function closeIfEmpty(room: Room) {
     if (room.pages.size > 0 || waiting.some(({ noteId }) => noteId === room.noteId)) return
     settle(room.noteId)
+    tell(room.noteId)
     room.awareness.destroy()
     rooms.delete(room.noteId)
   }
@@ -243,7 +249,16 @@ export function createNoteDocuments({
       const start = performance.now()
       settle()
       settlePause = Math.max(settleEvery, (performance.now() - start) * shareOfTime)
+      for (const noteId of untold.keys()) tell(noteId)
     }, settlePause)
+  }
+
+  /** No more often than that, or pages that fetch what they hear of would have every key written to the row. */
+  function tell(noteId: string) {
+    const writerId = untold.get(noteId)
+    const note = writerId === undefined ? undefined : findNote(db, noteId)
+    untold.delete(noteId)
+    if (note) tellStored(note, writerId ?? '')
   }
 
   /**
@@ -276,7 +291,11 @@ export function createNoteDocuments({
     const save = saveText({ db, access, documents: { putText() {} } }, { id: writerId }, note, fields, note.version)
     store.pack(noteId, doc)
     if (room) room.files = filesNamedIn(content)
-    if (save === 'saved') afterCommit(db, () => tellStored(note, writerId))
+    if (save !== 'saved') return
+    afterCommit(db, () => {
+      untold.set(noteId, writerId)
+      settleLater()
+    })
   }
 
   /** In the transaction that saves a note's text: its document says the same from then on, and so do open pages. */

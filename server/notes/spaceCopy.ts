@@ -57,6 +57,8 @@ export function createSpaceCopy(services: Services) {
 
   function plan(copyist: Copyist, after: number): OfflineSyncPlan {
     const { user, space, locked } = copyist
+    // What people are writing at this moment is a change, too.
+    services.documents.settle()
     const { where, values } = visible(copyist)
     const isOpen = hasNotes(user, space)
     const history = readSetting(db, 'notes.history')
