@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import { storeAuthToken } from '@/api/session'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import {
+  canDesktop,
   chooseDesktopDataDir,
   type DesktopAppInfo,
   type DesktopDataDirInfo,
@@ -133,18 +134,20 @@ export function DesktopDataDirCard() {
         {place?.isCustom && text('custom')}
       </p>
       <div className="flex flex-wrap gap-2">
-        <Button variant="outline" onClick={open}>
-          {text('open')}
-        </Button>
-        {isFull && (
-          <>
-            <Button variant="outline" busy={running === 'move'} onClick={move}>
-              {text('move')}
-            </Button>
-            <Button variant="outline" busy={running === 'signIn'} onClick={signIn}>
-              {text('signIn')}
-            </Button>
-          </>
+        {canDesktop('openDataDir') && (
+          <Button variant="outline" onClick={open}>
+            {text('open')}
+          </Button>
+        )}
+        {isFull && canDesktop('dataDir.choose', 'dataDir.migrate') && (
+          <Button variant="outline" busy={running === 'move'} onClick={move}>
+            {text('move')}
+          </Button>
+        )}
+        {isFull && canDesktop('resetLocalAuth') && (
+          <Button variant="outline" busy={running === 'signIn'} onClick={signIn}>
+            {text('signIn')}
+          </Button>
         )}
       </div>
       {message && (

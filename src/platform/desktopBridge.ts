@@ -313,6 +313,17 @@ export function isDesktopApp(): boolean {
   return getDesktopBridge() !== null
 }
 
+type DesktopAbility = keyof DesktopBridge | `dataDir.${keyof NonNullable<DesktopBridge['dataDir']>}`
+
+/** Older shells can do less: what a button needs is asked for before it is offered. */
+export function canDesktop(...abilities: DesktopAbility[]): boolean {
+  return abilities.every((ability) => {
+    const [name, member] = ability.split('.') as [keyof DesktopBridge, string | undefined]
+    const found = getDesktopBridge()?.[name] as Record<string, unknown> | undefined
+    return (member ? found?.[member] : found) !== undefined
+  })
+}
+
 const notSupported = { ok: false, reason: 'not-supported' } as const
 
 /** The shell's own sign-in, as it answers; nothing where it has none. */

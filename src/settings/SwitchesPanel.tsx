@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { getDesktopAppInfo, isDesktopApp, setDesktopHideMenuBar } from '@/platform/desktopBridge'
+import { canDesktop, getDesktopAppInfo, setDesktopHideMenuBar } from '@/platform/desktopBridge'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import {
   setDesktopTreeViewMode,
@@ -52,7 +52,7 @@ export function SwitchesPanel({ isAdmin }: { isAdmin: boolean }) {
       {treeSwitches.map((treeSwitch) => (
         <TreeSwitchRow key={treeSwitch.marker} {...treeSwitch} />
       ))}
-      {isDesktopApp() && <MenuBarRow />}
+      {canDesktop('setHideMenuBar') && <MenuBarRow />}
       {isAdmin && <WebPagesRow />}
     </SettingsSection>
   )

@@ -1,9 +1,10 @@
 import { useEffect, useState } from 'react'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import {
+  canDesktop,
   chooseDesktopOfflineStorageDir,
-  getDesktopBridge,
   getDesktopOfflineStorageInfo,
+  isDesktopApp,
   openDesktopOfflineStorageDir,
 } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
@@ -15,7 +16,7 @@ import { offlineSyncTexts } from './texts'
 /** Where the copy lies. Only the desktop shell can show that folder, or choose another. */
 export function StoragePlace() {
   const { text } = useInlineTexts(offlineSyncTexts)
-  const isDesktop = getDesktopBridge()?.isDesktop === true
+  const isDesktop = canDesktop('getOfflineStorageInfo')
   const [path, setPath] = useState<string | null>(null)
   const [busy, setBusy] = useState<'open' | 'move' | null>(null)
   useEffect(() => {
@@ -38,7 +39,13 @@ export function StoragePlace() {
     }
   }
 
-  const place = isDesktop ? (path ?? text('placeLoading')) : text(isNativeApp() ? 'placeApp' : 'placeBrowser')
+  const actions = [
+    ...(canDesktop('openOfflineStorageDir') ? (['open'] as const) : []),
+    ...(canDesktop('chooseOfflineStorageDir') ? (['move'] as const) : []),
+  ]
+  const place = isDesktop
+    ? (path ?? text('placeLoading'))
+    : text(isNativeApp() || isDesktopApp() ? 'placeApp' : 'placeBrowser')
   return (
     <SettingsRow
       label={text('place')}
@@ -51,9 +58,9 @@ export function StoragePlace() {
         </>
       }
     >
-      {path && (
+      {path && actions.length > 0 && (
         <span className="flex shrink-0 gap-2">
-          {(['open', 'move'] as const).map((action) => (
+          {actions.map((action) => (
             <Button
               key={action}
               size="sm"
