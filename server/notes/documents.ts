@@ -288,7 +288,13 @@ export function createNoteDocuments({
     if (!note || !doc) return
     const content = textOf(doc).toString()
     const fields = { content, contentText: markdownToPlainText(content, room?.linkLabel) }
-    const save = saveText({ db, access, documents: { putText() {} } }, { id: writerId }, note, fields, note.version)
+    const save = saveText(
+      { db, access, documents: { putText() {}, settle() {} } },
+      { id: writerId },
+      note,
+      fields,
+      note.version,
+    )
     store.pack(noteId, doc)
     if (room) room.files = filesNamedIn(content)
     if (save !== 'saved') return

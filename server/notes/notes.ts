@@ -73,7 +73,7 @@ export interface Notes {
   db: Database
   access: Access
   /** Notes that people write together: whatever saves a text, their document says the same. */
-  documents: { putText(note: StoredNote): void }
+  documents: { putText(note: StoredNote): void; settle(noteId?: string): void }
 }
 
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
@@ -114,11 +114,12 @@ const plainColumns = rowColumns.filter((name) => name !== 'notebookId' && name !
 
 /** Every matching row that the user may read: a client that pulls deletes what is missing here. */
 export function listNotes(
-  { db, access }: Omit<Notes, 'documents'>,
+  { db, access, documents }: Notes,
   user: Asker,
   space: Space,
   query: NoteQuery,
 ): NoteListItem[] {
+  documents.settle()
   const listed = access.listed(user, space, 'read')
   const loose = looseFolder(db, space)
   const where = [listed.where, 'notes.isTrashed = ?']

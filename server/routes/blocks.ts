@@ -71,6 +71,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
       const reader = readerOf(services, request)
       const { id: noteId } = library.note(reader.user, request.params.noteId, 'read')
       const target = { noteId, blockId: request.params.blockId }
+      library.documents.settle()
       return { backlinks: listBacklinks(db, access, reader, target, mostBacklinks) }
     },
   )
@@ -101,6 +102,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const reader = readerOf(services, request)
     const { noteId } = request.query
     if (noteId) library.note(reader.user, noteId, 'read')
+    library.documents.settle()
     return readGraph(db, access, reader, noteId)
   })
 

@@ -47,7 +47,6 @@ export const noteRoutes: RouteFamily = (app, services) => {
     if (query.isFavorite === '1') services.access.of('favorites').openSpace(user, workspaceId)
     const tags = (tagIds ?? tagId ?? '').split(',').filter(Boolean)
     const zone = timeZoneOf(request)
-    library.documents.settle()
     return listNotes(services, user, spaceOfList(user, workspaceId, query.notebookId), {
       ...query,
       tagIds: tags,
@@ -116,6 +115,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.get<OneNote & { Querystring: { limit?: string } }>('/notes/:id/backlinks', forReading, (request) => {
     const reader = readerOf(services, request)
     const { id: noteId } = library.note(reader.user, request.params.id, 'read')
+    library.documents.settle()
     const limit = Math.min(Math.max(Number(request.query.limit) || 50, 1), mostBacklinks)
     return { backlinks: listBacklinks(db, access, reader, { noteId }, limit) }
   })
