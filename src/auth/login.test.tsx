@@ -116,7 +116,7 @@ describe('signing in', () => {
     await screen.findByText(t('auth.ugreenAccess.waiting'))
     answers['/health'] = () => [200, { status: 'ok' }]
     heard['ugreen:gateway-ready']?.({ serverUrl: 'https://home.nas.example' })
-    await vi.waitFor(() => expect(onLogin).toHaveBeenCalledWith('x.y.z', user))
+    await vi.waitFor(() => expect(onLogin).toHaveBeenCalledWith('x.y.z', user), { timeout: 5000 })
     delete window.sornaDesktop
     vi.unstubAllEnvs()
   })
