@@ -133,7 +133,7 @@ export function DesktopDataDirCard() {
         {isFull ? text('files') + (app.logDir ?? '') : text('lite')}
         {place?.isCustom && text('custom')}
       </p>
-      <div className="flex flex-wrap gap-2">
+      <div className="flex flex-wrap gap-2 empty:hidden">
         {canDesktop('openDataDir') && (
           <Button variant="outline" onClick={open}>
             {text('open')}
