@@ -86,8 +86,8 @@ async function conclude(signal: AbortSignal): Promise<OfflineSyncState> {
   failedAt = 0
   await setMeta({ [LAST_RUN]: lastSyncAt })
   if (signal.aborted) return getOfflineSyncState()
-  const state = areFilesArriving() ? 'downloading-attachments' : 'ready'
-  setOfflineSyncState({ state, scopeKey: null, scopeLabel: null, lastSyncAt })
+  // Only the files can tell that everything is here.
+  setOfflineSyncState({ state: 'downloading-attachments', scopeKey: null, scopeLabel: null, lastSyncAt })
   announce('sorna:sync-snapshot-applied', { offlineWorkspace: true, lastSyncAt })
   void bringFiles(signal)
   return getOfflineSyncState()
