@@ -23,7 +23,7 @@ import { shareNote } from './share/command'
 /** The bar above an open note on wide screens. */
 export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const { t } = useTranslation()
-  const { controller, actions } = view
+  const { controller, actions, presence } = view
   const { toggleEditorFullscreen } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
   const isFullscreen = useAppValue((state) => state.editorFullscreen)
@@ -67,7 +67,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
           />
         </ScrollArea>
       </Popover>
-      {controller.isShared && <LiveBadge />}
+      {controller.isShared && presence.isConnected && <LiveBadge />}
       <FormatBadge note={note} />
       <span className="flex-1" />
 

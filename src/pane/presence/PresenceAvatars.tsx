@@ -25,7 +25,7 @@ export function PresenceAvatars({ users, isConnected, maxVisible = 3 }: Presence
     if (isConnected) return null
     return (
       <span title={text('offlineHint')} className="flex items-center gap-1.5 text-quaternary text-xs">
-        <i aria-hidden className="size-1.5 rounded-full bg-faint" />
+        <i aria-hidden className="size-1.5 rounded-full bg-current text-faint" />
         <span className="max-md:sr-only">{text('offline')}</span>
       </span>
     )
