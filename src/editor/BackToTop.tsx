@@ -6,29 +6,26 @@ import { useRichTextEditor } from './editorContext'
 const WANTED_FROM = 240
 const SHADOW_FROM = 4
 
+interface Scrolled {
+  sheet: RefObject<HTMLElement | null>
+}
+
 /** Follows the sheet's scrolling, and offers the way back once it is long. */
-export function BackToTop({ sheet }: { sheet: RefObject<HTMLElement | null> }) {
-  const { t } = useTranslation()
+export function BackToTop({ sheet }: Scrolled) {
   const { session, isCompact } = useRichTextEditor()
-  const [isWanted, setWanted] = useState(false)
+  const isBelow = useScrolledBeyond(sheet, SHADOW_FROM)
+  useEffect(() => session.isScrolled.set(isBelow), [session, isBelow])
+  return !isCompact && <ToTopButton sheet={sheet} />
+}
 
-  useEffect(() => {
-    const element = sheet.current
-    if (!element) return
-    const follow = () => {
-      setWanted(element.scrollTop > WANTED_FROM)
-      session.isScrolled.set(element.scrollTop > SHADOW_FROM)
-    }
-    // A sheet begins at its top; reading that would have the whole note laid out in the middle of opening.
-    element.addEventListener('scroll', follow, { passive: true })
-    return () => element.removeEventListener('scroll', follow)
-  }, [sheet, session])
-
-  if (!isWanted || isCompact) return null
+export function ToTopButton({ sheet, ...marks }: Scrolled & { 'data-windowed-back-to-top'?: 'true' }) {
+  const { t } = useTranslation()
+  if (!useScrolledBeyond(sheet, WANTED_FROM)) return null
   const label = t('tiptap.backToTop')
   return (
     <button
       type="button"
+      {...marks}
       title={label}
       aria-label={label}
       onClick={() => sheet.current?.scrollTo({ top: 0, behavior: 'smooth' })}
@@ -37,4 +34,17 @@ export function BackToTop({ sheet }: { sheet: RefObject<HTMLElement | null> }) {
       <ArrowUp className="size-4" />
     </button>
   )
+}
+
+function useScrolledBeyond(sheet: RefObject<HTMLElement | null>, distance: number): boolean {
+  const [isBeyond, setBeyond] = useState(false)
+  useEffect(() => {
+    const element = sheet.current
+    if (!element) return
+    const follow = () => setBeyond(element.scrollTop > distance)
+    // A sheet begins at its top; reading that would have the whole note laid out in the middle of opening.
+    element.addEventListener('scroll', follow, { passive: true })
+    return () => element.removeEventListener('scroll', follow)
+  }, [sheet, distance])
+  return isBeyond
 }

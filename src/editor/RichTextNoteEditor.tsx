@@ -13,6 +13,10 @@ export interface RichTextEditorInputs extends NoteEditorInputs {
   isGuest?: boolean
   /** The text alone, without toolbars and title. */
   presentationMode?: boolean
+  /** A later section of a long note: its tags stand above the first. */
+  windowedSection?: boolean
+  /** The text grows with its content, in an area that scrolls several of them. */
+  useParentScrollContainer?: boolean
 }
 
 /** What every screen mounts for a rich-text note. */

@@ -1,4 +1,5 @@
 import { type Editor, EditorContent } from '@tiptap/react'
+import clsx from 'clsx'
 import { memo, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
@@ -40,6 +41,7 @@ interface LiveEditor {
 /** One rich-text note, or one after the other: the editor itself stays for as long as the component does. */
 export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInputs) {
   const { ref, note, editable, isGuest = false, presentationMode = false, onTagsChange, onEditorReady } = inputs
+  const { windowedSection, useParentScrollContainer: isWindowed } = inputs
   const latest = useRef(inputs)
   const live = useRef<LiveEditor | null>(null)
   const [editor, setEditor] = useState<Editor | null>(null)
@@ -129,7 +131,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
 
   useEffect(() => {
     if (!editor || !onEditorReady) return
-    const scroll = createPositionScroll(editor, () => sheet.current, session.topOverlay.get)
+    const scroll = createPositionScroll(editor, () => scrollRootOf(sheet.current), session.topOverlay.get)
     onEditorReady(scroll.scrollTo)
     return scroll.cancel
   }, [editor, session, onEditorReady])
@@ -174,7 +176,11 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
         data-note-editor
         data-format-painter-active={isPainting}
         data-mobile-editing-compact={isCompact}
-        className={`relative flex h-full min-h-0 flex-col ${presentationMode ? 'tiptap-presentation-mode' : ''}`}
+        className={clsx(
+          // The toolbar above the first of several sections stays in view for all of them.
+          isWindowed ? 'contents' : 'relative flex h-full min-h-0 flex-col',
+          presentationMode && 'tiptap-presentation-mode',
+        )}
       >
         {!presentationMode && <AboveSheet />}
         {!presentationMode && <SearchPlace />}
@@ -187,17 +193,20 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
                 onPause={inputs.onTitlePause}
               />
             )}
-            <BelowTitle />
+            {!windowedSection && <BelowTitle />}
             <EditorContent editor={editor} />
           </article>
         </div>
         <OverEditor />
-        <BackToTop sheet={sheet} />
+        {!isWindowed && <BackToTop sheet={sheet} />}
         <EditorNoticePill />
       </div>
     </EditorContext>
   )
 })
+
+const scrollRootOf = (sheet: HTMLElement | null) =>
+  sheet?.closest<HTMLElement>('[data-windowed-tiptap-editor]') ?? sheet
 
 function appendMarkdown(editor: Editor | null, markdown: string): boolean {
   if (!editor) return false

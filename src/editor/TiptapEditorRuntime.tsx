@@ -1,13 +1,19 @@
-import { useCallback, useEffect, useImperativeHandle, useRef } from 'react'
+import { useCallback, useEffect, useImperativeHandle, useRef, useState } from 'react'
+import type { Note } from '@/api/records'
 import { postBlockPatch } from '@/content/blockPatchRequest'
 import { computeBlockPatch } from '@/content/richTextPatch'
 import { getEditorRuntimeState } from '@/content/runtime'
+import { buildSubdocumentSections, type NoteSection } from '@/content/sections'
 import { readChoice } from '@/lib/choices'
+import { loadDraft } from '@/offline'
+import { useAppActions } from '@/shell/store'
+import { onFirstUse } from '@/ui/onFirstUse'
 import type { BlockFormat } from './blockSaver'
 import type { RichTextEditorInputs } from './RichTextNoteEditor'
 import type { EditorHandle, EditorUpdate } from './saveContract'
 import { TiptapEditor } from './TiptapEditor'
 import { useNoteSaver } from './useNoteSaver'
+import type { SectionRoad } from './windowed/windowedNote'
 
 const richTextBlocks: BlockFormat = {
   editorMode: 'tiptap',
@@ -42,8 +48,13 @@ async function saveWhole(save: RichTextEditorInputs['onUpdate'], update: EditorU
   }
 }
 
+const WindowedEditor = onFirstUse(async () => (await import('./windowed/WindowedTiptapEditor')).WindowedTiptapEditor, {
+  Waiting: () => null,
+})
+
 function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
   const { note, onUpdate } = inputs
+  const { setSyncStatus } = useAppActions()
   const editor = useRef<EditorHandle>(null)
   const saver = useNoteSaver(note, richTextBlocks, {
     onUpdate,
@@ -65,11 +76,50 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
       acknowledgeSave: (ack) => editor.current?.acknowledgeSave?.(ack),
       isReady: () => editor.current?.isReady() ?? false,
       appendMarkdown: (markdown) => editor.current?.appendMarkdown?.(markdown) ?? false,
-      holdsText: () => saver.holdsText,
+      holdsText: () => saver.holdsText || editor.current?.holdsText?.() === true,
     }),
     [saver],
   )
-  return <TiptapEditor {...inputs} ref={editor} onUpdate={saveUpdate} />
+  const [text, setText] = useState(() => readSections(note))
+  const arrived = useRef(note.content)
+  const [road] = useState<SectionRoad>(() => ({
+    kept: (update) => saver.watch(update),
+    arrived(commit, written) {
+      if (commit.content === written) arrived.current = commit.content
+      saver.arrived({ ...commit, updatedAt: new Date().toISOString() }, written)
+    },
+    delayed: () => setSyncStatus('error'),
+    saveWhole: (update) => saver.saveWholeNote(update),
+  }))
+  // Somebody else's words: the sections begin anew with them.
+  useEffect(() => {
+    if (note.content === arrived.current) return
+    arrived.current = note.content
+    setText((before) => before && readSections(note))
+  }, [note])
+
+  if (!text) return <TiptapEditor {...inputs} ref={editor} onUpdate={saveUpdate} />
+  return (
+    <WindowedEditor
+      {...inputs}
+      key={text.content}
+      ref={editor}
+      sections={text.sections}
+      road={road}
+      onUpdate={saveUpdate}
+      onFallback={() => setText(null)}
+    />
+  )
+}
+
+const SECTIONS_SWITCH = 'sorna:tiptap-subdocuments'
+
+/** Only where this device asks for it: the sections of a long note, as far as the server has its text already. */
+function readSections({ id, content }: Note): { content: string; sections: NoteSection[] } | null {
+  const { noteId, decision } = getEditorRuntimeState()
+  if (readChoice(SECTIONS_SWITCH) !== '1' || noteId !== id || decision.mode === 'normal' || loadDraft(id)) return null
+  const sections = buildSubdocumentSections(id, content) ?? []
+  return sections.length > 1 ? { content, sections } : null
 }
 
 const BLOCK_SWITCH = 'sorna.tiptap_block_patch_v1'

@@ -111,7 +111,7 @@ export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
 export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
-export { readNoteFromServer } from './serverNote'
+export { isServerAway, readNoteFromServer } from './serverNote'
 export { hasWaitingWords, isSharedHere, setSharedHere } from './shared/sharedNotes'
 export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote } from './store/notes'
 export {

@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest'
+import { assembleWindowedDocument, buildSubdocumentSections } from './sections'
+
+const block = (blockId: string | null, level?: number) => ({
+  type: level ? 'heading' : 'paragraph',
+  attrs: { blockId, ...(level && { level }) },
+})
+const document = (...content: object[]) => JSON.stringify({ type: 'doc', content })
+const many = (count: number) => Array.from({ length: count }, () => block(null))
+
+it.each<[string, string, [id: string, start: number, end: number][]]>([
+  [
+    'too many blocks',
+    document(...many(600)),
+    [
+      ['section-0', 0, 250],
+      ['section-1', 250, 500],
+      ['section-2', 500, 600],
+    ],
+  ],
+  [
+    'headings of two levels, and not the first block',
+    document(block('blk_a', 1), block(null), block('blk_b', 3), block('blk_c', 2)),
+    [
+      ['section-blk_a', 0, 3],
+      ['section-blk_c', 3, 4],
+    ],
+  ],
+  [
+    'ids that stand there twice, or hold odd signs',
+    document(block('a/ü'), block('a/ü', 1)),
+    [
+      ['section-a__', 0, 1],
+      ['section-a__-1', 1, 2],
+    ],
+  ],
+  ['nothing', document(), [['section-0', 0, 0]]],
+])('cuts a note at %s', (_, content, expected) => {
+  const sections = buildSubdocumentSections('n', content) ?? []
+  expect(sections.map(({ id, startBlock, endBlock }) => [id, startBlock, endBlock])).toEqual(expected)
+  expect(assembleWindowedDocument(sections.map((section) => section.content))).toBe(content)
+})
+
+it('leaves alone what is no document', () => {
+  expect(buildSubdocumentSections('n', '# Title')).toBeNull()
+  expect(assembleWindowedDocument([document(), '{"type":"doc","content":[}]}'])).toBeNull()
+})

@@ -1,0 +1,43 @@
+import { type RefObject, useEffect } from 'react'
+import type { WindowedNote } from './windowedNote'
+
+const sectionAround = (node: EventTarget | null) => {
+  const element = node instanceof Element ? node : node instanceof Node ? node.parentElement : null
+  return element?.closest('[data-windowed-tiptap-section]') ?? null
+}
+
+const areApart = (one: Element | null, other: Element | null) => one !== null && other !== null && one !== other
+
+/** What reaches from one section into another needs the whole note in one editor. */
+export function useSectionGuards(scroller: RefObject<HTMLElement | null>, windowed: WindowedNote): void {
+  useEffect(() => {
+    const area = scroller.current
+    let dragged: Element | null = null
+    const selected = () => {
+      const { anchorNode = null, focusNode = null } = document.getSelection() ?? {}
+      const isHere = area?.contains(anchorNode)
+      if (isHere && areApart(sectionAround(anchorNode), sectionAround(focusNode))) {
+        windowed.fallBack('subdocument-cross-section-selection')
+      }
+    }
+    const dragStarted = ({ target }: DragEvent) => {
+      dragged = sectionAround(target)
+    }
+    const dropped = (event: DragEvent) => {
+      const from = dragged
+      dragged = null
+      if (!areApart(from, sectionAround(event.target))) return
+      event.preventDefault()
+      event.stopPropagation()
+      windowed.fallBack('subdocument-cross-section-drop')
+    }
+    document.addEventListener('selectionchange', selected)
+    area?.addEventListener('dragstart', dragStarted, true)
+    area?.addEventListener('drop', dropped, true)
+    return () => {
+      document.removeEventListener('selectionchange', selected)
+      area?.removeEventListener('dragstart', dragStarted, true)
+      area?.removeEventListener('drop', dropped, true)
+    }
+  }, [scroller, windowed])
+}
