@@ -1,13 +1,5 @@
 import { announce } from '@/lib/events'
-import {
-  forEachRecord,
-  getLocalDb,
-  type LocalDb,
-  type OfflineAttachment,
-  type OfflineAttachmentJob,
-  requireLocalDb,
-  softly,
-} from './db'
+import { forEachRecord, type LocalDb, type OfflineAttachment, type OfflineAttachmentJob, softly } from './db'
 
 /*
  * Files of notes, kept for times without the server. Several notes may show one file: each note has a list of those it
@@ -27,17 +19,14 @@ export function notifyOfflineAttachmentsRemoved(ids: string[]): void {
 
 const attachmentSize = (file: OfflineAttachment) => file.size || file.blob?.size || 0
 
-export async function measureOfflineAttachments() {
+export async function measureOfflineAttachments(db: LocalDb) {
   const measured = { attachmentCount: 0, attachmentBytes: 0 }
-  await forEachRecord(await requireLocalDb(), 'offlineAttachments', (file) => {
+  await forEachRecord(db, 'offlineAttachments', (file) => {
     measured.attachmentCount += 1
     measured.attachmentBytes += attachmentSize(file)
   })
   return measured
 }
-
-export const getOfflineAttachment = (id: string) =>
-  softly<OfflineAttachment | undefined>('getOfflineAttachment', undefined, (db) => db.get('offlineAttachments', id))
 
 export const getOfflineAttachmentsByNote = (noteId: string) =>
   softly<OfflineAttachment[]>('getOfflineAttachmentsByNote', [], async (db) => {
@@ -45,10 +34,6 @@ export const getOfflineAttachmentsByNote = (noteId: string) =>
     const files = await Promise.all(ids.map((id) => db.get('offlineAttachments', id)))
     return files.filter((file) => file !== undefined)
   })
-
-export async function putOfflineAttachment(attachment: OfflineAttachment): Promise<void> {
-  await (await requireLocalDb()).put('offlineAttachments', attachment)
-}
 
 /** To the day is enough for what was shown last. Each note of it writes the whole file again. */
 const DAY = 86_400_000
@@ -95,8 +80,8 @@ export async function listFilesOfNote(stores: FileStores, noteId: string, files:
 }
 
 /** Drops files and waiting downloads that no note needs any more. */
-export async function dropUnneededFiles(): Promise<void> {
-  const stores = openFileStores(await requireLocalDb())
+export async function dropUnneededFiles(db: LocalDb): Promise<void> {
+  const stores = openFileStores(db)
   const meta = stores.objectStore('meta')
   const files = stores.objectStore('offlineAttachments')
   const jobs = stores.objectStore('offlineAttachmentJobs')
@@ -124,44 +109,31 @@ export async function dropUnneededFiles(): Promise<void> {
  * there is more room one day, and in turn make nobody leave who was shown later. Takes nothing when even all of them are
  * too small. Gives the bytes that are free now.
  */
-export function evictOfflineAttachmentsToFit(bytes: number, usedBefore: number): Promise<number> {
-  return softly('evictOfflineAttachmentsToFit', 0, async (db) => {
-    const stores = db.transaction(['offlineAttachments', 'offlineAttachmentJobs'], 'readwrite')
-    const files = stores.objectStore('offlineAttachments')
-    const jobs = stores.objectStore('offlineAttachmentJobs')
-    const evicted: OfflineAttachment[] = []
-    let freed = 0
-    let cursor = await files.index('by-cached').openCursor(IDBKeyRange.upperBound(usedBefore, true))
-    while (cursor && freed < bytes) {
-      freed += attachmentSize(cursor.value)
-      evicted.push(cursor.value)
-      cursor = await cursor.continue()
-    }
-    if (freed < bytes) return 0
-    const evict = ({ blob: _, cachedAt, ...file }: OfflineAttachment) => [
-      files.delete(file.id),
-      jobs.put({ ...file, queuedAt: cachedAt, retryCount: 0 }),
-    ]
-    await Promise.all([...evicted.flatMap(evict), stores.done])
-    notifyOfflineAttachmentsRemoved(evicted.map(({ id }) => id))
-    return freed
-  })
-}
-
-// ---- waiting downloads: here, failures reach the caller ----
-
-/** In the order in which they began to wait. */
-export async function getAllOfflineAttachmentJobs(): Promise<OfflineAttachmentJob[]> {
-  return (await requireLocalDb()).getAllFromIndex('offlineAttachmentJobs', 'by-queued')
+export async function evictOfflineAttachmentsToFit(db: LocalDb, bytes: number, usedBefore: number): Promise<number> {
+  const stores = db.transaction(['offlineAttachments', 'offlineAttachmentJobs'], 'readwrite')
+  const files = stores.objectStore('offlineAttachments')
+  const jobs = stores.objectStore('offlineAttachmentJobs')
+  const evicted: OfflineAttachment[] = []
+  let freed = 0
+  let cursor = await files.index('by-cached').openCursor(IDBKeyRange.upperBound(usedBefore, true))
+  while (cursor && freed < bytes) {
+    freed += attachmentSize(cursor.value)
+    evicted.push(cursor.value)
+    cursor = await cursor.continue()
+  }
+  if (freed < bytes) return 0
+  const evict = ({ blob: _, cachedAt, ...file }: OfflineAttachment) => [
+    files.delete(file.id),
+    jobs.put({ ...file, queuedAt: cachedAt, retryCount: 0 }),
+  ]
+  await Promise.all([...evicted.flatMap(evict), stores.done])
+  notifyOfflineAttachmentsRemoved(evicted.map(({ id }) => id))
+  return freed
 }
 
 /** Keeps what became of an attempt, unless nobody needs the file any more. */
-export async function updateOfflineAttachmentJob(job: OfflineAttachmentJob): Promise<void> {
-  const { store, done } = (await requireLocalDb()).transaction('offlineAttachmentJobs', 'readwrite')
+export async function updateOfflineAttachmentJob(db: LocalDb, job: OfflineAttachmentJob): Promise<void> {
+  const { store, done } = db.transaction('offlineAttachmentJobs', 'readwrite')
   if (await store.get(job.id)) await store.put(job)
   await done
-}
-
-export async function deleteOfflineAttachmentJob(id: string): Promise<void> {
-  await (await getLocalDb())?.delete('offlineAttachmentJobs', id)
 }

@@ -152,13 +152,12 @@ export async function forEachRecord<Store extends 'notes' | 'offlineAttachments'
   db: LocalDb,
   store: Store,
   visit: (record: LocalSchema[Store]['value']) => void,
+  { after = '', upTo = '\uffff' } = {},
 ): Promise<void> {
-  let rest: IDBKeyRange | null = null
-  while (true) {
+  for (let last = after; last < upTo; ) {
+    const rest = IDBKeyRange.bound(last, upTo, true)
     const piece: LocalSchema[Store]['value'][] = await db.getAll(store, rest, PIECE)
     for (const record of piece) visit(record)
-    const last = piece.at(-1)
-    if (!last || piece.length < PIECE) return
-    rest = IDBKeyRange.lowerBound(last.id, true)
+    last = piece.length < PIECE ? upTo : (piece.at(-1)?.id ?? upTo)
   }
 }

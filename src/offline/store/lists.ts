@@ -1,5 +1,5 @@
 import type { Notebook, Tag } from '@/api/records'
-import { softly } from './db'
+import { type LocalDb, softly } from './db'
 
 type ListStore = 'notebooks' | 'tags'
 
@@ -23,13 +23,15 @@ export const getAllTags = () => softly<Tag[]>('getAllTags', [], (db) => db.getAl
 export const putTags = (tags: Tag[]) => putAll('tags', tags, 'putTags')
 
 /** All of them, or none. */
-export function setMeta(values: Record<string, unknown>): Promise<void> {
-  return softly('setMeta', undefined, async (db) => {
-    const { store, done } = db.transaction('meta', 'readwrite')
-    const updatedAt = Date.now()
-    await Promise.all([...Object.entries(values).map(([key, value]) => store.put({ key, value, updatedAt })), done])
-  })
+export async function writeMeta(db: LocalDb, values: Record<string, unknown>): Promise<void> {
+  const { store, done } = db.transaction('meta', 'readwrite')
+  const updatedAt = Date.now()
+  await Promise.all([...Object.entries(values).map(([key, value]) => store.put({ key, value, updatedAt })), done])
 }
 
-export const getMeta = (key: string) =>
-  softly<unknown>('getMeta', undefined, async (db) => (await db.get('meta', key))?.value)
+export const readMeta = async (db: LocalDb, key: string): Promise<unknown> => (await db.get('meta', key))?.value
+
+export const setMeta = (values: Record<string, unknown>) =>
+  softly<void>('setMeta', undefined, (db) => writeMeta(db, values))
+
+export const getMeta = (key: string) => softly<unknown>('getMeta', undefined, (db) => readMeta(db, key))

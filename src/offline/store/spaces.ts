@@ -1,10 +1,11 @@
 import type { Note, Notebook, Tag } from '@/api/records'
 import { dropUnneededFiles, isListOfFiles, listFilesOfNote, openFileStores, type WantedFile } from './attachments'
-import { forEachRecord, getCurrentUserId, requireLocalDb } from './db'
+import { forEachRecord, getCurrentUserId, type LocalDb } from './db'
 import { isNoteDetailCached } from './notes'
 
 /*
- * Whole spaces on this device, as a download brings them. A failure reaches the caller, who has to know what is here.
+ * Whole spaces on this device, as a download brings them. It names the database that it began with, since the next user
+ * may have signed in meanwhile. A failure reaches the caller, who has to know what is here.
  * `keeps` is asked in the moment of writing: notes whose changes still wait for the server stay as they are.
  */
 
@@ -31,8 +32,12 @@ export interface DownloadedNote {
 }
 
 /** All of them, or none. An older version never takes the place of a newer one. */
-export async function putDownloadedNotes(downloaded: readonly DownloadedNote[], keeps: KeptNotes): Promise<void> {
-  const stores = openFileStores(await requireLocalDb())
+export async function putDownloadedNotes(
+  db: LocalDb,
+  downloaded: readonly DownloadedNote[],
+  keeps: KeptNotes,
+): Promise<void> {
+  const stores = openFileStores(db)
   const kept = keeps()
   const put = async ({ note, files }: DownloadedNote) => {
     if (kept.has(note.id)) return
@@ -51,8 +56,13 @@ export async function putDownloadedNotes(downloaded: readonly DownloadedNote[], 
 }
 
 /** The lists of a space take the place of what this device had. */
-export async function putListsOfSpace(space: WorkspaceId, notebooks: Notebook[], tags: Tag[]): Promise<void> {
-  const stores = (await requireLocalDb()).transaction(['notebooks', 'tags'], 'readwrite')
+export async function putListsOfSpace(
+  db: LocalDb,
+  space: WorkspaceId,
+  notebooks: Notebook[],
+  tags: Tag[],
+): Promise<void> {
+  const stores = db.transaction(['notebooks', 'tags'], 'readwrite')
   const replace = async (name: 'notebooks' | 'tags', records: (Notebook | Tag)[]) => {
     const store = stores.objectStore(name)
     const listed = new Set(records.map(({ id }) => id))
@@ -67,12 +77,13 @@ export async function putListsOfSpace(space: WorkspaceId, notebooks: Notebook[],
 
 /** A note that has gone to another space stays: it was brought here from there. */
 export async function dropNotesOfSpace(
+  db: LocalDb,
   space: WorkspaceId,
   noteIds: readonly string[],
   keeps: KeptNotes,
 ): Promise<void> {
   if (noteIds.length === 0) return
-  const { store, done } = (await requireLocalDb()).transaction('notes', 'readwrite')
+  const { store, done } = db.transaction('notes', 'readwrite')
   const kept = keeps()
   const drop = async (id: string) => {
     const note = kept.has(id) ? undefined : await store.get(id)
@@ -81,24 +92,30 @@ export async function dropNotesOfSpace(
   await Promise.all([...noteIds.map(drop), done])
 }
 
-/** Drops the notes of a space that are not `listed`. */
-export async function pruneSpace(space: WorkspaceId, listed: ReadonlySet<string>, keeps: KeptNotes): Promise<void> {
+/** Drops the notes of a space that are not `listed`, as far as their ids lie behind `after` and not behind `upTo`. */
+export async function pruneSpace(
+  db: LocalDb,
+  space: WorkspaceId,
+  listed: ReadonlySet<string>,
+  keeps: KeptNotes,
+  range: { after?: string; upTo?: string } = {},
+): Promise<void> {
   const gone: string[] = []
-  await forEachRecord(await requireLocalDb(), 'notes', (note) => {
+  const check = (note: Placed) => {
     if (liesIn(note, space) && !listed.has(note.id)) gone.push(note.id)
-  })
-  await dropNotesOfSpace(space, gone, keeps)
-  await dropUnneededFiles()
+  }
+  await forEachRecord(db, 'notes', check, range)
+  await dropNotesOfSpace(db, space, gone, keeps)
 }
 
-export async function clearSpace(space: WorkspaceId, keeps: KeptNotes): Promise<void> {
-  await putListsOfSpace(space, [], [])
-  await pruneSpace(space, new Set(), keeps)
+export async function clearSpace(db: LocalDb, space: WorkspaceId, keeps: KeptNotes): Promise<void> {
+  await putListsOfSpace(db, space, [], [])
+  await pruneSpace(db, space, new Set(), keeps)
+  await dropUnneededFiles(db)
 }
 
 /** Everything goes but the notes whose changes still wait, with their files. */
-export async function clearAll(keeps: KeptNotes): Promise<void> {
-  const db = await requireLocalDb()
+export async function clearAll(db: LocalDb, keeps: KeptNotes): Promise<void> {
   const stores = db.transaction(['notebooks', 'notes', 'tags', 'meta'], 'readwrite')
   const notes = stores.objectStore('notes')
   const meta = stores.objectStore('meta')
@@ -110,5 +127,5 @@ export async function clearAll(keeps: KeptNotes): Promise<void> {
     ...(['notebooks', 'tags'] as const).map((name) => stores.objectStore(name).clear()),
     stores.done,
   ])
-  await dropUnneededFiles()
+  await dropUnneededFiles(db)
 }

@@ -17,6 +17,6 @@ export function getOfflineStorageStats(): Promise<OfflineStorageStats> {
     await forEachRecord(db, 'notes', (note) => {
       if (isNoteDetailCached(note)) cachedNotes += 1
     })
-    return { cachedNotes, ...(await measureOfflineAttachments()) }
+    return { cachedNotes, ...(await measureOfflineAttachments(db)) }
   })
 }

@@ -2,7 +2,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Note, NoteListItem } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { evictOfflineAttachmentsToFit, putOfflineAttachment } from './attachments'
+import { evictOfflineAttachmentsToFit } from './attachments'
 import { getLocalDb, setCurrentUser } from './db'
 import { getAllNotebooks, putNotebooks } from './lists'
 import { getAllNotes, getNote, putCompleteNoteUnlessOlder, putNote, putNoteListItems } from './notes'
@@ -59,7 +59,7 @@ it('prunes one workspace, and never a note whose writes still wait', async () =>
   await putNote(note('elsewhere', { workspaceId: 'w1' }))
   await putNotebooks([{ id: 'nb', workspaceId: null } as never])
   await putNote(note('shared', { userId: 'somebody else' }))
-  await pruneSpace(null, new Set(['listed']), () => new Set(['waiting']))
+  await pruneSpace((await getLocalDb())!, null, new Set(['listed']), () => new Set(['waiting']))
   expect((await getAllNotes()).map(({ id }) => id).sort()).toEqual(['elsewhere', 'listed', 'shared', 'waiting'])
   expect(await getAllNotebooks()).toHaveLength(1)
 })
@@ -68,13 +68,14 @@ it('frees room with the files that were shown longest ago', async () => {
   const removed: string[][] = []
   const listen = (event: Event) => removed.push((event as CustomEvent).detail.ids)
   window.addEventListener('sorna:offline-attachments-removed', listen)
+  const db = (await getLocalDb())!
   for (const [cachedAt, id] of ['oldest', 'newer', 'newest'].entries()) {
     const file = { id, noteId: 'n1', filename: id, mimeType: 'image/png', size: 10, blob: new Blob(['x']), cachedAt }
-    await putOfflineAttachment(file)
+    await db.put('offlineAttachments', file)
   }
-  expect(await evictOfflineAttachmentsToFit(1, 2)).toBe(10)
+  expect(await evictOfflineAttachmentsToFit(db, 1, 2)).toBe(10)
   // Even with the only other one from before, there would not be enough.
-  expect(await evictOfflineAttachmentsToFit(11, 2)).toBe(0)
+  expect(await evictOfflineAttachmentsToFit(db, 11, 2)).toBe(0)
   expect(removed).toEqual([['oldest']])
   window.removeEventListener('sorna:offline-attachments-removed', listen)
 })

@@ -3,16 +3,12 @@ import { getBaseUrl } from '@/api/serverAddress'
 import { inlineText } from '@/i18n/inlineTexts'
 import { forEachFew } from '@/lib/forEachFew'
 import {
-  deleteOfflineAttachmentJob,
   evictOfflineAttachmentsToFit,
-  getAllOfflineAttachmentJobs,
-  getOfflineAttachment,
   isSameFile,
   measureOfflineAttachments,
-  putOfflineAttachment,
   updateOfflineAttachmentJob,
 } from '../store/attachments'
-import type { OfflineAttachmentJob } from '../store/db'
+import type { LocalDb, OfflineAttachmentJob } from '../store/db'
 import { getOfflineStorageStats } from '../store/stats'
 import { getOfflineSyncState, isProgressWatched, noAttachments, setOfflineSyncState } from './progress'
 import { isNetworkAllowedForAttachments, loadOfflineSyncSettings, wantsOfflineAttachment } from './settings'
@@ -26,23 +22,25 @@ const STANDSTILL = 90_000
 
 let current: { signal: AbortSignal; done: Promise<void> } | null = null
 
-/** The notes are compared again and again while files arrive, which may take hours. */
-export const areFilesArriving = () => current !== null && !current.signal.aborted
+/** Ends when none is arriving. */
+export const filesAtRest = async () => current?.done
 
-/** Brings the files here that wait; those that begin to wait meanwhile come, too. Ends with the last of them. */
-export function bringFiles(signal: AbortSignal): Promise<void> {
-  if (current && areFilesArriving()) return current.done
-  const run = { signal, done: runFiles(signal) }
+/**
+ * Brings the files here that wait; those that begin to wait meanwhile come, too. That may take hours, in which the notes
+ * are compared again and again.
+ */
+export function bringFiles(db: LocalDb, signal: AbortSignal): void {
+  if (current && !current.signal.aborted) return
+  const run = { signal, done: runFiles(db, signal) }
   current = run
   void run.done.then(() => {
     if (current === run) current = null
   })
-  return run.done
 }
 
-async function runFiles(signal: AbortSignal): Promise<void> {
+async function runFiles(db: LocalDb, signal: AbortSignal): Promise<void> {
   try {
-    const lastError = await downloadWaiting(signal)
+    const lastError = await downloadWaiting(db, signal)
     const storage = isProgressWatched() ? await getOfflineStorageStats() : getOfflineSyncState().storage
     signal.throwIfAborted()
     setOfflineSyncState({ lastError, storage })
@@ -55,8 +53,8 @@ async function runFiles(signal: AbortSignal): Promise<void> {
 }
 
 /** Gives what there is to say of files that still aren't here. */
-async function downloadWaiting(signal: AbortSignal): Promise<string | null> {
-  const room = await measureRoom()
+async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string | null> {
+  const room = await measureRoom(db)
   const tried = new Set<string>()
   const mustWait = () => !isNetworkAllowedForAttachments(loadOfflineSyncSettings())
   let isFull = false
@@ -65,21 +63,26 @@ async function downloadWaiting(signal: AbortSignal): Promise<string | null> {
     signal.throwIfAborted()
     if (isFull || mustWait()) return
     try {
-      const downloadedBytes = await bringFile(job, room, signal)
+      const downloadedBytes = await bringFile(db, job, room, signal)
       signal.throwIfAborted()
-      await deleteOfflineAttachmentJob(job.id)
+      await db.delete('offlineAttachmentJobs', job.id)
       count({ completedAttachments: 1, downloadedBytes })
     } catch (error) {
       signal.throwIfAborted()
       isFull ||= isStorageFull(error)
       isBeyondLimit ||= error instanceof NoPlace
       const { message: lastError } = error as Error
-      await updateOfflineAttachmentJob({ ...job, retryCount: job.retryCount + 1, lastAttemptAt: Date.now(), lastError })
+      await updateOfflineAttachmentJob(db, {
+        ...job,
+        retryCount: job.retryCount + 1,
+        lastAttemptAt: Date.now(),
+        lastError,
+      })
       count({ completedAttachments: 1, failedAttachments: 1 })
     }
   }
   while (true) {
-    const waiting = await getAllOfflineAttachmentJobs()
+    const waiting = await db.getAllFromIndex('offlineAttachmentJobs', 'by-queued')
     signal.throwIfAborted()
     const fresh = waiting.filter(({ id }) => !tried.has(id))
     if (fresh.length === 0) {
@@ -111,8 +114,8 @@ class NoPlace extends Error {}
 type Room = Awaited<ReturnType<typeof measureRoom>>
 
 /** Counts along while files arrive side by side: what one of them takes is no longer free for the next. */
-async function measureRoom() {
-  let used = (await measureOfflineAttachments()).attachmentBytes
+async function measureRoom(db: LocalDb) {
+  let used = (await measureOfflineAttachments(db)).attachmentBytes
   let turn: Promise<unknown> = Promise.resolve()
 
   /** Only files that nobody has looked at since then make way. */
@@ -120,7 +123,7 @@ async function measureRoom() {
     const { maxAttachmentBytes: limit } = loadOfflineSyncSettings()
     const missing = limit === 0 ? 0 : used + size - limit
     if (missing > 0) {
-      const freed = size > limit ? 0 : await evictOfflineAttachmentsToFit(missing, usedBefore)
+      const freed = size > limit ? 0 : await evictOfflineAttachmentsToFit(db, missing, usedBefore)
       if (freed < missing) throw new NoPlace(inlineText(texts.overCap))
       used -= freed
     }
@@ -142,9 +145,9 @@ async function measureRoom() {
 }
 
 /** Gives the number of bytes that came over the line. */
-async function bringFile(job: OfflineAttachmentJob, room: Room, signal: AbortSignal): Promise<number> {
+async function bringFile(db: LocalDb, job: OfflineAttachmentJob, room: Room, signal: AbortSignal): Promise<number> {
   if (!wantsOfflineAttachment(job, loadOfflineSyncSettings())) return 0
-  const cached = await getOfflineAttachment(job.id)
+  const cached = await db.get('offlineAttachments', job.id)
   if (isSameFile(cached, job)) return 0
   const growth = job.size - (cached?.size ?? 0)
   await room.reserve(growth, job.queuedAt)
@@ -152,7 +155,7 @@ async function bringFile(job: OfflineAttachmentJob, room: Room, signal: AbortSig
     const blob = await download(job.id, signal)
     signal.throwIfAborted()
     const { id, noteId, filename, mimeType, size } = job
-    await putOfflineAttachment({ id, noteId, filename, mimeType, size, blob, cachedAt: Date.now() })
+    await db.put('offlineAttachments', { id, noteId, filename, mimeType, size, blob, cachedAt: Date.now() })
     return size
   } catch (error) {
     room.release(growth)

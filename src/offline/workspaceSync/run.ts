@@ -2,10 +2,11 @@ import { api } from '@/api'
 import { inlineText } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
 import { loadOfflineQueue } from '../queue/items'
-import { getMeta, setMeta } from '../store/lists'
+import { requireLocalDb } from '../store/db'
+import { getMeta, readMeta, writeMeta } from '../store/lists'
 import { clearAll } from '../store/spaces'
 import { getOfflineStorageStats } from '../store/stats'
-import { areFilesArriving, bringFiles, isStorageFull } from './files'
+import { bringFiles, filesAtRest, isStorageFull } from './files'
 import { getOfflineSyncState, noProgress, type OfflineSyncState, setOfflineSyncState } from './progress'
 import { abortOfflineWorkspaceSync, offlineSyncUser, runSignal } from './session'
 import { loadOfflineSyncSettings, type OfflineWorkspaceSettings, updateOfflineSyncSettings } from './settings'
@@ -41,10 +42,7 @@ export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<Of
   }
   current.isForced ||= force
   const { notes } = current
-  return {
-    notes,
-    all: notes.then(() => (areFilesArriving() ? bringFiles(signal) : undefined)).then(getOfflineSyncState),
-  }
+  return { notes, all: notes.then(filesAtRest).then(getOfflineSyncState) }
 }
 
 /** Notes whose changes still wait for the server, in this moment. */
@@ -58,18 +56,26 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
   if (!settings.enabled) return setOfflineSyncState({ state: 'idle', lastError: null })
   if (settings.paused) return setOfflineSyncState({ state: 'paused', lastError: null })
   if (navigator.onLine === false) return setOfflineSyncState({ state: 'error', lastError: inlineText(texts.offline) })
-  const lastAttempt = Math.max(Number(await getMeta(LAST_RUN)) || 0, failedAt)
-  if (!run.isForced && Date.now() - lastAttempt < settings.intervalMinutes * 60_000) return getOfflineSyncState()
-
   try {
+    const db = await requireLocalDb()
+    const lastAttempt = Math.max(Number(await readMeta(db, LAST_RUN)) || 0, failedAt)
+    if (!run.isForced && Date.now() - lastAttempt < settings.intervalMinutes * 60_000) return getOfflineSyncState()
     setOfflineSyncState({ lastError: null })
-    await bringNotes({ settings, signal, keeps: notesWithWrites })
+    await bringNotes({ db, settings, signal, keeps: notesWithWrites })
     // Whoever has chosen something else meanwhile doesn't wait for the next run.
     while (policyOf(loadOfflineSyncSettings()) !== policyOf(settings)) {
       settings = loadOfflineSyncSettings()
-      await bringNotes({ settings, signal, keeps: notesWithWrites })
+      await bringNotes({ db, settings, signal, keeps: notesWithWrites })
     }
+    const lastSyncAt = Date.now()
+    await writeMeta(db, { [LAST_RUN]: lastSyncAt })
     signal.throwIfAborted()
+    failedAt = 0
+    // Only the files can tell that everything is here.
+    setOfflineSyncState({ state: 'downloading-attachments', scopeKey: null, scopeLabel: null, lastSyncAt })
+    announce('sorna:sync-snapshot-applied', { offlineWorkspace: true, lastSyncAt })
+    bringFiles(db, signal)
+    return getOfflineSyncState()
   } catch (error) {
     // The next user has a state of their own.
     if (signal.aborted) return user === offlineSyncUser() ? showRest() : getOfflineSyncState()
@@ -78,30 +84,16 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     const lastError = isStorageFull(error) ? inlineText(texts.noRoomForNotes) : (error as Error).message
     return setOfflineSyncState({ state: 'error', lastError })
   }
-  return conclude(signal)
-}
-
-async function conclude(signal: AbortSignal): Promise<OfflineSyncState> {
-  const lastSyncAt = Date.now()
-  failedAt = 0
-  await setMeta({ [LAST_RUN]: lastSyncAt })
-  if (signal.aborted) return getOfflineSyncState()
-  // Only the files can tell that everything is here.
-  setOfflineSyncState({ state: 'downloading-attachments', scopeKey: null, scopeLabel: null, lastSyncAt })
-  announce('sorna:sync-snapshot-applied', { offlineWorkspace: true, lastSyncAt })
-  void bringFiles(signal)
-  return getOfflineSyncState()
 }
 
 async function bringNotes(run: RunContext): Promise<void> {
   const scopes = await listOfflineSyncScopes(run.settings)
   const kept = scopes.map(({ scopeKey }) => scopeKey)
-  const known = ((await getMeta(KNOWN_SCOPES)) ?? []) as string[]
+  const known = ((await readMeta(run.db, KNOWN_SCOPES)) ?? []) as string[]
   for (const scopeKey of known) {
     if (scopeKey !== 'personal' && !kept.includes(scopeKey)) await forgetSpace(scopeKey, run)
   }
-  run.signal.throwIfAborted()
-  await setMeta({ [KNOWN_SCOPES]: kept })
+  await writeMeta(run.db, { [KNOWN_SCOPES]: kept })
   for (const scope of scopes) await syncSpace(scope, run)
 }
 
@@ -156,7 +148,8 @@ export async function clearOfflineWorkspaceCopy(): Promise<void> {
   abortOfflineWorkspaceSync()
   // What it was writing must not come back afterwards.
   await current?.notes
-  await clearAll(notesWithWrites)
+  await filesAtRest()
+  await clearAll(await requireLocalDb(), notesWithWrites)
   setOfflineSyncState({ ...noProgress, lastSyncAt: null })
   showRest()
   await refreshOfflineStorageStats()

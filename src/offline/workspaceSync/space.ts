@@ -5,7 +5,8 @@ import {
   offlineSyncRequests,
 } from '@/api/offlineSync'
 import { dropUnneededFiles } from '../store/attachments'
-import { getMeta, setMeta } from '../store/lists'
+import type { LocalDb } from '../store/db'
+import { readMeta, writeMeta } from '../store/lists'
 import {
   clearSpace,
   type DownloadedNote,
@@ -27,20 +28,32 @@ export interface OfflineSyncScope {
 
 /** What one run goes by from its beginning to its end. */
 export interface RunContext {
+  db: LocalDb
   settings: OfflineWorkspaceSettings
   signal: AbortSignal
   keeps: KeptNotes
 }
 
-type Marker = 'snapshotComplete' | 'sequence' | 'fingerprint' | 'policy'
+type Marker = 'snapshotComplete' | 'sequence' | 'fingerprint' | 'policy' | 'unfinished'
 
-const markerKey = (scopeKey: string, marker: Marker) => `offlineWorkspaceSync:${marker}:${scopeKey}`
-const readMarker = (scopeKey: string, marker: Marker) => getMeta(markerKey(scopeKey, marker))
+/** How far a download has come that broke off. It goes on there, unless others than its notes are asked for now. */
+interface Unfinished {
+  fingerprint: string
+  policy: string
+  cursor: string
+  sequence: number
+  completedNotes: number
+}
 
-const writeMarkers = (scopeKey: string, markers: Partial<Record<Marker, unknown>>) =>
-  setMeta(
-    Object.fromEntries(Object.entries(markers).map(([name, value]) => [markerKey(scopeKey, name as Marker), value])),
-  )
+/** What is known of the copy of one space. */
+function markersOf(db: LocalDb, scopeKey: string) {
+  const keyOf = (marker: string) => `offlineWorkspaceSync:${marker}:${scopeKey}`
+  return {
+    read: (marker: Marker) => readMeta(db, keyOf(marker)),
+    write: (markers: Partial<Record<Marker, unknown>>) =>
+      writeMeta(db, Object.fromEntries(Object.entries(markers).map(([marker, value]) => [keyOf(marker), value]))),
+  }
+}
 
 /** Other choices need notes, or files of notes, that the last run passed over. */
 export function policyOf(settings: OfflineWorkspaceSettings): string {
@@ -48,64 +61,74 @@ export function policyOf(settings: OfflineWorkspaceSettings): string {
   return [attachmentMode, workspaceMode, [...workspaceIds].sort().join()].join(':')
 }
 
+const nothingKept = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }
+
 /** The space isn't kept here any more. */
-export async function forgetSpace(scopeKey: string, { keeps, signal }: RunContext): Promise<void> {
-  signal.throwIfAborted()
-  await writeMarkers(scopeKey, { snapshotComplete: false, sequence: 0, fingerprint: '' })
-  await clearSpace(scopeKey.replace(/^workspace:/, ''), keeps)
+export async function forgetSpace(scopeKey: string, { db, keeps }: RunContext): Promise<void> {
+  await markersOf(db, scopeKey).write(nothingKept)
+  await clearSpace(db, scopeKey.replace(/^workspace:/, ''), keeps)
 }
 
 /** Brings one space up to date: by its changes where that is enough, else whole. */
 export async function syncSpace(space: OfflineSyncScope, run: RunContext): Promise<void> {
   const { scopeKey, label, workspaceId } = space
-  const { signal, settings } = run
+  const { db, signal, settings } = run
+  const markers = markersOf(db, scopeKey)
   setOfflineSyncState({ state: 'planning', scopeKey, scopeLabel: label, completedNotes: 0, totalNotes: 0 })
-  const after = Number(await readMarker(scopeKey, 'sequence')) || 0
+  const after = Number(await markers.read('sequence')) || 0
   const plan = await offlineSyncRequests.plan(workspaceId, after, signal)
-  signal.throwIfAborted()
-  await putListsOfSpace(workspaceId, plan.notebooks, plan.tags)
+  await putListsOfSpace(db, workspaceId, plan.notebooks, plan.tags)
 
   const policy = policyOf(settings)
-  const isWhole = (await readMarker(scopeKey, 'snapshotComplete')) === true
-  const isSameRight = (await readMarker(scopeKey, 'fingerprint')) === plan.accessFingerprint
-  const isSamePolicy = (await readMarker(scopeKey, 'policy')) === policy
-  const isUsable = isWhole && isSameRight && isSamePolicy && !plan.resetRequired
-
+  const isUsable =
+    !plan.resetRequired &&
+    (await markers.read('snapshotComplete')) === true &&
+    (await markers.read('fingerprint')) === plan.accessFingerprint &&
+    (await markers.read('policy')) === policy
   let sequence = await applyChanges(space, isUsable ? after : await downloadSpace(space, plan, run), run)
   if (sequence === 'reset') {
-    await writeMarkers(scopeKey, { snapshotComplete: false })
+    await markers.write(nothingKept)
     sequence = await applyChanges(space, await downloadSpace(space, plan, run), run)
     if (sequence === 'reset') throw new Error('OFFLINE_SYNC_RESET_REQUIRED')
   }
-  signal.throwIfAborted()
-  await writeMarkers(scopeKey, { fingerprint: plan.accessFingerprint, policy, sequence })
+  await markers.write({ fingerprint: plan.accessFingerprint, policy, sequence })
   await offlineSyncRequests.acknowledge({ clientId: getOfflineSyncClientId(), scopeKey, sequence }, signal)
 }
 
-/** Gives the sequence from which on changes are missing. */
+/** All notes in the order of their ids. Gives the sequence from which on changes are missing. */
 async function downloadSpace(space: OfflineSyncScope, plan: OfflineSyncPlan, run: RunContext): Promise<number> {
   const { scopeKey, workspaceId } = space
-  const { signal, keeps } = run
-  setOfflineSyncState({ state: 'downloading-notes', completedNotes: 0, totalNotes: plan.noteCount })
-  const seen = new Set<string>()
-  let sequence = plan.serverSequence
-  for (let cursor: string | null = ''; cursor !== null; ) {
+  const { db, signal, keeps, settings } = run
+  const markers = markersOf(db, scopeKey)
+  const asked = { fingerprint: plan.accessFingerprint, policy: policyOf(settings) }
+  const begun = (await markers.read('unfinished')) as Unfinished | null | undefined
+  const goesOn = begun?.fingerprint === asked.fingerprint && begun.policy === asked.policy
+  let { cursor, sequence, completedNotes } = goesOn
+    ? begun
+    : { cursor: '', sequence: plan.serverSequence, completedNotes: 0 }
+  setOfflineSyncState({ state: 'downloading-notes', completedNotes, totalNotes: plan.noteCount })
+  await markers.write({ snapshotComplete: false })
+  for (let hasMore = true; hasMore; ) {
     const page = await offlineSyncRequests.snapshot(workspaceId, cursor, sequence, signal)
     await takeNotes(page.items, run)
-    for (const { note } of page.items) seen.add(note.id)
+    const upTo = page.hasMore ? (page.nextCursor ?? undefined) : undefined
+    const listed = new Set(page.items.map(({ note }) => note.id))
+    await pruneSpace(db, workspaceId, listed, keeps, { after: cursor, upTo })
+    hasMore = upTo !== undefined
+    cursor = upTo ?? ''
     sequence = page.snapshotSequence
-    cursor = page.hasMore ? page.nextCursor || null : null
+    completedNotes += page.items.length
+    await markers.write({ unfinished: hasMore ? { ...asked, cursor, sequence, completedNotes } : null })
   }
-  signal.throwIfAborted()
-  await pruneSpace(workspaceId, seen, keeps)
-  await writeMarkers(scopeKey, { snapshotComplete: true, fingerprint: plan.accessFingerprint, sequence })
+  await dropUnneededFiles(db)
+  await markers.write({ snapshotComplete: true, ...asked, sequence })
   return sequence
 }
 
 /** "reset": the server no longer knows all that has changed since. */
 async function applyChanges(space: OfflineSyncScope, since: number, run: RunContext): Promise<number | 'reset'> {
   const { scopeKey, workspaceId } = space
-  const { signal, keeps } = run
+  const { db, signal, keeps } = run
   setOfflineSyncState({ state: 'applying-changes' })
   let sequence = since
   let hasMore = true
@@ -118,19 +141,19 @@ async function applyChanges(space: OfflineSyncScope, since: number, run: RunCont
       run,
     )
     const deleted = page.items.flatMap((item) => (item.operation === 'delete' ? item.noteId : []))
-    signal.throwIfAborted()
-    await dropNotesOfSpace(workspaceId, deleted, keeps)
+    await dropNotesOfSpace(db, workspaceId, deleted, keeps)
     sequence = page.nextSequence
     hasMore = page.hasMore
-    signal.throwIfAborted()
-    await writeMarkers(scopeKey, { sequence })
+    await markersOf(db, scopeKey).write({ sequence })
   }
-  signal.throwIfAborted()
-  if (sequence !== since) await dropUnneededFiles()
+  if (sequence !== since) await dropUnneededFiles(db)
   return sequence
 }
 
-async function takeNotes(items: readonly OfflineNoteItem[], { settings, signal, keeps }: RunContext): Promise<void> {
+async function takeNotes(
+  items: readonly OfflineNoteItem[],
+  { db, settings, signal, keeps }: RunContext,
+): Promise<void> {
   signal.throwIfAborted()
   if (items.length === 0) return
   const downloaded = items.map(
@@ -139,6 +162,6 @@ async function takeNotes(items: readonly OfflineNoteItem[], { settings, signal, 
       files: attachmentDownloadAllowed ? attachments.filter((file) => wantsOfflineAttachment(file, settings)) : [],
     }),
   )
-  await putDownloadedNotes(downloaded, keeps)
+  await putDownloadedNotes(db, downloaded, keeps)
   setOfflineSyncState({ completedNotes: getOfflineSyncState().completedNotes + items.length })
 }

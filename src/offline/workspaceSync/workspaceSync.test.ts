@@ -55,10 +55,10 @@ const server = {
       return { notebooks: [], tags: [], ...counts, accessFingerprint, resetRequired: false }
     }
     if (path.endsWith('/snapshot')) {
-      const start = Number(query.get('cursor'))
-      const hasMore = start + 2 < notes.length
+      const rest = notes.filter(({ note }) => note.id > (query.get('cursor') ?? ''))
+      const items = rest.sort((a, b) => (a.note.id < b.note.id ? -1 : 1)).slice(0, 2)
       const snapshotSequence = Number(query.get('snapshotSequence'))
-      return { items: notes.slice(start, start + 2), hasMore, nextCursor: String(start + 2), snapshotSequence }
+      return { items, hasMore: rest.length > 2, nextCursor: items.at(-1)?.note.id ?? null, snapshotSequence }
     }
     if (path.endsWith('/changes')) {
       const resetRequired = server.forgets
@@ -151,6 +151,24 @@ it.each([
   await sync()
   const hasTeam = loadOfflineSyncSettings().workspaceMode === 'all'
   expect(await ids()).toEqual(hasTeam ? ['a', 'd'] : ['a'])
+})
+
+it('goes on where a download broke off, and misses nothing', async () => {
+  for (const id of ['a', 'b', 'c', 'd', 'e', 'f']) server.put(id)
+  server.before = async (path) => {
+    if (path.endsWith('/snapshot') && snapshots() === 3) throw new TypeError('Failed to fetch')
+    return undefined
+  }
+  expect(await sync()).toMatchObject({ state: 'error' })
+  expect(await ids()).toEqual(['a', 'b', 'c', 'd'])
+  server.remove('a')
+  server.put('b', { content: 'newer' })
+  server.remove('f')
+  await sync()
+  // The last page of this space, and the only one of the other.
+  expect(snapshots()).toBe(5)
+  expect(await ids()).toEqual(['b', 'c', 'd', 'e'])
+  expect((await getNote('b'))?.content).toBe('newer')
 })
 
 it('leaves notes alone whose changes wait, also those written while it runs', async () => {
