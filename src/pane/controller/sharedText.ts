@@ -8,6 +8,7 @@ import {
   hasWaitingWords,
   isOfflineDataMode,
   isTextQueued,
+  learnOwnText,
   learnServerText,
   readNoteFromServer,
   setSharedHere,
@@ -89,7 +90,10 @@ class Participation implements SharedNote {
     doc.on('update', this.textChanged)
     this.stops = [
       () => doc.off('update', this.textChanged),
-      provider.on('status', () => this.tryJoin()),
+      provider.on('status', (status) => {
+        if (status === 'disconnected') this.learnText()
+        this.tryJoin()
+      }),
       provider.on('edit', () => session.edited()),
       provider.on('durability', (durability) => this.showDurability(durability)),
       provider.on('refused', (reason) => void this.leave(reason)),
@@ -198,6 +202,12 @@ class Participation implements SharedNote {
     void provider.copy.describe(version, shownTitle)
   }
 
+  /** The server has this text, or is about to: should a whole save come later, it goes on from there. */
+  private learnText(): void {
+    const { noteId, note } = this.session
+    if (this.isJoined) learnOwnText(noteId, note.version, { title: note.title, content: this.provider.text.toString() })
+  }
+
   // ---- what the writer is told ----
 
   get isDirty(): boolean {
@@ -228,7 +238,11 @@ class Participation implements SharedNote {
       this.keptTimer = undefined
       session.setFlags({ isTextUnkept: false })
       const isTold = ['saving', 'queued', 'error'].includes(getState().syncStatus)
-      if (status === 'saved' && isTold) this.statusTimer = setTimeout(() => endStatus(session, 'saved'), QUIET_MS)
+      if (status !== 'saved' || !isTold) return
+      this.statusTimer = setTimeout(() => {
+        this.learnText()
+        endStatus(session, 'saved')
+      }, QUIET_MS)
       return
     }
     if (errorCode) endStatus(session, 'error')
