@@ -1,5 +1,6 @@
 import { type ComponentType, type ReactNode, useMemo, useState } from 'react'
 import { filterUnlockedBranches, isNodeUnlocked } from '@/api/folderUnlock'
+import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { useContextMenu } from '@/shell/store'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { useMediaQuery } from '@/ui/useMediaQuery'
@@ -7,7 +8,6 @@ import { groupTreeChildren, type KnowledgeTreeNode } from './model'
 import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
 import { TreeNodeMenuHost } from './TreeNodeMenuHost'
 import type { TreeRowHandlers } from './TreeRow'
-import { announceTreeChange } from './treeEvents'
 import type { TreeState } from './treeStore'
 import { useSharedNotebooks } from './useSharedNotebooks'
 import { type NewNodeEntry, type TreeActions, useTreeActions } from './useTreeActions'
@@ -135,7 +135,7 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View }: Tre
         <NodePermissionsDialog
           node={membersOf}
           onClose={() => actions.setMembersOf(null)}
-          onChanged={(reason) => announceTreeChange(reason)}
+          onChanged={(reason) => notifyKnowledgeTreeChanged(reason)}
         />
       )}
       {password && (

@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { announce, on } from '@/lib/events'
+import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { type TreeSortMode, treeSortModes } from './model'
-import { announceTreeChange } from './treeEvents'
 
 /** What this device remembers about its trees. Without storage everything reads as its default. */
 
@@ -37,7 +37,7 @@ export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manu
 export function setTreeSortMode(mode: TreeSortMode): void {
   write(keys.sort, mode)
   announce('sorna:knowledge-tree-sort-changed', { mode })
-  announceTreeChange('sort-mode-changed')
+  notifyKnowledgeTreeChanged('sort-mode-changed')
 }
 
 export const getNavigatorSortMode = () => oneOf(treeSortModes, read(keys.navigatorSort), 'updated-desc')

@@ -4,13 +4,13 @@ import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolde
 import { type TextKey, t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import { renameNote } from '@/notes/commands/renameNote'
+import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { setWritingStart } from '@/notes/writingStart'
 import { showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove, type TreeImportKind } from './model'
 import { nodeTitle } from './nodeTitle'
-import { announceTreeChange } from './treeEvents'
 import { messageOf, treeStore } from './treeStore'
 import { useOpenTreeNote } from './useOpenTreeNote'
 import type { TreeVariant } from './useTreeNodes'
@@ -75,7 +75,7 @@ export function useTreeActions(variant: TreeVariant) {
 
     /** Sidebar and tree load again by themselves; the note list is asked to. */
     async function finish(reason: string): Promise<void> {
-      announceTreeChange(reason)
+      notifyKnowledgeTreeChanged(reason)
       await treeStore.settled()
       app.refreshNotes()
     }
@@ -199,7 +199,7 @@ export function useTreeActions(variant: TreeVariant) {
           await knowledgeTreeApi.update(node.id, { title })
           treeStore.patchNode(node.id, { title })
           toast.success(t('fixed.tree.renamed'))
-          announceTreeChange('node-renamed')
+          notifyKnowledgeTreeChanged('node-renamed')
         }, 'fixed.tree.renameFailed')
       },
 
@@ -247,7 +247,7 @@ export function useTreeActions(variant: TreeVariant) {
           treeStore.setExpanded(expanded)
         }
         treeStore.patchNode(id, isProtected ? { isPasswordProtected: 1, isExpanded: 0 } : { isPasswordProtected: 0 })
-        announceTreeChange('folder-password-changed')
+        notifyKnowledgeTreeChanged('folder-password-changed')
       },
     }
 

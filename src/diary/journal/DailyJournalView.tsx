@@ -23,11 +23,11 @@ import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, monthCells, parseLocalDateKey } from '@/lib/dateKeys'
-import { announce } from '@/lib/events'
 import { parseServerDate } from '@/lib/serverTime'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { excerptNoteContent, notePlainText } from '@/notes/journals/excerpt'
 import { getOrCreateJournal, type JournalScope, resolveJournalScope } from '@/notes/journals/journals'
+import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import { messageOf } from '@/tree/treeStore'
@@ -110,7 +110,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
         nodeType: 'note',
         title,
       })
-      announce('sorna:knowledge-tree-changed', { reason: 'daily-record-child-created' })
+      notifyKnowledgeTreeChanged('daily-record-child-created')
       openJournalNote(await api.getNote(String(child.resourceId)))
       toast.success(t('fixed.dailyRecords.childCreated'))
     } catch (error) {

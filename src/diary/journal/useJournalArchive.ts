@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import { t } from '@/i18n'
-import { announce } from '@/lib/events'
+import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { messageOf } from '@/tree/treeStore'
 
@@ -32,7 +32,7 @@ export function useJournalArchive(onChange: () => void) {
     }
   }
   const changed = (reason: string) => {
-    announce('sorna:knowledge-tree-changed', { reason })
+    notifyKnowledgeTreeChanged(reason)
     onChange()
   }
 
