@@ -67,9 +67,9 @@ export async function refreshCurrentSpace(
     if (!force && Date.now() - lastAutomaticAt < shortestGap) return null
     lastAutomaticAt = Date.now()
   }
+  const sync = () => syncNow({ isWished })
   // One that nobody asked for may have begun before the change that somebody is looking for.
-  const before = Promise.resolve(underWay?.result)
-  const result = before.then(() => syncNow({ isWished }))
+  const result = underWay ? underWay.result.then(sync, sync) : sync()
   const own = { reason, result }
   setUnderWay(own)
   try {
