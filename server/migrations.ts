@@ -1017,6 +1017,13 @@ const noteSections = `
   );
 `
 
+/** Answers hold whole notes: they go once nobody can ask for them again. */
+const agingPatches = `
+  DELETE FROM block_patches;
+  ALTER TABLE block_patches ADD COLUMN storedAt INTEGER NOT NULL DEFAULT 0;
+  CREATE INDEX block_patches_by_age ON block_patches(storedAt);
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -1065,4 +1072,5 @@ export const migrations: readonly Migration[] = [
   { name: 'note changes', up: noteChanges },
   { name: 'note documents', up: noteDocuments },
   { name: 'note sections', up: noteSections },
+  { name: 'aging patches', up: agingPatches },
 ]

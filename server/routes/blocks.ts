@@ -18,8 +18,9 @@ import type { RouteFamily } from '../services'
 
 type OneNote = { Params: { noteId: string } }
 
-/** A retry follows within a minute; a few answers per note are enough to know it again. */
+/** A retry follows within a minute; the last few answers per note are enough to know it again. */
 const keptAnswers = 5
+const keptFor = 10 * 60_000
 
 export const blockRoutes: RouteFamily = (app, services) => {
   const { access, auth, db, transaction, realtime } = services
@@ -137,23 +138,21 @@ export const blockRoutes: RouteFamily = (app, services) => {
     }
     const operations = listOf(input, 'operations')
     if (operations.length < 1 || operations.length > 100) throw patchRefusal('INVALID_BLOCK_PATCH')
-    saveText(
-      services,
-      user,
-      note,
-      patched(() => patch(note.content, operations, linkLabel)),
-      note.version,
-    )
+    const text = patched(() => patch(note.content, operations, linkLabel))
+    saveText(services, user, note, text, note.version)
     const { title, content, contentText, contentFormat, version, updatedAt } = note
     const notebookId = note.notebookId ?? looseFolder(db, note)
     const answer = { title, content, contentText, contentFormat, notebookId, version, updatedAt }
-    db.prepare('INSERT INTO block_patches (operationId, noteId, version, answer) VALUES (?, ?, ?, ?)').run(
+    const now = Date.now()
+    db.prepare('INSERT INTO block_patches (operationId, noteId, version, answer, storedAt) VALUES (?, ?, ?, ?, ?)').run(
       operationKey,
       noteId,
       version,
       JSON.stringify(answer),
+      now,
     )
     db.prepare('DELETE FROM block_patches WHERE noteId = ? AND version <= ?').run(noteId, version - keptAnswers)
+    db.prepare('DELETE FROM block_patches WHERE storedAt < ?').run(now - keptFor)
     return { note, answer, isNew: true }
   }
 }
