@@ -22,6 +22,7 @@ import { listLeftSharedNotes, listWaitingSharedNotes } from './shared/sharedNote
 import { getCurrentUserId, isReady, setCurrentUser } from './store/db'
 import { deleteAllOf, getAllNotebooks, getAllTags, getMeta, putNotebooks, putTags, setMeta } from './store/lists'
 import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from './store/notes'
+import { notesWithUnsentChanges } from './unsent'
 import { setOfflineSyncUser, startOfflineWorkspaceSync } from './workspaceSync'
 
 /*
@@ -211,10 +212,9 @@ async function pullServerLists(): Promise<void> {
   // Never from what a phone remembers of its start.
   const list = <T>(path: string) => apiRequest<T[]>(withQuery(path, workspaceQuery(workspace)), { cache: 'no-store' })
   const isShared = (note: LocalNote) => !note.workspaceId && Boolean(note.userId) && note.userId !== userId
-  const idsWithWrites = () => new Set(loadOfflineQueue().map((item) => item.noteId))
 
   // Notes made after this moment may be missing from the server's answer.
-  const [everyNote, waitingBefore] = [await getAllNotes(), idsWithWrites()]
+  const [everyNote, waitingBefore] = [await getAllNotes(), notesWithUnsentChanges()]
   const localNotes = everyNote.filter(isHere)
   const reads = [list<Notebook>('/notebooks'), list<NoteListItem>('/notes'), list<Tag>('/tags')] as const
   const [notebooks, notes, tags] = await Promise.allSettled(reads)
@@ -229,7 +229,7 @@ async function pullServerLists(): Promise<void> {
     await putNotebooks(notebooks.value)
   }
   if (notes.status === 'fulfilled') {
-    const waiting = idsWithWrites()
+    const waiting = notesWithUnsentChanges()
     // Of a workspace that was left, only what is still shared by itself stays.
     const shared = [...localNotes.filter(isShared), ...everyNote.filter(isLeft)]
     const own = localNotes.filter((note) => !isShared(note) && !isLeft(note))

@@ -1,11 +1,11 @@
 import { api } from '@/api'
 import { inlineText } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
-import { loadOfflineQueue } from '../queue/items'
 import { requireLocalDb } from '../store/db'
 import { getMeta, readMeta, writeMeta } from '../store/lists'
 import { clearAll } from '../store/spaces'
 import { getOfflineStorageStats } from '../store/stats'
+import { notesWithUnsentChanges } from '../unsent'
 import { bringFiles, filesAtRest, isStorageFull } from './files'
 import { getOfflineSyncState, noProgress, type OfflineSyncState, setOfflineSyncState } from './progress'
 import { abortOfflineWorkspaceSync, offlineSyncUser, runSignal } from './session'
@@ -45,9 +45,6 @@ export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<Of
   return { notes, all: notes.then(filesAtRest).then(getOfflineSyncState) }
 }
 
-/** Notes whose changes still wait for the server, in this moment. */
-const notesWithWrites = () => new Set(loadOfflineQueue().map(({ noteId }) => noteId))
-
 async function runOnce(run: Run): Promise<OfflineSyncState> {
   const { signal } = run
   const user = offlineSyncUser()
@@ -61,11 +58,11 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     const lastAttempt = Math.max(Number(await readMeta(db, LAST_RUN)) || 0, failedAt)
     if (!run.isForced && Date.now() - lastAttempt < settings.intervalMinutes * 60_000) return getOfflineSyncState()
     setOfflineSyncState({ lastError: null })
-    await bringNotes({ db, settings, signal, keeps: notesWithWrites })
+    await bringNotes({ db, settings, signal, keeps: notesWithUnsentChanges })
     // Whoever has chosen something else meanwhile doesn't wait for the next run.
     while (policyOf(loadOfflineSyncSettings()) !== policyOf(settings)) {
       settings = loadOfflineSyncSettings()
-      await bringNotes({ db, settings, signal, keeps: notesWithWrites })
+      await bringNotes({ db, settings, signal, keeps: notesWithUnsentChanges })
     }
     const lastSyncAt = Date.now()
     await writeMeta(db, { [LAST_RUN]: lastSyncAt })
@@ -149,7 +146,7 @@ export async function clearOfflineWorkspaceCopy(): Promise<void> {
   // What it was writing must not come back afterwards.
   await current?.notes
   await filesAtRest()
-  await clearAll(await requireLocalDb(), notesWithWrites)
+  await clearAll(await requireLocalDb(), notesWithUnsentChanges)
   setOfflineSyncState({ ...noProgress, lastSyncAt: null })
   showRest()
   await refreshOfflineStorageStats()
