@@ -67,7 +67,7 @@ async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>
   } else {
     const cached = await getNote?.(noteId)
     if (!cached) return
-    const { __detailCached, ...note } = cached
+    const { __detailCached, __earlier, ...note } = cached
     const content = body.content ?? (__detailCached === false ? undefined : note.content)
     // Without its full text the note stays as it is: an empty one would pass for the truth.
     if (content !== undefined) await cacheNoteContent?.({ ...note, updatedAt: now, ...body, content })

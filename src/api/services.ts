@@ -13,7 +13,12 @@ export interface OfflineWrite {
 }
 
 /** A note of the local store. List rows are kept there too; only a complete note holds its text. */
-export type LocalNote = NoteListItem & { content?: string; __detailCached?: boolean }
+export type LocalNote = NoteListItem & {
+  content?: string
+  __detailCached?: boolean
+  /** The text that the device had before the server listed a newer version, for as long as that isn't here. */
+  __earlier?: Pick<Note, 'version' | 'title' | 'content' | 'contentText' | 'contentFormat' | 'updatedAt'>
+}
 
 export interface OfflineReadHooks<T> {
   onOnline?(answer: T): void

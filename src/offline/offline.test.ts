@@ -374,6 +374,19 @@ describe('the device', () => {
 })
 
 describe('a pull', () => {
+  it('shows the text it had of a note that was changed elsewhere since', async () => {
+    const page = await openPage()
+    await page.api.getNote('n1')
+    server.change('n1', { content: 'T1', title: 'Renamed' })
+    await page.syncNow()
+    server.isDown = true
+    expect(await page.api.getNote('n1')).toMatchObject({ content: 'T0', title: 'Title', version: 1 })
+    server.isDown = false
+    await page.api.getNote('n1')
+    server.isDown = true
+    expect(await page.api.getNote('n1')).toMatchObject({ content: 'T1', title: 'Renamed', version: 2 })
+  })
+
   it('deletes nothing on the word of this device, and keeps notes with waiting writes', async () => {
     const page = await openPage()
     await page.api.getNote('n1')

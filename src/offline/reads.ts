@@ -54,8 +54,11 @@ export async function readWithOfflineFallback<T>(
 async function readLocalNote(noteId: string): Promise<Note> {
   const note = await getNote(noteId)
   if (!note) throw new Error(t('fixed.offline.store.noteMissing'))
-  if (!isNoteDetailCached(note)) throw new Error(t('fixed.offline.store.noteIncomplete'))
-  return note as Note
+  if (isNoteDetailCached(note)) return note as Note
+  // What the device had before somebody else wrote on is better than nothing. It still says which version it is.
+  const { __earlier, ...row } = note
+  if (!__earlier) throw new Error(t('fixed.offline.store.noteIncomplete'))
+  return { ...row, ...__earlier }
 }
 
 /** The notes of this device as their writer knows them: what waits for the server counts as done. */

@@ -84,7 +84,7 @@ function pickLocalNotes(notes: LocalNote[], query: NoteQuery, workspaceId: strin
         Boolean(note.isTrashed) === (query.isTrashed === '1'),
     )
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
-    .map(({ content, __detailCached, ...note }) => note)
+    .map(({ content, __detailCached, __earlier, ...note }) => note)
 }
 
 export const noteRoutes = {

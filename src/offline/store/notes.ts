@@ -60,6 +60,10 @@ export async function deleteNotes(noteIds: string[]): Promise<void> {
   })
 }
 
+const textOf = ({ version, title, content, contentText, contentFormat, updatedAt }: Note) => ({
+  ...{ version, title, content, contentText, contentFormat, updatedAt },
+})
+
 /** Merges a server list into the notes: stored texts survive while their version is still the listed one. */
 export function putNoteListItems(items: NoteListItem[]): Promise<void> {
   return softly('putNoteListItems', undefined, async (db) => {
@@ -81,6 +85,7 @@ export function putNoteListItems(items: NoteListItem[]): Promise<void> {
         trashedAt: stored?.trashedAt ?? null,
         sortOrder: stored?.sortOrder ?? 0,
         __detailCached: false,
+        __earlier: stored && isComplete ? textOf(stored as Note) : stored?.__earlier,
       })
     }
     await Promise.all([...items.map(merge), done])

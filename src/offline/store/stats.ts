@@ -15,7 +15,7 @@ export function getOfflineStorageStats(): Promise<OfflineStorageStats> {
   return softly('getOfflineStorageStats', nothing, async (db) => {
     let cachedNotes = 0
     await forEachRecord(db, 'notes', (note) => {
-      if (isNoteDetailCached(note)) cachedNotes += 1
+      if (isNoteDetailCached(note) || note.__earlier) cachedNotes += 1
     })
     return { cachedNotes, ...(await measureOfflineAttachments(db)) }
   })

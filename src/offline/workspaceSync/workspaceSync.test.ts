@@ -77,6 +77,7 @@ const ids = async () => (await getAllNotes()).map(({ id }) => id).sort()
 const kept = async (noteId: string) => (await getOfflineAttachmentsByNote(noteId)).map(({ id }) => id)
 
 beforeEach(() => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
   signIn('me')
   Object.assign(server, { spaces: { personal: new Map(), team: new Map() }, log: [], requests: [], rights: 'all' })
   server.before = async () => undefined
