@@ -1,5 +1,5 @@
 import { announce } from '@/lib/events'
-import { forEachRecord, type LocalDb, type OfflineAttachment, type OfflineAttachmentJob, softly } from './db'
+import { forEachRecord, type LocalDb, type OfflineAttachment, softly } from './db'
 
 /*
  * Files of notes, kept for times without the server. Several notes may show one file: each note has a list of those it
@@ -12,7 +12,7 @@ export const isListOfFiles = (metaKey: string) => metaKey.startsWith(LISTS)
 const allLists = () => IDBKeyRange.bound(LISTS, `${LISTS}\uffff`)
 
 /** Pages showing a removed file must let go of its address. */
-export function notifyOfflineAttachmentsRemoved(ids: string[]): void {
+function notifyOfflineAttachmentsRemoved(ids: string[]): void {
   if (ids.length === 0) return
   announce('sorna:offline-attachments-removed', { ids })
 }
@@ -35,7 +35,7 @@ export const getOfflineAttachmentsByNote = (noteId: string) =>
     return files.filter((file) => file !== undefined)
   })
 
-/** To the day is enough for what was shown last. Each note of it writes the whole file again. */
+/** To the day is exact enough: the browser writes the whole file again for each new time. */
 const DAY = 86_400_000
 
 export async function markOfflineAttachmentsAccessed(ids: string[]): Promise<void> {
@@ -129,11 +129,4 @@ export async function evictOfflineAttachmentsToFit(db: LocalDb, bytes: number, u
   await Promise.all([...evicted.flatMap(evict), stores.done])
   notifyOfflineAttachmentsRemoved(evicted.map(({ id }) => id))
   return freed
-}
-
-/** Keeps what became of an attempt, unless nobody needs the file any more. */
-export async function updateOfflineAttachmentJob(db: LocalDb, job: OfflineAttachmentJob): Promise<void> {
-  const { store, done } = db.transaction('offlineAttachmentJobs', 'readwrite')
-  if (await store.get(job.id)) await store.put(job)
-  await done
 }

@@ -20,9 +20,6 @@ export function getNote(noteId: string): Promise<LocalNote | undefined> {
 
 export const getAllNotes = () => softly<LocalNote[]>('getAllNotes', [], (db) => db.getAll('notes'))
 
-export const getNotesByNotebook = (notebookId: string) =>
-  softly<LocalNote[]>('getNotesByNotebook', [], (db) => db.getAllFromIndex('notes', 'by-notebook', notebookId))
-
 export function putNote(note: LocalNote): Promise<void> {
   return softly('putNote', undefined, async (db) => {
     await db.put('notes', { ...note, __detailCached: isNoteDetailCached(note) })

@@ -1,13 +1,8 @@
-import { callServer } from '@/api/callServer'
+import { callServer, isAbort } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
 import { inlineText } from '@/i18n/inlineTexts'
 import { forEachFew } from '@/lib/forEachFew'
-import {
-  evictOfflineAttachmentsToFit,
-  isSameFile,
-  measureOfflineAttachments,
-  updateOfflineAttachmentJob,
-} from '../store/attachments'
+import { evictOfflineAttachmentsToFit, isSameFile, measureOfflineAttachments } from '../store/attachments'
 import type { LocalDb, OfflineAttachmentJob } from '../store/db'
 import { getOfflineStorageStats } from '../store/stats'
 import { getOfflineSyncState, isProgressWatched, noAttachments, setOfflineSyncState } from './progress'
@@ -17,6 +12,8 @@ import { workspaceSyncTexts as texts } from './texts'
 const AT_ONCE = 3
 /** Before the second and the third attempt. */
 const PAUSES = [400, 800]
+/** After so many files in a row without any answer, the server is away. */
+const HOPELESS = 9
 /** So long may a download stand still. */
 const STANDSTILL = 90_000
 
@@ -55,39 +52,40 @@ async function runFiles(db: LocalDb, signal: AbortSignal): Promise<void> {
 /** Gives what there is to say of files that still aren't here. */
 async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string | null> {
   const room = await measureRoom(db)
-  const tried = new Set<string>()
   const mustWait = () => !isNetworkAllowedForAttachments(loadOfflineSyncSettings())
-  let isFull = false
   let isBeyondLimit = false
+  /** Why there is no sense in trying any other file. */
+  let obstacle: 'isFull' | 'waitsForRetry' | undefined
+  let lostInRow = 0
+
   const bring = async (job: OfflineAttachmentJob) => {
     signal.throwIfAborted()
-    if (isFull || mustWait()) return
+    if (obstacle || mustWait()) return
     try {
       const downloadedBytes = await bringFile(db, job, room, signal)
       signal.throwIfAborted()
       await db.delete('offlineAttachmentJobs', job.id)
+      lostInRow = 0
       count({ completedAttachments: 1, downloadedBytes })
     } catch (error) {
       signal.throwIfAborted()
-      isFull ||= isStorageFull(error)
       isBeyondLimit ||= error instanceof NoPlace
-      const { message: lastError } = error as Error
-      await updateOfflineAttachmentJob(db, {
-        ...job,
-        retryCount: job.retryCount + 1,
-        lastAttemptAt: Date.now(),
-        lastError,
-      })
+      lostInRow = error instanceof TypeError || isAbort(error) ? lostInRow + 1 : 0
+      if (isStorageFull(error)) obstacle = 'isFull'
+      else if (lostInRow >= HOPELESS) obstacle = 'waitsForRetry'
+      await rememberFailure(db, job, error)
       count({ completedAttachments: 1, failedAttachments: 1 })
     }
   }
+
+  const tried = new Set<string>()
   while (true) {
     const waiting = await db.getAllFromIndex('offlineAttachmentJobs', 'by-queued')
     signal.throwIfAborted()
     const fresh = waiting.filter(({ id }) => !tried.has(id))
     if (fresh.length === 0) {
       if (waiting.length === 0) return null
-      const reason = isFull ? 'isFull' : mustWait() ? 'waitsForWifi' : isBeyondLimit ? 'beyondLimit' : 'waitsForRetry'
+      const reason = obstacle ?? (mustWait() ? 'waitsForWifi' : isBeyondLimit ? 'beyondLimit' : 'waitsForRetry')
       return inlineText(texts[reason]).replace('{count}', String(waiting.length))
     }
     if (tried.size === 0) setOfflineSyncState({ ...noAttachments, state: 'downloading-attachments' })
@@ -95,6 +93,14 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
     count({ totalAttachments: fresh.length, totalAttachmentBytes: fresh.reduce((sum, { size }) => sum + size, 0) })
     await forEachFew(fresh, bring, AT_ONCE)
   }
+}
+
+/** Unless nobody needs the file any more. */
+async function rememberFailure(db: LocalDb, job: OfflineAttachmentJob, error: unknown): Promise<void> {
+  const { store, done } = db.transaction('offlineAttachmentJobs', 'readwrite')
+  const failure = { retryCount: job.retryCount + 1, lastAttemptAt: Date.now(), lastError: (error as Error).message }
+  if (await store.get(job.id)) await store.put({ ...job, ...failure })
+  await done
 }
 
 function count(more: Partial<typeof noAttachments>): void {
