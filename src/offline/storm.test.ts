@@ -2,6 +2,7 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { ConflictResolvedDetail } from './index'
+import { TestDocuments } from './shared/testDocuments'
 import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
 /*
@@ -222,10 +223,14 @@ const seeds = Number(process.env.STORMS ?? 5)
 
 const storms = Array.from({ length: seeds }, (_, index) => index + 1)
 
-async function weather(seed: number, isAlone: boolean) {
+function clearSky() {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   signIn('u1')
+}
+
+async function weather(seed: number, isAlone: boolean) {
+  clearSky()
   const { log, ...outcome } = await storm(seed, 30, isAlone)
   return { ...outcome, log: log.join('\n') }
 }
@@ -240,4 +245,92 @@ it.each(storms)('storm %i brings nobody into conflict with themselves', async (s
   const { missing, left, notes, log } = await weather(seed, true)
   expect(missing, log).toEqual([])
   expect({ left, notes }, log).toEqual({ left: 0, notes: 1 })
+})
+
+/** A window that shows a note in its shared document. */
+async function openSharedWindow() {
+  const page = await openPage()
+  // Of this page, not of the one before.
+  const { realtimeClient } = await import('@/api/realtime')
+  const { closeSharedNote, openSharedNote } = await import('./shared/openNotes')
+  const note = openSharedNote('n1')!
+  await vi.waitUntil(() => note.getStatus() === 'synced' || (note.hasLocalText && !realtimeClient.isOpen()))
+  return { page, note, realtimeClient, close: () => closeSharedNote(note) }
+}
+
+async function sharedStorm(seed: number, steps: number) {
+  const roll = dice(seed)
+  const documents = new TestDocuments()
+  new TestServer().add({ id: 'n1', content: 'start ' })
+  documents.create('n1', 'start ')
+  const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+  const words: string[] = []
+  const log: string[] = []
+  let windows = [await openSharedWindow()]
+  const reconnect = () => {
+    for (const { realtimeClient } of windows) realtimeClient.retryNow()
+  }
+  for (let step = 0; step < steps; step++) {
+    const index = roll(windows.length)
+    const { page, note, close } = windows[index]!
+    const write = () => {
+      const { text } = note
+      // Between words, where people write.
+      const places = [...text.toString().matchAll(/ |$/g)].map((match) => match.index + match[0].length)
+      text.insert(places[roll(places.length)]!, `w${step} `)
+      words.push(`w${step}`)
+    }
+    const events: Record<string, () => unknown> = {
+      [`${index} writes w${step}`]: write,
+      [`${index} writes on, w${step}`]: write,
+      pause: () => pause(12),
+      'frames lost': () => {
+        documents.lost = 1 + roll(2)
+      },
+      'lines break': () => documents.cutLines(),
+      'lines are back': reconnect,
+      'server killed': () => documents.kill(),
+      'server started': () => {
+        documents.isDown = false
+        reconnect()
+      },
+      [`${index} closes and opens again`]: async () => {
+        void close()
+        page.leave()
+        windows[index] = await openSharedWindow()
+      },
+      'another window': async () => {
+        if (windows.length < 3) windows.push(await openSharedWindow())
+      },
+      'browser crashes': async () => {
+        closeAllPages()
+        documents.forgetPages()
+        for (const { realtimeClient } of windows) realtimeClient.connect = () => {}
+        windows = [await openSharedWindow()]
+      },
+    }
+    const names = Object.keys(events)
+    const name = names[roll(names.length)]!
+    log.push(name)
+    await events[name]!()
+  }
+  documents.isDown = false
+  documents.lost = 0
+  for (const { page, close } of windows) {
+    void close()
+    page.leave()
+  }
+  // Nobody opens the note again: the next start brings what is left.
+  const last = await openPage()
+  await last.syncNow()
+  const found = documents.text('n1').match(/\w+/g) ?? []
+  const counts = ['start', ...words].map((word) => [word, found.filter((other) => other === word).length])
+  return { wrong: counts.filter(([, count]) => count !== 1), left: last.countQueuedWrites(), log: log.join('\n') }
+}
+
+it.each(storms)('storm %i over a shared note keeps every word, once', async (seed) => {
+  clearSky()
+  const { wrong, left, log } = await sharedStorm(seed, 30)
+  expect(wrong, log).toEqual([])
+  expect(left, log).toBe(0)
 })
