@@ -58,7 +58,7 @@ interface AnsweredRead {
 
 const lifeOfLists = 20_000
 const pauseAfterFailure = 8000
-/** Then the lists come one by one, as they would without a record. */
+/** Without an answer until then, the lists come one by one. What has begun to arrive may take its time. */
 const patience = 10_000
 
 const answeredReads: Partial<Record<string, AnsweredRead>> = {
@@ -189,7 +189,10 @@ function askForRecord(base: string, workspaceId: string, { send, tag }: Wish): E
 
 async function fetchRecord(send: typeof fetch, base: string, workspaceId: string): Promise<MobileBootstrap> {
   const address = `${base}/user-preferences/mobile-bootstrap?${new URLSearchParams({ workspaceId })}`
-  const response = await send(address, { cache: 'no-store', signal: AbortSignal.timeout(patience) })
+  const waiting = new AbortController()
+  const timer = setTimeout(() => waiting.abort(), patience)
+  const answering = send(address, { cache: 'no-store', signal: waiting.signal })
+  const response = await answering.finally(() => clearTimeout(timer))
   if (!response.ok) throw new Error(`Mobile bootstrap failed: HTTP ${response.status}`)
   const record: MobileBootstrap | null = await response.json()
   const isValid =
