@@ -134,9 +134,15 @@ export function createNoteDocuments({
     const refusal = whyNot(noteId, page.user, 'read')
     if (refusal) return refusal
     const room = roomOf(noteId)
-    const state = Y.encodeStateAsUpdate(docOf(room))
-    if (!room.pages.has(page)) room.pages.set(page, new Set())
-    return state
+    try {
+      const state = Y.encodeStateAsUpdate(docOf(room))
+      if (!room.pages.has(page)) room.pages.set(page, new Set())
+      return state
+    } catch (error) {
+      console.error('A shared note could not be opened:', error)
+      closeIfEmpty(room)
+      return 'server_error'
+    }
   }
 
   /** What the page lacks, which names what it has. */
