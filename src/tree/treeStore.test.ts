@@ -2,6 +2,8 @@ import { act, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { setCurrentWorkspace } from '@/api'
 import { realtimeClient } from '@/api/realtime'
+import type { Notebook } from '@/api/records'
+import { type LocalNote, provideApiServices } from '@/api/services'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { createTreeStore } from './treeStore'
@@ -55,6 +57,35 @@ describe('loading the tree', () => {
     setCurrentWorkspace('personal')
     store.enterSpace()
     expect(ids(store)).toEqual([])
+  })
+
+  it('begins with what the device has, where the server is away', async () => {
+    const inSpace = { workspaceId: null, createdAt: '2026-01-01 00:00:00', updatedAt: '2026-01-01 00:00:00' }
+    provideApiServices({
+      getAllNotebooks: async () => [{ id: 'house', name: 'House', parentId: null, ...inSpace } as Notebook],
+      getAllNotes: async () =>
+        [
+          { id: 'barrel', title: 'Barrel', notebookId: 'house', ...inSpace },
+          { id: 'gone', notebookId: 'house', isTrashed: 1, ...inSpace },
+          { id: 'loose', notebookId: 'elsewhere', ...inSpace },
+          { id: 'club', notebookId: 'house', ...inSpace, workspaceId: 'club' },
+        ] as LocalNote[],
+    })
+    const store = createTreeStore()
+    const loaded = store.reload()
+    lists[0]?.reject(new TypeError('Failed to fetch'))
+    await loaded
+    expect(store.getState()).toMatchObject({
+      error: null,
+      isKnown: false,
+      expanded: new Set(['notebook:house', 'note:loose']),
+    })
+    expect(store.getState().nodes).toMatchObject([
+      { id: 'notebook:house', parentId: null, childCount: 1 },
+      { id: 'note:barrel', parentId: 'notebook:house', updatedAt: '2026-01-01T00:00:00.000Z' },
+      { id: 'note:loose', parentId: null },
+    ])
+    provideApiServices({ getAllNotebooks: undefined, getAllNotes: undefined })
   })
 
   it('keeps the last list, and what is open in it, while the server is away', async () => {

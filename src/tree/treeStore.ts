@@ -4,6 +4,7 @@ import { type TextKey, t } from '@/i18n'
 import { joinLoads } from './joinLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
+import { readTreeOfDevice } from './treeOfDevice'
 import { getTreeSortMode } from './treePrefs'
 
 export interface TreeState {
@@ -55,7 +56,13 @@ export function createTreeStore() {
     const [own, shared] = await Promise.allSettled([knowledgeTreeApi.list(), knowledgeTreeApi.listShared()])
     if (!isCurrent()) return
     if (own.status === 'rejected') {
-      set({ isLoading: false, error: messageOf(own.reason, 'fixed.tree.load.failed') })
+      // Without an answer at the start, the device shows what it has. Later, the last list is better.
+      const { status = 0 } = own.reason as { status?: number }
+      const nodes = state.isKnown || (status >= 400 && status < 500) ? [] : await readTreeOfDevice()
+      if (!isCurrent()) return
+      const error = messageOf(own.reason, 'fixed.tree.load.failed')
+      const expanded = new Set(nodes.flatMap((node) => (node.parentId === null ? node.id : [])))
+      set(nodes.length > 0 ? { isLoading: false, error: null, nodes, expanded } : { isLoading: false, error })
       return
     }
     // While the shared list fails, what it held before is better than nothing.

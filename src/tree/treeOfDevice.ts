@@ -1,0 +1,60 @@
+import type { Notebook } from '@/api/records'
+import { apiServices, type LocalNote } from '@/api/services'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { parseServerDate } from '@/lib/serverTime'
+import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
+import { getTreeSortMode } from './treePrefs'
+
+/** All that is done with nodes is done by the server. */
+const nothing = {
+  ...{ canCreate: false, canEdit: false, canMove: false, canDelete: false },
+  ...{ canManageMembers: false, canReshare: false, canDownload: false },
+}
+
+const isoTime = (time: unknown) => parseServerDate(time)?.toISOString() ?? ''
+
+/** The current space as far as this device has it, for a start without the server. Documents hang on their folders. */
+export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
+  const { getAllNotebooks, getAllNotes } = apiServices()
+  const workspace = getCurrentWorkspace()
+  const isHere = ({ workspaceId }: { workspaceId?: string | null }) => (workspaceId || PERSONAL_WORKSPACE) === workspace
+  const folders = ((await getAllNotebooks?.()) ?? []).filter(isHere)
+  const notes = ((await getAllNotes?.()) ?? []).filter((note) => isHere(note) && !note.isTrashed)
+  const known = new Set(folders.map(({ id }) => id))
+  const children = new Map<string | null, number>()
+  const place = (folderId: string | null) => {
+    const parentId = folderId && known.has(folderId) ? `notebook:${folderId}` : null
+    children.set(parentId, (children.get(parentId) ?? 0) + 1)
+    return parentId
+  }
+  const nodes = [
+    ...folders.map((folder) => folderNode(folder, place(folder.parentId))),
+    ...notes.map((note) => noteNode(note, place(note.notebookId))),
+  ]
+  const counted = nodes.map((node) => ({ ...node, childCount: children.get(node.id) ?? 0 }))
+  return applyTreeSortOrder(counted, getTreeSortMode())
+}
+
+const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected: 0 } as const
+const access = { source: 'owner', capabilities: nothing }
+
+function folderNode(folder: Notebook, parentId: string | null): KnowledgeTreeNode {
+  const { id, name, icon, sortOrder, isPasswordProtected = 0 } = folder
+  const times = { createdAt: isoTime(folder.createdAt), updatedAt: isoTime(folder.updatedAt) }
+  const kind = { nodeType: 'folder', resourceType: 'notebook', resourceId: id } as const
+  return {
+    ...{ id: `notebook:${id}`, parentId, title: name, icon, sortOrder, childCount: 0, access },
+    ...{ ...plain, isPasswordProtected, ...kind, ...times },
+  }
+}
+
+function noteNode(note: LocalNote, parentId: string | null): KnowledgeTreeNode {
+  const { id, title, sortOrder = 0, isPinned, isFavorite, contentFormat } = note
+  const times = { createdAt: isoTime(note.createdAt), updatedAt: isoTime(note.updatedAt) }
+  const nodeType = contentFormat === 'markdown' ? 'markdown' : 'note'
+  const kind = { nodeType, resourceType: 'note', resourceId: id } as const
+  return {
+    ...{ id: `note:${id}`, parentId, title, icon: '', sortOrder, childCount: 0, access },
+    ...{ ...plain, isPinned, isFavorite, ...kind, ...times },
+  }
+}
