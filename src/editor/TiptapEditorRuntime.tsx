@@ -1,19 +1,15 @@
-import { useCallback, useEffect, useImperativeHandle, useRef, useState } from 'react'
-import type { Note } from '@/api/records'
+import { useCallback, useEffect, useImperativeHandle, useRef } from 'react'
 import { postBlockPatch } from '@/content/blockPatchRequest'
 import { computeBlockPatch } from '@/content/richTextPatch'
 import { getEditorRuntimeState } from '@/content/runtime'
-import { buildSubdocumentSections, type NoteSection } from '@/content/sections'
 import { readChoice } from '@/lib/choices'
-import { loadDraft } from '@/offline'
-import { useAppActions } from '@/shell/store'
 import { onFirstUse } from '@/ui/onFirstUse'
 import type { BlockFormat } from './blockSaver'
 import type { RichTextEditorInputs } from './RichTextNoteEditor'
 import type { EditorHandle, EditorUpdate } from './saveContract'
 import { TiptapEditor } from './TiptapEditor'
 import { useNoteSaver } from './useNoteSaver'
-import type { SectionRoad } from './windowed/windowedNote'
+import { useNoteSections } from './windowed/useNoteSections'
 
 const richTextBlocks: BlockFormat = {
   editorMode: 'tiptap',
@@ -54,7 +50,6 @@ const WindowedEditor = onFirstUse(async () => (await import('./windowed/Windowed
 
 function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
   const { note, onUpdate } = inputs
-  const { setSyncStatus } = useAppActions()
   const editor = useRef<EditorHandle>(null)
   const saver = useNoteSaver(note, richTextBlocks, {
     onUpdate,
@@ -80,24 +75,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     }),
     [saver],
   )
-  const [text, setText] = useState(() => readSections(note))
-  const arrived = useRef(note.content)
-  const [road] = useState<SectionRoad>(() => ({
-    kept: (update) => saver.watch(update),
-    arrived(commit, written) {
-      if (commit.content === written) arrived.current = commit.content
-      saver.arrived({ ...commit, updatedAt: new Date().toISOString() }, written)
-    },
-    delayed: () => setSyncStatus('error'),
-    saveWhole: (update) => saver.saveWholeNote(update),
-  }))
-  // Somebody else's words: the sections begin anew with them.
-  useEffect(() => {
-    if (note.content === arrived.current) return
-    arrived.current = note.content
-    setText((before) => before && readSections(note))
-  }, [note])
-
+  const { text, road, giveUp } = useNoteSections(note, saver)
   if (!text) return <TiptapEditor {...inputs} ref={editor} onUpdate={saveUpdate} />
   return (
     <WindowedEditor
@@ -107,19 +85,9 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
       sections={text.sections}
       road={road}
       onUpdate={saveUpdate}
-      onFallback={() => setText(null)}
+      onFallback={giveUp}
     />
   )
-}
-
-const SECTIONS_SWITCH = 'sorna:tiptap-subdocuments'
-
-/** Only where this device asks for it: the sections of a long note, as far as the server has its text already. */
-function readSections({ id, content }: Note): { content: string; sections: NoteSection[] } | null {
-  const { noteId, decision } = getEditorRuntimeState()
-  if (readChoice(SECTIONS_SWITCH) !== '1' || noteId !== id || decision.mode === 'normal' || loadDraft(id)) return null
-  const sections = buildSubdocumentSections(id, content) ?? []
-  return sections.length > 1 ? { content, sections } : null
 }
 
 const BLOCK_SWITCH = 'sorna.tiptap_block_patch_v1'
