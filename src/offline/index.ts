@@ -113,6 +113,7 @@ export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
 export { isServerAway, readNoteFromServer } from './serverNote'
 export { hasWaitingWords, isSharedHere, setSharedHere } from './shared/sharedNotes'
+export { getMeta, setMeta } from './store/lists'
 export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote } from './store/notes'
 export {
   bootstrap,

@@ -6,7 +6,7 @@ import { getCurrentWorkspace, PERSONAL_WORKSPACE, setCurrentWorkspace, WORKSPACE
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { setMemberships } from '@/offline'
+import { getMeta, setMemberships, setMeta } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
 
@@ -60,6 +60,9 @@ export function useMayWriteInSpace(): boolean {
   return mayWriteInSpace()
 }
 
+/** In the device's store: what is kept of workspaces can be read there at a start without the server, too. */
+const LAST_LIST = 'workspaces'
+
 /** Whoever was removed from the current workspace goes back to their own space. Only the newest answer says so. */
 export async function reloadWorkspaces(): Promise<void> {
   const isLatest = ask()
@@ -73,8 +76,11 @@ export async function reloadWorkspaces(): Promise<void> {
       toast.info(t('workspaceSwitcher.removed'))
     }
     setMemberships(answer.map(({ id }) => id))
+    void setMeta({ [LAST_LIST]: answer })
   } catch (error) {
     console.error('[WorkspaceSwitcher] load failed', error)
+    const last = list.length === 0 ? await getMeta(LAST_LIST) : undefined
+    if (isLatest() && Array.isArray(last)) setList(last)
   }
 }
 
