@@ -128,6 +128,8 @@ export class NetworkTracker {
     const isEmpty = countQueuedWrites() === 0
     const succeeded = await this.flush(isEmpty && (hasReturned || getSyncSummary().lastError !== null))
     if (this.isGone) return succeeded
+    // One that was filed while nobody believed in the line, or while the run was past conflicts.
+    this.settleConflicts()
     const pendingCount = countQueuedWrites()
     this.set({ pendingCount })
     if (pendingCount === 0) requestOfflineWorkspaceSync(hasReturned)
