@@ -1,0 +1,61 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note, Notebook } from '@/api/records'
+import { createWorld, editor, type World } from './world'
+
+let world: World
+
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const patient = { timeout: 30_000 }
+
+const paragraph = (index: number) => ({
+  type: index % 100 === 50 ? 'heading' : 'paragraph',
+  attrs: { blockId: `blk_${String(index).padStart(9, '0')}`, ...(index % 100 === 50 && { level: 2 }) },
+  content: [{ type: 'text', text: `Line ${index}` }],
+})
+
+async function addLongNote(title: string): Promise<Note> {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const content = JSON.stringify({ type: 'doc', content: Array.from({ length: 5000 }, (_, index) => paragraph(index)) })
+  const body = { notebookId: notebook?.id, title, content, contentText: '', contentFormat: 'tiptap-json' }
+  return world.request<Note>('/notes', { method: 'POST', body })
+}
+
+it.each([
+  ['as a whole', '0'],
+  ['in sections', '1'],
+])('a word in a long note edited %s sends only what changed, and outlives the server', async (name, inSections) => {
+  const note = await addLongNote(`Long ${name}`)
+  const page = await world.open()
+  await page.evaluate((value) => localStorage.setItem('sorna:tiptap-subdocuments', value), inSections)
+  const sizes: number[] = []
+  page.on('request', (request) => {
+    if (request.method() !== 'GET' && request.url().includes(note.id)) sizes.push(request.postData()?.length ?? 0)
+  })
+  const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).content
+  const write = async (line: string, words: string) => {
+    await editor(page).getByText(line, { exact: true }).click()
+    await page.keyboard.press('End')
+    await page.keyboard.type(words)
+  }
+
+  await page.locator('[role=option][data-note-id]', { hasText: note.title }).click()
+  await write('Line 3', ' first')
+  await expect.poll(stored, patient).toContain('Line 3 first')
+  await write('Line 5', ' second')
+  await expect.poll(stored, patient).toContain('Line 5 second')
+  expect(sizes.at(-1)).toBeLessThan(300)
+
+  await world.stopServer()
+  await write('Line 7', ' third')
+  await page.close({ runBeforeUnload: true })
+  await world.startServer()
+  const next = await page.context().newPage()
+  await next.goto(world.url)
+  await expect.poll(async () => (await stored()).split('Line 7 third').length, patient).toBe(2)
+  expect(await stored()).toContain('Line 5 second')
+  await page.context().close()
+})
