@@ -21,6 +21,8 @@ it('opens either kind of note and adds a task once the server is gone, though no
   }
   await open('Rich')
   await open('Marked')
+  // Browsers remember 250 requests, and a page has more.
+  await page.addInitScript(() => performance.setResourceTimingBufferSize(2000))
   await page.reload()
   await page.locator('[role=option][data-note-id]').first().waitFor()
   const scripts = () =>
