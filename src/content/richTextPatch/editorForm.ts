@@ -40,35 +40,71 @@ export const editorAttributes: Readonly<Record<string, Attributes>> = {
   highlight: { color: null },
 }
 
-/** A node with everything in it, as the editor writes it. */
+/** A node with everything in it, as the editor writes it; the same node if it is. */
 export function inEditorForm<Written extends RichTextNode | RichTextDocument>(node: Written): Written {
-  const { type, attrs, content, marks, text, ...rest } = node
-  const written = withAllAttributes(type, attrs)
+  const attrs = withAllAttributes(node.type, node.attrs)
+  const content = mapKept(node.content, inEditorForm)
+  const marks = mapKept(node.marks, markInEditorForm)
+  const isSame = attrs === node.attrs && content === node.content && marks === node.marks
+  if (isSame && isInOrder(node)) return node
+  const { type, attrs: _, content: __, marks: ___, text, ...rest } = node
   return {
     type,
-    ...(written && { attrs: written }),
-    ...(content?.length && { content: content.map(inEditorForm) }),
-    ...(marks?.length && { marks: marks.map(markInEditorForm) }),
+    ...(attrs && { attrs }),
+    ...(content && { content }),
+    ...(marks && { marks }),
     ...(text !== undefined && { text }),
     ...rest,
   } as Written
 }
 
-function markInEditorForm({ type, attrs }: RichTextMark): RichTextMark {
-  const written = withAllAttributes(type, attrs)
-  return written ? { type, attrs: written } : { type }
+const order = ['type', 'attrs', 'content', 'marks', 'text']
+
+function isInOrder(node: RichTextNode): boolean {
+  let last = -1
+  for (const name in node) {
+    const place = order.indexOf(name)
+    if (place >= 0 && place < last) return false
+    last = place >= 0 ? place : order.length
+  }
+  return true
+}
+
+/** An empty list is left out, and one in which nothing changes stays the same. */
+function mapKept<Entry>(entries: Entry[] | undefined, change: (entry: Entry) => Entry): Entry[] | undefined {
+  if (!entries?.length) return undefined
+  let changed: Entry[] | undefined
+  for (let at = 0; at < entries.length; at++) {
+    const entry = entries[at] as Entry
+    const next = change(entry)
+    if (next === entry) continue
+    changed ??= [...entries]
+    changed[at] = next
+  }
+  return changed ?? entries
+}
+
+function markInEditorForm(mark: RichTextMark): RichTextMark {
+  const attrs = withAllAttributes(mark.type, mark.attrs)
+  if (attrs === mark.attrs) return mark
+  return attrs ? { type: mark.type, attrs } : { type: mark.type }
 }
 
 function withAllAttributes(type: string, attrs: Attributes | null | undefined): Attributes | undefined {
   const defaults = Object.hasOwn(editorAttributes, type) ? editorAttributes[type] : undefined
-  if (!defaults) return attrs && Object.keys(attrs).length > 0 ? attrs : undefined
+  const given = attrs && Object.keys(attrs)
+  if (!defaults) return given?.length ? (attrs as Attributes) : undefined
+  const names = attributeNames[type] as string[]
+  if (attrs && given?.length === names.length && names.every((name, at) => name === given[at])) return attrs
   const written: Attributes = {}
-  for (const name in defaults) written[name] = attrs?.[name] === undefined ? defaults[name] : attrs[name]
-  return { ...written, ...without(attrs, defaults) }
+  for (const name of names) written[name] = attrs?.[name] === undefined ? defaults[name] : attrs[name]
+  for (const name of given ?? []) if (!(name in defaults)) written[name] = attrs?.[name]
+  return written
 }
 
-const without = (attrs: Attributes | null | undefined, known: Attributes) =>
-  Object.fromEntries(Object.entries(attrs ?? {}).filter(([name]) => !(name in known)))
+const attributeNames = Object.fromEntries(
+  Object.entries(editorAttributes).map(([type, attributes]) => [type, Object.keys(attributes)]),
+)
 
 /** Attributes that the editor writes and that no patch carries. */
 const unsentAttributes: Readonly<Record<string, string>> = {

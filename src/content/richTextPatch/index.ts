@@ -11,7 +11,7 @@ import {
 } from './documentPlans'
 import { inEditorForm } from './editorForm'
 import { planListBatch, planListHierarchy, planListLift, planListStructure } from './listPlans'
-import { blockIdOf } from './operations'
+import { blockIdOf, isTextBlock } from './operations'
 import { sameJson } from './sameJson'
 import { isBlockId } from './sanitizePatchNode'
 import { leadTo } from './tryOperations'
@@ -25,8 +25,8 @@ const documentStrategies = [
   planTopLevelTableReplace,
   planEmptyDocument,
   planTopLevelStructural,
-  planTextOnly,
-  planNodeReplace,
+  (change: DocumentChange) => planTextOnly(withoutSameBlocks(change)),
+  (change: DocumentChange) => planNodeReplace(withoutSameBlocks(change)),
 ]
 const listStrategies = [planListStructure, planListBatch, planListLift, planListHierarchy]
 
@@ -90,6 +90,25 @@ function findChange({ content: old = [] }: RichTextDocument, { content: next = [
 /** Notes that came from elsewhere may leave out what the editor writes down. */
 const sameBlock = (one: RichTextNode | undefined, other: RichTextNode | undefined) =>
   sameJson(one, other) || (!!one && !!other && sameJson(inEditorForm(one), inEditorForm(other)))
+
+/** Where every block kept its place, only those with a change in them are left. */
+function withoutSameBlocks({ old, next }: DocumentChange): DocumentChange {
+  const [before, after] = differingParts(old, next)
+  return { old: before, next: after }
+}
+
+function differingParts<Part extends RichTextNode>(old: Part, next: Part): [Part, Part] {
+  const [before, after] = [old.content ?? [], next.content ?? []]
+  if (isTextBlock(old) || isTextBlock(next) || before.length !== after.length) return [old, next]
+  const pairs = before.flatMap((block, at) => {
+    const other = after[at] as RichTextNode
+    return sameJson(block, other) ? [] : [differingParts(block, other)]
+  })
+  return [
+    { ...old, content: pairs.map(([block]) => block) },
+    { ...next, content: pairs.map(([, block]) => block) },
+  ]
+}
 
 function withNeighbours({ before, after }: DocumentChange, { content = [] }: RichTextDocument): RichTextDocument {
   return { type: 'doc', content: [...(before ? [before] : []), ...content, ...(after ? [after] : [])] }
