@@ -8,7 +8,15 @@ import {
   isRetryableBlockPatchError,
   isServerUnreachable,
 } from '@/content/blockPatchRequest'
-import { confirmNoteSave, isSharedHere, learnOwnText, loadDraft, type NoteDraft, saveDraft } from '@/offline'
+import {
+  confirmNoteSave,
+  isSharedHere,
+  isTextQueued,
+  learnOwnText,
+  loadDraft,
+  type NoteDraft,
+  saveDraft,
+} from '@/offline'
 import type { AppActions } from '@/shell/store'
 import type { EditorUpdate, NoteEditorInputs, SaveAcknowledgement } from './saveContract'
 
@@ -74,7 +82,7 @@ export class NoteSaver {
   private unanswered: { request: BlockPatchRequest; update: EditorUpdate } | null = null
 
   constructor(private readonly noteId: string) {
-    this.isRefused = loadDraft(noteId) !== null
+    this.isRefused = isTextQueued(noteId) || loadDraft(noteId) !== null
   }
 
   /** The editor is on screen; the function returned takes it off again. */
