@@ -337,7 +337,7 @@ export function createNoteDocuments({
     if (!room?.pages.has(page) || whyNot(noteId, page.user, 'read')) return
     const { id, username: name } = page.user
     // A page may say where its cursor is, never whose it is.
-    const user = { id, name, color: awarenessUserColor(id) }
+    const user = { id, name, color: awarenessUserColor(id), colorLight: awarenessUserColor(id, 0.25) }
     const own = modifyAwarenessUpdate(update, (state) => state && { ...state, user })
     applyAwarenessUpdate(room.awareness, own, page)
   }

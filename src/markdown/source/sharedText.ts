@@ -1,5 +1,5 @@
 import { type ChangeSpec, EditorState, type Text, Transaction } from '@codemirror/state'
-import { type EditorView, keymap } from '@codemirror/view'
+import { EditorView, keymap } from '@codemirror/view'
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from 'y-codemirror.next'
 import { UndoManager } from 'yjs'
 import type { SharedText } from '@/editor/saveContract'
@@ -9,6 +9,19 @@ import type { TextSource } from './createView'
 import { mergeIncoming } from './mergeTexts'
 
 const UNDO_PAUSE = 350
+
+/** The name at somebody's cursor, shown to whoever points at it. */
+const names = EditorView.theme({
+  '.cm-ySelectionInfo': {
+    top: '-1.7em',
+    padding: '1px 6px',
+    borderRadius: '4px',
+    fontFamily: 'inherit',
+    fontSize: '11px',
+    fontWeight: '500',
+    lineHeight: '1.5',
+  },
+})
 
 const isWithinCharacter = (doc: Text, at: number) =>
   /^[\ud800-\udbff][\udc00-\udfff]$/.test(doc.sliceString(at - 1, at + 1))
@@ -52,6 +65,7 @@ export function joinSharedText(view: EditorView, { text, awareness }: SharedText
     text: merged,
     extensions: [
       yCollab(text, awareness, { undoManager }),
+      names,
       keymap.of(yUndoManagerKeymap),
       wholeCharacters,
       writtenElsewhere.of((transaction) => transaction.annotation(ySyncAnnotation) !== undefined),
