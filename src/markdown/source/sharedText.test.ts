@@ -1,0 +1,77 @@
+import type { EditorView } from '@codemirror/view'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { Awareness } from 'y-protocols/awareness'
+import { applyUpdate, Doc, encodeStateAsUpdate } from 'yjs'
+import { createMarkdownView, localTextSource, setTextSource, type TextSource } from './createView'
+import { joinSharedText } from './sharedText'
+
+let mine: Doc
+let theirs: Doc
+let view: EditorView
+
+beforeEach(() => {
+  mine = new Doc()
+  theirs = new Doc()
+})
+afterEach(() => view.destroy())
+
+const textOf = (doc: Doc) => doc.getText('content')
+const shown = () => view.state.doc.toString()
+
+/** An editor that began with `stored` and shows `typed` when the document comes, which holds `incoming` by then. */
+function join(stored: string, typed: string, incoming: string): TextSource {
+  textOf(theirs).insert(0, incoming)
+  applyUpdate(mine, encodeStateAsUpdate(theirs), 'server')
+  const base = { parent: document.body, editable: true, dark: false, placeholder: '', extensions: [] }
+  view = createMarkdownView({ ...base, source: localTextSource(typed) })
+  const text = { text: textOf(mine), awareness: new Awareness(mine) }
+  const source = joinSharedText(view, { ...text, whenSafe: async () => true, editorClosed() {} }, stored)
+  setTextSource(view, source)
+  return source
+}
+
+const write = (from: number, to: number, insert: string) =>
+  view.dispatch({ changes: { from, to, insert }, userEvent: 'input.type' })
+
+const exchange = () => {
+  applyUpdate(theirs, encodeStateAsUpdate(mine))
+  applyUpdate(mine, encodeStateAsUpdate(theirs), 'server')
+}
+
+it.each([
+  ['nothing new', 'one two', 'one two', 'one two', 'one two'],
+  ['words typed here', 'one two', 'one and a half two', 'one two', 'one and a half two'],
+  ['words written there', 'one two', 'one two', 'zero one two', 'zero one two'],
+  ['both', 'one two', 'one two three', 'zero one two', 'zero one two three'],
+  ['the same words, already there', 'one', 'one two', 'one two', 'one two'],
+])('brings both texts together: %s', (_, stored, typed, incoming, expected) => {
+  join(stored, typed, incoming)
+  exchange()
+  expect([shown(), textOf(mine).toString(), textOf(theirs).toString()]).toEqual([expected, expected, expected])
+})
+
+it('keeps emoji whole, whichever half the editor exchanges', () => {
+  join('a😀b', 'a😀b', 'a😀b')
+  write(2, 3, '😁'.charAt(1))
+  exchange()
+  expect([shown(), textOf(theirs).toString()]).toEqual(['a😁b', 'a😁b'])
+})
+
+it("takes back one's own words only", () => {
+  const source = join('one', 'one', 'one')
+  write(3, 3, ' mine')
+  exchange()
+  textOf(theirs).insert(0, 'theirs ')
+  exchange()
+  source.undo(view)
+  exchange()
+  expect([shown(), textOf(theirs).toString()]).toEqual(['theirs one', 'theirs one'])
+})
+
+it("leaves hidden markers where others' changes put them", () => {
+  const text = 'one ^blk_11111111-1111-4111-8111-111111111111\n\ntwo'
+  join(text, text, text)
+  textOf(theirs).insert(text.indexOf('\n'), ' after the marker')
+  exchange()
+  expect(shown()).toBe(textOf(theirs).toString())
+})

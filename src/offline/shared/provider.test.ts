@@ -1,0 +1,153 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import * as Y from 'yjs'
+import { base64ToBytes, bytesToBase64, realtimeClient, type YjsRefusal } from '@/api/realtime'
+import { signIn } from '../testBench'
+import { DurabilityTracker } from './durability'
+import { YjsNoteProvider } from './provider'
+import { countWaitingSharedNotes } from './sharedNotes'
+
+/** What the page has sent. */
+let sent: { type: string; noteId: string; operationId?: string; update?: string }[]
+let isOpen: boolean
+let server: Y.Doc
+let provider: YjsNoteProvider
+
+const updates = () => sent.filter(({ type }) => type === 'y:update')
+
+beforeEach(() => {
+  signIn('u1')
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  for (const method of ['warn', 'error'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  sent = []
+  isOpen = true
+  server = new Y.Doc()
+  server.getText('content').insert(0, 'stored')
+  vi.spyOn(realtimeClient, 'isOpen').mockImplementation(() => isOpen)
+  vi.spyOn(realtimeClient, 'connect').mockImplementation(() => {})
+  vi.spyOn(realtimeClient as unknown as { sendRaw(message: object): boolean }, 'sendRaw').mockImplementation(
+    (message) => {
+      if (isOpen) sent.push(message as (typeof sent)[number])
+      return isOpen
+    },
+  )
+})
+
+afterEach(() => {
+  provider?.destroy()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+  localStorage.clear()
+})
+
+async function open(): Promise<YjsNoteProvider> {
+  provider = new YjsNoteProvider('n1', { userId: 'u1', username: 'ada' })
+  if (isOpen) await vi.waitUntil(() => sent.some(({ type }) => type === 'y:join'))
+  return provider
+}
+
+const answerJoin = () =>
+  realtimeClient.emit('y:sync', { noteId: 'n1', state: bytesToBase64(Y.encodeStateAsUpdate(server)) })
+
+const refuse = (code: YjsRefusal) =>
+  realtimeClient.emit('error', { noteId: 'n1', operationId: updates().at(-1)?.operationId, code })
+
+it('sends each change, and calls it saved once the server has stored it', async () => {
+  await open()
+  answerJoin()
+  expect(provider.getDurabilityState().status).toBe('saved')
+  expect(updates()).toHaveLength(0)
+  provider.text.insert(6, ' words')
+  expect(provider.getDurabilityState().status).toBe('saving')
+  const { operationId, update = '' } = updates()[0]!
+  realtimeClient.emit('y:ack', { noteId: 'n1', operationId: 'of another page' })
+  expect(provider.getDurabilityState().dirty).toBe(true)
+  realtimeClient.emit('y:ack', { noteId: 'n1', operationId })
+  expect(provider.getDurabilityState()).toMatchObject({ status: 'saved', dirty: false })
+  Y.applyUpdate(server, base64ToBytes(update))
+  expect(server.getText('content').toString()).toBe('stored words')
+})
+
+it('keeps what is written without a line, counts it, and brings it over with one difference, also after a reload', async () => {
+  await open()
+  answerJoin()
+  isOpen = false
+  realtimeClient.emit('close', {})
+  provider.text.insert(6, ' away')
+  provider.text.insert(0, 'far ')
+  expect(provider.getDurabilityState().status).toBe('local')
+  expect(countWaitingSharedNotes()).toBe(1)
+  provider.destroy()
+  isOpen = true
+  sent = []
+  await open()
+  answerJoin()
+  expect(updates()).toHaveLength(1)
+  Y.applyUpdate(server, base64ToBytes(updates()[0]?.update ?? ''))
+  expect(server.getText('content').toString()).toBe('far stored away')
+  realtimeClient.emit('y:ack', { noteId: 'n1', operationId: updates()[0]?.operationId })
+  expect(countWaitingSharedNotes()).toBe(0)
+})
+
+it.each([
+  ['forbidden', true],
+  ['other_format', true],
+  ['server_error', false],
+  ['restoring', false],
+] as const)('refused with "%s": the end of it is %s', async (code, isFinal) => {
+  await open()
+  answerJoin()
+  vi.useFakeTimers()
+  provider.text.insert(6, '!')
+  sent = sent.filter(({ type }) => type === 'y:update')
+  refuse(code)
+  vi.advanceTimersByTime(60_000)
+  vi.useRealTimers()
+  expect(provider.getRefusal()).toBe(isFinal ? code : null)
+  expect(sent.some(({ type }) => type === 'y:join')).toBe(!isFinal)
+  provider.text.insert(0, 'more')
+  expect(updates()).toHaveLength(1)
+})
+
+it('joins no document that has another beginning, and sends nothing that is too large', async () => {
+  await open()
+  answerJoin()
+  provider.text.insert(0, 'x'.repeat(1024 * 1024 + 1))
+  expect([provider.getRefusal(), updates().length]).toEqual(['too_large', 0])
+  provider.destroy()
+  sent = []
+  await open()
+  server = new Y.Doc()
+  server.getText('content').insert(0, 'stored')
+  answerJoin()
+  expect(provider.getRefusal()).toBe('other_history')
+  expect(provider.text.toString()).not.toContain('storedstored')
+})
+
+it('counts what the server has not stored', () => {
+  const tracker = new DurabilityTracker()
+  const states = [
+    tracker.markLocalChange(2.7),
+    tracker.markSent('a', { localChanges: 5 }),
+    tracker.markLocalChange(),
+    tracker.acknowledge('unknown', 'now'),
+    tracker.acknowledge('a', 'then'),
+    tracker.fail('a', 'server_error'),
+    tracker.markDisconnected(),
+    tracker.markSent('b', { coversAllLocalChanges: true }),
+    tracker.fail('b', 'ack_timeout'),
+    tracker.markServerBaseline('later'),
+  ]
+  expect(states.map(({ status, dirty, lastPersistedAt }) => [status, dirty, lastPersistedAt])).toEqual([
+    ['local', true, null],
+    ['saving', true, null],
+    ['saving', true, null],
+    ['saving', true, null],
+    ['local', true, 'then'],
+    ['error', true, 'then'],
+    ['local', true, 'then'],
+    ['saving', true, 'then'],
+    ['error', true, 'then'],
+    ['saved', false, 'later'],
+  ])
+})
