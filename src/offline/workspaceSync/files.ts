@@ -70,7 +70,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
     } catch (error) {
       signal.throwIfAborted()
       isBeyondLimit ||= error instanceof NoPlace
-      lostInRow = error instanceof TypeError || isAbort(error) ? lostInRow + 1 : 0
+      lostInRow = isLineBroken(error) ? lostInRow + 1 : 0
       if (isStorageFull(error)) obstacle = 'isFull'
       else if (lostInRow >= HOPELESS) obstacle = 'waitsForRetry'
       await rememberFailure(db, job, error)
@@ -108,6 +108,9 @@ function count(more: Partial<typeof noAttachments>): void {
   const names = Object.keys(more) as (keyof typeof noAttachments)[]
   setOfflineSyncState(Object.fromEntries(names.map((name) => [name, state[name] + (more[name] ?? 0)])))
 }
+
+/** No answer came, or not in time. */
+export const isLineBroken = (error: unknown) => error instanceof TypeError || isAbort(error)
 
 export function isStorageFull(error: unknown): boolean {
   return (error as { name?: unknown } | null)?.name === 'QuotaExceededError'

@@ -6,7 +6,7 @@ import { getMeta, readMeta, writeMeta } from '../store/lists'
 import { clearAll } from '../store/spaces'
 import { getOfflineStorageStats } from '../store/stats'
 import { notesWithUnsentChanges } from '../unsent'
-import { bringFiles, filesAtRest, isStorageFull } from './files'
+import { bringFiles, filesAtRest, isLineBroken, isStorageFull } from './files'
 import { getOfflineSyncState, noProgress, type OfflineSyncState, setOfflineSyncState } from './progress'
 import { abortOfflineWorkspaceSync, offlineSyncUser, runSignal } from './session'
 import { loadOfflineSyncSettings, type OfflineWorkspaceSettings, updateOfflineSyncSettings } from './settings'
@@ -77,7 +77,8 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     // The next user has a state of their own.
     if (signal.aborted) return user === offlineSyncUser() ? showRest() : getOfflineSyncState()
     console.error('[offline-sync] sync failed', error)
-    failedAt = Date.now()
+    // A line that broke is soon there again, and the download goes on where it was.
+    if (!isLineBroken(error)) failedAt = Date.now()
     const lastError = isStorageFull(error) ? inlineText(texts.noRoomForNotes) : (error as Error).message
     return setOfflineSyncState({ state: 'error', lastError })
   }

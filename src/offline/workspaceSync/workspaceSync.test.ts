@@ -277,16 +277,19 @@ it('gives nothing of one user to the next', async () => {
   expect(getOfflineSyncState()).toMatchObject({ state: 'idle', totalNotes: 0 })
 })
 
-it('calls a request that takes too long a failure, and tries again only when somebody asks', async () => {
+it.each([
+  ['the line is broken', new TypeError('Failed to fetch'), true],
+  ['a request takes too long', new DOMException('too late', 'AbortError'), true],
+  ['the server refuses', new Response('{"error":"no"}', { status: 403 }), false],
+])('says so when %s, and tries again by itself as soon as that makes sense', async (_, fault, isSoon) => {
   server.put('a')
   server.before = async (path) => {
-    if (path.endsWith('/snapshot')) throw new DOMException('too late', 'AbortError')
-    return undefined
+    if (!path.endsWith('/snapshot')) return undefined
+    if (fault instanceof Response) return fault.clone()
+    throw fault
   }
-  expect(await sync()).toMatchObject({ state: 'error' })
-  const asked = server.requests.length
-  await sync(false)
-  expect(server.requests).toHaveLength(asked)
+  expect(await sync()).toMatchObject({ state: 'error', lastError: expect.any(String) })
   server.before = async () => undefined
+  expect(await sync(false)).toMatchObject({ state: isSoon ? 'ready' : 'error' })
   expect(await sync()).toMatchObject({ state: 'ready' })
 })
