@@ -14,4 +14,11 @@ export const rows = async () => [
     line: 'Line 12 of',
     goal: 2,
   }),
+  await measureTyping({
+    name: 'A key in a Markdown note of 150,000 characters that is written together',
+    page: 'markdown.html',
+    search: 'shared',
+    line: 'Line 12 of',
+    goal: 2,
+  }),
 ]

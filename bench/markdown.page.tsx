@@ -4,7 +4,11 @@ import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { defaultHighlightStyle, syntaxHighlighting } from '@codemirror/language'
 import { EditorView } from '@codemirror/view'
 import { createRoot } from 'react-dom/client'
+import { yCollab } from 'y-codemirror.next'
+import { Awareness } from 'y-protocols/awareness'
+import { Doc } from 'yjs'
 import type { Note } from '@/api/records'
+import type { EditorHandle } from '@/editor/saveContract'
 import { startI18n } from '@/i18n'
 import { MarkdownEditorInitializationRuntime } from '@/markdown/MarkdownEditor'
 import { AppProvider } from '@/shell/store'
@@ -27,13 +31,26 @@ const content = blocks.join('\n\n').slice(0, LENGTH)
 const root = document.getElementById('root') as HTMLElement
 
 const options = new URLSearchParams(location.search)
+const isShared = options.has('shared')
+const doc = new Doc()
+const text = doc.getText('content')
+text.insert(0, content)
+const awareness = new Awareness(doc)
+
+/** As the pane does it once the document has come. */
+function join(editor: EditorHandle | null): void {
+  if (!isShared || !editor) return
+  const shared = { text, awareness, whenSafe: async () => true, editorClosed() {} }
+  if (!editor.joinText?.(shared)) setTimeout(() => join(editor), 50)
+}
 
 if (options.has('bare')) {
   const sheet = document.createElement('div')
   sheet.style.cssText = 'height: 100%; overflow: auto'
   root.append(sheet)
   const language = markdown({ base: markdownLanguage })
-  const extensions = [history(), language, syntaxHighlighting(defaultHighlightStyle), EditorView.lineWrapping]
+  const source = isShared ? yCollab(text, awareness) : history()
+  const extensions = [source, language, syntaxHighlighting(defaultHighlightStyle), EditorView.lineWrapping]
   new EditorView({ parent: sheet, doc: content, extensions })
 } else {
   startI18n()
@@ -41,7 +58,7 @@ if (options.has('bare')) {
   const note = { id: 'bench', title: 'Long', version: 1, contentFormat: 'markdown', content } as Note
   createRoot(root).render(
     <AppProvider>
-      <MarkdownEditorInitializationRuntime note={note} editable isGuest onUpdate={() => {}} />
+      <MarkdownEditorInitializationRuntime ref={join} note={note} editable isGuest onUpdate={() => {}} />
     </AppProvider>,
   )
 }
