@@ -7,7 +7,13 @@ import { clearAll } from '../store/spaces'
 import { getOfflineStorageStats } from '../store/stats'
 import { notesWithUnsentChanges } from '../unsent'
 import { bringFiles, filesAtRest, isLineBroken, isStorageFull } from './files'
-import { getOfflineSyncState, noProgress, type OfflineSyncState, setOfflineSyncState } from './progress'
+import {
+  getOfflineSyncState,
+  isProgressWatched,
+  noProgress,
+  type OfflineSyncState,
+  setOfflineSyncState,
+} from './progress'
 import { abortOfflineWorkspaceSync, offlineSyncUser, runSignal } from './session'
 import { loadOfflineSyncSettings, type OfflineWorkspaceSettings, updateOfflineSyncSettings } from './settings'
 import { forgetSpace, type OfflineSyncScope, policyOf, type RunContext, syncSpace } from './space'
@@ -53,10 +59,11 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
   if (!settings.enabled) return setOfflineSyncState({ state: 'idle', lastError: null })
   if (settings.paused) return setOfflineSyncState({ state: 'paused', lastError: null })
   if (navigator.onLine === false) return setOfflineSyncState({ state: 'error', lastError: inlineText(texts.offline) })
+  const lastAttempt = Math.max(Number(await getMeta(LAST_RUN)) || 0, failedAt)
+  if (!run.isForced && Date.now() - lastAttempt < settings.intervalMinutes * 60_000) return getOfflineSyncState()
   try {
+    signal.throwIfAborted()
     const db = await requireLocalDb()
-    const lastAttempt = Math.max(Number(await readMeta(db, LAST_RUN)) || 0, failedAt)
-    if (!run.isForced && Date.now() - lastAttempt < settings.intervalMinutes * 60_000) return getOfflineSyncState()
     setOfflineSyncState({ lastError: null })
     await bringNotes({ db, settings, signal, keeps: notesWithUnsentChanges })
     // Whoever has chosen something else meanwhile doesn't wait for the next run.
@@ -81,6 +88,9 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     if (!isLineBroken(error)) failedAt = Date.now()
     const lastError = isStorageFull(error) ? inlineText(texts.noRoomForNotes) : (error as Error).message
     return setOfflineSyncState({ state: 'error', lastError })
+  } finally {
+    // Also what broke off has brought something.
+    if (isProgressWatched()) void refreshOfflineStorageStats()
   }
 }
 
