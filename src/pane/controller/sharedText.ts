@@ -31,10 +31,9 @@ const RETRY_MS = 100
 const LONGEST_RETRY_MS = 2000
 const BEGIN_ANEW_MS = 1000
 const SAFE_PATIENCE = 3000
-/** How long typing rests before the note on screen takes over the text. */
+/** How long typing rests before the note on screen takes over the text, and how long it waits for that. */
 const TAKE_OVER_AFTER = 600
-const TAKE_OVER_LARGE_AFTER = 3000
-const LARGE_TEXT = 180_000
+const TAKE_OVER_AT_LAST = 5000
 const QUIET_MS = 400
 /** Words that the server could have by another way don't wait any longer for a line that never opens. */
 const LINE_PATIENCE = 20_000
@@ -73,6 +72,7 @@ class Participation implements SharedNote {
   private isLeaving = false
   private joinTimer: ReturnType<typeof setTimeout> | undefined
   private textTimer: ReturnType<typeof setTimeout> | undefined
+  private changedSince: number | undefined
   private statusTimer: ReturnType<typeof setTimeout> | undefined
   private lineTimer: ReturnType<typeof setTimeout> | undefined
   private keptTimer: ReturnType<typeof setTimeout> | undefined
@@ -168,14 +168,15 @@ class Participation implements SharedNote {
   // ---- the note on screen follows ----
 
   private readonly textChanged = (): void => {
-    if (this.textTimer !== undefined) return
-    const pause = this.provider.text.length > LARGE_TEXT ? TAKE_OVER_LARGE_AFTER : TAKE_OVER_AFTER
-    this.textTimer = setTimeout(() => this.takeText(), pause)
+    this.changedSince ??= Date.now()
+    clearTimeout(this.textTimer)
+    const isOverdue = Date.now() - this.changedSince > TAKE_OVER_AT_LAST
+    this.textTimer = setTimeout(() => this.takeText(), isOverdue ? 0 : TAKE_OVER_AFTER)
   }
 
   takeText(): void {
     clearTimeout(this.textTimer)
-    this.textTimer = undefined
+    this.changedSince = undefined
     const { session, provider } = this
     const { note } = session
     if (!this.isJoined || note.contentFormat !== 'markdown') return
