@@ -99,8 +99,12 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   const picture = await addPicture(today)
   const change = { content: 'changed', contentText: 'changed', version: note.version }
   const { body: changed } = await admin.ask<Note>(`/notes/${note.id}`, { method: 'PUT', body: change })
+  const history = async () => (await admin.ask('/offline-sync/plan?workspaceId=personal')).body.accessFingerprint
+  const before = await history()
   const { preRestoreBackup } = await restore(backup.filename)
   expect(await titles()).toEqual(['Yesterday'])
+  // Copies of the space on devices begin anew, or they would keep what was written since.
+  expect(await history()).not.toBe(before)
   const { body: restored } = await admin.ask<Note>(`/notes/${note.id}`)
   expect(restored.content).toBe('Yesterday')
   // A device keeps what has the higher number.
