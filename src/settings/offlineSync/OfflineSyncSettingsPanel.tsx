@@ -7,7 +7,7 @@ import {
   type OfflineWorkspaceSettings,
   updateOfflineSyncSettings,
 } from '@/offline/workspaceSync/settings'
-import { showConfirmDialog } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconText } from '@/ui/IconText'
@@ -31,6 +31,8 @@ export function OfflineSyncSettingsPanel() {
 
   const toggle = (enabled: boolean) => {
     if (!enabled) return setSettings(switchOffOfflineWorkspaceSync())
+    // Browsers short of room clear what nobody has asked them to keep. Whether they agree changes nothing here.
+    navigator.storage?.persist?.().catch(() => {})
     setSettings(updateOfflineSyncSettings({ enabled, paused: false }))
     void startOfflineWorkspaceSync({ force: true })
   }
@@ -45,7 +47,10 @@ export function OfflineSyncSettingsPanel() {
     })
     if (!isConfirmed) return
     setSettings(updateOfflineSyncSettings({ enabled: false, paused: false }))
-    await clearOfflineWorkspaceCopy()
+    await clearOfflineWorkspaceCopy().catch((error) => {
+      console.error('[offline-sync-settings] clearing failed', error)
+      toast.error(text('failed'))
+    })
   }
 
   return (
@@ -85,7 +90,7 @@ function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesPr
   const toggle = (id: string, isChosen: boolean) =>
     change({ workspaceIds: isChosen ? [...workspaceIds, id] : workspaceIds.filter((other) => other !== id) })
   return (
-    <SettingsSection title={text('scope')} description={text('scopeHint')}>
+    <SettingsSection title={text('scope')} description={text('scopeHint') + text('lockedHint')}>
       {(['all', 'selected'] as const).map((mode) => (
         <label key={mode} className="flex items-start gap-2.5 py-3">
           <input

@@ -33,7 +33,7 @@ export function StoragePlace() {
       const answer = await (action === 'open' ? openDesktopOfflineStorageDir() : chooseDesktopOfflineStorageDir())
       if (action === 'move' && answer.ok && answer.path) setPath(answer.path)
     } catch {
-      toast.error(text('placeFailed'))
+      toast.error(text('failed'))
     } finally {
       setBusy(null)
     }

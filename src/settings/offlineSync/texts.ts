@@ -19,13 +19,14 @@ export const offlineSyncTexts = {
   ],
   open: ['打开', 'Open'],
   move: ['更改位置', 'Move'],
-  placeFailed: ['无法完成此操作', 'That did not work'],
+  failed: ['无法完成此操作', 'That did not work'],
 
   scope: ['同步范围', 'Spaces'],
   scopeHint: [
     '个人空间始终包含；可同时保存全部或指定工作区。',
     'Your personal space is always kept. Workspaces come along all together, or one by one.',
   ],
+  lockedHint: ['设有密码的文件夹中的笔记不会下载。', ' Notes in folders with a password are left out.'],
   all: ['个人空间 + 全部工作区', 'Personal space and all workspaces'],
   allHint: ['新加入的工作区也会自动纳入。', 'Those you join later come by themselves.'],
   selected: ['个人空间 + 指定工作区', 'Personal space and chosen workspaces'],
