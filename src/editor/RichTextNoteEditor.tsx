@@ -1,6 +1,7 @@
 import '@/editor/texts'
 import type { Ref } from 'react'
 import { useEditorReadyWatchdog } from '@/content/runtime'
+import type { TextStats } from './analysis/documentAnalysis'
 import type { EditorHandle, NoteEditorInputs } from './saveContract'
 import { TiptapEditorRuntime } from './TiptapEditorRuntime'
 
@@ -17,6 +18,10 @@ export interface RichTextEditorInputs extends NoteEditorInputs {
   windowedSection?: boolean
   /** The text grows with its content, in an area that scrolls several of them. */
   useParentScrollContainer?: boolean
+  /** Where the toolbars stand when several editors share one place. null: another editor has it. */
+  toolbarPlace?: Element | null
+  /** What the text is counted to, where it is only a part of the note. */
+  noteStats?: TextStats
 }
 
 /** What every screen mounts for a rich-text note. */

@@ -1,6 +1,7 @@
 import { type Editor, EditorContent } from '@tiptap/react'
 import clsx from 'clsx'
 import { memo, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { t } from '@/i18n'
@@ -41,7 +42,7 @@ interface LiveEditor {
 /** One rich-text note, or one after the other: the editor itself stays for as long as the component does. */
 export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInputs) {
   const { ref, note, editable, isGuest = false, presentationMode = false, onTagsChange, onEditorReady } = inputs
-  const { windowedSection, useParentScrollContainer: isWindowed } = inputs
+  const { windowedSection, useParentScrollContainer: isWindowed, toolbarPlace, noteStats } = inputs
   const latest = useRef(inputs)
   const live = useRef<LiveEditor | null>(null)
   const [editor, setEditor] = useState<Editor | null>(null)
@@ -79,7 +80,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
       },
     })
     const analysis = new LiveAnalysis(editor, ({ stats, headings }) => {
-      session.stats.set(stats)
+      if (!latest.current.noteStats) session.stats.set(stats)
       latest.current.onHeadingsChange?.(headings)
     })
     const sync = new NoteSync({
@@ -136,6 +137,10 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     return scroll.cancel
   }, [editor, session, onEditorReady])
 
+  useEffect(() => {
+    if (noteStats) session.stats.set(noteStats)
+  }, [session, noteStats])
+
   const isPainting = useValue(session.formatPainter.isArmed)
   useOuterSearch(editor, note.id, inputs.searchQuery)
   useBlockNavigation(session, note.id)
@@ -177,13 +182,12 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
         data-format-painter-active={isPainting}
         data-mobile-editing-compact={isCompact}
         className={clsx(
-          // The toolbar above the first of several sections stays in view for all of them.
-          isWindowed ? 'contents' : 'relative flex h-full min-h-0 flex-col',
+          isWindowed ? 'relative' : 'relative flex h-full min-h-0 flex-col',
           presentationMode && 'tiptap-presentation-mode',
         )}
       >
-        {!presentationMode && <AboveSheet />}
-        {!presentationMode && <SearchPlace />}
+        {toolbarPlace === undefined && !presentationMode && <Tools />}
+        {toolbarPlace && createPortal(<Tools />, toolbarPlace)}
         <div ref={sheet} className="note-sheet">
           <article className="note-column">
             {!presentationMode && (
@@ -204,6 +208,15 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     </EditorContext>
   )
 })
+
+function Tools() {
+  return (
+    <>
+      <AboveSheet />
+      <SearchPlace />
+    </>
+  )
+}
 
 const scrollRootOf = (sheet: HTMLElement | null) =>
   sheet?.closest<HTMLElement>('[data-windowed-tiptap-editor]') ?? sheet

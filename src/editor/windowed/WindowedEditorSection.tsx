@@ -10,14 +10,15 @@ interface WindowedEditorSectionProps {
   height: number
   onVisibility(sectionId: string, isVisible: boolean, height: number): void
   onComposition(sectionId: string, isComposing: boolean): void
+  onFocus(sectionId: string): void
 }
 
 /** So far above and below the screen, sections have their editors. */
 const MARGIN = 1200
 
-/** One section of a long note. The first stands in the scrolling area itself, so that its toolbar can stay at the top. */
+/** One section of a long note. The first always has its editor: it holds the note's title. */
 export function WindowedEditorSection(props: WindowedEditorSectionProps) {
-  const { section, index, children, height, onVisibility, onComposition } = props
+  const { section, index, children, height, onVisibility, onComposition, onFocus } = props
   const element = useRef<HTMLElement>(null)
   const isFirst = index === 0
   const isMounted = Boolean(children)
@@ -42,8 +43,8 @@ export function WindowedEditorSection(props: WindowedEditorSectionProps) {
       data-section-index={index}
       onCompositionStartCapture={() => onComposition(section.id, true)}
       onCompositionEndCapture={() => onComposition(section.id, false)}
-      className={isFirst ? 'contents' : undefined}
-      style={isFirst ? undefined : { containIntrinsicSize: `auto ${height}px` }}
+      onFocusCapture={() => onFocus(section.id)}
+      style={{ containIntrinsicSize: `auto ${height}px` }}
     >
       {isMounted ? children : <div aria-hidden style={{ minHeight: height }} />}
     </section>

@@ -49,16 +49,15 @@ const UNKNOWN_HEIGHT = 640
 
 function Sections({ windowed, ref, sections, road: _, ...inputs }: WindowedEditorInputs & { windowed: WindowedNote }) {
   const { note, onEditorReady, searchQuery } = inputs
-  const { isReady, shown } = useSyncExternalStore(windowed.subscribe, windowed.getState)
+  const { isReady, shown, active, stats } = useSyncExternalStore(windowed.subscribe, windowed.getState)
   const scroller = useRef<HTMLDivElement>(null)
+  const [toolbars, setToolbars] = useState<HTMLDivElement | null>(null)
   const [heights, setHeights] = useState<Readonly<Record<string, number>>>({})
   useSectionGuards(scroller, windowed)
 
   const bringIntoView = useCallback((sectionId: string, block: ScrollLogicalPosition) => {
     const section = scroller.current?.querySelector(`[data-windowed-tiptap-section="${CSS.escape(sectionId)}"]`)
-    // The first one has no box of its own.
-    const target = section?.matches('.contents') ? section.firstElementChild : section
-    target?.scrollIntoView({ block, behavior: 'smooth' })
+    section?.scrollIntoView({ block, behavior: 'smooth' })
   }, [])
 
   useEffect(() => {
@@ -92,6 +91,7 @@ function Sections({ windowed, ref, sections, road: _, ...inputs }: WindowedEdito
 
   return (
     <div data-windowed-tiptap-shell="true" className="relative flex h-full min-h-0 flex-col">
+      <div ref={setToolbars} className="contents" />
       <div
         ref={scroller}
         data-windowed-tiptap-editor="true"
@@ -107,9 +107,18 @@ function Sections({ windowed, ref, sections, road: _, ...inputs }: WindowedEdito
               height={heights[section.id] ?? UNKNOWN_HEIGHT}
               onVisibility={follow}
               onComposition={windowed.setComposing}
+              onFocus={windowed.activate}
             >
               {shown.has(section.id) && (
-                <SectionEditor {...inputs} windowed={windowed} section={section} isFirst={index === 0} note={note} />
+                <SectionEditor
+                  {...inputs}
+                  windowed={windowed}
+                  section={section}
+                  isFirst={index === 0}
+                  note={note}
+                  toolbarPlace={section.id === active ? toolbars : null}
+                  noteStats={stats}
+                />
               )}
             </WindowedEditorSection>
           ))}

@@ -1,6 +1,6 @@
 import type { RichTextDocument } from '@/content/formats'
 import type { NoteSection } from '@/content/sections'
-import { analyzeTiptapDoc } from '../analysis/documentAnalysis'
+import { analyzeTiptapDoc, type DocumentAnalysis, type TextStats } from '../analysis/documentAnalysis'
 import type { DocumentHeading } from '../saveContract'
 
 interface Target {
@@ -9,22 +9,33 @@ interface Target {
   localPos: number
 }
 
-/** The headings of all sections as those of one note. Each goes by its place in that list. */
+/** Headings and counts of all sections as those of one note. Each heading goes by its place in the list of all. */
 export class SectionOutline {
-  private readonly own = new Map<string, DocumentHeading[]>()
+  private readonly own = new Map<string, DocumentAnalysis>()
   private targets: Target[] = []
 
   constructor(private readonly sections: readonly NoteSection[]) {}
 
   read(sectionId: string, content: string): DocumentHeading[] {
-    this.own.set(sectionId, headingsOf(content))
+    const analysis = analyze(content)
+    if (analysis) this.own.set(sectionId, analysis)
     this.targets = []
     return this.sections.flatMap(({ id }) =>
-      (this.own.get(id) ?? []).map((heading) => {
+      (this.own.get(id)?.headings ?? []).map((heading) => {
         const pos = this.targets.push({ sectionId: id, localPos: heading.pos }) - 1
         return { ...heading, id: `${id}:${heading.id}`, pos }
       }),
     )
+  }
+
+  count(): TextStats {
+    const total = { chars: 0, charsNoSpace: 0, words: 0 }
+    for (const { stats } of this.own.values()) {
+      total.chars += stats.chars
+      total.charsNoSpace += stats.charsNoSpace
+      total.words += stats.words
+    }
+    return total
   }
 
   find(place: number): Target | undefined {
@@ -32,10 +43,10 @@ export class SectionOutline {
   }
 }
 
-function headingsOf(content: string): DocumentHeading[] {
+function analyze(content: string): DocumentAnalysis | null {
   try {
-    return analyzeTiptapDoc(JSON.parse(content) as RichTextDocument).headings
+    return analyzeTiptapDoc(JSON.parse(content) as RichTextDocument)
   } catch {
-    return []
+    return null
   }
 }

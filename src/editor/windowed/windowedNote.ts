@@ -5,7 +5,7 @@ import { ApiError } from '@/api/request'
 import type { SubdocumentCommit, SubdocumentManifest } from '@/api/routes/notes'
 import { assembleWindowedDocument, type NoteSection, subdocumentManifestMatches } from '@/content/sections'
 import { isServerAway } from '@/offline'
-import { analyzeTiptapDoc } from '../analysis/documentAnalysis'
+import { analyzeTiptapDoc, type TextStats } from '../analysis/documentAnalysis'
 import type { DocumentHeading, EditorHandle, EditorUpdate } from '../saveContract'
 import { SectionDocuments } from './sectionDocuments'
 import { SectionOutline } from './sectionOutline'
@@ -45,18 +45,23 @@ interface WindowedState {
   isReady: boolean
   /** Sections with an editor. */
   shown: ReadonlySet<string>
+  /** The section that is written in: the toolbar is its. */
+  active: string | undefined
+  stats: TextStats
 }
 
 const FIRST_HEADINGS_AFTER = 16
 
 /** One long note in sections, from its opening until it is left, or until it has to be edited as a whole. */
 export class WindowedNote {
-  private state: WindowedState = { isReady: false, shown: new Set() }
+  private state: WindowedState
   private readonly listeners = new Set<() => void>()
   private readonly texts: Map<string, string>
   private readonly editors = new Map<string, EditorHandle>()
   private readonly scrollers = new Map<string, (position: number) => void>()
   private readonly composing = new Set<string>()
+  /** Far from the screen. */
+  private readonly away = new Set<string>()
   private readonly outline: SectionOutline
   private documents: SectionDocuments | null = null
   private wanted: { sectionId: string; localPos: number } | null = null
@@ -71,6 +76,7 @@ export class WindowedNote {
   ) {
     this.texts = new Map(sections.map(({ id, content }) => [id, content]))
     this.outline = new SectionOutline(sections)
+    this.state = { isReady: false, shown: new Set(), active: sections[0]?.id, stats: this.outline.count() }
   }
 
   readonly getState = () => this.state
@@ -186,7 +192,7 @@ export class WindowedNote {
     this.isBehind = true
     // On the way into one editor: whoever asked for that takes the text from here.
     if (this.isOver) return false
-    this.host.onHeadings(this.outline.read(sectionId, content))
+    this.readOutline(sectionId, content)
     const whole = this.read()
     if (whole) this.host.kept(whole)
     const isWritten = whole !== null && this.documents?.write(sectionId, content)
@@ -205,6 +211,7 @@ export class WindowedNote {
   // ---- what is on screen ----
 
   async show(sectionId: string): Promise<void> {
+    this.away.delete(sectionId)
     if (this.isOver || !this.documents || this.state.shown.has(sectionId)) return
     try {
       const text = await this.documents.load(sectionId)
@@ -217,17 +224,27 @@ export class WindowedNote {
     }
   }
 
-  /** An editor hands over its last words when it goes. */
+  /** An editor hands over its last words when it goes. One that is written in stays, and so does the first. */
   hide(sectionId: string): void {
-    if (this.composing.has(sectionId) || !this.state.shown.has(sectionId)) return
-    const shown = new Set(this.state.shown)
-    shown.delete(sectionId)
-    this.change({ shown })
+    this.away.add(sectionId)
+    const { shown, active } = this.state
+    if (this.composing.has(sectionId) || active === sectionId || !shown.has(sectionId)) return
+    const left = new Set(shown)
+    left.delete(sectionId)
+    this.change({ shown: left })
+  }
+
+  readonly activate = (sectionId: string): void => {
+    const { active } = this.state
+    if (active === sectionId) return
+    this.change({ active: sectionId })
+    if (active && this.away.has(active)) this.hide(active)
   }
 
   readonly setComposing = (sectionId: string, isComposing: boolean): void => {
     if (isComposing) this.composing.add(sectionId)
     else this.composing.delete(sectionId)
+    if (!isComposing && this.away.has(sectionId)) this.hide(sectionId)
   }
 
   setEditor(sectionId: string, editor: EditorHandle | null): void {
@@ -248,8 +265,13 @@ export class WindowedNote {
   private readHeadings(index: number): void {
     const section = this.sections[index]
     if (!section || this.isOver) return
-    this.host.onHeadings(this.outline.read(section.id, this.textOf(section.id)))
+    this.readOutline(section.id, this.textOf(section.id))
     this.headingsTimer = setTimeout(() => this.readHeadings(index + 1))
+  }
+
+  private readOutline(sectionId: string, content: string): void {
+    this.host.onHeadings(this.outline.read(sectionId, content))
+    this.change({ stats: this.outline.count() })
   }
 
   setScroller(sectionId: string, scrollTo: (position: number) => void): void {
