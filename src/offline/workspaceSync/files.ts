@@ -19,6 +19,9 @@ const STANDSTILL = 90_000
 
 let current: { signal: AbortSignal; done: Promise<void> } | null = null
 
+/** The files that are here were measured against this one: they take long to count, and nothing comes past this module. */
+let fittingLimit = ''
+
 /** Ends when none is arriving. */
 export const filesAtRest = async () => current?.done
 
@@ -51,7 +54,10 @@ async function runFiles(db: LocalDb, signal: AbortSignal): Promise<void> {
 
 /** Gives what there is to say of files that still aren't here. */
 async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string | null> {
+  const limit = `${db.name} ${loadOfflineSyncSettings().maxAttachmentBytes}`
+  if (limit === fittingLimit && (await db.count('offlineAttachmentJobs')) === 0) return null
   const room = await measureRoom(db)
+  fittingLimit = limit
   const mustWait = () => !isNetworkAllowedForAttachments(loadOfflineSyncSettings())
   let isBeyondLimit = false
   /** Why there is no sense in trying any other file. */
@@ -97,6 +103,8 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
 
 /** Unless nobody needs the file any more. */
 async function rememberFailure(db: LocalDb, job: OfflineAttachmentJob, error: unknown): Promise<void> {
+  // Thousands may find no place, again and again.
+  if (error instanceof NoPlace && job.lastError === error.message) return
   const { store, done } = db.transaction('offlineAttachmentJobs', 'readwrite')
   const failure = { retryCount: job.retryCount + 1, lastAttemptAt: Date.now(), lastError: (error as Error).message }
   if (await store.get(job.id)) await store.put({ ...job, ...failure })
