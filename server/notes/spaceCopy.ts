@@ -126,17 +126,12 @@ export function createSpaceCopy(services: Services) {
       isThere ? item(user, noteId) : { operation: 'delete' as const, noteId },
     )
     const hasMore = items.length < rows.length
-    return {
-      items,
-      hasMore,
-      nextSequence: rows[items.length - 1]?.sequence ?? after,
-      resetRequired: false,
-    }
+    return { items, hasMore, nextSequence: rows[items.length - 1]?.sequence ?? after, resetRequired: false }
   }
 
   /** The device has all up to there. Deletions that every copy of the space knows are dropped. */
   function acknowledge({ user, space }: Copyist, clientId: string, sequence: number) {
-    const names = { userId: user.id, clientId, space: spaceValue(space), sequence }
+    const names = { userId: user.id, clientId, space: spaceValue(space), sequence, longestFirstCopy }
     transaction(() => {
       db.prepare(
         `INSERT INTO offline_copies VALUES (@userId, @clientId, @space, @sequence, CURRENT_TIMESTAMP)
@@ -145,7 +140,7 @@ export function createSpaceCopy(services: Services) {
       db.prepare('DELETE FROM offline_copies WHERE seenAt < datetime(CURRENT_TIMESTAMP, ?)').run(longestAbsence)
       const dropped = db
         .prepare(
-          `DELETE FROM note_changes WHERE space = @space AND changedAt < datetime(CURRENT_TIMESTAMP, '${longestFirstCopy}')
+          `DELETE FROM note_changes WHERE space = @space AND changedAt < datetime(CURRENT_TIMESTAMP, @longestFirstCopy)
              AND sequence <= (SELECT MIN(sequence) FROM offline_copies WHERE space = @space)
              AND noteId NOT IN (SELECT id FROM notes WHERE COALESCE(workspaceId, userId) = @space)
            RETURNING sequence`,
