@@ -42,8 +42,8 @@ const QuickLoginEnrollPrompt = onFirstUse(
 export function AuthGate() {
   const [{ signedIn, user }, show] = useState<SignInState>({ signedIn: null, user: null })
   const signIn = useRef<SignIn>(null)
-  // Only the Android app keeps a session behind the phone's lock.
-  const [mayUnlock, setMayUnlock] = useState(isAndroidApp)
+  // Only the Android app keeps a session behind the phone's lock. A refusal of the one in use ends that one, too.
+  const [mayUnlock, setMayUnlock] = useState(() => isAndroidApp() && !getAuthToken())
   const [newSignIn, setNewSignIn] = useState<{ token: string; username: string } | null>(null)
 
   useEffect(() => {
