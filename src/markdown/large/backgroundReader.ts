@@ -5,6 +5,8 @@ import { fallbackPlainText, type MarkdownAnalysis } from '../analysis/analyzeMar
 import type { TextListener, TextReader } from '../source/textReader'
 
 const ANALYSIS_DELAY = 450
+/** The text is drawn first. */
+const DRAWING_TIME = 50
 
 /** Has large texts read beside the page, a moment after each pause. What was read of an older text never counts. */
 export function openBackgroundReader(
@@ -15,20 +17,24 @@ export function openBackgroundReader(
   let timer: ReturnType<typeof setTimeout> | undefined
   let asked: { id: number; doc: Text } | null = null
   let known: { doc: Text; analysis: MarkdownAnalysis } | null = null
-  const client = createMarkdownAnalysisClient({
-    onResult({ requestId, result }) {
-      if (asked?.id !== requestId || asked.doc !== view.state.doc) return
-      known = { doc: asked.doc, analysis: result }
-      listener.onCounts(result.stats)
-      listener.onHeadingsChange(result.headings)
-      onReading(false)
-    },
-    onError: (error) => console.warn('[LargeMarkdownSafeEditor] background analysis failed; fallback scheduled', error),
-  })
+  const openClient = () =>
+    createMarkdownAnalysisClient({
+      onResult({ requestId, result }) {
+        if (asked?.id !== requestId || asked.doc !== view.state.doc) return
+        known = { doc: asked.doc, analysis: result }
+        listener.onCounts(result.stats)
+        listener.onHeadingsChange(result.headings)
+        onReading(false)
+      },
+      onError: (error) =>
+        console.warn('[LargeMarkdownSafeEditor] background analysis failed; fallback scheduled', error),
+    })
+  let client: ReturnType<typeof openClient> | undefined
   const readAfter = (delay: number) => {
     clearTimeout(timer)
     onReading(true)
     timer = setTimeout(() => {
+      client ??= openClient()
       const { doc } = view.state
       asked = { id: client.analyze(doc.toString()), doc }
     }, delay)
@@ -38,13 +44,13 @@ export function openBackgroundReader(
   return {
     plainText,
     read(text) {
-      if (known?.doc !== view.state.doc && asked?.doc !== view.state.doc) readAfter(0)
+      if (known?.doc !== view.state.doc && asked?.doc !== view.state.doc) readAfter(DRAWING_TIME)
       return plainText(text)
     },
     textChanged: () => readAfter(ANALYSIS_DELAY),
     close() {
       clearTimeout(timer)
-      client.destroy()
+      client?.destroy()
     },
   }
 }

@@ -87,10 +87,12 @@ export function setTextSource(view: EditorView, { extensions }: TextSource): voi
 }
 
 export function setDarkTheme(view: EditorView, dark: boolean): void {
+  if (view.state.facet(EditorView.darkTheme) === dark) return
   view.dispatch({ effects: themeSlot.reconfigure(themeFor(dark)) })
 }
 
 export function setEditable(view: EditorView, editable: boolean): void {
+  if (view.state.readOnly !== editable) return
   view.dispatch({ effects: editableSlot.reconfigure(editability(editable)) })
 }
 

@@ -1,0 +1,28 @@
+import type { Browser } from 'playwright-core'
+import { withBenchPage } from './benchPage'
+import { middle } from './typing'
+
+const ROUNDS = 7
+
+export const rows = () =>
+  withBenchPage('largeNote.html', async (browser, address) => {
+    const ours: number[] = []
+    const bare: number[] = []
+    for (let round = 0; round < ROUNDS; round++) {
+      ours.push(await open(browser, address))
+      bare.push(await open(browser, `${address}?bare`))
+    }
+    const name = 'Opening a Markdown note of 750,000 characters'
+    return [{ name, ours: middle(ours), bare: middle(bare), goal: 1.5, unit: 'ms' as const }]
+  })
+
+async function open(browser: Browser, address: string): Promise<number> {
+  const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+  // A phone's pace: at full speed one would measure how long the screen takes to refresh.
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+  await page.goto(address)
+  const time = await page.evaluate(() => window.opened)
+  await page.close()
+  return time
+}
