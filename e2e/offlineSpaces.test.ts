@@ -25,7 +25,12 @@ it('notes never opened before show their text and pictures without the server, a
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const start = { notebookId: notebook?.id, contentFormat: 'tiptap-json' }
   const note = await world.request<Note>('/notes', { method: 'POST', body: { ...start, title: 'Rain barrel' } })
-  await world.request('/notes', { method: 'POST', body: { ...start, title: 'Open before' } })
+  const marked = { ...start, contentFormat: 'markdown' }
+  const list = { title: 'Shopping', content: 'Lids', contentText: 'Lids' }
+  const shopping = await world.request<Note>('/notes', { method: 'POST', body: { ...marked, ...list } })
+  for (const format of [start, marked]) {
+    await world.request('/notes', { method: 'POST', body: { ...format, title: `Before ${format.contentFormat}` } })
+  }
   const page = await world.open()
   const url = await page.evaluate(async (noteId) => {
     const canvas = new OffscreenCanvas(60, 40)
@@ -42,9 +47,14 @@ it('notes never opened before show their text and pictures without the server, a
   const content = { type: 'doc', content: [paragraph(text), paragraph({ type: 'image', attrs: { src: url } })] }
   const body = { content: JSON.stringify(content), contentText: text.text, version: note.version }
   await world.request(`/notes/${note.id}`, { method: 'PUT', body })
-  // The editor itself has to be on the page before the server goes.
-  await row(page, 'Open before').click()
-  await editor(page).waitFor()
+  // The editors themselves have to be on the page before the server goes.
+  for (const [title, kind] of [
+    ['Before tiptap-json', '.ProseMirror'],
+    ['Before markdown', '.cm-content'],
+  ] as const) {
+    await row(page, title).click()
+    await page.locator(kind).waitFor()
+  }
   await keepSpaces(page)
 
   await world.stopServer()
@@ -56,9 +66,16 @@ it('notes never opened before show their text and pictures without the server, a
   await page.keyboard.press('End')
   await page.keyboard.type(' And it leaks.')
   await page.getByText('Queued').first().waitFor(patient)
+  await row(page, 'Shopping').click()
+  await expect.poll(() => page.locator('.cm-content').innerText(), patient).toBe('Lids')
+  await page.locator('.cm-content').click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' and a tap')
+  await page.getByText('Queued').first().waitFor(patient)
 
   await world.startServer()
   await page.evaluate(() => window.dispatchEvent(new Event('online')))
-  const stored = async () => (await world.request<Note>(`/notes/${note.id}`)).contentText
-  await expect.poll(stored, patient).toContain('Two hundred litres. And it leaks.')
+  const stored = async ({ id }: Note) => (await world.request<Note>(`/notes/${id}`)).contentText
+  await expect.poll(() => stored(note), patient).toContain('Two hundred litres. And it leaks.')
+  await expect.poll(() => stored(shopping), patient).toBe('Lids and a tap')
 })
