@@ -15,12 +15,14 @@ import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers } from '../shell/fileInput'
 import { InsertPlaces } from '../shell/insertPlaces'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
+import { TypedLinkPicker } from '../shell/TypedLinkPicker'
 import { taskClicks } from '../shell/taskClicks'
 import { tickTask } from '../shell/tickTask'
 import { uploadFiles } from '../shell/uploadFiles'
 import { followBlockNavigation } from '../source/blockNavigation'
 import { showFoundWords } from '../source/findInText'
 import { useFormatEvents } from '../source/formatEvent'
+import { noteLinkTrigger, type OpenNoteLink } from '../source/linkTrigger'
 import type { SourceEditorInputs } from '../source/MarkdownSourceEditor'
 import { type LargeTextManner, type NoteView, saveAndTell, useNoteView } from '../source/useNoteView'
 import { openBackgroundReader } from './backgroundReader'
@@ -44,11 +46,14 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   const [snapshot, setSnapshot] = useState<string | null>(null)
   const [preview, setPreview] = useState<HTMLDivElement | null>(null)
 
+  const [openLink, setOpenLink] = useState<OpenNoteLink | null>(null)
+
   const opened = useRef<NoteView | null>(null)
   const [places] = useState(() => new InsertPlaces())
   const [listeners] = useState(() => [
     places.extension,
     taskClicks,
+    noteLinkTrigger((link) => isGuest || setOpenLink(link)),
     fileHandlers((view, files, source) => {
       if (isGuest) refuseGuestFiles()
       else void uploadFiles(view, places, note.id, files, source)
@@ -155,6 +160,9 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
           data-large-markdown-source
           className={clsx('sorna-md-editor h-full', snapshot !== null && 'hidden')}
         />
+        {view && editable && openLink && (
+          <TypedLinkPicker view={view} link={openLink} notebookId={note.notebookId} onClose={() => setOpenLink(null)} />
+        )}
         {snapshot !== null && (
           <div data-large-markdown-preview className="h-full">
             <PreviewOnFirstUse

@@ -4,20 +4,17 @@ import clsx from 'clsx'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
-import { formatNoteLink } from '@/content/noteLink'
 import { needsAccount, refuseGuestFiles } from '@/editor/guestWriting'
 import { MediaSheet } from '@/editor/media/MediaSheet'
 import type { MediaKind } from '@/editor/media/mediaFiles'
 import { isMobileMediaLayout } from '@/editor/media/mobileMediaLayout'
 import { NoteTagBar } from '@/editor/NoteTagBar'
-import { NoteLinkPicker, type NoteLinkPickerProps } from '@/editor/nodes/links/NoteLinkPicker'
 import type { Place } from '@/editor/ui/bubblePlaces'
 import { useWritingStart } from '@/editor/useWritingStart'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { TitleField } from '@/ui/TitleField'
 import { useMediaQuery } from '@/ui/useMediaQuery'
-import { focusLater } from '../commands/formatting'
 import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
 import { buildMarkdownSlashItems } from '../commands/slashItems'
@@ -33,6 +30,7 @@ import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
 import { SplitHandle } from '../shell/SplitHandle'
 import { startSplitScrollSync } from '../shell/splitScroll'
+import { TypedLinkPicker } from '../shell/TypedLinkPicker'
 import { taskClicks } from '../shell/taskClicks'
 import { tickTask } from '../shell/tickTask'
 import type { ToolKind } from '../shell/toolbarEntries'
@@ -41,7 +39,7 @@ import { useAiAssistant } from '../shell/useAiAssistant'
 import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { followBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
-import { dismissNoteLink, insertNoteLink, noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
+import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 import { saveAndTell, useNoteView } from './useNoteView'
 
 export interface SourceEditorInputs extends MarkdownEditorInputs {
@@ -153,13 +151,6 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (view && (await tickTask(view, index, checked))) setPreviewText(view.state.doc.toString())
   }
 
-  const insertLink: NoteLinkPickerProps['onSelect'] = (target, block, { alias }) => {
-    if (!view || !openLink) return
-    if (!insertNoteLink(view, openLink, formatNoteLink(target.id, block?.blockId ?? null, alias?.trim()))) return
-    setOpenLink(null)
-    focusLater(view)
-  }
-
   const toolbar = {
     getView: () => view,
     source: current?.source ?? { undo: () => false, redo: () => false },
@@ -250,15 +241,11 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
       {view && editable && (
         <>
           {openLink && (
-            <NoteLinkPicker
-              position={openLink.position}
-              query={openLink.query}
+            <TypedLinkPicker
+              view={view}
+              link={openLink}
               notebookId={note.notebookId}
-              onClose={() => {
-                view.dispatch({ effects: dismissNoteLink.of(openLink.from) })
-                setOpenLink(null)
-              }}
-              onSelect={insertLink}
+              onClose={() => setOpenLink(null)}
             />
           )}
           {slash.active && (

@@ -1,0 +1,98 @@
+import { undo } from '@codemirror/commands'
+import { EditorView } from '@codemirror/view'
+import { act, cleanup, render, screen } from '@testing-library/react'
+import { createRef } from 'react'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
+import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
+import { startI18n } from '@/i18n'
+import { AppProvider } from '@/shell/store'
+import { LargeRichTextSafeViewer } from './LargeRichTextSafeViewer'
+import { MarkdownEditorOfSize } from './MarkdownEditorOfSize'
+
+startI18n()
+// jsdom has no layout.
+Range.prototype.getClientRects = () => [] as unknown as DOMRectList
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  cleanup()
+  vi.useRealTimers()
+})
+
+const noteOf = (content: string, changes = {}) =>
+  ({ id: 'n1', title: 'Long', version: 1, contentFormat: 'markdown', content, ...changes }) as Note
+
+const shownView = () => EditorView.findFromDOM(document.querySelector('.cm-editor') as HTMLElement) as EditorView
+const wait = (time: number) => act(() => vi.advanceTimersByTime(time))
+const typeAt = (from: number, insert: string) =>
+  act(() => shownView().dispatch({ changes: { from, insert }, selection: { anchor: from + insert.length } }))
+
+function open(content: string) {
+  const updates: EditorUpdate[] = []
+  const ref = createRef<EditorHandle>()
+  const onHeadingsChange = vi.fn()
+  const draw = (note: Note) => (
+    <MarkdownEditorOfSize
+      {...{ ref, note, onHeadingsChange }}
+      editable
+      isGuest
+      onUpdate={(update) => void updates.push(update)}
+    />
+  )
+  const { rerender } = render(draw(noteOf(content)), { wrapper: AppProvider })
+  return { updates, ref, onHeadingsChange, show: (note: Note) => rerender(draw(note)) }
+}
+
+it('a very large note is saved after a pause, with the search text that was read meanwhile', () => {
+  const { updates, ref, onHeadingsChange } = open(`# Title\n\n${'**word** '.repeat(100_000)}`)
+  wait(100)
+  expect(onHeadingsChange).toHaveBeenLastCalledWith([{ id: 'large-md-h-0', level: 1, text: 'Title', pos: 0 }])
+
+  typeAt(7, ' one')
+  wait(1100)
+  expect(updates).toEqual([])
+  wait(200)
+  expect(updates).toHaveLength(1)
+  expect(updates[0]?.content?.slice(0, 16)).toBe('# Title one\n\n**w')
+  expect(updates[0]?.contentText?.slice(0, 17)).toBe('Title one\n\nword w')
+
+  typeAt(11, '!')
+  act(() => ref.current?.discardPending())
+  wait(2000)
+  act(() => void ref.current?.flushSave())
+  expect(updates).toHaveLength(1)
+})
+
+it('a note that outgrows its editor changes it in a pause, and caret and undo go along', () => {
+  const { updates, show } = open('small')
+  const isLarge = () => document.querySelector('[data-large-markdown-source]') !== null
+  typeAt(5, ` and ${'long '.repeat(40_000)}`)
+  wait(600)
+  const content = updates[0]?.content as string
+  show(noteOf(content, { version: 2 }))
+  wait(2000)
+  typeAt(5, 'er')
+  wait(600)
+  // The note lacks the last letters: their editor stays.
+  expect(isLarge()).toBe(false)
+  show(noteOf(updates[1]?.content as string, { version: 3 }))
+  wait(3000)
+  expect(isLarge()).toBe(true)
+  expect(shownView().state.selection.main.head).toBe(7)
+  expect(shownView().state.doc.sliceString(0, 11)).toBe('smaller and')
+  act(() => void undo(shownView()))
+  expect(shownView().state.doc.sliceString(0, 9)).toBe('small and')
+})
+
+it('rich text too large for any editor is shown as text, at the words it was found by', () => {
+  const ref = createRef<EditorHandle>()
+  const note = noteOf('{}', { contentFormat: 'tiptap-json', contentText: 'one\nİstanbul (Two)\nthree' })
+  const { rerender } = render(<LargeRichTextSafeViewer ref={ref} note={note} searchQuery="(two)" />)
+  const area = screen.getByRole<HTMLTextAreaElement>('textbox', { name: /只读|read-only/i })
+  expect(area.value.slice(area.selectionStart, area.selectionEnd)).toBe('(Two)')
+  expect(ref.current?.appendMarkdown?.('x')).toBe(false)
+  rerender(<LargeRichTextSafeViewer note={{ ...note, contentText: '' }} />)
+  expect(area.value).toMatch(/导出|export/)
+})

@@ -1,0 +1,32 @@
+import type { EditorView } from '@codemirror/view'
+import { formatNoteLink } from '@/content/noteLink'
+import { NoteLinkPicker } from '@/editor/nodes/links/NoteLinkPicker'
+import { focusLater } from '../commands/formatting'
+import { dismissNoteLink, insertNoteLink, type OpenNoteLink } from '../source/linkTrigger'
+
+interface TypedLinkPickerProps {
+  view: EditorView
+  link: OpenNoteLink
+  notebookId: string
+  onClose(): void
+}
+
+/** Finds the note for a `[[` that is being typed, and puts the link in its place. */
+export function TypedLinkPicker({ view, link, notebookId, onClose }: TypedLinkPickerProps) {
+  return (
+    <NoteLinkPicker
+      position={link.position}
+      query={link.query}
+      notebookId={notebookId}
+      onClose={() => {
+        view.dispatch({ effects: dismissNoteLink.of(link.from) })
+        onClose()
+      }}
+      onSelect={(target, block, { alias }) => {
+        if (!insertNoteLink(view, link, formatNoteLink(target.id, block?.blockId ?? null, alias?.trim()))) return
+        onClose()
+        focusLater(view)
+      }}
+    />
+  )
+}
