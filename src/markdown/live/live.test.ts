@@ -1,5 +1,5 @@
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
-import { syntaxTree } from '@codemirror/language'
+import { ensureSyntaxTree, syntaxTree } from '@codemirror/language'
 import { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
@@ -9,10 +9,15 @@ import { livePreview } from './livePreview'
 import { collectReferences, definitionsFor, findAnchor } from './references'
 
 const language = markdown({ base: markdownLanguage })
+/** On a busy machine the time that a new editor takes to read its text may not do. */
+const read = (state: EditorState) => {
+  ensureSyntaxTree(state, state.doc.length, 5000)
+  return state.update({}).state
+}
 const open = (doc: string, anchor = 0) =>
-  EditorState.create({ doc, selection: { anchor }, extensions: [language, livePreview(new BlockPlaces())] })
+  read(EditorState.create({ doc, selection: { anchor }, extensions: [language, livePreview(new BlockPlaces())] }))
 const blocksOf = (state: EditorState) => {
-  return collectLivePreviewBlocks(state).map((block) => block.markdown)
+  return collectLivePreviewBlocks(read(state)).map((block) => block.markdown)
 }
 
 /** Drawn blocks, as the editor is told of them. */
