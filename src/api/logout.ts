@@ -3,14 +3,14 @@ import { clearDesktopLocalAuth, getDesktopBridge } from '@/platform/desktopBridg
 import { callServer } from './callServer'
 import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, markSessionEnded, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
+import { getAuthToken, noteSessionEnd, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
 
 const SAVED_USER_PREFIX = 'sorna-auth-user:'
 
 /** Signs out here and in every other tab. Settles when the shells have forgotten their sign-in, too. */
 export async function broadcastLogout(reason = ''): Promise<void> {
   tellServer()
-  if (reason === 'session_revoked' || reason === 'verify_failed') markSessionEnded()
+  noteSessionEnd(reason === 'session_revoked' || reason === 'verify_failed')
   forgetSignIn(reason)
   // Quick login may be absent or already off; the sign-out stands either way.
   const quickLogin = apiServices()

@@ -1,7 +1,8 @@
 import { on } from '@/lib/events'
 import type { Note } from './records'
 import { getServerUrl } from './serverAddress'
-import { getAuthToken, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
+import { apiServices } from './services'
+import { getAuthToken, noteSessionEnd, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
 
 const SELF_ID_KEY = 'sorna-self-userid'
 const SELF_NAME_KEY = 'sorna-self-username'
@@ -323,8 +324,13 @@ export class RealtimeClient {
     this.pause()
     ignoringFailure(() => {
       localStorage.removeItem(TOKEN_KEY)
+      noteSessionEnd(true)
       pingOtherTabs('sorna-logout-broadcast', 'force-logout')
     })
+    // The session that the phone keeps behind its lock is the same.
+    apiServices()
+      .disableQuickLogin?.()
+      .catch(() => {})
     setTimeout(() => window.location.reload(), RELOAD_DELAY)
   }
 

@@ -13,6 +13,7 @@ export function getAuthToken(): string | null {
 
 export function storeAuthToken(token: string): void {
   localStorage.setItem(TOKEN_KEY, token)
+  noteSessionEnd(false)
   announce(TOKEN_CHANGED_EVENT)
 }
 
@@ -32,10 +33,11 @@ export function isSessionOver({ status, code }: { status?: number; code?: unknow
 
 const ENDED_KEY = 'sorna-session-ended'
 
-/** The server has ended the session. The login page says so, also after a reload. */
-export function markSessionEnded(): void {
+/** The server has ended the session: the login page says so until somebody signs in, also after reloads. */
+export function noteSessionEnd(isEnded: boolean): void {
   try {
-    sessionStorage.setItem(ENDED_KEY, '1')
+    if (isEnded) sessionStorage.setItem(ENDED_KEY, '1')
+    else sessionStorage.removeItem(ENDED_KEY)
   } catch {
     // The login page then comes without a word.
   }
@@ -46,14 +48,6 @@ export function wasSessionEnded(): boolean {
     return sessionStorage.getItem(ENDED_KEY) !== null
   } catch {
     return false
-  }
-}
-
-export function forgetEndedSession(): void {
-  try {
-    sessionStorage.removeItem(ENDED_KEY)
-  } catch {
-    // Nothing was noted then.
   }
 }
 

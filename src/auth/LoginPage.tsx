@@ -6,7 +6,7 @@ import { clearServerUrl, getServerUrl, setServerUrl } from '@/api'
 import type { User } from '@/api/records'
 import { fetchRegisterConfig, registerAccount } from '@/api/registration'
 import { buildServerUrl, parseServerUrl } from '@/api/serverAddress'
-import { forgetEndedSession, storeAuthToken, TOKEN_KEY, wasSessionEnded } from '@/api/session'
+import { storeAuthToken, TOKEN_KEY, wasSessionEnded } from '@/api/session'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { useNativeKeyboardInsets } from '@/platform/useNativeKeyboardInsets'
@@ -60,7 +60,6 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
   const [code, setCode] = useState('')
   const [submitting, setSubmitting] = useState(false)
   const [error, setError] = useState(() => (wasSessionEnded() ? t('auth.loginHistory.sessionExpired') : ''))
-  useEffect(forgetEndedSession, [])
   const [{ parts, status }, setServer] = useState(() =>
     isClientMode ? initialServer() : { parts: emptyServer, status: 'idle' as ConnectionStatus },
   )
@@ -88,20 +87,26 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
   }
   const remembered = useRememberedLogin(isClientMode, { account: askForPassword, login: fillIn })
   const loginForm = useRef<HTMLFormElement>(null)
+  const [isGatewayReady, setGatewayReady] = useState(false)
   const setStatus = (next: ConnectionStatus) => setServer((now) => ({ ...now, status: next }))
   const ugreen = useUgreenSignIn({
     onReady(url) {
       takeServer(url)
       setStatus('ok')
       setError('')
-      // Once the page is drawn again, the button can be pressed.
-      window.setTimeout(() => loginForm.current?.requestSubmit())
+      setGatewayReady(true)
     },
     onFailed(message) {
       setStatus('fail')
       setError(message)
     },
   })
+  // Before the page is drawn again, its form can't be sent.
+  useEffect(() => {
+    if (!isGatewayReady || submitting || ugreen.isWaiting) return
+    setGatewayReady(false)
+    loginForm.current?.requestSubmit()
+  }, [isGatewayReady, submitting, ugreen.isWaiting])
   const page = useRef<HTMLElement>(null)
   useFocusedFieldInView(page)
 

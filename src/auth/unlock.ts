@@ -1,7 +1,7 @@
 import { getServerUrl, setServerUrl } from '@/api'
 import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
-import { markSessionEnded, storeAuthToken } from '@/api/session'
+import { noteSessionEnd, storeAuthToken } from '@/api/session'
 import { inlineText } from '@/i18n/inlineTexts'
 import { isLoginPageWanted } from './accountSwitch'
 import type { SignedIn } from './loginFlow'
@@ -63,7 +63,7 @@ async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal)
   const { status, user } = answer
   if (status === 401 || status === 403) {
     await disableQuickLogin()
-    markSessionEnded()
+    noteSessionEnd(true)
     return failure('sessionOver')
   }
   if (!user?.id) return failure('noAnswer')
