@@ -174,13 +174,15 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
         )}
       </div>
       {!isCompact && (
-        <div className="flex flex-none items-center gap-1.5 border-t px-4 py-1 text-quaternary text-xs tabular-nums">
+        <div className="flex flex-none items-center gap-1.5 border-t whitespace-nowrap px-4 py-1 text-quaternary text-xs tabular-nums">
           <span>{characters.toLocaleString() + t('tiptap.chars')}</span>
           <span>·</span>
           <span>{words.toLocaleString() + t('tiptap.words')}</span>
-          <span>·</span>
-          <span>{t(`markdown.largeDocument.${snapshot === null ? 'sourceMode' : 'snapshotPreview'}`)}</span>
-          <span className="ml-auto">
+          <span className="max-md:hidden">·</span>
+          <span className="max-md:hidden">
+            {t(`markdown.largeDocument.${snapshot === null ? 'sourceMode' : 'snapshotPreview'}`)}
+          </span>
+          <span className="ml-auto truncate">
             {t(`markdown.largeDocument.${isShared ? 'collaborationDebounced' : 'autoSave'}`)}
           </span>
         </div>
