@@ -477,6 +477,9 @@ export function onDesktopUpdaterStatus(listener: (status: DesktopUpdateStatus) =
   return onDesktopEvent('updater:status', listener)
 }
 
+/** Older shells, and those of some stores, are updated from outside. */
+export const canCheckDesktopUpdates = (): boolean => getDesktopBridge()?.checkForUpdates !== undefined
+
 export async function checkDesktopUpdates(): Promise<DesktopUpdateAnswer> {
   const bridge = getDesktopBridge()
   if (!bridge) return { ok: false, reason: 'not-desktop' }

@@ -1,7 +1,7 @@
 import { MonitorDown } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isDesktopCloudAccount, switchToLocal } from './desktopAccount'
+import { hasLocalAccount, isDesktopCloudAccount, switchToLocal } from './desktopAccount'
 import { RailButton } from './RailButton'
 
 /** For whoever has left the desktop program's own account. */
@@ -10,6 +10,7 @@ export function SwitchToLocal({ showLabel }: { showLabel: boolean }) {
   const [isElsewhere, setElsewhere] = useState(false)
   useEffect(() => {
     let active = true
+    if (!hasLocalAccount()) return
     void isDesktopCloudAccount().then((answer) => active && setElsewhere(answer))
     return () => {
       active = false

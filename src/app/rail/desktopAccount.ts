@@ -5,6 +5,7 @@ import {
   clearDesktopLocalAuth,
   type DesktopAppInfo,
   getDesktopAppInfo,
+  getDesktopBridge,
   getDesktopDiagnostics,
   switchDesktopToFullMode,
 } from '@/platform/desktopBridge'
@@ -34,6 +35,12 @@ export function isElsewhere(
   const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
   if (!server || (backendPort && tidy(server) === `http://127.0.0.1:${backendPort}`)) return false
   return !isLoopbackServerUrl(server) || (page !== '' && tidy(page) !== tidy(server))
+}
+
+/** An older shell has no account to go back to. */
+export function hasLocalAccount(): boolean {
+  const { getLocalAuth, mode } = getDesktopBridge() ?? {}
+  return getLocalAuth !== undefined || mode?.switchToFull !== undefined
 }
 
 /** What has not reached the server waits on this device for the account's return. */

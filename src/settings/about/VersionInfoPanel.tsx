@@ -5,6 +5,7 @@ import { useInlineTexts } from '@/i18n/inlineTexts'
 import { APP_VERSION } from '@/lib/appVersion'
 import { latest } from '@/lib/latest'
 import {
+  canCheckDesktopUpdates,
   checkDesktopUpdates,
   type DesktopUpdateStatus,
   getDesktopReleaseChannel,
@@ -86,7 +87,7 @@ export function VersionInfoPanel() {
           )}
         </Line>
       </dl>
-      {isDesktopApp() && <DesktopSection downloadPage={release?.htmlUrl} />}
+      {(isDesktopPortable() || canCheckDesktopUpdates()) && <DesktopSection downloadPage={release?.htmlUrl} />}
       <SystemUpdatePanel />
     </section>
   )
