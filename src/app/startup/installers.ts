@@ -11,10 +11,7 @@ import { installEditorPerfRunner, installSaveSignoffRecorder } from '../performa
 
 /** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
 const fetchLayers: readonly (() => void)[] = [
-  // A build for no such NAS goes without the layer's code.
-  ...(import.meta.env.SORNA_NAS_DOMAIN || import.meta.env.SORNA_NAS_CONTAINER_DOMAIN
-    ? [installUgreenCredentialedFetch]
-    : []),
+  installUgreenCredentialedFetch,
   installAndroidNativeHttp,
   installInterfaceLanguage,
   installMobileStartupBootstrap,
