@@ -138,7 +138,9 @@ export async function openPhoneShell(world: World, options: ShellOptions = {}) {
     'StatusBar.setStyle': () => {},
     'StatusBar.setBackgroundColor': () => {},
   }
-  const screen = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true }
+  const userAgent =
+    'Mozilla/5.0 (Linux; Android 15; Phone) AppleWebKit/537.36 (KHTML, like Gecko) Version/4.0 Chrome/140.0.0.0 Mobile Safari/537.36'
+  const screen = { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true, userAgent }
   const page = await openShell(world, members, { ...screen, ...options }, lendNativeLayer, phone.calls)
   return { page, phone }
 }
