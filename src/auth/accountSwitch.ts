@@ -21,6 +21,7 @@ import {
   saveAccountHistoryRecord,
 } from './accountHistory'
 import { getDeviceId } from './deviceId'
+import { wantLoginPage } from './loginPageWanted'
 import { loadRememberedCredentials, type RememberedCredentials } from './rememberLogin'
 
 export type AccountToSwitchTo = Pick<SavedAccount, 'id' | 'serverUrl' | 'username'>
@@ -36,7 +37,6 @@ export type AccountSwitchResult =
   | { status: 'stayed' }
 
 const pendingKey = 'sorna-account-history-pending-reauth'
-const wantedKey = 'sorna-login-page-wanted'
 const patience = 8000
 
 /** The session in use ends only once the other account is known to be there, and all that was typed is saved. */
@@ -106,25 +106,12 @@ export async function leaveForAnotherAccount(): Promise<boolean> {
 }
 
 function showLoginPage(): void {
-  try {
-    sessionStorage.setItem(wantedKey, '1')
-  } catch {
-    // A phone then offers the account that was just left.
-  }
+  wantLoginPage()
   clearCurrentWorkspace()
   localStorage.removeItem(TOKEN_KEY)
   // Or the shell would sign in its own account again.
   if (isDesktopApp()) localStorage.setItem('sorna-prefer-cloud', '1')
   announce(TOKEN_CHANGED_EVENT)
-}
-
-/** The user went there for another account, since the program was started. */
-export function isLoginPageWanted(): boolean {
-  try {
-    return sessionStorage.getItem(wantedKey) !== null
-  } catch {
-    return false
-  }
 }
 
 /** The account that was sent to the login page, told once. */

@@ -3,8 +3,8 @@ import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { noteSessionEnd, storeAuthToken } from '@/api/session'
 import { inlineText } from '@/i18n/inlineTexts'
-import { isLoginPageWanted } from './accountSwitch'
 import type { SignedIn } from './loginFlow'
+import { isLoginPageWanted } from './loginPageWanted'
 import {
   attemptQuickLogin,
   disableQuickLogin,
