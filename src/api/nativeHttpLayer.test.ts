@@ -36,7 +36,6 @@ it('reads JSON through the phone, and nothing else', async () => {
 it('falls back to the web view, but never after an abort', async () => {
   const failures = [
     () => Promise.reject(new Error('no network')),
-    () => new Promise(() => {}),
     async () => ({ status: 0, headers: {}, data: '' }),
     async () => ({ status: 200, headers: { 'Content-Type': 'image/png' }, data: 'iVBOR' }),
   ]
@@ -49,4 +48,10 @@ it('falls back to the web view, but never after an abort', async () => {
   const reading = text('api/notes', { ...json, signal: controller.signal })
   controller.abort()
   await expect(reading).rejects.toMatchObject({ name: 'AbortError' })
+})
+
+it('leaves a slow line to the web view, and doesn’t wait for the phone again', async () => {
+  native.answer.mockImplementation(() => new Promise(() => {}))
+  expect([await text('api/notes', json), await text('api/tags', json)]).toEqual(['web view', 'web view'])
+  expect(native.answer).toHaveBeenCalledOnce()
 })

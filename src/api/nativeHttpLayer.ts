@@ -18,13 +18,18 @@ export function installAndroidNativeHttp({ nativeTimeoutMs = usualTimeLimit } = 
   installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(timeLimit))
 }
 
+/** The phone's layer hands over whole answers only. On a slow line, where they come too late, it rests this long. */
+const restAfterTimeout = 300_000
+let restsUntil = 0
+
 const nativeReads =
   (timeLimit: number): FetchLayer =>
   (next) =>
   async (input, init) => {
     const { address, method, headers, signal } = readCall(input, init)
     const url = parseAddress(address)
-    if (!url || !isAndroidApp() || !isJsonRead(method, url, headers)) return next(input, init)
+    const isForPhone = url && isAndroidApp() && Date.now() >= restsUntil && isJsonRead(method, url, headers)
+    if (!isForPhone) return next(input, init)
 
     try {
       const response = await within(timeLimit, signal, () => nativeHttpRequest(url.href, { method, headers }, 'text'))
@@ -35,6 +40,7 @@ const nativeReads =
     } catch (error) {
       if (signal?.aborted) throw error
       const { name: errorName, message: errorMessage } = error as Error
+      if (errorName === 'TimeoutError') restsUntil = Date.now() + restAfterTimeout
       console.warn('[android-http] native request failed; falling back to WebView fetch', {
         ...{ method, url: url.href, errorName, errorMessage },
       })
