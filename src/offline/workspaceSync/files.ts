@@ -4,10 +4,10 @@ import { inlineText } from '@/i18n/inlineTexts'
 import { forEachFew } from '@/lib/forEachFew'
 import { evictOfflineAttachmentsToFit, isSameFile, measureOfflineAttachments } from '../store/attachments'
 import type { LocalDb, OfflineAttachmentJob } from '../store/db'
-import { getOfflineStorageStats } from '../store/stats'
-import { getOfflineSyncState, isProgressWatched, noAttachments, setOfflineSyncState } from './progress'
+import { getOfflineSyncState, noAttachments, setOfflineSyncState } from './progress'
 import { isNetworkAllowedForAttachments, loadOfflineSyncSettings, wantsOfflineAttachment } from './settings'
 import { workspaceSyncTexts as texts } from './texts'
+import { unlessElsewhere } from './windows'
 
 const AT_ONCE = 3
 /** Before the second and the third attempt. */
@@ -40,10 +40,9 @@ export function bringFiles(db: LocalDb, signal: AbortSignal): void {
 
 async function runFiles(db: LocalDb, signal: AbortSignal): Promise<void> {
   try {
-    const lastError = await downloadWaiting(db, signal)
-    const storage = isProgressWatched() ? await getOfflineStorageStats() : getOfflineSyncState().storage
+    const lastError = await unlessElsewhere(db, () => downloadWaiting(db, signal))
     signal.throwIfAborted()
-    setOfflineSyncState({ lastError, storage })
+    setOfflineSyncState({ lastError })
   } catch (error) {
     if (signal.aborted) return
     console.error('[offline-sync] files failed', error)

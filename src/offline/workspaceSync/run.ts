@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import { inlineText } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
-import { requireLocalDb } from '../store/db'
+import { type LocalDb, requireLocalDb } from '../store/db'
 import { getMeta, readMeta, writeMeta } from '../store/lists'
 import { clearAll } from '../store/spaces'
 import { getOfflineStorageStats } from '../store/stats'
@@ -15,9 +15,15 @@ import {
   setOfflineSyncState,
 } from './progress'
 import { abortOfflineWorkspaceSync, offlineSyncUser, runSignal } from './session'
-import { loadOfflineSyncSettings, type OfflineWorkspaceSettings, updateOfflineSyncSettings } from './settings'
+import {
+  isSettingsKey,
+  loadOfflineSyncSettings,
+  type OfflineWorkspaceSettings,
+  updateOfflineSyncSettings,
+} from './settings'
 import { forgetSpace, type OfflineSyncScope, policyOf, type RunContext, syncSpace } from './space'
 import { workspaceSyncTexts as texts } from './texts'
+import { inTurn } from './windows'
 
 const KNOWN_SCOPES = 'offlineWorkspaceSync:knownScopes'
 const LAST_RUN = 'offlineWorkspaceSync:lastRunAt'
@@ -34,8 +40,23 @@ let current: Run | null = null
 /** What fails for a reason that lasts isn't tried again at every check. */
 let failedAt = 0
 
+let followsOtherWindows = false
+
+/** Whoever pauses, switches off or clears the copy in one window means all of them. */
+function followOtherWindows(): void {
+  if (followsOtherWindows) return
+  followsOtherWindows = true
+  window.addEventListener('storage', ({ key }) => {
+    const { enabled, paused } = loadOfflineSyncSettings()
+    if (!isSettingsKey(key) || (enabled && !paused)) return
+    abortOfflineWorkspaceSync()
+    showRest()
+  })
+}
+
 /** One at a time: whoever asks meanwhile gets the one under way. `all` ends with the last file. */
 export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<OfflineSyncState> } {
+  followOtherWindows()
   const signal = runSignal()
   if (!current || current.signal.aborted) {
     // One that was ended may still be writing.
@@ -55,31 +76,21 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
   const { signal } = run
   const user = offlineSyncUser()
   if (!user || signal.aborted) return getOfflineSyncState()
-  let settings = loadOfflineSyncSettings()
-  if (!settings.enabled) return setOfflineSyncState({ state: 'idle', lastError: null })
-  if (settings.paused) return setOfflineSyncState({ state: 'paused', lastError: null })
+  const { enabled, paused } = loadOfflineSyncSettings()
+  if (!enabled) return setOfflineSyncState({ state: 'idle', lastError: null })
+  if (paused) return setOfflineSyncState({ state: 'paused', lastError: null })
   if (navigator.onLine === false) return setOfflineSyncState({ state: 'error', lastError: inlineText(texts.offline) })
-  const lastAttempt = Math.max(Number(await getMeta(LAST_RUN)) || 0, failedAt)
-  if (!run.isForced && Date.now() - lastAttempt < settings.intervalMinutes * 60_000) return getOfflineSyncState()
   try {
-    signal.throwIfAborted()
     const db = await requireLocalDb()
-    setOfflineSyncState({ lastError: null })
-    await bringNotes({ db, settings, signal, keeps: notesWithUnsentChanges })
-    // Whoever has chosen something else meanwhile doesn't wait for the next run.
-    while (policyOf(loadOfflineSyncSettings()) !== policyOf(settings)) {
-      settings = loadOfflineSyncSettings()
-      await bringNotes({ db, settings, signal, keeps: notesWithUnsentChanges })
-    }
-    const lastSyncAt = Date.now()
-    await writeMeta(db, { [LAST_RUN]: lastSyncAt })
+    if (await isTooEarly(run, db)) return getOfflineSyncState()
+    setOfflineSyncState({ state: 'planning', lastError: null })
+    // Another window may have brought everything meanwhile.
+    await inTurn(db, signal, async () => (await isTooEarly(run, db)) || bringSpaces(db, signal))
     signal.throwIfAborted()
     failedAt = 0
     // Only the files can tell that everything is here.
-    setOfflineSyncState({ state: 'downloading-attachments', scopeKey: null, scopeLabel: null, lastSyncAt })
-    announce('sorna:sync-snapshot-applied', { offlineWorkspace: true, lastSyncAt })
+    setOfflineSyncState({ state: 'downloading-attachments', scopeKey: null, scopeLabel: null })
     bringFiles(db, signal)
-    return getOfflineSyncState()
   } catch (error) {
     // The next user has a state of their own.
     if (signal.aborted) return user === offlineSyncUser() ? showRest() : getOfflineSyncState()
@@ -87,11 +98,36 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     // A line that broke is soon there again, and the download goes on where it was.
     if (!isLineBroken(error)) failedAt = Date.now()
     const lastError = isStorageFull(error) ? inlineText(texts.noRoomForNotes) : (error as Error).message
-    return setOfflineSyncState({ state: 'error', lastError })
-  } finally {
-    // Also what broke off has brought something.
-    if (isProgressWatched()) void refreshOfflineStorageStats()
+    setOfflineSyncState({ state: 'error', lastError })
   }
+  void showFigures()
+  return getOfflineSyncState()
+}
+
+/** Also what broke off has brought something. Counting takes long, and nobody waits for it. */
+async function showFigures(): Promise<void> {
+  if (isProgressWatched()) await refreshOfflineStorageStats()
+  await filesAtRest()
+  if (isProgressWatched() && getOfflineSyncState().completedAttachments > 0) await refreshOfflineStorageStats()
+}
+
+async function isTooEarly({ isForced }: Run, db: LocalDb): Promise<boolean> {
+  const lastAttempt = Math.max(Number(await readMeta(db, LAST_RUN)) || 0, failedAt)
+  return !isForced && Date.now() - lastAttempt < loadOfflineSyncSettings().intervalMinutes * 60_000
+}
+
+async function bringSpaces(db: LocalDb, signal: AbortSignal): Promise<void> {
+  let settings: OfflineWorkspaceSettings
+  do {
+    settings = loadOfflineSyncSettings()
+    await bringNotes({ db, settings, signal, keeps: notesWithUnsentChanges })
+    // Whoever has chosen something else meanwhile doesn't wait for the next run.
+  } while (policyOf(loadOfflineSyncSettings()) !== policyOf(settings))
+  const lastSyncAt = Date.now()
+  await writeMeta(db, { [LAST_RUN]: lastSyncAt })
+  signal.throwIfAborted()
+  setOfflineSyncState({ lastSyncAt })
+  announce('sorna:sync-snapshot-applied', { offlineWorkspace: true, lastSyncAt })
 }
 
 async function bringNotes(run: RunContext): Promise<void> {
@@ -157,7 +193,8 @@ export async function clearOfflineWorkspaceCopy(): Promise<void> {
   // What it was writing must not come back afterwards.
   await current?.notes
   await filesAtRest()
-  await clearAll(await requireLocalDb(), notesWithUnsentChanges)
+  const db = await requireLocalDb()
+  await inTurn(db, runSignal(), () => clearAll(db, notesWithUnsentChanges))
   setOfflineSyncState({ ...noProgress, lastSyncAt: null })
   showRest()
   await refreshOfflineStorageStats()

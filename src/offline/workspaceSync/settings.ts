@@ -32,6 +32,9 @@ function scoped(key: string): string {
   return `${key}:${encodeURIComponent(`${server}|${offlineSyncUser() ?? 'anonymous'}`)}`
 }
 
+/** Of the storage that all windows share. */
+export const isSettingsKey = (key: string | null) => key === scoped(SETTINGS_KEY)
+
 /** An application of its own that talks to a server elsewhere is expected to work without it. */
 function isOnByDefault(): boolean {
   const platform = getNativePlatform()
