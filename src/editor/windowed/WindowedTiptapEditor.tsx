@@ -1,3 +1,4 @@
+import '@/editor/texts'
 import {
   useCallback,
   useEffect,
