@@ -122,6 +122,9 @@ it('cuts long texts only between blocks', () => {
   // A fence inside a longer one is code.
   expect(splitMarkdownSegments(`\`\`\`\`\n\`\`\`\n\n${prose.repeat(80)}`)).toHaveLength(1)
   expect(splitMarkdownSegments(`<hr>\n\n${prose.repeat(160)}`).length).toBeGreaterThan(1)
+  // But nobody waits for a log to be read as one paragraph. A table stays whole.
+  const log = (line: string) => splitMarkdownSegments(line.repeat(200_000 / line.length)).length
+  expect([log('2026-01-01 started\n'), log('a | b | c\n')]).toEqual([2, 1])
 })
 
 it('frames web pages only, and our own without our rights', () => {

@@ -21,6 +21,9 @@ const BLOCK_TAGS =
   'optgroup option p search section summary table tbody td tfoot th thead title tr ul pre script style'
 export const OPENING_TAG = new RegExp(`^ {0,3}<(${BLOCK_TAGS.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
 const DEFINITION = /^ {0,3}\[[^\]\n]+\]:\s*\S/
+/** A paragraph this long, such as a pasted log, would stop the page while it is read: it may be cut between lines of prose. */
+const ENDLESS = 150_000
+const PROSE = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
 const CONTINUED = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
 /** Cuts only where a block begins that nothing before it reaches into. Definitions hold for the whole text. */
@@ -36,6 +39,7 @@ export function splitMarkdownSegments(text: string, least = LONG_PIECES): Markdo
   const segments: MarkdownSegment[] = []
   let start = 0
   let isAfterBlank = true
+  let isAfterProse = false
   let fence: Fence | null = null
   let tag = ''
   let isComment = false
@@ -45,12 +49,17 @@ export function splitMarkdownSegments(text: string, least = LONG_PIECES): Markdo
     const line = text.slice(position, end).replace(/\r$/, '')
     const isOpen = fence || tag || isComment
     const length = position - start
+    const isProse = !isOpen && length >= ENDLESS && PROSE.test(line)
     if (!isOpen && isAfterBlank && length > 0 && line.trim() && !CONTINUED.test(line)) {
       if (length >= least.block || (length >= least.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
         segments.push(segment(start, position))
         start = position
       }
+    } else if (isProse && isAfterProse) {
+      segments.push(segment(start, position))
+      start = position
     }
+    isAfterProse = isProse
     if (fence) {
       if (closesFence(line, fence)) fence = null
     } else {
