@@ -86,4 +86,8 @@ it('answers the menus of the desktop shell, and opens the files it is given', as
   await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute('data-note-id'))).toBeTruthy()
   await shell.tell('menu:open-settings')
   await page.getByRole('dialog', { name: 'Settings' }).waitFor(patient)
+  // The program was started by the file.
+  await page.reload()
+  await shell.tell('file:open', { name: 'Cakes.md', content: '# Lemon cake' })
+  await editor(page).getByText('Lemon cake').waitFor(patient)
 })

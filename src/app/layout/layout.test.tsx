@@ -105,14 +105,13 @@ it('opens a file as a new note, after the open one has handed over its text', as
   const created = vi
     .spyOn(api, 'createNote')
     .mockImplementation(async (draft) => ({ ...note('new'), ...draft }) as Note)
-  vi.spyOn(api, 'getNotebooks').mockResolvedValue([{ id: 'nb' } as Notebook])
+  const notebooks = vi.spyOn(api, 'getNotebooks').mockResolvedValue([])
   const steps: string[] = []
   const listen = () => steps.push('before switch')
   window.addEventListener('sorna:before-note-switch', listen)
-  const { result } = renderHook(
+  renderHook(
     () => {
       useNewNote()
-      return { state: useApp().state, actions: useAppActions() }
     },
     { wrapper },
   )
@@ -124,7 +123,8 @@ it('opens a file as a new note, after the open one has handed over its text', as
 
   await openFile('README.MD')
   expect(created).not.toHaveBeenCalled()
-  act(() => result.current.actions.setNotebooks([{ id: 'nb' } as Notebook]))
+  // They were still on their way.
+  notebooks.mockResolvedValue([{ id: 'nb' } as Notebook])
   await openFile('README.MD')
   expect(steps).toEqual(['before switch'])
   await openFile('.md')

@@ -1,7 +1,8 @@
 import { useEffect } from 'react'
 import { announce } from '@/lib/events'
-import { onDesktopEvent, onDesktopFileOpen, onDesktopFormatMenu } from '@/platform/desktopBridge'
+import { onDesktopEvent, onDesktopFormatMenu } from '@/platform/desktopBridge'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
+import { answerOpenedFiles } from './openedFiles'
 
 /** Hands on what the desktop shell's menus, its dock and opened files ask for. */
 export function useDesktopMenuBridge(hasDrawer: boolean): void {
@@ -22,7 +23,7 @@ export function useDesktopMenuBridge(hasDrawer: boolean): void {
       ),
       onDesktopEvent('menu:focus-note-list', () => announce('sorna:focus-note-list')),
       onDesktopFormatMenu((format) => announce('sorna:format', format)),
-      onDesktopFileOpen((file) => announce('sorna:open-file', file)),
+      answerOpenedFiles(),
     ]
     return () => {
       for (const stop of stops) stop()

@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { on, type SornaEvents } from '@/lib/events'
 import { type NoteContext, useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
-import { listNotebooksForNew, warnOfNoPlace } from '@/notes/lockedNotebooks'
+import { findImportNotebook, warnOfNoPlace } from '@/notes/lockedNotebooks'
 import { toast } from '@/shell/feedback'
 import { useShortcutKeys } from '@/shell/shortcuts'
 
@@ -27,9 +27,9 @@ export function useNewNote(): void {
 }
 
 async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
-  const { selectedNotebookId } = context.getState()
-  const notebooks = listNotebooksForNew(context.getState())
-  const notebookId = (notebooks.find(({ id }) => id === selectedNotebookId) ?? notebooks[0])?.id
+  // Right after the start they are still on their way.
+  if (context.getState().notebooks.length === 0) await context.app.refreshNotebooks()
+  const notebookId = findImportNotebook(context.getState())?.id
   if (!notebookId) {
     warnOfNoPlace()
     return

@@ -7,6 +7,7 @@ import { installUgreenCredentialedFetch } from '@/auth/ugreenAccess'
 import { installSaveChain } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { installTaskUpdateSafety } from '@/tasks/saveGuard'
+import { keepOpenedFiles } from '../layout/openedFiles'
 import { installEditorPerfRunner, installSaveSignoffRecorder } from '../performance/install'
 
 /** The layers around the page's `fetch`, innermost first: the last one sees a request first. */
@@ -30,6 +31,7 @@ export const installers: readonly (() => void)[] = [
   installSaveSignoffRecorder,
   chooseDefaultTheme,
   markDesktopPlatform,
+  keepOpenedFiles,
 ]
 
 /** Few devices still have anything of them. */
