@@ -59,3 +59,36 @@ it.each([
   expect(await stored()).toContain('Line 5 second')
   await page.context().close()
 })
+
+it('a Markdown note of a million characters opens on a phone, scrolls, takes words and ticks', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const lines = Array.from({ length: 20_000 }, (_, index) => `Line ${index} of a book, as long as a line of a book is.`)
+  const content = `# Begin\n\n${lines.join('\n\n')}\n\n- [ ] read it\n`
+  const body = { notebookId: notebook?.id, title: 'Book', content, contentText: '', contentFormat: 'markdown' }
+  const { id } = await world.request<Note>('/notes', { method: 'POST', body })
+  const stored = async () => (await world.request<Note>(`/notes/${id}`)).content
+  const page = await world.open({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
+
+  await page.locator('[role=option][data-note-id]', { hasText: 'Book' }).tap()
+  const source = page.locator('[data-large-markdown-source]')
+  await source.getByText('# Begin').waitFor(patient)
+  await source.locator('.cm-scroller').evaluate((sheet) => sheet.scrollTo(0, sheet.scrollHeight / 2))
+  await source.getByText('Line 10000 of').tap()
+  await page.keyboard.press('Home')
+  await page.keyboard.type('Halfway. ')
+  await expect.poll(stored, patient).toContain('\nHalfway. Line 10000 of')
+
+  await page.getByRole('button', { name: 'Preview', exact: true }).tap()
+  const preview = page.locator('[data-large-markdown-preview]')
+  const box = preview.locator('input[type=checkbox]')
+  await preview.getByRole('heading', { name: 'Begin' }).waitFor(patient)
+  await expect
+    .poll(async () => {
+      await preview.locator('.sorna-md-preview').evaluate((sheet) => sheet.scrollTo(0, sheet.scrollHeight))
+      return box.count()
+    }, patient)
+    .toBe(1)
+  await box.tap()
+  await expect.poll(stored, patient).toContain('- [x] read it')
+  await page.context().close()
+})
