@@ -1,4 +1,5 @@
 import { announce, type SornaEvents } from '@/lib/events'
+import type { Notebook } from './records'
 import { decodeTokenPayload, getTokenUserId } from './session'
 
 export { decodeTokenPayload }
@@ -44,6 +45,22 @@ export function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
 
 export function getUnlockedFolderIds(): Set<string> {
   return new Set(Object.keys(getValidFolderUnlockTokens()))
+}
+
+/** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
+export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
+  const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
+  const isClosed = ({ id, isPasswordProtected }: Notebook) =>
+    isPasswordProtected === 1 && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
+  const isBelowClosed = (notebook: Notebook) => {
+    const visited = new Set<Notebook>()
+    for (let at: Notebook | undefined = notebook; at && !visited.has(at); at = byId.get(at.parentId ?? '')) {
+      if (isClosed(at)) return true
+      visited.add(at)
+    }
+    return false
+  }
+  return new Set(notebooks.filter(isBelowClosed).map(({ id }) => id))
 }
 
 /** `earliestExpiresAt`: when the first of them locks by itself, in milliseconds since the epoch. */

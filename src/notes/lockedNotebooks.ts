@@ -1,27 +1,11 @@
 import { useMemo, useSyncExternalStore } from 'react'
-import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folderUnlock'
+import { FOLDER_SESSION_CHANGED_EVENT, findLockedNotebookIds, getUnlockedFolderIds } from '@/api/folderUnlock'
 import { isWritableNote, type Notebook } from '@/api/records'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { type AppState, useAppValue } from '@/shell/store'
 import { mayWriteInSpace, useMayWriteInSpace } from '@/workspace/workspaces'
-
-/** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
-export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
-  const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
-  const isClosed = ({ id, isPasswordProtected }: Notebook) =>
-    isPasswordProtected === 1 && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
-  const isBelowClosed = (notebook: Notebook) => {
-    const visited = new Set<Notebook>()
-    for (let at: Notebook | undefined = notebook; at && !visited.has(at); at = byId.get(at.parentId ?? '')) {
-      if (isClosed(at)) return true
-      visited.add(at)
-    }
-    return false
-  }
-  return new Set(notebooks.filter(isBelowClosed).map(({ id }) => id))
-}
 
 /** New notes don't go where nobody could see them. */
 export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {

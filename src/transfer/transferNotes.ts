@@ -1,7 +1,6 @@
 import { api } from '@/api'
-import { getUnlockedFolderIds } from '@/api/folderUnlock'
+import { findLockedNotebookIds, getUnlockedFolderIds } from '@/api/folderUnlock'
 import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
-import { findLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { sendWaitingNotes } from '@/offline'
 
 export interface ListedNote extends Pick<NoteListItem, 'id' | 'title' | 'isLocked'> {

@@ -1,3 +1,4 @@
+import { AndroidShareImport } from '@/import/androidShare/AndroidShareImport'
 import { isAndroidApp } from '@/platform/nativeApp'
 import { useNativeKeyboardInsets } from '@/platform/useNativeKeyboardInsets'
 import { useNativeStatusBar } from '@/platform/useNativeStatusBar'
@@ -21,5 +22,11 @@ export function PhoneShell() {
   })
   useNativeStatusBar()
   useNativeKeyboardInsets()
-  return isAndroidApp() && <AndroidSelectionToolbar />
+  if (!isAndroidApp()) return null
+  return (
+    <>
+      <AndroidSelectionToolbar />
+      <AndroidShareImport />
+    </>
+  )
 }

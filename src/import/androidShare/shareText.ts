@@ -1,0 +1,183 @@
+import type { Attachment, Note } from '@/api/records'
+import { escapeHtmlText } from '@/content/escapeHtml'
+import { type ContentFormat, detectFormat, type RichTextDocument, type RichTextNode } from '@/content/formats'
+import { inlineText } from '@/i18n/inlineTexts'
+import type { ShareImportPayload } from '@/platform/shareImport'
+
+/** What was shared, as text for a note. */
+
+export type SharedWords = Pick<ShareImportPayload, 'subject' | 'text' | 'url'>
+export type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
+
+const LONGEST_TITLE = 120
+
+export const cleanShareText = (value: string | undefined): string => (value ?? '').replaceAll('\0', '').trim()
+
+/** Subject, text and address, each once. */
+export function shareTextParts({ subject, text, url }: SharedWords): string[] {
+  const address = cleanShareText(url)
+  const title = cleanShareText(subject)
+  const body = address
+    ? cleanShareText(text)
+        .replace(address, () => '')
+        .replace(/(?:\r?\n){3,}/g, '\n\n')
+        .trim()
+    : cleanShareText(text)
+  return [title, body === title ? '' : body, address].filter((part) => part !== '')
+}
+
+export const hasShareText = ({ subject, text, url }: SharedWords): boolean =>
+  [subject, text, url].some((part) => cleanShareText(part) !== '')
+
+export function defaultShareTitle(payload: Pick<ShareImportPayload, 'items'> & SharedWords): string {
+  const firstLine = cleanShareText(payload.text)
+    .split(/\r?\n/)
+    .find((line) => line.trim())
+  const file = payload.items?.find(({ status }) => status === 'ready')?.name
+  const title =
+    cleanShareText(payload.subject) ||
+    (firstLine && !/^\s*https?:\/\//i.test(firstLine) && firstLine) ||
+    (file && cleanShareText(file).replace(/(?<=.)\.[^.]*$/, '')) ||
+    hostOf(cleanShareText(payload.url || firstLine))
+  return normalizeShareTitle(title)
+}
+
+export function normalizeShareTitle(value: string): string {
+  const title = cleanShareText(value).replace(/\s+/g, ' ')
+  return (title || inlineText(['来自 Android 的分享', 'Shared from Android'])).slice(0, LONGEST_TITLE)
+}
+
+function hostOf(address: string): string {
+  try {
+    return new URL(address).hostname.replace(/^www\./i, '')
+  } catch {
+    return address
+  }
+}
+
+/** Text that only begins with an address would make one long, broken link. */
+const isAddress = (text: string) => /^https?:\/\/\S+$/i.test(text)
+
+export function appendWithSeparator(body: string, addition: string, separator: string): string {
+  const kept = body.trimEnd()
+  return kept && addition ? kept + separator + addition : kept || addition
+}
+
+type NoteText = Pick<Note, 'content' | 'contentText'> & { contentFormat: ContentFormat }
+
+/** The note's text with what was shared at its end. Throws rather than write over a text that it can't read. */
+export function buildShareAppend(
+  note: Pick<Note, 'content' | 'contentText' | 'contentFormat'>,
+  payload: SharedWords,
+  files: readonly SharedFile[],
+): NoteText {
+  const contentFormat = formatOf(note)
+  const parts = shareTextParts(payload)
+  const named = files.map((file) => ({ ...file, filename: file.filename || inlineText(['附件', 'Attachment']) }))
+  const plain = [...parts, ...named.map(plainLine)].join('\n\n')
+  const content =
+    contentFormat === 'tiptap-json'
+      ? appendNodes(note.content, [...parts.flatMap(partNodes), ...named.map(fileNode)])
+      : contentFormat === 'html'
+        ? appendWithSeparator(note.content, [...parts.map(partHtml), ...named.map(fileHtml)].join('\n'), '\n')
+        : appendWithSeparator(
+            note.content,
+            [...parts.map(partMarkdown), ...named.map(fileMarkdown)].join('\n\n'),
+            '\n\n',
+          )
+  return { content, contentText: appendWithSeparator(note.contentText ?? '', plain, '\n\n'), contentFormat }
+}
+
+function formatOf({ contentFormat, content }: Pick<Note, 'content' | 'contentFormat'>): ContentFormat {
+  if (contentFormat === 'html' || contentFormat === 'tiptap-json' || contentFormat === 'markdown') return contentFormat
+  const found = detectFormat(content)
+  return found === 'html' || found === 'tiptap-json' ? found : 'markdown'
+}
+
+const plainLine = ({ category, filename }: SharedFile) =>
+  category === 'image'
+    ? inlineText([`[图片] ${filename}`, `[Picture] ${filename}`])
+    : inlineText([`[附件] ${filename}`, `[Attachment] ${filename}`])
+
+// Markdown
+
+/** Ampersands stay where nothing would read them as a sign, so that addresses in the text keep working. */
+const escapeMarkdownText = (text: string) =>
+  text
+    .replace(/&(?=#?\w+;)/g, '&amp;')
+    .replaceAll('<', '&lt;')
+    .replaceAll('>', '&gt;')
+
+const partMarkdown = (part: string) =>
+  isAddress(part) ? part.replaceAll('<', '%3C').replaceAll('>', '%3E') : escapeMarkdownText(part)
+
+function fileMarkdown({ category, filename, url }: SharedFile): string {
+  const label = filename.replace(/[\\[\]]/g, '\\$&')
+  return category === 'image' ? `![${label}](${url})` : `[📎 ${label}](${url})`
+}
+
+// HTML
+
+function partHtml(part: string): string {
+  const text = escapeHtmlText(part)
+  return `<p>${isAddress(part) ? `<a href="${text}">${text}</a>` : text.replace(/\r?\n/g, '<br>')}</p>`
+}
+
+function fileHtml({ category, filename, url }: SharedFile): string {
+  const [name, address] = [escapeHtmlText(filename), escapeHtmlText(url)]
+  return category === 'image'
+    ? `<p><img src="${address}" alt="${name}"></p>`
+    : `<p><a href="${address}" download="${name}">📎 ${name}</a></p>`
+}
+
+// Rich text
+
+function appendNodes(content: string, nodes: RichTextNode[]): string {
+  const document = readDocument(content)
+  const before = document.content ?? []
+  const isEmpty = before.length === 1 && before[0]?.type === 'paragraph' && !before[0].content?.length
+  return JSON.stringify({ ...document, content: [...(isEmpty ? [] : before), ...nodes] })
+}
+
+function readDocument(content: string): RichTextDocument {
+  if (!content.trim()) return { type: 'doc', content: [] }
+  let document: RichTextDocument
+  try {
+    document = JSON.parse(content)
+  } catch {
+    throw new Error(
+      inlineText([
+        '目标笔记的富文本数据无法解析，为避免覆盖原内容已停止导入',
+        'The note’s text can’t be read. Nothing was added, so that none of it is lost',
+      ]),
+    )
+  }
+  if (document?.type === 'doc' && (document.content === undefined || Array.isArray(document.content))) return document
+  throw new Error(
+    inlineText([
+      '目标笔记的富文本结构无效，为避免覆盖原内容已停止导入',
+      'The note’s text is damaged. Nothing was added, so that none of it is lost',
+    ]),
+  )
+}
+
+const paragraph = (...content: RichTextNode[]): RichTextNode => ({
+  type: 'paragraph',
+  ...(content.length && { content }),
+})
+
+const linked = (text: string, href: string): RichTextNode => ({
+  type: 'text',
+  text,
+  marks: [{ type: 'link', attrs: { href, target: '_blank', rel: 'noopener noreferrer' } }],
+})
+
+function partNodes(part: string): RichTextNode[] {
+  if (isAddress(part)) return [paragraph(linked(part, part))]
+  return part.split(/\r?\n/).map((text) => (text ? paragraph({ type: 'text', text }) : paragraph()))
+}
+
+function fileNode({ category, filename, url }: SharedFile): RichTextNode {
+  const picture = { type: 'image', attrs: { src: url, alt: filename, title: filename } }
+  return paragraph(category === 'image' ? picture : linked(`📎 ${filename}`, url))
+}

@@ -1,0 +1,108 @@
+import { useEffect, useState } from 'react'
+import { api } from '@/api'
+import { findLockedNotebookIds, getUnlockedFolderIds } from '@/api/folderUnlock'
+import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
+import type { Workspace } from '@/api/routes/accounts'
+import type { AttachmentFolder } from '@/api/routes/files'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { inlineText } from '@/i18n/inlineTexts'
+import { toast } from '@/shell/feedback'
+import type { ShareTarget } from './importShare'
+
+const writers = ['owner', 'admin', 'editor']
+
+const tell = (error: unknown, otherwise: string) => toast.error((error instanceof Error && error.message) || otherwise)
+
+/** The choice stays while it is offered, else the first takes its place. */
+const kept = (id: string, offered: readonly { id: string }[]) =>
+  offered.some((one) => one.id === id) ? id : (offered[0]?.id ?? '')
+
+/** Where the user may put something: nothing that is locked, and nothing that they may only read. */
+export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
+  const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
+  const [workspaces, setWorkspaces] = useState<readonly Workspace[]>([])
+  const [folders, setFolders] = useState<readonly AttachmentFolder[]>([])
+  const [folderId, setFolderId] = useState('')
+  const [notebooks, setNotebooks] = useState<readonly Notebook[]>([])
+  const [notebookId, setNotebookId] = useState('')
+  const [notes, setNotes] = useState<readonly NoteListItem[]>([])
+  const [noteId, setNoteId] = useState('')
+  const [areSpacesLoading, setSpacesLoading] = useState(true)
+  const [areNotebooksLoading, setNotebooksLoading] = useState(true)
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked again for each share
+  useEffect(() => {
+    let isCurrent = true
+    const load = async () => {
+      setSpacesLoading(true)
+      const [found, listed] = await Promise.all([
+        api.getWorkspaces().catch(() => []),
+        api.attachmentFolders.list().catch(() => ({ folders: [] })),
+      ])
+      if (!isCurrent) return
+      const offered = found.filter(({ role }) => writers.includes(role))
+      setWorkspaces(offered)
+      setFolders(listed.folders)
+      setWorkspaceId((before) => (offered.some(({ id }) => id === before) ? before : PERSONAL_WORKSPACE))
+      setSpacesLoading(false)
+    }
+    void load()
+    return () => {
+      isCurrent = false
+    }
+  }, [payloadId])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useEffect(() => {
+    let isCurrent = true
+    const load = async () => {
+      setNotebooksLoading(true)
+      let offered: Notebook[] = []
+      try {
+        const found = await api.getNotebooks(workspaceId)
+        const locked = findLockedNotebookIds(found, getUnlockedFolderIds())
+        offered = found.filter((notebook) => isWritableNote(notebook) && !locked.has(notebook.id))
+      } catch (error) {
+        if (isCurrent) tell(error, inlineText(['加载笔记本失败', 'The notebooks could not be loaded']))
+      }
+      if (!isCurrent) return
+      setNotebooks(offered)
+      setNotebookId((before) => kept(before, offered))
+      setNotebooksLoading(false)
+    }
+    void load()
+    return () => {
+      isCurrent = false
+    }
+  }, [payloadId, workspaceId])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above
+  useEffect(() => {
+    if (kind !== 'existing' || areNotebooksLoading) return
+    let isCurrent = true
+    const load = async () => {
+      let offered: NoteListItem[] = []
+      try {
+        const found = await api.getNotes({ workspaceId, ...(notebookId && { notebookId }) })
+        offered = found.filter((note) => isWritableNote(note) && !note.isLocked && !note.isTrashed)
+      } catch (error) {
+        if (isCurrent) tell(error, inlineText(['加载笔记失败', 'The notes could not be loaded']))
+      }
+      if (!isCurrent) return
+      setNotes(offered)
+      setNoteId((before) => kept(before, offered))
+    }
+    void load()
+    return () => {
+      isCurrent = false
+    }
+  }, [payloadId, kind, workspaceId, notebookId, areNotebooksLoading])
+
+  return {
+    isLoading: areSpacesLoading || areNotebooksLoading,
+    ...{ workspaces, workspaceId, setWorkspaceId },
+    ...{ folders, folderId, setFolderId },
+    ...{ notebooks, notebookId, setNotebookId },
+    ...{ notes, noteId, setNoteId },
+  }
+}
