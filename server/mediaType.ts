@@ -12,3 +12,16 @@ export function mediaTypeOf(start: string): string | undefined {
   if (/^avi[fs]$/.test(brand)) return 'image/avif'
   return brand.startsWith('qt') ? 'video/quicktime' : 'video/mp4'
 }
+
+const endings: Record<string, string> = {
+  'image/jpeg': 'jpg',
+  'image/svg+xml': 'svg',
+  'video/quicktime': 'mov',
+  'audio/mpeg': 'mp3',
+  'audio/mp4': 'm4a',
+}
+
+/** How the name of such a file ends, without the dot. */
+export function mediaEnding(mimeType: string): string {
+  return endings[mimeType] ?? mimeType.replace(/^.*\//, '')
+}

@@ -1,5 +1,5 @@
 import { type ForeignRequest, fetchForeign } from './fetchForeign'
-import { mediaTypeOf } from './mediaType'
+import { mediaEnding, mediaTypeOf } from './mediaType'
 import { invalid } from './refusal'
 
 const limits = { maxBytes: 30 * 2 ** 20, timeoutMs: 30_000 }
@@ -27,6 +27,5 @@ function pictureName(address: string, mimeType: string): string {
   } catch {
     // Not encoded as addresses should be: taken as it stands.
   }
-  const ending = mimeType.slice(6).replace('jpeg', 'jpg').replace('svg+xml', 'svg')
-  return `${name.replace(/\.[a-z0-9]{2,5}$/i, '').slice(0, 200) || 'image'}.${ending}`
+  return `${name.replace(/\.[a-z0-9]{2,5}$/i, '').slice(0, 200) || 'image'}.${mediaEnding(mimeType)}`
 }

@@ -5,7 +5,7 @@ import { createArrivals } from '../arrivingFiles'
 import type { createAttachments } from '../attachments'
 import type { SignedInUser } from '../auth'
 import { filesNamedIn } from '../fileUses'
-import { mediaTypeOf } from '../mediaType'
+import { mediaEnding, mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
 import { crossWorkspace, type Library, sameSpace } from '../notes/library'
 import { findNote, firstOrder, insertNote, type NoteFields, type StoredNote } from '../notes/notes'
@@ -202,8 +202,8 @@ async function withoutData(text: string, pictures: Map<string, Arrived>, attachm
     const bytes = Buffer.from(data, 'base64')
     const mimeType = mediaTypeOf(bytes.toString('latin1', 0, 512))
     if (!mimeType?.startsWith('image/')) continue
-    const ending = mimeType.slice(6).replace('jpeg', 'jpg').replace('svg+xml', 'svg')
-    pictures.set(data, await attachments.arrive(bytes, { filename: `image-${pictures.size + 1}.${ending}`, mimeType }))
+    const filename = `image-${pictures.size + 1}.${mediaEnding(mimeType)}`
+    pictures.set(data, await attachments.arrive(bytes, { filename, mimeType }))
   }
   return text.replace(pictureData, (address, data: string) => {
     const picture = pictures.get(data)

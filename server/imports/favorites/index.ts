@@ -9,7 +9,7 @@ import type { SignedInUser } from '../../auth'
 import { localDay } from '../../clientTime'
 import { convertText } from '../../contentWorker'
 import type { IncomingFile } from '../../fileStore'
-import { mediaTypeOf } from '../../mediaType'
+import { mediaEnding, mediaTypeOf } from '../../mediaType'
 import type { Library } from '../../notes/library'
 import { type StoredNote, saveText } from '../../notes/notes'
 import { serverTimestamp } from '../../notes/time'
@@ -331,7 +331,7 @@ function bringMedia(filing: Filing, archive: Archive, wanted: readonly { favorit
     const bytes = await entry.bytes()
     const found = mediaTypeOf(bytes.toString('latin1', 0, 512))
     if (!found) return { bytes, filename, mimeType: named }
-    const ending = `.${found.split('/')[1]?.replace('jpeg', 'jpg').replace('svg+xml', 'svg').replace('quicktime', 'mov')}`
+    const ending = `.${mediaEnding(found)}`
     const isNamed = trueType('', filename) === found
     return {
       bytes,

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { openForeign, readWithin } from '../../fetchForeign'
-import { mediaTypeOf } from '../../mediaType'
+import { mediaEnding, mediaTypeOf } from '../../mediaType'
 import { Refusal, type Said } from '../../refusal'
 
 /*
@@ -104,8 +104,7 @@ export async function readFile(cookie: string, id: string, declared = '') {
   const mimeType = soundTypeOf(start, declared) ?? mediaTypeOf(start)
   // An error page, or a sound that only the phone can read.
   if (!mimeType) throw unknownAnswer()
-  const ending = mimeType.split('/')[1]?.replace('jpeg', 'jpg').replace('mpeg', 'mp3').replace('svg+xml', 'svg')
-  return { bytes, mimeType, filename: `${id.split('.').at(-1) || 'file'}.${ending}` }
+  return { bytes, mimeType, filename: `${id.split('.').at(-1) || 'file'}.${mediaEnding(mimeType)}` }
 }
 
 function soundTypeOf(start: string, declared: string): string | undefined {
