@@ -79,6 +79,16 @@ it('keeps no list that was read while a write was under way', async () => {
   expect(await titles()).toEqual(['After'])
 })
 
+it('keeps short lists waiting for a slow record only for a moment', async () => {
+  let arrive = (_: Response) => {}
+  answer = (path) =>
+    isRecord(path) ? new Promise<Response>((resolve) => (arrive = resolve)) : Response.json('network')
+  const [notes, notebooks] = [titles(), read('/notebooks')]
+  expect(await notebooks).toBe('network')
+  arrive(Response.json(record('Late')))
+  expect(await notes).toEqual(['Late'])
+})
+
 it('stays out of the way of a server without such a record', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const refusals = [

@@ -60,6 +60,8 @@ const lifeOfLists = 20_000
 const pauseAfterFailure = 8000
 /** Without an answer until then, the lists come one by one. What has begun to arrive may take its time. */
 const patience = 10_000
+/** On a slow line, thousands of notes must not keep back the few folders. */
+const patienceOfShortLists = 1500
 
 const answeredReads: Partial<Record<string, AnsweredRead>> = {
   '/notes': {
@@ -169,7 +171,8 @@ async function findRecord(base: string, workspaceId: string, wish: Wish): Promis
     entry = askForRecord(base, workspaceId, wish)
     entries.set(key, entry)
   }
-  await entry.settled
+  const isLate = new Promise((resolve) => setTimeout(resolve, patienceOfShortLists))
+  await (wish.isWholeList ? entry.settled : Promise.race([entry.settled, isLate]))
   return (age < wish.life && entry.record) || null
 }
 
