@@ -74,6 +74,8 @@ export async function importShareIntoNote(
     progress.files.clear()
     Object.assign(progress, { noteId, sent: undefined, isWritten: false })
   }
+  // Before anything further is sent, which the note would then lack.
+  if (progress.sent && isThere(await readNoteFromServer(noteId), progress)) progress.isWritten = true
   if (!progress.isWritten) {
     for (const { id } of items) {
       if (progress.files.has(id)) continue
@@ -88,7 +90,7 @@ export async function importShareIntoNote(
     await write(noteId, payload, progress, target.kind === 'new' ? titleOf(payload, target.title) : undefined)
     progress.isWritten = true
   }
-  const done = [...progress.files.keys()]
+  const done = items.flatMap(({ id }) => (progress.files.has(id) ? id : []))
   await completeShareItems(payload.id, done, true)
   reached.delete(payload.id)
   return { noteId, saved: done.length, failed: items.length - done.length }
@@ -146,8 +148,8 @@ async function write(noteId: string, payload: ShareImportPayload, progress: Shar
     }
     const askedAt = Date.now()
     const note = await readNoteFromServer(noteId)
-    const files = [...progress.files.values()]
-    if (isThere(note, progress.sent, files[0])) return
+    if (isThere(note, progress)) return
+    const files = readyItems(payload).flatMap(({ id }) => progress.files.get(id) ?? [])
     const text = buildShareAppend(note, payload, files)
     progress.sent = text
     try {
@@ -161,9 +163,10 @@ async function write(noteId: string, payload: ShareImportPayload, progress: Shar
   }
 }
 
-function isThere(note: Note, sent: ShareProgress['sent'], file: Attachment | undefined): boolean {
+function isThere(note: Note, { sent, files }: ShareProgress): boolean {
   if (!sent) return false
-  return file ? note.content.includes(file.url) : note.content === sent.content || note.contentText === sent.contentText
+  const isSame = note.content === sent.content || note.contentText === sent.contentText
+  return isSame || [...files.values()].some(({ url }) => note.content.includes(url))
 }
 
 type Place = Omit<ShareUpload, 'payloadId' | 'itemId' | 'apiBaseUrl' | 'token'>
