@@ -12,7 +12,7 @@ import { formatBytes } from '@/lib/formatBytes'
 import { latest } from '@/lib/latest'
 import { parseServerDate } from '@/lib/serverTime'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -24,8 +24,6 @@ import type { NotePanelProps } from './NotePanels'
 
 const kinds = ['all', 'image', 'doc', 'video', 'audio', 'other'] as const
 type Kind = (typeof kinds)[number]
-
-const copiedMark = 1800
 
 export function attachmentCategoryOf(mimeType = ''): Exclude<Kind, 'all'> {
   const type = mimeType.toLowerCase()
@@ -174,13 +172,10 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
   const { t } = useTranslation()
   const { filename, mimeType, size, createdAt, url, thumbnailUrl, category } = file
   const [hasPicture, setHasPicture] = useState(category === 'image')
-  const [isCopied, setCopied] = useState(false)
-
-  async function copy() {
-    if (!(await copyTextToClipboard(url))) return void toast.error(t('fixed.files.copyTextFailed'))
-    toast.success(t('fixed.files.relativeCopied'))
-    setCopied(true)
-    window.setTimeout(() => setCopied(false), copiedMark)
+  const { isCopied, copy } = useCopy(1800)
+  const copyAddress = async () => {
+    if (await copy(url)) toast.success(t('fixed.files.relativeCopied'))
+    else toast.error(t('fixed.files.copyTextFailed'))
   }
 
   return (
@@ -208,7 +203,7 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
         </span>
       </button>
       <span className="flex opacity-0 focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100">
-        <IconButton label={t('fixed.files.copyInNote')} onClick={copy}>
+        <IconButton label={t('fixed.files.copyInNote')} onClick={copyAddress}>
           {isCopied ? <Check className="text-success" /> : <Link />}
         </IconButton>
         <IconButton label={t('fixed.files.detailsShort')} onClick={onOpen}>

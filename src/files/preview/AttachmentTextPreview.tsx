@@ -7,7 +7,7 @@ import { highlightTreeToHtml } from '@/content/highlightedCode'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitizeDisplayHtml, sanitizeSvg } from '@/content/sanitize'
 import { detectCodeLanguage, getFileExtension, getTextPreviewKind } from '@/lib/fileKinds'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { Badge } from '@/ui/Badge'
@@ -20,7 +20,6 @@ import {
   TEXT_PREVIEW_RANGE_THRESHOLD,
 } from './textRules'
 
-const copiedMark = 1500
 const limit = TEXT_PREVIEW_RANGE_BYTES / 1024
 
 /** Reads a text file, or the beginning of a large one. */
@@ -126,12 +125,10 @@ export function AttachmentTextPreview(file: PreviewProps) {
 
 function CopyButton({ text }: { text: string }) {
   const { t } = useTranslation()
-  const [isCopied, setCopied] = useState(false)
-  async function copy() {
-    if (!(await copyTextToClipboard(text))) return void toast.error(t('fixed.files.copyTextFailed'))
-    toast.success(t('fixed.files.copiedText'))
-    setCopied(true)
-    window.setTimeout(() => setCopied(false), copiedMark)
+  const { isCopied, copy } = useCopy()
+  const copyText = async () => {
+    if (await copy(text)) toast.success(t('fixed.files.copiedText'))
+    else toast.error(t('fixed.files.copyTextFailed'))
   }
   return (
     <Button
@@ -139,7 +136,7 @@ function CopyButton({ text }: { text: string }) {
       variant="ghost"
       icon={isCopied ? <Check /> : <Copy />}
       title={t('fixed.files.copyAll')}
-      onClick={copy}
+      onClick={copyText}
     >
       {t(isCopied ? 'fixed.files.copiedShort' : 'fixed.files.copy')}
     </Button>

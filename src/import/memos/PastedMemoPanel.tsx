@@ -1,9 +1,9 @@
 import '../texts'
 import { Check, Copy, RotateCcw } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
 import { Field } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
@@ -13,8 +13,6 @@ import { askBeforeLeaving } from '../importRun'
 import { MemoChoice } from '../MemoChoice'
 import { ImportPanel, ImportStatusLine, useEndTold, useReloadNotes } from '../parts'
 import { extractionScript, type MemoService, type PastedMemo, parseMemos } from './pastedMemos'
-
-const copiedFor = 2000
 
 export const OppoCloudImportPanel = () => <PastedMemoPanel service="oppoCloud" />
 export const ICloudImportPanel = () => <PastedMemoPanel service="iCloud" />
@@ -189,16 +187,14 @@ function Help({ service }: { service: MemoService }) {
 
 function CopyScript({ service }: { service: MemoService }) {
   const { t } = useTranslation()
-  const [isCopied, setCopied] = useState(false)
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const copy = async () => {
-    if (!(await copyTextToClipboard(extractionScript(service)))) return
-    setCopied(true)
-    clearTimeout(timer.current)
-    timer.current = setTimeout(() => setCopied(false), copiedFor)
-  }
+  const { isCopied, copy } = useCopy(2000)
   return (
-    <Button size="sm" variant="outline" icon={isCopied ? <Check /> : <Copy />} onClick={() => void copy()}>
+    <Button
+      size="sm"
+      variant="outline"
+      icon={isCopied ? <Check /> : <Copy />}
+      onClick={() => void copy(extractionScript(service))}
+    >
       {t(isCopied ? `${service}.copied` : `${service}.copyScript`)}
     </Button>
   )

@@ -16,7 +16,7 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ReleaseAsset } from '@/api/records'
 import { formatBytes } from '@/lib/formatBytes'
-import { copyTextToClipboard } from '@/platform/clipboard'
+import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
@@ -174,20 +174,14 @@ function MirrorChoice({ value, onChange }: { value: string; onChange(id: string)
 
 function ContainerCard() {
   const { t } = useTranslation()
-  const [isCopied, setCopied] = useState(false)
-  const copy = async () => {
-    // Otherwise the command stands there to be selected.
-    if (!(await copyTextToClipboard(DOCKER_RUN_COMMAND))) return
-    setCopied(true)
-    window.setTimeout(() => setCopied(false), 1500)
-  }
+  const { isCopied, copy } = useCopy()
   return (
     <SettingsSection title={t('download.dockerTitle')} description={t('download.dockerDesc')}>
       <div className="flex items-center gap-2 py-3">
         <code className="min-w-0 flex-1 overflow-x-auto whitespace-nowrap rounded-card bg-pm-code-bg px-3 py-2 text-sm">
           {DOCKER_RUN_COMMAND}
         </code>
-        <Button variant="outline" icon={isCopied ? <Check /> : <Copy />} onClick={copy}>
+        <Button variant="outline" icon={isCopied ? <Check /> : <Copy />} onClick={() => void copy(DOCKER_RUN_COMMAND)}>
           {t(isCopied ? 'download.copied' : 'download.copy')}
         </Button>
       </div>
