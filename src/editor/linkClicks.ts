@@ -1,7 +1,7 @@
 import { resolveAttachmentUrl } from '@/api'
 import { showFileDetails } from '@/files/fileDialogs'
 import { t } from '@/i18n'
-import { toast } from '@/shell/feedback'
+import { loadCode, toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
 import { isEditorWritable } from './isEditorWritable'
 import { keepBlockNavigation } from './nodes/links/blockNavigation'
@@ -45,10 +45,9 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
 export function openAttachmentLink(session: EditorSession, href: string): void {
   const [, id] = ATTACHMENT.exec(href) ?? []
   const replaceWordFile = async (file: File) => {
-    const command = await import('./commands/replaceWordFile').catch((error) => {
-      toast.error(t('fixed.app.screenNotLoaded.text'))
-      throw error
-    })
+    const command = await loadCode(() => import('./commands/replaceWordFile'))
+    // The file stays on screen, for another try.
+    if (!command) throw new Error('replaceWordFile not loaded')
     await command.replaceWordFile(session, id as string, file)
   }
   const options = isEditorWritable(session.editor) ? { replaceWordFile } : undefined

@@ -2,7 +2,7 @@ import { useCallback } from 'react'
 import type { Note } from '@/api/records'
 import { pickDocxFile } from '@/files/word/docxFile'
 import { t } from '@/i18n'
-import { toast } from '@/shell/feedback'
+import { loadCode, toast } from '@/shell/feedback'
 import { type NoteContext, useNoteContext } from './commands/context'
 import { createNote, type NoteCreateKind, newNote } from './commands/createNote'
 
@@ -34,13 +34,4 @@ async function createFromWord(context: NoteContext, notebookId: string): Promise
   return imports ? imports.importWordNote(context, notebookId, file) : null
 }
 
-/** Not there yet when the server went away right after the start. */
-export async function loadImports() {
-  try {
-    return await import('./importFiles')
-  } catch (error) {
-    console.error('[notes] imports not loaded:', error)
-    toast.error(t('fixed.app.screenNotLoaded.text'))
-    return undefined
-  }
-}
+export const loadImports = () => loadCode(() => import('./importFiles'))

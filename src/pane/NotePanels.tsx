@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { Note } from '@/api/records'
-import { t } from '@/i18n'
 import { on } from '@/lib/events'
-import { toast } from '@/shell/feedback'
+import { loadCode } from '@/shell/feedback'
 import { type OnFirstUse, onFirstUse } from '@/ui/onFirstUse'
 import type { NoteController } from './controller'
 import type { NotePanelName } from './openNotePanel'
@@ -28,14 +27,11 @@ export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>
   const [openName, setOpenName] = useState<PanelOfPane | null>(null)
   const open = useEffectEvent(async (noteId: string | undefined, name: string | undefined) => {
     if (noteId !== note.id || !name || !(name in panels)) return
-    try {
+    await loadCode(async () => {
       // What panels show comes from the server, which should know the last word.
       await Promise.all([panels[name as PanelOfPane].load(), controller.settle()])
       setOpenName(name as PanelOfPane)
-    } catch (error) {
-      console.error('[EditorPane] panel not loaded:', error)
-      toast.error(t('fixed.app.screenNotLoaded.title'))
-    }
+    })
   })
   useEffect(() => on('sorna:open-note-panel', (request) => void open(request?.noteId, request?.panel)), [])
   if (!openName) return null

@@ -6,7 +6,7 @@ import { forEachFew } from '@/lib/forEachFew'
 import { renameNote } from '@/notes/commands/renameNote'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { setWritingStart } from '@/notes/writingStart'
-import { showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
+import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove, type TreeImportKind } from './model'
@@ -123,10 +123,7 @@ export function useTreeActions(variant: TreeVariant) {
           setPassword({ node: parent, mode: 'unlock' })
           return
         }
-        const imports = await import('./imports/importIntoTree').catch((error) => {
-          console.error('[tree] imports not loaded:', error)
-          toast.error(t('fixed.app.screenNotLoaded.text'))
-        })
+        const imports = await loadCode(() => import('./imports/importIntoTree'))
         if (!imports) return
         const context = { parent, nodes: treeStore.getState().nodes }
         const noteId =

@@ -1,6 +1,6 @@
 import { FileImage, FileText, FileType, FileType2, type LucideIcon, Printer } from 'lucide-react'
 import { type TextKey, t } from '@/i18n'
-import { toast } from '@/shell/feedback'
+import { loadCode } from '@/shell/feedback'
 import type { ExportFormat } from '../exportNote'
 import type { CommandNote, NoteCommand } from './command'
 
@@ -16,16 +16,7 @@ const formats: readonly [format: ExportFormat, label: TextKey, name: string, ico
 export const mayExport = ([note]: readonly CommandNote[]) =>
   note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
 
-/** Not there yet when the server went away right after the start. */
-export async function loadExports() {
-  try {
-    return await import('../exportNote')
-  } catch (error) {
-    console.error('[notes] exports not loaded:', error)
-    toast.error(t('fixed.app.screenNotLoaded.text'))
-    return undefined
-  }
-}
+export const loadExports = () => loadCode(() => import('../exportNote'))
 
 const exportCommand = (
   id: string,

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { isWritableNote } from '@/api/records'
 import { type TextKey, t } from '@/i18n'
 import type { CommandNote, NoteCommand, NoteContext } from '@/notes/commands'
-import { toast } from '@/shell/feedback'
+import { loadCode } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
 import { openNotePanel } from '../openNotePanel'
 import { type AiAction, isAiRunning, runOnce } from './running'
@@ -39,14 +39,9 @@ function aiCommand(
 
 const apply = (action: AiAction, context: NoteContext, noteId: string) =>
   runOnce(action, noteId, async () => {
-    try {
-      const { applyAiTags, applyAiTitle } = await import('./titleAndTags')
-      await (action === 'title' ? applyAiTitle : applyAiTags)(context, noteId)
-    } catch (error) {
-      // They say themselves what went wrong with them: this was the way to their code.
-      console.error('[EditorPane] AI action not loaded:', error)
-      toast.error(t('fixed.app.screenNotLoaded.text'))
-    }
+    const actions = await loadCode(() => import('./titleAndTags'))
+    // They say themselves what went wrong with them.
+    await actions?.[action === 'title' ? 'applyAiTitle' : 'applyAiTags'](context, noteId)
   })
 
 export const aiTitle = aiCommand(

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
-import { t } from '@/i18n'
 import { on } from '@/lib/events'
-import { toast } from '@/shell/feedback'
+import { loadCode } from '@/shell/feedback'
 import { useAppValue } from '@/shell/store'
 import { onFirstUse } from '@/ui/onFirstUse'
 import type { InlineCommentOpenRequest } from './openComments'
@@ -27,10 +26,10 @@ export function InlineComments() {
       on('sorna:inline-comments:open', (detail) => {
         if (!detail?.noteId) return
         setRequest({ ...detail })
-        Panel.load().then(
-          () => setLoaded(true),
-          () => toast.error(t('fixed.app.screenNotLoaded.title')),
-        )
+        void loadCode(async () => {
+          await Panel.load()
+          setLoaded(true)
+        })
       }),
     [],
   )

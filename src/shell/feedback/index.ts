@@ -8,5 +8,6 @@ export {
   showConfirmDialog,
   showPromptDialog,
 } from './dialogs'
+export { loadCode } from './loadCode'
 export { ToastStack } from './ToastStack'
 export { subscribeToasts, type Toast, type ToastType, toast } from './toasts'
