@@ -1,4 +1,5 @@
-import { hasMediaStore, type SavedFile, saveToAndroid } from '@/platform/mediaStore'
+import type { SavedFile } from '@/platform/mediaStore'
+import { hasMediaStore } from '@/platform/nativeApp'
 
 /** Saves the file behind an address under a name of its own, the way the platform saves files. */
 export function followDownloadLink(address: string, filename: string): void {
@@ -15,7 +16,10 @@ const OBJECT_ADDRESS_LIFETIME = 60_000
 
 /** Saves a file that this page holds. An Android phone says what became of it; a browser never does. */
 export async function saveHeldFile(blob: Blob, filename: string): Promise<SavedFile | null> {
-  if (hasMediaStore()) return saveToAndroid(blob, filename)
+  if (hasMediaStore()) {
+    const { saveToAndroid } = await import('@/platform/mediaStore')
+    return saveToAndroid(blob, filename)
+  }
   const address = URL.createObjectURL(blob)
   followDownloadLink(address, filename)
   // Some browsers begin to read it only after the click.

@@ -2,8 +2,7 @@ import { api, resolveAttachmentUrl } from '@/api'
 import { followDownloadLink, saveHeldFile } from '@/api/downloadLink'
 import { t } from '@/i18n'
 import { inlineText } from '@/i18n/inlineTexts'
-import { hasMediaStore, LARGEST_PHONE_FILE } from '@/platform/mediaStore'
-import { isNativeApp } from '@/platform/nativeApp'
+import { hasMediaStore, isNativeApp, LARGEST_PHONE_FILE } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 
 /** Files that travel over the server: some platforms save from an address only. */

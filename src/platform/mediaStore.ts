@@ -1,8 +1,6 @@
-import { hasNativePlugin, isAndroidApp, withPlugin } from './nativeApp'
+import { LARGEST_PHONE_FILE, withPlugin } from './nativeApp'
 
 /** Pictures and files on their way into an Android phone, where a download link of the page saves nothing. */
-
-export { isAndroidApp }
 
 export interface PhoneFile {
   blob: Blob
@@ -32,12 +30,6 @@ interface MediaStorePlugin {
   shareFiles(share: { files: EncodedFile[]; title: string }): Promise<{ success: boolean }>
   openUri(target: { uri: string; mimeType: string }): Promise<{ success: boolean }>
 }
-
-/** False in an older app, which has to save as before. */
-export const hasMediaStore = (): boolean => isAndroidApp() && hasNativePlugin('MediaStoreSave')
-
-/** Files cross to the phone as text, which a long video would break. */
-export const LARGEST_PHONE_FILE = 50 * 2 ** 20
 
 const ask = <Answer>(question: (plugin: MediaStorePlugin) => Promise<Answer>) => withPlugin('MediaStoreSave', question)
 

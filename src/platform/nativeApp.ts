@@ -33,6 +33,12 @@ export function hasNativePlugin(name: string): boolean {
 
 export const isAndroidApp = (): boolean => isNativeApp() && getNativePlatform() === 'android'
 
+/** Files cross to the phone as text, which a long video would break. */
+export const LARGEST_PHONE_FILE = 50 * 2 ** 20
+
+/** It takes files of the page. False in an older app, which has to save as before. */
+export const hasMediaStore = (): boolean => isAndroidApp() && hasNativePlugin('MediaStoreSave')
+
 export function isHarmonyOS(): boolean {
   return navigator.userAgent.includes('HarmonyOS') || '__HARMONY__' in window
 }
@@ -49,7 +55,10 @@ export async function hideNativeSplashScreen(): Promise<void> {
 const plugins = new Map<string, unknown>()
 
 /** An app without the plug-in rejects. It is lent, not returned: a promise would take it for another promise. */
-export async function withPlugin<Plugin, Answer>(name: string, ask: (plugin: Plugin) => Promise<Answer>): Promise<Answer> {
+export async function withPlugin<Plugin, Answer>(
+  name: string,
+  ask: (plugin: Plugin) => Promise<Answer>,
+): Promise<Answer> {
   const { registerPlugin } = await import('@capacitor/core')
   if (!plugins.has(name)) plugins.set(name, registerPlugin(name))
   return ask(plugins.get(name) as Plugin)

@@ -2,13 +2,13 @@ import { zip } from 'fflate'
 import { saveBlob } from '@/files/download'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
-  hasMediaStore,
   type PhoneFile,
   type SavedFile,
   saveFileToAndroid,
   saveImageToAndroidGallery,
   shareExportedFiles,
 } from '@/platform/mediaStore'
+import { hasMediaStore } from '@/platform/nativeApp'
 import { sanitizeFileName } from '../archiveNames'
 import { collectBlockBottoms, collectLines, cutPageSlices, type Line, type PageSlice } from '../cuts'
 import { encodeExportCanvas, paintPreviewSlice, wrapInSvg } from '../paint'
