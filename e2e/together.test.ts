@@ -103,3 +103,33 @@ it('words written without a network arrive though nobody opens their note again'
   await next.context().close()
   await home.context().close()
 })
+
+it('a note becomes rich text and Markdown again while somebody writes in it without a network', async () => {
+  const { page: away, note } = await openNewNote(world, 'There and back', 'markdown')
+  await isLive(away)
+  await away.keyboard.type('One line.')
+  await expect.poll(() => stored(note), patience).toBe('One line.')
+  await away.context().setOffline(true)
+  await away.keyboard.type(' From afar.')
+
+  const home = await world.open()
+  await openNote(home, note)
+  const convert = async (targetFormat: string, shownIn: string) => {
+    const request = { detail: { noteId: note.id, targetFormat } }
+    await home.evaluate(
+      (init) => window.dispatchEvent(new CustomEvent('sorna:request-note-format-conversion', init)),
+      request,
+    )
+    await home.locator(shownIn).waitFor()
+    await editor(home).getByText('One line.').waitFor()
+  }
+  await convert('tiptap-json', '.ProseMirror')
+  await convert('markdown', '.cm-content')
+  await away.context().setOffline(false)
+  for (const page of [away, home]) await expect.poll(() => shown(page), patience).toBe('One line. From afar.')
+  await expect.poll(() => stored(note), patience).toBe('One line. From afar.')
+  const notes = await world.request<Note[]>('/notes')
+  expect(notes.filter(({ title }) => title.startsWith(note.title))).toHaveLength(1)
+  await away.context().close()
+  await home.context().close()
+})

@@ -59,6 +59,8 @@ export class YjsNoteProvider {
   private refusal: Refusal | null = null
   private hasEverSynced = false
   private hasGap = false
+  /** The server has left a change without an answer, and said nothing since. */
+  private isSilent = false
   private isDiscarded = false
   private serverSynced = false
   private mark: 'none' | 'typed' | 'waiting' = 'none'
@@ -239,13 +241,15 @@ export class YjsNoteProvider {
     const startedAt = Date.now()
     this.syncTimer = setTimeout(() => {
       console.warn(`[yjs-provider] ${this.noteId} waiting for y:sync for ${Date.now() - startedAt}ms`)
-      // A line that has gone dead says nothing of it.
-      this.syncTimer = setTimeout(() => realtimeClient.giveUpSocket(), YJS_ACK_TIMEOUT_MS)
+      // A line that has gone dead says nothing of it, as after a phone's sleep.
+      const patience = this.isSilent ? 0 : YJS_ACK_TIMEOUT_MS
+      this.syncTimer = setTimeout(() => realtimeClient.giveUpSocket(), patience)
     }, SYNC_WARNING_MS)
   }
 
   private takeSync(message: YjsSyncMessage): void {
     clearTimeout(this.syncTimer)
+    this.isSilent = false
     if (this.refusal) return
     if (!message.state) {
       console.warn(`[yjs-provider] y:sync for ${this.noteId} has no state payload`)
@@ -325,6 +329,7 @@ export class YjsNoteProvider {
     }
     const timer = setTimeout(() => {
       this.ackTimers.delete(operationId)
+      this.isSilent = true
       this.showDurability(this.durability.fail(operationId, 'ack_timeout'))
       this.requestResync()
     }, YJS_ACK_TIMEOUT_MS)

@@ -66,7 +66,11 @@ export function listLeftSharedNotes(): Map<string, string[]> {
   return left
 }
 
-export const hasWaitingWords = (noteId: string) => listWaitingSharedNotes().has(noteId)
+/** Also of a page that died before it knew: its words may be in the copy alone. */
+export const hasWaitingWords = (noteId: string) =>
+  readMarks().some(
+    (mark) => mark.noteId === noteId && (mark.isWaiting || (mark.page !== pageId && !isOtherPageOpen(mark.page))),
+  )
 
 // ---- notes that this page has open in their document ----
 
