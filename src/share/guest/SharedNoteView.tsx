@@ -29,7 +29,7 @@ const frame = { '--share-header-offset': `${SHARE_HEADER_OFFSET}px` } as CSSProp
 
 /** Readers don't wait for editors. */
 const MarkdownEditor = onFirstUse(
-  async () => (await import('@/markdown/source/MarkdownSourceEditor')).MarkdownSourceEditor,
+  async () => (await import('@/markdown/large/MarkdownEditorOfSize')).MarkdownEditorOfSize,
 )
 
 const noHeadings: readonly SharedHeading[] = []
