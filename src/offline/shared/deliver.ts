@@ -27,8 +27,10 @@ function waitForLine(): Promise<boolean> {
 
 /** Brings to the server what earlier visits left in the copies of shared notes, though nobody opens them. */
 export async function deliverSharedNotes(): Promise<void> {
+  const left = [...listLeftSharedNotes()].filter(([noteId]) => !isSharedNoteOpen(noteId))
+  if (left.length === 0) return
   const hasLine = await waitForLine()
-  for (const [noteId, pages] of listLeftSharedNotes()) {
+  for (const [noteId, pages] of left) {
     if (isSharedNoteOpen(noteId)) continue
     const provider = openSharedNote(noteId)
     if (!provider) return
