@@ -63,8 +63,7 @@ it('puts thirty photos into a note on a slow line, and sends the refused one aga
   await page.getByRole('button', { name: 'Retry failed' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(sent).toEqual([...photos, '07.png'])
-  const others = photos.filter((name) => name !== '07.png')
-  await expect.poll(async () => namesInText((await read()).content)).toEqual([...others, '07.png'])
+  await expect.poll(async () => namesInText((await read()).content)).toEqual(photos)
 })
 
 it.each(['tiptap-json', 'markdown'])(

@@ -1,5 +1,6 @@
 import { insertImageFromFile } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
+import type { InsertAnchor } from '../insertAnchor'
 import { insertFiles, insertVideoFromFile } from './insertFiles'
 import type { MediaKind } from './mediaFiles'
 import { isMobileMediaLayout } from './mobileMediaLayout'
@@ -17,5 +18,6 @@ export function insertVideos(session: EditorSession): void {
 }
 
 function openMediaSheet(session: EditorSession, kind: MediaKind): void {
-  session.mediaSheet.set({ kind, insert: (files, follow) => insertFiles(session, files, 'editor', { follow }) })
+  const gaps = new Map<File, InsertAnchor>()
+  session.mediaSheet.set({ kind, insert: (files, follow) => insertFiles(session, files, 'editor', { follow, gaps }) })
 }

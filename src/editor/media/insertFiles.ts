@@ -7,7 +7,7 @@ import { toast } from '@/shell/feedback'
 import { atThisPlace, insertAt } from '../commands/insertMedia'
 import type { EditorSession } from '../editorSession'
 import { refuseGuestFiles } from '../guestWriting'
-import { clampPosition } from '../insertAnchor'
+import { clampPosition, type InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 import { attachmentLink, uploadAsContent } from './fileContent'
 import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
@@ -20,6 +20,8 @@ interface Insertion {
   /** Where to; without it the files take the selection's place. */
   position?: number | undefined
   follow?: FollowFile
+  /** Where files belong that failed before, between the others. Those that fail now join them. */
+  gaps?: Map<File, InsertAnchor>
 }
 
 /**
@@ -30,7 +32,7 @@ export async function insertFiles(
   session: EditorSession,
   files: readonly File[],
   source: FileSource,
-  { position, follow }: Insertion = {},
+  { position, follow, gaps }: Insertion = {},
 ): Promise<void> {
   const { editor, anchors, notices } = session
   const noteId = session.getNote().id
@@ -46,8 +48,14 @@ export async function insertFiles(
   const [uploading, uploaded, refused] = isPicture
     ? (['imageUploading', 'imageUploadSuccess', 'imageUploadFailed'] as const)
     : (['attachmentUploading', 'attachmentUploaded', 'attachmentUploadFailed'] as const)
-  const anchor = anchors.take()
+  const end = anchors.take()
   const failed: string[] = []
+  let skipped: File[] = []
+  const keepGap = (place: number) => {
+    const gap = gaps && skipped.length > 0 ? anchors.take(place) : null
+    if (gap) for (const file of skipped) gaps?.set(file, gap)
+    skipped = []
+  }
   notices.show('converting', t(`tiptap.${uploading}`))
   for (const file of files) follow?.(file, 'waiting')
   try {
@@ -55,21 +63,26 @@ export async function insertFiles(
       follow?.(file, 'uploading')
       try {
         const content = await uploadAsContent(noteId, file, source)
+        const anchor = gaps?.get(file) ?? end
+        const place = anchor?.from ?? 0
         if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
           // A lost place doesn't come back: what is left would only fill the server.
           notices.clear()
           return tellAll(files.slice(index), follow, t('tiptap.attachmentInsertPositionLost'))
         }
+        if (anchor === end) keepGap(place)
         follow?.(file, 'done')
       } catch (error) {
         console.error(`${source === 'paste' ? 'Paste' : 'Drop'} attachment upload failed:`, error)
         if (follow) follow(file, 'failed', uploadFailureReason(error))
         else toast.error(uploadFailureText(error))
         failed.push(file.name)
+        if (!gaps?.has(file)) skipped.push(file)
       }
     }
   } finally {
-    anchors.release(anchor)
+    if (end) keepGap(end.from)
+    anchors.release(end)
   }
   if (failed.length === 0) notices.show('success', t(`tiptap.${uploaded}`))
   else notices.show('error', `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`, LONG_ENOUGH_TO_READ_NAMES)

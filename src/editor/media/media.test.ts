@@ -17,7 +17,7 @@ function takeFiles(...refused: string[]) {
   })
 }
 
-it('tells of each file, and the one that is refused can be sent again alone', async () => {
+it('tells of each file, and the one that is refused can be sent again alone, to its own place', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const { editor, session } = openEditor(doc(p('a')))
   select(editor, 'a')
@@ -31,7 +31,8 @@ it('tells of each file, and the one that is refused can be sent again alone', as
     editor.state.doc.descendants(({ attrs }) => void (attrs.src && sources.push(attrs.src.slice(17))))
     return sources
   }
-  await insertFiles(session, files, 'editor', { follow })
+  const gaps = new Map()
+  await insertFiles(session, files, 'editor', { follow, gaps })
   expect(shown()).toEqual(['1.png', '3.HEIC'])
   expect(upload.mock.lastCall?.[1].type).toBe('image/heic')
   expect(told.slice(3)).toEqual([
@@ -43,8 +44,8 @@ it('tells of each file, and the one that is refused can be sent again alone', as
     '3.HEIC done',
   ])
   takeFiles()
-  await insertFiles(session, files.slice(1, 2), 'editor', { follow })
-  expect(shown()).toEqual(['1.png', '3.HEIC', '2.png'])
+  await insertFiles(session, files.slice(1, 2), 'editor', { follow, gaps })
+  expect(shown()).toEqual(['1.png', '2.png', '3.HEIC'])
   expect(told.at(-1)).toBe('2.png done')
 })
 

@@ -22,6 +22,8 @@ interface Upload {
   /** Where to; without it the files take the selection's place. */
   at?: InsertPlace
   follow?: FollowFile
+  /** Where files belong that failed before, between the others. Those that fail now join them. */
+  gaps?: Map<File, InsertPlace>
 }
 
 /**
@@ -35,25 +37,31 @@ export async function uploadFiles(
   noteId: string,
   files: readonly File[],
   source: UploadSource,
-  { at = view.state.selection.main, follow = followByToasts }: Upload = {},
+  { at = view.state.selection.main, follow = followByToasts, gaps }: Upload = {},
 ): Promise<void> {
-  const place = places.take(at)
+  const end = places.take(at)
+  let gap: InsertPlace | undefined
   for (const file of files) follow(file, 'waiting')
   for (const [index, file] of files.entries()) {
     follow(file, 'uploading')
     try {
       const markup = await uploadAsMarkup(noteId, file, source)
+      const place = gaps?.get(file) ?? end
       if (!places.insert(view, place, markup)) {
         for (const lost of files.slice(index)) follow(lost, 'failed', t('tiptap.attachmentInsertPositionLost'))
         break
       }
+      if (place === end) gap = undefined
       follow(file, 'done')
     } catch (error) {
       console.error('Attachment upload failed:', error)
       follow(file, 'failed', uploadFailureReason(error))
+      if (!gaps || gaps.has(file)) continue
+      gap ??= places.take({ from: end.from, to: end.from })
+      gaps.set(file, gap)
     }
   }
-  places.release(place)
+  places.release(end)
 }
 
 /** Pictures show by themselves that they are there. */

@@ -5,8 +5,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { needsAccount, refuseGuestFiles } from '@/editor/guestWriting'
-import { MediaSheet } from '@/editor/media/MediaSheet'
-import type { MediaKind } from '@/editor/media/mediaFiles'
+import { MediaSheet, type MediaSheetRequest } from '@/editor/media/MediaSheet'
 import { isMobileMediaLayout } from '@/editor/media/mobileMediaLayout'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import type { Place } from '@/editor/ui/bubblePlaces'
@@ -24,7 +23,7 @@ import { useLivePreviewChoice } from '../live/livePreviewChoice'
 import type { MarkdownEditorInputs } from '../MarkdownEditor'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
-import { InsertPlaces } from '../shell/insertPlaces'
+import { type InsertPlace, InsertPlaces } from '../shell/insertPlaces'
 import { CompactToolbar, ExpandedToolbar } from '../shell/MarkdownToolbar'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
@@ -65,7 +64,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const [counts, setCounts] = useState({ chars: 0, words: 0 })
   const [slash, setSlash] = useState(inactiveSlashQuery)
   const [bubble, setBubble] = useState<Place | null>(null)
-  const [mediaKind, setMediaKind] = useState<MediaKind | null>(null)
+  const [mediaSheet, setMediaSheet] = useState<MediaSheetRequest | null>(null)
   const [openLink, setOpenLink] = useState<OpenNoteLink | null>(null)
   const host = useRef<HTMLDivElement>(null)
   const area = useRef<HTMLDivElement>(null)
@@ -124,7 +123,12 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     if (!view) return
     if (kind === 'assistant') return assistant.open()
     if (kind === 'library') return insertLibraryFile(view, places)
-    if (kind !== 'file' && isMobileMediaLayout()) return setMediaKind(kind)
+    if (kind !== 'file' && isMobileMediaLayout()) {
+      const gaps = new Map<File, InsertPlace>()
+      const insert: MediaSheetRequest['insert'] = (files, follow) =>
+        uploadFiles(view, places, note.id, files, 'editor', { follow, gaps })
+      return setMediaSheet({ kind, insert })
+    }
     const place = places.take(view.state.selection.main)
     const file = await pickFileOf(kind)
     if (file) await uploadFiles(view, places, note.id, [file], 'editor', { at: place })
@@ -257,13 +261,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             />
           )}
           {bubble && <SelectionBubble view={view} position={bubble} isGuest={isGuest} onTool={toolbar.onTool} />}
-          {mediaKind && (
-            <MediaSheet
-              kind={mediaKind}
-              insert={(files, follow) => uploadFiles(view, places, note.id, files, 'editor', { follow })}
-              onClose={() => setMediaKind(null)}
-            />
-          )}
+          {mediaSheet && <MediaSheet {...mediaSheet} onClose={() => setMediaSheet(null)} />}
           {assistant.panel}
         </>
       )}
