@@ -42,8 +42,8 @@ export function changingFiles<A extends unknown[], T>(reason: string, member: Me
   }
 }
 
-/** 20 seconds, and a second more for each 128 kB: a long video arrives on a slow line too. */
-const uploadLimit = (file: Blob) => 20_000 + Math.ceil(file.size / 128_000) * 1000
+/** 20 seconds, and a second more for each 32 kB: a phone out in the country sends no more, and its photos arrive too. */
+const uploadLimit = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
 
 export async function uploadAttachment(noteId: string, file: File): Promise<Attachment> {
   const isLocal = isDesktopLocalServer(getServerUrl(), getDesktopBridge()?.isDesktop === true)
