@@ -62,7 +62,7 @@ it('gives a large upload the time that a slow line needs', async () => {
   )
   const ended = vi.fn()
   uploadAttachment('n', new File([new Uint8Array(1_280_000)], 'long.mp4')).catch(ended)
-  await vi.advanceTimersByTimeAsync(29_999)
+  await vi.advanceTimersByTimeAsync(59_999)
   expect(ended).not.toHaveBeenCalled()
   await vi.advanceTimersByTimeAsync(1)
   expect(ended.mock.calls[0]?.[0]).toMatchObject({ code: 'UPLOAD_TIMEOUT' })
