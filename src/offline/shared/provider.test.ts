@@ -109,6 +109,13 @@ it.each([
   expect(updates()).toHaveLength(1)
 })
 
+it('has no words to save when it was only shut out', async () => {
+  await open()
+  answerJoin()
+  realtimeClient.emit('error', { noteId: 'n1', code: 'other_format' })
+  expect([provider.getRefusal(), provider.getDurabilityState().dirty]).toEqual(['other_format', false])
+})
+
 it('joins no document that has another beginning, and sends nothing that is too large', async () => {
   await open()
   answerJoin()

@@ -355,7 +355,8 @@ export class YjsNoteProvider {
 
   private takeError({ operationId, code = 'server_error' }: RealtimeMessages['error']): void {
     if (operationId) this.clearAckTimer(operationId)
-    this.showDurability(this.durability.fail(operationId ?? null, code))
+    // A refused join says nothing of words: none need be waiting.
+    this.showDurability(this.durability.fail(operationId ?? '', code))
     // What it lacked comes with the next join. Still incomplete then, this document itself has a gap.
     const isFirstGap = code === 'incomplete' && !this.hasGap
     this.hasGap = code === 'incomplete'

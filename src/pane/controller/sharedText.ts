@@ -19,7 +19,7 @@ import { closeSharedNote, openSharedNote } from '@/offline/shared/openNotes'
 import type { Refusal, YjsNoteProvider } from '@/offline/shared/provider'
 import { checkVersion } from './remote'
 import { saveUpdate } from './save'
-import { endStatus, isUnkept, type NoteSession, type SharedNote } from './state'
+import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot } from './state'
 
 /*
  * A Markdown note that others may write in at the same moment. It opens like any other, and its text is saved as a whole
@@ -182,11 +182,18 @@ class Participation implements SharedNote {
     if (!this.isJoined || note.contentFormat !== 'markdown') return
     const content = provider.text.toString()
     if (content === withLineFeeds(note.content)) return
-    const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
+    const contentText = this.plainTextOf(content)
     const next = { ...note, content, contentText }
     session.put(next)
     session.store.actions.updateNoteInList({ id: note.id, contentText })
     void cacheNoteContent(next)
+  }
+
+  /** Of a very long text, its editor has that already. */
+  private plainTextOf(content: string): string {
+    const snapshot = takeSnapshot(this.session)
+    if (snapshot?.content === content) return snapshot.contentText
+    return markdownToPlainText(content, t('fixed.links.defaultLabel'))
   }
 
   takeVersion({ version, updatedAt, title, contentFormat }: Partial<Note>): void {
@@ -305,7 +312,7 @@ class Participation implements SharedNote {
     this.part()
     if (!hasWords) return provider.discard()
     const { title } = session.note
-    const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
+    const contentText = this.plainTextOf(content)
     const saving = saveUpdate(session, { title, content, contentText, _noteId: noteId })
     // Its draft is stored by now. From the copy, the same words could come a second time.
     if (!isUnkept(noteId, session.unsaved)) await provider.discard()
