@@ -1,10 +1,8 @@
 import { useEffect, useState } from 'react'
 import { on } from '@/lib/events'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 
-const NoteTransferDialog = onFirstUse(async () => (await import('./NoteTransferDialog')).NoteTransferDialog, {
-  Waiting: () => null,
-})
+const NoteTransferDialog = dialogOnFirstUse(async () => (await import('./NoteTransferDialog')).NoteTransferDialog)
 
 /** Where notes are taken from one space into another, whoever asks for it. */
 export function NoteTransferHost() {

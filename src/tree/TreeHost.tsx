@@ -2,7 +2,7 @@ import { type ComponentType, type ReactNode, useMemo, useState } from 'react'
 import { filterUnlockedBranches, isNodeUnlocked } from '@/api/folderUnlock'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { useContextMenu } from '@/shell/store'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { groupTreeChildren, type KnowledgeTreeNode } from './model'
 import { type CreateMenuRequest, TreeCreateMenu } from './TreeCreateMenu'
@@ -13,14 +13,11 @@ import { useSharedNotebooks } from './useSharedNotebooks'
 import { type NewNodeEntry, type TreeActions, useTreeActions } from './useTreeActions'
 import { type TreeVariant, useTreeNodes, useTreeSurfaceActive, useUnlockedFolderIds } from './useTreeNodes'
 
-const Waiting = () => null
-const FolderPasswordDialog = onFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog, {
-  Waiting,
-})
-const NodePermissionsDialog = onFirstUse(async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog, {
-  Waiting,
-})
-const TreeMovePanel = onFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel, { Waiting })
+const FolderPasswordDialog = dialogOnFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog)
+const NodePermissionsDialog = dialogOnFirstUse(
+  async () => (await import('./NodePermissionsDialog')).NodePermissionsDialog,
+)
+const TreeMovePanel = dialogOnFirstUse(async () => (await import('./TreeMovePanel')).TreeMovePanel)
 
 export interface TreeViewProps {
   variant: TreeVariant

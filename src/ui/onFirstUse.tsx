@@ -2,6 +2,7 @@ import { CloudOff } from 'lucide-react'
 import { type ComponentType, type ReactNode, useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from './Button'
+import { Dialog } from './Dialog'
 import { EmptyState } from './EmptyState'
 import { Spinner } from './Spinner'
 
@@ -11,13 +12,15 @@ export interface OnFirstUse<Props> {
   load(): Promise<void>
 }
 
-interface StandIns {
+interface StandIns<Props> {
   /** Shown until the code is there. */
   Waiting?: ComponentType
   /** Above the news that it isn't, for a screen that covers every other way out on phones. */
   WayOut?: ComponentType
   /** Nothing is missing without it: nothing shows until it is there, also when it can't be fetched. */
   isExtra?: boolean
+  /** In place of the news that it isn't there, where they would find no room. */
+  Failed?: ComponentType<Props & { onRetry(): void }>
 }
 
 /**
@@ -26,7 +29,7 @@ interface StandIns {
  */
 export function onFirstUse<Props extends object>(
   fetchCode: () => Promise<ComponentType<Props>>,
-  { Waiting = WaitingScreen, WayOut, isExtra }: StandIns = {},
+  { Waiting = WaitingScreen, WayOut, isExtra, Failed }: StandIns<Props> = {},
 ): OnFirstUse<Props> {
   let Loaded: ComponentType<Props> | undefined
   const load = async () => {
@@ -53,6 +56,7 @@ export function onFirstUse<Props extends object>(
     if (Loaded) return <Loaded {...props} />
     if (isExtra) return null
     if (state !== 'failed') return <Waiting />
+    if (Failed) return <Failed {...props} onRetry={ask} />
     return (
       <div className="flex min-h-0 flex-1 flex-col">
         {WayOut && <WayOut />}
@@ -61,6 +65,30 @@ export function onFirstUse<Props extends object>(
     )
   }
   return Object.assign(LoadedOnFirstUse, { load })
+}
+
+interface ClosedByItself {
+  open?: boolean
+  onClose(): void
+}
+
+/** For dialogs and drawers, which stand between the columns of the page: what there is to say opens as a dialog, too. */
+export const dialogOnFirstUse = <Props extends ClosedByItself>(fetchCode: () => Promise<ComponentType<Props>>) =>
+  onFirstUse(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
+
+function NotLoadedDialog({ open = true, onClose, onRetry }: ClosedByItself & { onRetry(): void }) {
+  const { t } = useTranslation()
+  return (
+    <Dialog
+      open={open}
+      onOpenChange={onClose}
+      size="sm"
+      icon={<CloudOff />}
+      title={t('fixed.app.screenNotLoaded.title')}
+      description={t('fixed.app.screenNotLoaded.text')}
+      footer={<Button onClick={onRetry}>{t('fixed.app.screenNotLoaded.retry')}</Button>}
+    />
+  )
 }
 
 function WaitingScreen() {

@@ -15,17 +15,18 @@ import { putWorkspace, reloadWorkspaces, switchWorkspace, useWorkspaces } from '
 
 interface WorkspaceDialogsProps {
   dialog: WorkspaceDialog | null
-  onDialog(dialog: WorkspaceDialog | null): void
+  onDialog(dialog: WorkspaceDialog): void
+  onClose(): void
   contextMenu: ContextMenuControl
   isAdmin: boolean
 }
 
 /** All that the switcher opens. */
-export function WorkspaceDialogs({ dialog, onDialog, contextMenu, isAdmin }: WorkspaceDialogsProps) {
+export function WorkspaceDialogs(props: WorkspaceDialogsProps) {
+  const { dialog, onDialog, onClose: close, contextMenu, isAdmin } = props
   const { t } = useTranslation()
   const { menu, menuRef, closeMenu } = contextMenu
   const target = useWorkspaces().find(({ id }) => id === menu.targetId)
-  const close = () => onDialog(null)
   const closeAndReload = () => {
     close()
     void reloadWorkspaces()

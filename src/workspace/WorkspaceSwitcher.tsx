@@ -6,7 +6,7 @@ import type { Workspace } from '@/api/routes/accounts'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { useContextMenu } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
 import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
 import { managesWorkspace } from './roles'
@@ -22,9 +22,7 @@ const Waiting = () => (
   </div>
 )
 const WorkspaceList = onFirstUse(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
-const WorkspaceDialogs = onFirstUse(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs, {
-  Waiting: () => null,
-})
+const WorkspaceDialogs = dialogOnFirstUse(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs)
 
 /** Which space is on the screen, and the way to the others. */
 export function WorkspaceSwitcher() {
@@ -43,9 +41,13 @@ export function WorkspaceSwitcher() {
     contextMenu.openMenu(event, one.id, 'workspace')
   }
 
-  const showDialog = (next: WorkspaceDialog | null) => {
+  const showDialog = (next: WorkspaceDialog) => {
     setIsOpen(false)
     setDialog(next)
+  }
+  const closeDialogs = () => {
+    contextMenu.closeMenu()
+    setDialog(null)
   }
   return (
     <>
@@ -53,7 +55,8 @@ export function WorkspaceSwitcher() {
         open={isOpen}
         onOpenChange={(open) => {
           setIsOpen(open)
-          if (open) void WorkspaceDialogs.load()
+          // Asked for again when one of them opens.
+          if (open) WorkspaceDialogs.load().catch(() => {})
         }}
         label={t('workspaceSwitcher.title')}
         className="w-(--radix-popover-trigger-width) min-w-64 p-0!"
@@ -93,7 +96,13 @@ export function WorkspaceSwitcher() {
         />
       </Popover>
       {(dialog || contextMenu.menu.isOpen) && (
-        <WorkspaceDialogs dialog={dialog} onDialog={showDialog} contextMenu={contextMenu} isAdmin={isAdmin} />
+        <WorkspaceDialogs
+          dialog={dialog}
+          onDialog={showDialog}
+          onClose={closeDialogs}
+          contextMenu={contextMenu}
+          isAdmin={isAdmin}
+        />
       )}
     </>
   )

@@ -2,15 +2,10 @@ import { useLayoutEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { announce, on } from '@/lib/events'
 import { useShortcutKeys } from '@/shell/shortcuts'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 
-const meanwhile = { Waiting: () => null }
-
-export const CommandPalette = onFirstUse(
-  async () => (await import('../palette/CommandPalette')).CommandPalette,
-  meanwhile,
-)
-const ShortcutHelpDialog = onFirstUse(async () => (await import('../ShortcutHelpDialog')).ShortcutHelpDialog, meanwhile)
+export const CommandPalette = dialogOnFirstUse(async () => (await import('../palette/CommandPalette')).CommandPalette)
+const ShortcutHelpDialog = dialogOnFirstUse(async () => (await import('../ShortcutHelpDialog')).ShortcutHelpDialog)
 
 /** What keys and menus open from anywhere; each takes the place of the other. */
 export function KeyedDialogs() {

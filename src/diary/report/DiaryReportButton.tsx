@@ -3,9 +3,9 @@ import { Sparkles } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 
-const Panel = onFirstUse(async () => (await import('./DiaryAiReportPanel')).DiaryAiReportPanel, { Waiting: () => null })
+const Panel = dialogOnFirstUse(async () => (await import('./DiaryAiReportPanel')).DiaryAiReportPanel)
 
 /** In the title line of the moments. */
 export function DiaryReportButton() {

@@ -1,10 +1,10 @@
 import { useEffect } from 'react'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { saveEditedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
 import { useValue } from '../viewState/value'
 
-const ImageEditorDialog = onFirstUse(async () => (await import('./ImageEditorDialog')).ImageEditorDialog)
+const ImageEditorDialog = dialogOnFirstUse(async () => (await import('./ImageEditorDialog')).ImageEditorDialog)
 
 /** The picture editor over the note, while one of its pictures is being edited. */
 export function PictureEditor() {

@@ -1,12 +1,11 @@
 import { type ComponentType, useEffect, useRef, useState } from 'react'
 import { on } from '@/lib/events'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import type { NoteImageExportDialogProps } from './NoteImageExportDialog'
 import { type NoteImageExportRequest, settleNoteImageExportRequest } from './request'
 
-let Dialog: ComponentType<NoteImageExportDialogProps> = onFirstUse(
+let Dialog: ComponentType<NoteImageExportDialogProps> = dialogOnFirstUse(
   async () => (await import('./NoteImageExportDialog')).NoteImageExportDialog,
-  { Waiting: () => null },
 )
 
 /** The exports bring the dialog along: where they are, it opens without the server, too. */

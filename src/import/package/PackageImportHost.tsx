@@ -1,6 +1,6 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { on } from '@/lib/events'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
 import { packageReviews, permissionQuestions } from './requests'
 
 const nothing = { Waiting: () => null }
@@ -9,7 +9,7 @@ const PermissionMappingDialog = onFirstUse(
   async () => (await import('./PermissionMappingDialog')).PermissionMappingDialog,
   nothing,
 )
-const ImportHistoryDialog = onFirstUse(async () => (await import('./ImportHistoryDialog')).ImportHistoryDialog, nothing)
+const ImportHistoryDialog = dialogOnFirstUse(async () => (await import('./ImportHistoryDialog')).ImportHistoryDialog)
 
 /** Where packages ask how they should come in, and where one sees what came. The history lies above a waiting review. */
 export function PackageImportHost() {

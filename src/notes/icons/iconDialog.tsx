@@ -1,12 +1,10 @@
 import { SmilePlus } from 'lucide-react'
 import { useSyncExternalStore } from 'react'
 import { t } from '@/i18n'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import type { NoteCommand } from '../commands/command'
 
-const NoteIconDialog = onFirstUse(async () => (await import('./NoteIconDialog')).NoteIconDialog, {
-  Waiting: () => null,
-})
+const NoteIconDialog = dialogOnFirstUse(async () => (await import('./NoteIconDialog')).NoteIconDialog)
 
 let askedFor: string | null = null
 const listeners = new Set<() => void>()

@@ -1,10 +1,8 @@
 import { useEffect, useState } from 'react'
 import { on, type SornaEvents } from '@/lib/events'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 
-const NoteShareDialog = onFirstUse(async () => (await import('./NoteShareDialog')).NoteShareDialog, {
-  Waiting: () => null,
-})
+const NoteShareDialog = dialogOnFirstUse(async () => (await import('./NoteShareDialog')).NoteShareDialog)
 
 /** Where the dialog of a note's links opens, whoever asks for it. */
 export function NoteShareHost() {

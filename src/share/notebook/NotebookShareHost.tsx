@@ -1,10 +1,8 @@
 import { useEffect, useState } from 'react'
 import { on, type SornaEvents } from '@/lib/events'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 
-const NotebookShareDialog = onFirstUse(async () => (await import('./NotebookShareDialog')).NotebookShareDialog, {
-  Waiting: () => null,
-})
+const NotebookShareDialog = dialogOnFirstUse(async () => (await import('./NotebookShareDialog')).NotebookShareDialog)
 
 /** Where the dialog of a notebook's members and links opens. */
 export function NotebookShareHost() {

@@ -1,12 +1,8 @@
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { showCalendarDialog, useCalendarDialog } from './openDialog'
 
-const waiting = { Waiting: () => null }
-const CalendarFeedDialog = onFirstUse(async () => (await import('./CalendarFeedDialog')).CalendarFeedDialog, waiting)
-const CalendarCopiesDialog = onFirstUse(
-  async () => (await import('./CalendarCopiesDialog')).CalendarCopiesDialog,
-  waiting,
-)
+const CalendarFeedDialog = dialogOnFirstUse(async () => (await import('./CalendarFeedDialog')).CalendarFeedDialog)
+const CalendarCopiesDialog = dialogOnFirstUse(async () => (await import('./CalendarCopiesDialog')).CalendarCopiesDialog)
 
 export function CalendarDialogs() {
   const dialog = useCalendarDialog()

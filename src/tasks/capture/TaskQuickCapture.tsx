@@ -2,12 +2,10 @@ import { useEffect, useRef, useState } from 'react'
 import { getAuthToken, WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { on } from '@/lib/events'
 import { type CaptureSource, OPEN_TASK_CAPTURE_EVENT } from '@/shell/taskCapture'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { emptySource, readSelection } from './selectedText'
 
-const TaskCaptureDialog = onFirstUse(async () => (await import('./TaskCaptureDialog')).TaskCaptureDialog, {
-  Waiting: () => null,
-})
+const TaskCaptureDialog = dialogOnFirstUse(async () => (await import('./TaskCaptureDialog')).TaskCaptureDialog)
 
 /**
  * Always there, and drawn only while open: Ctrl or Cmd with Shift and A puts a task into the inbox from anywhere, with

@@ -1,10 +1,9 @@
 import { useEffect, useState } from 'react'
 import { on } from '@/lib/events'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { dialogOnFirstUse } from '@/ui/onFirstUse'
 
-const TaskDataTransferDialog = onFirstUse(
+const TaskDataTransferDialog = dialogOnFirstUse(
   async () => (await import('./TaskDataTransferDialog')).TaskDataTransferDialog,
-  { Waiting: () => null },
 )
 
 /** Always there, and drawn once somebody asks for it. */
