@@ -20,6 +20,15 @@ export type LocalNote = NoteListItem & {
   __earlier?: Pick<Note, 'version' | 'title' | 'content' | 'contentText' | 'contentFormat' | 'updatedAt'>
 }
 
+/** A file of the local store. */
+export interface KeptFile {
+  id: string
+  noteId: string
+  filename: string
+  mimeType: string
+  size: number
+}
+
 export interface OfflineReadHooks<T> {
   onOnline?(answer: T): void
   onFallback?(answer: T): void
@@ -40,6 +49,7 @@ export interface ApiServices {
   /** Of the local store, as the next one. */
   deleteNote(noteId: string): Promise<unknown>
   getNote(noteId: string): Promise<LocalNote | null | undefined>
+  getOfflineAttachment(id: string): Promise<KeptFile | undefined>
   getOfflineAttachmentsByNote(noteId: string): Promise<{ id: string; blob: Blob }[]>
   markOfflineAttachmentsAccessed(ids: string[]): Promise<unknown>
   readWithOfflineFallback<T>(

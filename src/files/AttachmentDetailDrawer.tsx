@@ -224,7 +224,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
           <code className="truncate font-mono text-tertiary text-xs">{mimeType || '-'}</code>
         </Row>
         <Row label={t('fixed.files.size')}>{formatFileSize(size)}</Row>
-        <Row label={t('fixed.files.uploadedAt')}>{formatServerDateTime(createdAt)}</Row>
+        {createdAt && <Row label={t('fixed.files.uploadedAt')}>{formatServerDateTime(createdAt)}</Row>}
         {hash && (
           <Row label={t('fixed.files.hash')}>
             <button
@@ -248,7 +248,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
           </a>
         </Row>
       </dl>
-      <References {...props} file={file} />
+      {file.references && <References {...props} references={file.references} />}
     </>
   )
 }
@@ -318,9 +318,8 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
   )
 }
 
-function References({ file, onJumpToNote, onClose }: DetailsReferencesProps) {
+function References({ references, onJumpToNote, onClose }: ReferencesProps) {
   const { t } = useTranslation()
-  const references = file.references ?? []
   return (
     <section aria-label={t('fixed.files.references')}>
       <p className="ui-caption flex gap-1.5 py-1">
@@ -359,4 +358,4 @@ function References({ file, onJumpToNote, onClose }: DetailsReferencesProps) {
   )
 }
 
-type DetailsReferencesProps = Pick<DetailsProps, 'file' | 'onJumpToNote' | 'onClose'>
+type ReferencesProps = Pick<DetailsProps, 'onJumpToNote' | 'onClose'> & Required<Pick<FileDetails, 'references'>>

@@ -12,7 +12,7 @@ import { getOfflineScope } from './scope'
 
 export { getOfflineScope }
 
-import { getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
+import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
 import { cacheNoteContent } from './syncEngine'
@@ -43,6 +43,7 @@ export const offlineServices = {
   cacheNoteContent,
   deleteNote,
   getNote,
+  getOfflineAttachment,
   getOfflineAttachmentsByNote,
   markOfflineAttachmentsAccessed,
   readWithOfflineFallback,

@@ -1,8 +1,18 @@
 import { t } from '@/i18n'
 import { registerAccessUrls } from '../attachmentAccess'
 import type { Attachment, Done, Flag } from '../records'
-import { getJson, route, sendForm, sendJson, whenGiven, withQuery, workspaceQuery } from '../routeHelpers'
+import {
+  getJson,
+  readOfflineFirst,
+  route,
+  sendForm,
+  sendJson,
+  whenGiven,
+  withQuery,
+  workspaceQuery,
+} from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
+import { apiServices } from '../services'
 
 type AccessUrls = Attachment['accessUrls']
 
@@ -37,7 +47,8 @@ export interface AttachmentReference {
 }
 
 export interface FileDetails extends LibraryFile {
-  references: AttachmentReference[]
+  /** Missing without the server, which alone knows them. */
+  references?: AttachmentReference[]
 }
 
 export interface AttachmentFolder {
@@ -88,6 +99,14 @@ async function registered<T extends { accessUrls?: AccessUrls }>(request: Promis
   return answer
 }
 
+async function readKeptFile(id: string): Promise<FileDetails> {
+  const kept = await apiServices().getOfflineAttachment?.(id)
+  if (!kept) throw new Error(t('fixed.offline.store.fileMissing'))
+  const { noteId, filename, mimeType, size } = kept
+  const category = mimeType.startsWith('image/') ? 'image' : 'file'
+  return { id, noteId, filename, mimeType, size, category, url: `/api/attachments/${id}`, createdAt: '' }
+}
+
 export const fileRoutes = {
   attachments: {
     upload: (noteId: string, file: File) =>
@@ -130,7 +149,11 @@ export const fileRoutes = {
           }),
         ),
       ),
-    get: (id: string) => registered(getJson<FileDetails>(route`/files/${id}`)),
+    get: (id: string) =>
+      readOfflineFirst<FileDetails>(
+        () => registered(getJson(route`/files/${id}`)),
+        () => readKeptFile(id),
+      ),
     remove: (id: string) => sendJson<Done>('DELETE', route`/files/${id}`),
     /** What is not in `failed` is gone. */
     batchRemove: (ids: string[]) =>

@@ -2,17 +2,17 @@ import { useEffect, useState } from 'react'
 import { resolveAttachmentUrl } from '@/api'
 import { answerFileRequests, type FileRequest } from '@/files/fileDialogs'
 import { isDocxName } from '@/files/word/docxFile'
+import { on } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { onFirstUse } from '@/ui/onFirstUse'
+import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
+import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
 
 const nothing = { Waiting: () => null }
-const AttachmentLibraryPicker = onFirstUse(
+const AttachmentLibraryPicker = dialogOnFirstUse(
   async () => (await import('@/files/AttachmentLibraryPicker')).AttachmentLibraryPicker,
-  nothing,
 )
-const AttachmentDetailDrawer = onFirstUse(
+export const AttachmentDetailDrawer = dialogOnFirstUse(
   async () => (await import('@/files/AttachmentDetailDrawer')).AttachmentDetailDrawer,
-  nothing,
 )
 const DocxAttachmentPreview = onFirstUse(
   async () => (await import('@/files/word/DocxAttachmentPreview')).DocxAttachmentPreview,
@@ -22,6 +22,8 @@ const WordImportProgressDialog = onFirstUse(
   nothing,
 )
 
+const loadViewersOfKeptFiles = async () => (await import('@/files/preview/AttachmentPreview')).loadViewersOfKeptFiles()
+
 /** Where an editor's questions about files open. */
 export function FilePlaces() {
   const openNote = useOpenNote()
@@ -29,6 +31,13 @@ export function FilePlaces() {
   const [hasImport, setHasImport] = useState(false)
   useEffect(
     () => answerFileRequests((next) => (next.kind === 'word-import' ? setHasImport(true) : setRequest(next))),
+    [],
+  )
+  useEffect(
+    () =>
+      on(SYNC_SNAPSHOT_APPLIED_EVENT, (news) => {
+        if (news && 'offlineWorkspace' in news) loadViewersOfKeptFiles().catch(() => {}) // tried again after the next run
+      }),
     [],
   )
   const close = () => {

@@ -27,7 +27,7 @@ import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
-import { FilePlaces } from './FilePlaces'
+import { AttachmentDetailDrawer, FilePlaces } from './FilePlaces'
 import { FolderSyncScheduler } from './FolderSyncScheduler'
 import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
 import { MobileViewHeader } from './MobileViewHeader'
@@ -156,6 +156,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   loadCodeHighlighter,
   PreviewOnFirstUse.load,
   LivePreviewOnFirstUse.load,
+  AttachmentDetailDrawer.load,
   Tasks.load,
   () => import('@/tasks/offline/api'),
   () => import('@/notes/convertNote'),

@@ -1,8 +1,10 @@
+import '../texts'
 import clsx from 'clsx'
 import { Film, Music } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { t as translate } from '@/i18n'
 import { detectAttachmentKind, isPlayableMedia } from '@/lib/fileKinds'
+import { loadOfflineSyncSettings } from '@/offline/workspaceSync/settings'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { FileTypeIcon } from '../FileTypeIcon'
 import { withInlineParam } from '../links'
@@ -18,6 +20,14 @@ const DocxAttachmentPreview = onFirstUse(
   { Waiting: () => <PreviewWaiting>{translate('fixed.files.loadingDocx')}</PreviewWaiting> },
 )
 const AttachmentPdfPreview = onFirstUse(async () => (await import('./AttachmentPdfPreview')).AttachmentPdfPreview)
+
+/** Files that this device keeps have to open without the server, too. */
+export async function loadViewersOfKeptFiles(): Promise<void> {
+  if (loadOfflineSyncSettings().attachmentMode !== 'all') return
+  const { loadPdfWorker } = await import('./pdfRenderer')
+  const viewers = [AttachmentPdfPreview, AttachmentTextPreview, DocxAttachmentPreview]
+  await Promise.all([loadPdfWorker(), ...viewers.map((viewer) => viewer.load())])
+}
 
 /** What is in a file, without downloading it. */
 export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file }: AttachmentPreviewProps) {

@@ -21,6 +21,9 @@ class PackedHelpers {
   }
 }
 
+/** Into the browser's own store, where the first document finds it. */
+export const loadPdfWorker = async () => (await fetch(workerUrl)).blob()
+
 export function openPdf(data: ArrayBuffer): PDFDocumentLoadingTask {
   GlobalWorkerOptions.workerSrc ||= workerUrl
   return getDocument({

@@ -474,6 +474,7 @@ export const en = {
         notReady: 'The offline database is not ready yet',
         noteMissing: 'This note is not stored on this device',
         noteIncomplete: 'This note is not on this device yet. Open it again once you are connected.',
+        fileMissing: 'This file is not stored on this device',
       },
       conflict: {
         kept: 'Version conflict: your local text is kept until you choose the final version.',

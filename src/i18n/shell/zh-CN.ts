@@ -449,6 +449,7 @@ export const zhCN = {
         notReady: '离线数据库尚未初始化',
         noteMissing: '笔记不在本地缓存中',
         noteIncomplete: '该笔记尚未保存到本设备，请在恢复网络后重新打开',
+        fileMissing: '此文件未保存在本机',
       },
       conflict: {
         kept: '版本冲突：本地内容已保留，等待用户选择最终版本。',

@@ -28,6 +28,9 @@ export async function measureOfflineAttachments(db: LocalDb) {
   return measured
 }
 
+export const getOfflineAttachment = (id: string) =>
+  softly<OfflineAttachment | undefined>('getOfflineAttachment', undefined, (db) => db.get('offlineAttachments', id))
+
 export const getOfflineAttachmentsByNote = (noteId: string) =>
   softly<OfflineAttachment[]>('getOfflineAttachmentsByNote', [], async (db) => {
     const ids = ((await db.get('meta', listKey(noteId)))?.value ?? []) as string[]
