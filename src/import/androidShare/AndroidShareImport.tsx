@@ -120,7 +120,9 @@ interface Upload {
 function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
   const { text, isChinese } = useInlineTexts(words)
   const ready = readyItems(payload)
-  const [kind, setKind] = useState<ShareTarget['kind']>(ready.length > 0 ? 'new' : 'existing')
+  const [chosen, setChosen] = useState<ShareTarget['kind']>(ready.length > 0 ? 'new' : 'existing')
+  // Once its files are saved, only a note can take the words.
+  const kind = chosen === 'files' && ready.length === 0 ? 'new' : chosen
   const [title, setTitle] = useState(() => defaultShareTitle(payload))
   const [search, setSearch] = useState('')
   const [isBusy, setBusy] = useState(false)
@@ -272,7 +274,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
             </ul>
           </section>
         )}
-        <Ways value={kind} onChange={setKind} hasFiles={ready.length > 0} text={text} />
+        <Ways value={kind} onChange={setChosen} hasFiles={ready.length > 0} text={text} />
         <Field label={text('space')}>
           {(id) => (
             <Select
