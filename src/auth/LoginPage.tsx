@@ -224,7 +224,7 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
   return (
     <main
       ref={page}
-      className="flex h-dvh flex-col overflow-y-auto bg-surface px-4 pt-[var(--safe-area-top,0px)] pb-[calc(var(--safe-area-bottom,0px)+var(--keyboard-height,0px))]"
+      className="flex h-(--page-height) flex-col overflow-y-auto bg-surface px-4 pt-[var(--safe-area-top,0px)] pb-[var(--safe-area-bottom,0px)]"
     >
       <div className="m-auto w-full max-w-[420px] py-6">
         <div className="rounded-window border border-line bg-bg px-7 py-8">

@@ -29,7 +29,7 @@ export function ToTopButton({ sheet, ...marks }: Scrolled & { 'data-windowed-bac
       title={label}
       aria-label={label}
       onClick={() => sheet.current?.scrollTo({ top: 0, behavior: 'smooth' })}
-      className="ui-panel absolute right-4 bottom-[calc(1rem+var(--keyboard-height,0px))] flex size-9 animate-rise-in items-center justify-center rounded-full text-tertiary hover:text-primary md:right-6"
+      className="ui-panel absolute right-4 bottom-4 flex size-9 animate-rise-in items-center justify-center rounded-full text-tertiary hover:text-primary md:right-6"
     >
       <ArrowUp className="size-4" />
     </button>

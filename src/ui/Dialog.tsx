@@ -76,8 +76,8 @@ export function Dialog({
               'ui-panel relative flex w-full animate-rise-in flex-col overflow-hidden data-[state=closed]:animate-sink-out',
               'max-md:border-x-0 max-md:border-b-0 max-md:pb-(--safe-area-bottom,0px)',
               fillsPhone
-                ? 'max-md:h-dvh max-md:rounded-none max-md:border-t-0 max-md:pt-(--safe-area-top,0px)'
-                : 'max-md:max-h-[88dvh] max-md:rounded-b-none max-md:rounded-t-2xl',
+                ? 'max-md:h-full max-md:rounded-none max-md:border-t-0 max-md:pt-(--safe-area-top,0px)'
+                : 'max-md:max-h-[88%] max-md:rounded-b-none max-md:rounded-t-2xl',
               'md:max-h-full',
               widths[size],
               className,

@@ -45,7 +45,7 @@ export function AppLayout() {
   const { Sidebar } = columns
   const Page = getPage(view.viewMode)
   return (
-    <div className="app-layout flex h-dvh w-full overflow-hidden bg-bg">
+    <div className="app-layout flex h-(--page-height) w-full overflow-hidden bg-bg">
       {isPhone && <DrawerWithSwipe />}
       {!isPhone && panels.showRail && (
         <NamedSection id="NavRail">

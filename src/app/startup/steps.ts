@@ -20,6 +20,7 @@ export const startupSteps: readonly (() => void)[] = [
   startApi,
   startI18n,
   markNativePlatform,
+  makeRoomForKeyboards,
   startEditorRuntime,
   lendMindMaps,
   forgetMiCloudCookieOfOthers,
@@ -45,4 +46,10 @@ function markNativePlatform(): void {
   const platform = getNativePlatform()
   if (platform === 'android' || platform === 'ios') document.documentElement.dataset.native = platform
   if (isHarmonyOS()) document.documentElement.dataset.native = 'harmony'
+}
+
+/** A phone browser's keyboard would lie over fields and buttons; asked for it, the page ends above. */
+function makeRoomForKeyboards(): void {
+  const viewport = document.querySelector<HTMLMetaElement>('meta[name="viewport"]')
+  if (viewport) viewport.content += ', interactive-widget=resizes-content'
 }

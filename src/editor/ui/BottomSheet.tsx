@@ -16,7 +16,7 @@ export function BottomSheet({ className, ...rest }: ComponentProps<'div'>) {
       data-editor-bar
       onMouseDown={keepSelection}
       className={clsx(
-        'relative z-10 mb-(--keyboard-height,0px) flex-none border-t bg-elevated-solid px-2 pt-1 pb-[calc(4px+var(--safe-area-bottom,0px))]',
+        'relative z-10 flex-none border-t bg-elevated-solid px-2 pt-1 pb-[calc(4px+var(--safe-area-bottom,0px))]',
         'shadow-[0_-8px_24px_-16px_var(--color-backdrop)]',
         className,
       )}

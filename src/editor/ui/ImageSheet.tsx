@@ -45,7 +45,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
         aria-modal="true"
         aria-label={t('tiptap.imageActions')}
         data-sorna-image-density="mini"
-        className="mx-auto mb-[calc(max(0.5rem,var(--safe-area-bottom,0px))+var(--keyboard-height,0px))]! max-h-[min(36dvh,260px)] w-[calc(100%-24px)] max-w-[420px] overflow-y-auto rounded-window border p-1.5!"
+        className="mx-auto mb-[max(0.5rem,var(--safe-area-bottom,0px))]! max-h-[min(36dvh,260px)] w-[calc(100%-24px)] max-w-[420px] overflow-y-auto rounded-window border p-1.5!"
       >
         <div className="grid auto-cols-fr grid-flow-col gap-1">
           {primary.map((action) => (

@@ -154,7 +154,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
           onChange={(shown) => showPreview(shown === 'preview')}
         />
       </div>
-      <div className="relative min-h-0 flex-1" style={{ marginBottom: 'var(--keyboard-height, 0px)' }}>
+      <div className="relative min-h-0 flex-1">
         <div
           ref={host}
           data-large-markdown-source

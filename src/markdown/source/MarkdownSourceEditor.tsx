@@ -202,11 +202,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             </div>
           )}
         </div>
-        <div
-          ref={area}
-          className={clsx('flex flex-1', !isOneSheet && 'min-h-0', isSplit && 'border-t')}
-          style={isSplit ? undefined : { paddingBottom: 'var(--keyboard-height, 0px)' }}
-        >
+        <div ref={area} className={clsx('flex flex-1', !isOneSheet && 'min-h-0', isSplit && 'border-t')}>
           <div
             ref={column}
             style={isSplit ? { width: `${ratio}%` } : undefined}

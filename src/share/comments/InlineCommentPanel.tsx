@@ -148,7 +148,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
       <aside
         ref={panel}
         aria-labelledby={titleId}
-        className="sorna-inline-comment-panel flex w-[390px] flex-none flex-col border-line border-l bg-surface max-lg:fixed max-lg:inset-y-0 max-lg:right-0 max-lg:z-drawer max-lg:shadow-floating max-md:w-full max-md:border-l-0 max-md:bg-bg max-md:pt-(--safe-area-top,0px) max-md:pb-(--keyboard-height,0px)"
+        className="sorna-inline-comment-panel flex w-[390px] flex-none flex-col border-line border-l bg-surface max-lg:fixed max-lg:inset-y-0 max-lg:right-0 max-lg:z-drawer max-lg:shadow-floating max-md:w-full max-md:border-l-0 max-md:bg-bg max-md:pt-(--safe-area-top,0px)"
       >
         <header className="flex items-start gap-2 pt-3 pr-2.5 pb-2 pl-5 max-md:pr-1.5 max-md:pl-[18px]">
           <MessageSquareText aria-hidden className="mt-[3px] size-[15px] flex-none text-tertiary" />

@@ -1,0 +1,30 @@
+const room = 24
+
+/** Scrolls to where one writes, after the page became smaller. A long note is one field: its caret counts. */
+export function keepCaretInView(): void {
+  const field = document.activeElement
+  if (!(field instanceof HTMLElement) || field === document.body) return
+  const selection = getSelection()
+  const caret = field.isContentEditable && selection?.rangeCount ? caretOf(selection) : null
+  const area = caret && scrollAreaOf(field)
+  if (!area) {
+    field.scrollIntoView({ behavior: 'smooth', block: 'nearest' })
+    return
+  }
+  const hidden = caret.bottom + room - area.getBoundingClientRect().bottom
+  if (hidden > 0) area.scrollBy({ top: hidden, behavior: 'smooth' })
+}
+
+function caretOf(selection: Selection): DOMRect | undefined {
+  const { focusNode } = selection
+  const line = focusNode instanceof Element ? focusNode : focusNode?.parentElement
+  // In an empty line the caret has no box of its own.
+  return selection.getRangeAt(0).getClientRects()[0] ?? line?.getBoundingClientRect()
+}
+
+function scrollAreaOf(field: Element): Element | null {
+  for (let area = field.parentElement; area; area = area.parentElement) {
+    if (area.scrollHeight > area.clientHeight && /auto|scroll/.test(getComputedStyle(area).overflowY)) return area
+  }
+  return null
+}
