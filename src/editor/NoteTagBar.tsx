@@ -93,7 +93,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
               event.stopPropagation()
               void removeTag(tag)
             }}
-            className="-mr-1.5 grid size-4 place-items-center rounded-full text-tertiary hover:bg-hover hover:text-primary md:absolute md:right-2 md:bg-elevated-solid md:opacity-0 md:focus-visible:opacity-100 md:group-hover/tag:opacity-100"
+            className="-mr-1.5 grid size-4 place-items-center rounded-full text-tertiary max-md:relative max-md:after:absolute max-md:after:-inset-2.5 hover:bg-hover hover:text-primary md:absolute md:right-2 md:bg-elevated-solid md:opacity-0 md:focus-visible:opacity-100 md:group-hover/tag:opacity-100"
           >
             <X className="size-3" />
           </button>
