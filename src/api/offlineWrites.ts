@@ -2,7 +2,7 @@ import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import type { Note } from './records'
 import { apiServices } from './services'
-import { getTokenUserId } from './session'
+import { getCurrentWorkspace, getTokenUserId, PERSONAL_WORKSPACE } from './session'
 
 /** Answers that the queue gave in the server's place. They have the form that callers know from the server. */
 const waiting = new WeakSet<object>()
@@ -45,8 +45,14 @@ export function optimisticOfflineWrite(
 
   if (type === 'deleteNote') return markWaiting({})
   if (type === 'updateNote') return markWaiting({ id: noteId, version: 1, updatedAt: now, title: '', ...body })
-  const empty = { title: '', content: '', contentText: '' }
-  return markWaiting({ id: noteId, ...empty, version: 1, createdAt: now, updatedAt: now, ...body })
+  return markWaiting({ id: noteId, ...emptyNote(now), ...body })
+}
+
+/** New notes are made in the space on the screen. */
+function emptyNote(now: string) {
+  const workspace = getCurrentWorkspace()
+  const workspaceId = workspace === PERSONAL_WORKSPACE ? null : workspace
+  return { title: '', content: '', contentText: '', workspaceId, version: 1, createdAt: now, updatedAt: now }
 }
 
 async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>, now: string): Promise<void> {
@@ -54,13 +60,12 @@ async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>
   if (type === 'deleteNote') {
     await deleteNote?.(noteId)
   } else if (type === 'createNote') {
-    const blank = { title: '', content: '', contentText: '', version: 1, createdAt: now, updatedAt: now }
     const flags = { isPinned: 0, isFavorite: 0, isLocked: 0, isArchived: 0, isTrashed: 0 } as const
     await cacheNoteContent?.({
       id: noteId,
       userId: getTokenUserId() ?? '',
       notebookId: '',
-      ...blank,
+      ...emptyNote(now),
       ...flags,
       ...body,
     })

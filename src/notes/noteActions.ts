@@ -131,6 +131,9 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       const failed = new Set(errors.map(noteOf))
       for (const id of noteIds) if (!failed.has(id)) noteChanged({ app: actions, getState }, { id, notebookId })
       if (!waits) await reload()
+      else if (getState().viewMode === 'notebook' && getState().selectedNotebookId !== notebookId) {
+        for (const id of noteIds) if (!failed.has(id)) actions.removeNoteFromList(id)
+      }
       void actions.refreshNotebooks()
       if (errors.length === 0) {
         if (noteIds.length > 1) toast.success(t('noteList.bulkMoveSuccess', { count: moved }))

@@ -43,13 +43,16 @@ export function sortNotesPinnedFirst(notes: readonly NoteListItem[], compare: Co
 const titles = new Intl.Collator(undefined, { sensitivity: 'base' })
 const ids = new Intl.Collator()
 
+/** The server puts new notes first. Those that it doesn't know yet have no place so far. */
+const placeOf = ({ sortOrder = Number.MIN_SAFE_INTEGER }: NoteListItem) => sortOrder
+
 export function orderNoteListRows(
   notes: readonly NoteListItem[],
   { by, dir }: NoteListSort,
   viewMode: ViewMode,
 ): NoteListItem[] {
   if (viewMode === 'search') return sortNotesPinnedFirst(notes)
-  if (by === 'manual') return sortNotesPinnedFirst(notes, (a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
+  if (by === 'manual') return sortNotesPinnedFirst(notes, (a, b) => placeOf(a) - placeOf(b))
   const direction = dir === 'asc' ? 1 : -1
   const compare: Compare =
     by === 'title'

@@ -2,6 +2,7 @@ import type { Notebook } from '@/api/records'
 import { apiServices, type LocalNote } from '@/api/services'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { parseServerDate } from '@/lib/serverTime'
+import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '@/offline'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
 
@@ -33,6 +34,50 @@ export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
   ]
   const counted = nodes.map((node) => ({ ...node, childCount: children.get(node.id) ?? 0 }))
   return applyTreeSortOrder(counted, getTreeSortMode())
+}
+
+/**
+ * What still waits for the server counts as done: a note that was thrown away is gone, a new or moved one is in its folder.
+ * Gives the same list when that changes nothing.
+ */
+export function withWaitingWrites(nodes: readonly KnowledgeTreeNode[]): readonly KnowledgeTreeNode[] {
+  const waiting = loadOfflineQueue().filter((item) => !isVersionConflictItem(item))
+  if (waiting.length === 0) return nodes
+  const shown = new Map(nodes.map((node) => [node.id, node]))
+  const parents = new Set(nodes.map(({ parentId }) => parentId))
+  let hasChanged = false
+  for (const item of waiting) {
+    const id = `note:${item.noteId}`
+    const before = shown.get(id)
+    const after = parents.has(id) ? before : asWritten(before, item, shown)
+    if (after === before) continue
+    hasChanged = true
+    if (after) shown.set(id, after)
+    else shown.delete(id)
+  }
+  return hasChanged ? applyTreeSortOrder([...shown.values()], getTreeSortMode()) : nodes
+}
+
+function asWritten(
+  node: KnowledgeTreeNode | undefined,
+  { type, noteId, body, enqueuedAt }: OfflineQueueItem,
+  nodes: ReadonlyMap<string, KnowledgeTreeNode>,
+): KnowledgeTreeNode | undefined {
+  const note = (body ?? {}) as Partial<LocalNote>
+  if (type === 'deleteNote' || note.isTrashed === 1) return undefined
+  const folder = nodes.get(`notebook:${note.notebookId}`)
+  if (!node) {
+    if (type !== 'createNote' || !folder) return undefined
+    const now = new Date(enqueuedAt).toISOString()
+    // New ones come first, as on the server.
+    const fresh = { title: '', isPinned: 0, isFavorite: 0, createdAt: now, updatedAt: now, sortOrder: -enqueuedAt }
+    return noteNode({ ...fresh, ...note, id: noteId } as LocalNote, folder.id)
+  }
+  const { title = node.title, isPinned = node.isPinned, isFavorite = node.isFavorite } = note
+  const parentId = folder?.id ?? node.parentId
+  const isSame =
+    title === node.title && isPinned === node.isPinned && isFavorite === node.isFavorite && parentId === node.parentId
+  return isSame ? node : { ...node, title, isPinned, isFavorite, parentId }
 }
 
 const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected: 0 } as const

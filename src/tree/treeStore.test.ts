@@ -4,6 +4,7 @@ import { setCurrentWorkspace } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { Notebook } from '@/api/records'
 import { type LocalNote, provideApiServices } from '@/api/services'
+import { clearOfflineQueue, enqueueOfflineWrite } from '@/offline'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
 import { createTreeStore } from './treeStore'
@@ -86,6 +87,27 @@ describe('loading the tree', () => {
       { id: 'note:loose', parentId: null },
     ])
     provideApiServices({ getAllNotebooks: undefined, getAllNotes: undefined })
+  })
+
+  it('shows as done what waits for the server', async () => {
+    const store = createTreeStore()
+    const loaded = store.reload()
+    lists[0]?.resolve({
+      nodes: ['notebook:house', 'notebook:garden', 'note:gone', 'note:barrel'].map((id) => node(id)),
+    })
+    await loaded
+    const write = (noteId: string, type: 'createNote' | 'updateNote', body: object) =>
+      enqueueOfflineWrite({ type, noteId, url: `/notes/${noteId}`, method: 'PUT', body: { ...body } })
+    write('gone', 'updateNote', { isTrashed: 1 })
+    write('barrel', 'updateNote', { notebookId: 'garden', title: 'Rain barrel' })
+    write('new', 'createNote', { notebookId: 'house', title: 'New' })
+    write('of another space', 'createNote', { notebookId: 'club' })
+    store.takeWaitingWrites()
+    expect(store.getState().nodes.slice(2)).toMatchObject([
+      { id: 'note:barrel', parentId: 'notebook:garden', title: 'Rain barrel' },
+      { id: 'note:new', parentId: 'notebook:house', title: 'New' },
+    ])
+    clearOfflineQueue()
   })
 
   it('keeps the last list, and what is open in it, while the server is away', async () => {

@@ -4,7 +4,7 @@ import { type TextKey, t } from '@/i18n'
 import { joinLoads } from './joinLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
-import { readTreeOfDevice } from './treeOfDevice'
+import { readTreeOfDevice, withWaitingWrites } from './treeOfDevice'
 import { getTreeSortMode } from './treePrefs'
 
 export interface TreeState {
@@ -69,7 +69,7 @@ export function createTreeStore() {
     const sharedNodes =
       shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter((node) => node.sharedRootId)
     const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
-    const nodes = [...byId.values()].filter((node) => node.isDeleted !== 1)
+    const nodes = withWaitingWrites([...byId.values()].filter((node) => node.isDeleted !== 1))
     const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || node.isExpanded === 1
     const isOpen = state.isKnown ? (node: KnowledgeTreeNode) => state.expanded.has(node.id) : isOpenAtFirst
     set({
@@ -103,6 +103,11 @@ export function createTreeStore() {
     dropLeaf(id: string): void {
       if (state.nodes.some((node) => node.parentId === id)) return
       set({ nodes: state.nodes.filter((node) => node.id !== id) })
+    },
+    /** Something has just begun to wait for the server. */
+    takeWaitingWrites(): void {
+      const nodes = withWaitingWrites(state.nodes)
+      if (nodes !== state.nodes) set({ nodes })
     },
     setExpanded(expanded: ReadonlySet<string>): void {
       set({ expanded })

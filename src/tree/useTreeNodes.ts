@@ -65,6 +65,7 @@ function followTree(): () => void {
     on(WORKSPACE_CHANGED_EVENT, reload),
     on(TREE_CHANGED_EVENT, followChange),
     on('sorna:note-changed', followNote),
+    on('sorna:offline-queued', treeStore.takeWaitingWrites),
     on(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon),
     realtimeClient.on('note:deleted', ({ noteId, id }) => {
       treeStore.dropLeaf(`note:${noteId ?? id}`)

@@ -72,6 +72,5 @@ export function rowOf({ content: _, ...note }: Note): NoteListItem {
     isArchived: note.isArchived || 0,
     isTrashed: note.isTrashed || 0,
     version: note.version || 1,
-    sortOrder: note.sortOrder || 0,
   }
 }

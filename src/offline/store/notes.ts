@@ -80,7 +80,7 @@ export function putNoteListItems(items: NoteListItem[]): Promise<void> {
         content: '',
         contentText: item.contentText || '',
         trashedAt: stored?.trashedAt ?? null,
-        sortOrder: stored?.sortOrder ?? 0,
+        sortOrder: stored?.sortOrder ?? item.sortOrder ?? 0,
         __detailCached: false,
         __earlier: stored && isComplete ? textOf(stored as Note) : stored?.__earlier,
       })
