@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note, NoteListItem } from '@/api/records'
 import { on } from '@/lib/events'
+import { ancestryOf, descendsFrom } from '@/offline/ancestry'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
 import { noteCommandItems, runNoteCommand, useNoteContext } from '.'
 import { createNote } from './createNote'
@@ -75,6 +76,8 @@ it('makes a note, and opens it in a tab without asking for it again', async () =
   expect(heard).toEqual(['hand over'])
   expect(page.current.state).toMatchObject({ activeNote: { title: 'New' }, openNoteTabs: [{ id: 'new' }] })
   expect(page.current.state.notes[0]?.id).toBe('new')
+  const { version, content } = page.current.state.activeNote as Note
+  expect(descendsFrom(ancestryOf('new', version), 'content', content), 'first words have a beginning').toBe(true)
 })
 
 it('shows a changed flag and title wherever the note stands, and nothing of a refused one', async () => {

@@ -3,6 +3,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { learnServerText } from '@/offline'
 import {
   type EditorSplitState,
   findShownNote,
@@ -64,7 +65,12 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
       notebookId: summary?.notebookId ?? known?.notebookId ?? '',
       ...(contentFormat && { contentFormat }),
     },
-    request: async () => note ?? (await api.getNote(noteId)),
+    async request() {
+      if (!note) return api.getNote(noteId)
+      // Else its first words, typed while the server is away, would meet the note's own beginning as somebody else's text.
+      learnServerText(note)
+      return note
+    },
     onSuccess(opened) {
       app.setActiveNote(opened)
       show(opened)
