@@ -16,16 +16,19 @@ export interface ServerAddressFieldProps {
 export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus, rightSlot }: ServerAddressFieldProps) {
   const { t } = useTranslation()
   const [text, setText] = useState(() => formatServerInput(value))
-  const isEditing = useRef(false)
+  /** What the text stands for. Any other address comes from outside, and shows even while the field is being filled in. */
+  const typedParts = useRef(value)
 
   useEffect(() => {
-    if (!isEditing.current) setText(formatServerInput(value))
+    if (value !== typedParts.current) setText(formatServerInput(value))
+    typedParts.current = value
   }, [value])
 
   /** An emptied or unreadable text leaves no server behind that the password could go to. */
   const report = (typed: string, reformat: boolean): boolean => {
     const parts = splitServerInput(typed, value.protocol)
-    onChange(parts ?? { ...value, host: '', port: '', path: '' })
+    typedParts.current = parts ?? { ...value, host: '', port: '', path: '' }
+    onChange(typedParts.current)
     setText(parts && reformat ? formatServerInput(parts) : typed)
     return parts !== null
   }
@@ -46,18 +49,15 @@ export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus,
         id={id}
         value={text}
         onChange={(event) => {
-          isEditing.current = true
           report(event.target.value, hasScheme(event.target.value))
         }}
         onPaste={(event) => {
           const pasted = event.clipboardData.getData('text')
           if (!splitServerInput(pasted, value.protocol)) return
           event.preventDefault()
-          isEditing.current = true
           report(pasted, true)
         }}
         onBlur={() => {
-          isEditing.current = false
           report(text, true)
           onHostBlur()
         }}

@@ -366,6 +366,11 @@ export function sendDesktopFormatState(state: Record<string, boolean> | null): v
   getDesktopBridge()?.sendFormatState?.(state)
 }
 
+/** An object of the shell that lacks some of its members is as good as none: what needs it is not offered. */
+function whole<Members extends object>(members: Members | undefined, ...names: (keyof Members)[]): Members | null {
+  return members && names.every((name) => typeof members[name] === 'function') ? members : null
+}
+
 async function answered<Answer extends AccountAnswer>(ask: () => Promise<Answer>): Promise<Answer | AccountAnswer> {
   try {
     return await ask()
@@ -376,7 +381,8 @@ async function answered<Answer extends AccountAnswer>(ask: () => Promise<Answer>
 
 /** The shell's store of accounts, whose calls answer `ok` false where it fails; null: it has none. */
 export function getDesktopAccountHistory(): DesktopAccountHistory | null {
-  const store = getDesktopBridge()?.accountHistory
+  const { accountHistory } = getDesktopBridge() ?? {}
+  const store = whole(accountHistory, 'list', 'save', 'loadToken', 'remove', 'markRequiresReauth')
   if (!store) return null
   return {
     list: async () => store.list(),
@@ -388,16 +394,28 @@ export function getDesktopAccountHistory(): DesktopAccountHistory | null {
 }
 
 /** Where the shell keeps the last password; null: an older shell, which keeps none. */
-export function getDesktopCredentials(): DesktopCredentials | null {
-  const store = getDesktopBridge()?.credentials
-  return typeof store?.load === 'function' ? store : null
-}
+export const getDesktopCredentials = (): DesktopCredentials | null =>
+  whole(getDesktopBridge()?.credentials, 'load', 'save', 'clear', 'isEncryptionAvailable')
 
 /** null: a browser, or a shell that knows no folders. */
 export function getDesktopFolderSync(): DesktopFolderSync | null {
-  const bridge = getDesktopBridge()
-  return (bridge?.isDesktop && bridge.folderSync) || null
+  const { isDesktop, folderSync } = getDesktopBridge() ?? {}
+  return isDesktop ? whole(folderSync, ...folderSyncMembers) : null
 }
+
+const folderSyncMembers = [
+  'getConfigs',
+  'saveConfig',
+  'removeConfig',
+  'selectFolder',
+  'runNow',
+  'getPendingUploads',
+  'getUploadFile',
+  'markUploadResult',
+  'appendLog',
+  'getLogs',
+  'getIndex',
+] as const
 
 export async function getDesktopAppInfo(): Promise<DesktopAppInfo | null> {
   return (await getDesktopBridge()?.getAppInfo?.()) ?? null
@@ -492,7 +510,8 @@ export async function quitAndInstallDesktopUpdate(): Promise<void> {
 }
 
 /** null: a browser, or a shell that can't look around in its network. */
-export const getDesktopDiscovery = (): DesktopDiscovery | null => getDesktopBridge()?.discovery ?? null
+export const getDesktopDiscovery = (): DesktopDiscovery | null =>
+  whole(getDesktopBridge()?.discovery, 'start', 'stop', 'onUpdate')
 
 /** Opens the window for the remote access of a NAS; null: the shell has none. */
 export async function openDesktopUgreenWorkspace(url: string): Promise<{ ok: boolean; error?: string } | null> {

@@ -55,7 +55,12 @@ beforeEach(() => {
   log = []
   asked = []
   refusal = null
-  const folderSync: Partial<DesktopFolderSync> = {
+  const notAsked = async () => {
+    throw new Error('Nobody asks for this here.')
+  }
+  const folderSync: DesktopFolderSync = {
+    ...{ saveConfig: notAsked, removeConfig: notAsked, selectFolder: notAsked },
+    ...{ getUploadFile: notAsked, getLogs: notAsked, getIndex: notAsked },
     getConfigs: async () => [config],
     runNow: async () => ({ ok: true }),
     getPendingUploads: async () => ({ ok: true, config, pending }),
@@ -66,7 +71,7 @@ beforeEach(() => {
       log.push(`[${type}] ${message}`)
     },
   }
-  window.sornaDesktop = { isDesktop: true, folderSync: folderSync as DesktopFolderSync }
+  window.sornaDesktop = { isDesktop: true, folderSync }
   vi.stubGlobal('fetch', async (address: string, { body }: { body: string }) => {
     const { relativePath, sourcePathHash, policy, conflictPolicy } = JSON.parse(body)
     asked.push(`${address.split('/').at(-1)} ${relativePath ?? sourcePathHash} ${policy ?? conflictPolicy}`)

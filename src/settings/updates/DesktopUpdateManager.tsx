@@ -2,7 +2,7 @@ import { CircleAlert, Download, ExternalLink, Minimize2, TriangleAlert, X } from
 import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
 import { useInlineTexts } from '@/i18n/inlineTexts'
-import type { DesktopUpdateStatus } from '@/platform/desktopBridge'
+import { canDesktop, type DesktopUpdateStatus } from '@/platform/desktopBridge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Spinner } from '@/ui/Spinner'
@@ -164,9 +164,11 @@ function DownloadedDialog() {
           <Button variant="outline" disabled={isBusy} onClick={desktopUpdater.installOnQuit}>
             {text('onQuit')}
           </Button>
-          <Button busy={isBusy} onClick={desktopUpdater.installNow}>
-            {text('now')}
-          </Button>
+          {canDesktop('quitAndInstall') && (
+            <Button busy={isBusy} onClick={desktopUpdater.installNow}>
+              {text('now')}
+            </Button>
+          )}
         </>
       }
     >

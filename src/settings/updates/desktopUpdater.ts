@@ -160,9 +160,9 @@ export function createDesktopUpdater() {
       isAskedFor = true
       show({ isBusy: true })
       try {
-        const { state: status } = await checkDesktopUpdates()
+        const { ok, state: status } = await checkDesktopUpdates()
         if (status) apply(status)
-        show({ dialog: null })
+        if (ok || status) show({ dialog: null })
       } catch {
         // The dialog stays, and can be answered again.
       }
