@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
-import type { Note } from '@/api/records'
+import type { Attachment, Note } from '@/api/records'
 import { startServer } from '../restartable'
 import { startTestServer, type Visitor } from '../testServer'
 import { decode, encode, openNote } from '../testSharedNotes'
@@ -170,6 +170,25 @@ it('lets somebody write as long as they may, and read as long as they may', asyn
   theirs.line.send({ type: 'y:join', noteId: note.id })
   expect((await theirs.line.next('error')).code).toBe('not_found')
   expect(theirs.line.waiting()).not.toContain('y:update')
+})
+
+it('shows everybody a file that one writer has put in, though another wrote on at once', async () => {
+  const own = await ben.ask<Note>('/notes', { method: 'POST', body: { contentFormat: 'markdown' } })
+  const form = new FormData()
+  form.append('noteId', own.body.id)
+  form.append('file', new Blob(['the picture'], { type: 'image/png' }), 'a.png')
+  const upload = await ben.fetch('/api/attachments', { method: 'POST', body: form })
+  const { id } = (await upload.json()) as Attachment
+  const status = async () => (await ann.fetch(`/api/attachments/${id}`)).status
+  const note = await write('')
+  await share(note, 'editor')
+  const [mine, theirs] = [await openNote(note, ann), await openNote(note, ben)]
+  expect(await status()).not.toBe(200)
+  await theirs.type(0, `![](/api/attachments/${id})`)
+  await mine.hear()
+  await mine.type(0, 'How nice: ')
+  await read(note)
+  expect(await status()).toBe(200)
 })
 
 it('has every word that it called stored, also when it is killed right after', async () => {

@@ -32,7 +32,7 @@ const settleEvery = 2_000
 /** Notes that take long are written less often, so that the server has time for others. */
 const shareOfTime = 20
 /** No update may be larger. */
-export const mostBytes = 2 ** 20
+const mostBytes = 2 ** 20
 
 /** One connection, as far as shared notes are concerned. */
 export interface Page {
@@ -244,7 +244,10 @@ export function createNoteDocuments({
     return { changes }
   }
 
-  /** A file counts in a note when whoever named it may read it. So nobody's files are stored under another's name. */
+  /**
+   * A file counts in a note when whoever stores the text may read it. What one writer has put in is therefore stored
+   * under that name before another writes on.
+   */
   function namesNewFiles(room: Room, doc: Y.Doc): boolean {
     return [...filesNamedIn(textOf(doc).toString())].some((id) => !room.files.has(id))
   }

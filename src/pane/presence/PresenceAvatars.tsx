@@ -52,7 +52,7 @@ export function PresenceAvatars({ users, isConnected, maxVisible = 3 }: Presence
   )
 }
 
-export function PresenceAvatar({ user, size = 24 }: { user: PresenceUser; size?: number }) {
+function PresenceAvatar({ user, size = 24 }: { user: PresenceUser; size?: number }) {
   const { text } = useInlineTexts(texts)
   const { userId, username, editing } = user
   const label = editing ? `${username}${text('editing')}` : username
