@@ -36,8 +36,14 @@ interface Markers {
 
 const none: Markers = { tails: RangeSet.empty, decorations: Decoration.none }
 
+/** Line by line: most notes have none, and putting a long text together takes longer than looking. */
+function hasMarkers(doc: Text): boolean {
+  for (const line of doc.iter()) if (line.includes('^blk_')) return true
+  return false
+}
+
 function readMarkers(doc: Text): Markers {
-  const found = findBlockMarkers(doc.toString())
+  const found = hasMarkers(doc) ? findBlockMarkers(doc.toString()) : []
   if (found.length === 0) return none
   const tailOf = ({ from, kind, to }: BlockMarker) => {
     if (kind === 'inline') return hiddenText.range(from, to)
