@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { countWaitingMindMaps } from '@/mindmap/waiting'
-import { countQueuedWrites } from '@/offline'
+import { countQueuedWrites, sendWaitingNotes } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import { provideSaveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { type AppState, useAppSnapshot } from '@/shell/store'
@@ -10,6 +10,8 @@ import { hasWaited, taskOffline } from '@/tasks/offline/install'
 
 const longestWait = 4000
 const step = 50
+
+const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))
 
 export function useSaveBeforeLeaving(): void {
   const getState = useAppSnapshot()
@@ -21,8 +23,10 @@ export function useSaveBeforeLeaving(): void {
 async function saveAll(getState: () => AppState): Promise<boolean> {
   announce('sorna:before-note-switch')
   const deadline = Date.now() + longestWait
-  do await new Promise((resolve) => setTimeout(resolve, step))
+  do await pause(step)
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
+  // The line may be back, and the queue not have noticed yet.
+  if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), pause(longestWait)])
 
   const tasks = hasWaited() ? ((await taskOffline())?.pending() ?? 0) : 0
   const waiting = countQueuedWrites() + tasks + countWaitingMindMaps()

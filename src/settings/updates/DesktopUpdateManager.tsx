@@ -254,7 +254,7 @@ function DownloadCard() {
         max={100}
         value={percent}
         aria-label={text('downloading') + version}
-        className="my-3 h-1.5 w-full accent-accent"
+        className="my-3 block h-1.5 w-full"
       />
       <p className="flex justify-between text-sm text-tertiary tabular-nums">
         <span>
