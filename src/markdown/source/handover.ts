@@ -37,9 +37,14 @@ export class Handover {
   }
 }
 
-function findVisibleTop(view: EditorView): number {
+/** What scrolls the text: the editor itself, or something around it. */
+export function scrollerOf(view: EditorView): HTMLElement | null {
   let scroller: HTMLElement | null = view.scrollDOM
   while (scroller && !/auto|scroll/.test(getComputedStyle(scroller).overflowY)) scroller = scroller.parentElement
-  const above = (scroller?.getBoundingClientRect().top ?? 0) - view.documentTop
+  return scroller
+}
+
+function findVisibleTop(view: EditorView): number {
+  const above = (scrollerOf(view)?.getBoundingClientRect().top ?? 0) - view.documentTop
   return view.lineBlockAtHeight(Math.max(0, above)).from
 }

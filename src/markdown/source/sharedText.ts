@@ -7,6 +7,7 @@ import { replacedStretch } from '@/lib/replacedStretch'
 import { writtenElsewhere } from './blockMarkerSet'
 import type { TextSource } from './createView'
 import { mergeIncoming } from './mergeTexts'
+import { steadyScroll } from './steadyScroll'
 
 const UNDO_PAUSE = 350
 
@@ -23,13 +24,15 @@ const names = EditorView.theme({
   },
 })
 
+const isOthers = (transaction: Transaction) => transaction.annotation(ySyncAnnotation) !== undefined
+
 const isWithinCharacter = (doc: Text, at: number) =>
   /^[\ud800-\udbff][\udc00-\udfff]$/.test(doc.sliceString(at - 1, at + 1))
 
 /** One emoji that takes the place of another changes half of it: a shared text can only exchange the whole. */
 const wholeCharacters = EditorState.transactionFilter.of((transaction) => {
   const { docChanged, changes, startState, newDoc, newSelection: selection, effects, scrollIntoView } = transaction
-  if (!docChanged || transaction.annotation(ySyncAnnotation)) return transaction
+  if (!docChanged || isOthers(transaction)) return transaction
   const { doc } = startState
   const whole: ChangeSpec[] = []
   let isCut = false
@@ -68,7 +71,8 @@ export function joinSharedText(view: EditorView, { text, awareness }: SharedText
       names,
       keymap.of(yUndoManagerKeymap),
       wholeCharacters,
-      writtenElsewhere.of((transaction) => transaction.annotation(ySyncAnnotation) !== undefined),
+      writtenElsewhere.of(isOthers),
+      steadyScroll(isOthers),
     ],
     undo: () => undoManager.undo() !== null,
     redo: () => undoManager.redo() !== null,
