@@ -273,7 +273,8 @@ export class YjsNoteProvider {
     this.pushLocalDiff(state, message.persistedAt)
     if (this.refusal) return
     this.setStatus('synced')
-    this.sendAwareness([this.doc.clientID])
+    // Said anew: pages that saw this one leave take no notice of what they know.
+    this.awareness.setLocalState(this.awareness.getLocalState())
   }
 
   /** Documents made apart from one another would be joined into one text that says everything twice. */
