@@ -68,6 +68,7 @@ export function startOffline(): void {
 }
 
 export { learnOwnText, learnServerText, type NotePayload } from './ancestry'
+export { changeNoteText } from './changeNoteText'
 export {
   findConflictRecord,
   hasOpenConflict,

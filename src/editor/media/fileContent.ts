@@ -1,8 +1,11 @@
-import type { Node, Schema, Slice } from '@tiptap/pm/model'
+import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { api } from '@/api'
+import { appendNodes } from '@/content/appendNodes'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { videoAttrsFromUpload } from '@/content/schema/video'
+import { t } from '@/i18n'
+import { changeNoteText } from '@/offline'
 import { parseOpenSlice } from '../plainText'
 import { formatAttachmentLinkSize, isVideoFile, uploadEditorImage, uploadEditorVideo, withPictureType } from './uploads'
 
@@ -27,6 +30,21 @@ const imageContent =
   (src: string): FileContent =>
   ({ nodes }) =>
     nodes.image?.create({ src })
+
+/** For a note that its writer has left: its file goes to the end of the text on the server. */
+export async function appendToLeftNote(noteId: string, schema: Schema, content: FileContent): Promise<void> {
+  const made = content(schema)
+  const fragment = made instanceof Slice ? made.content : Fragment.from(made)
+  const blocks = fragment.firstChild?.isInline ? [schema.nodes.paragraph?.create(null, fragment)] : fragment.content
+  await changeNoteText(noteId, (note) => {
+    const text = appendNodes(
+      note.content,
+      blocks.map((block) => block?.toJSON()),
+    )
+    if (text === null) throw new Error(t('tiptap.attachmentInsertPositionLost'))
+    return { content: text, contentText: note.contentText, contentFormat: 'tiptap-json' }
+  })
+}
 
 export const attachmentLink =
   (filename: string, url: string, size: number): FileContent =>

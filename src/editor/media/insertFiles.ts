@@ -9,7 +9,7 @@ import type { EditorSession } from '../editorSession'
 import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition, type InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
-import { attachmentLink, uploadAsContent } from './fileContent'
+import { appendToLeftNote, attachmentLink, uploadAsContent } from './fileContent'
 import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
 
 export type FileSource = 'editor' | 'paste' | 'drag-drop'
@@ -20,7 +20,10 @@ interface Insertion {
   /** Where to; without it the files take the selection's place. */
   position?: number | undefined
   follow?: FollowFile
-  /** Where files belong that failed before, between the others. Those that fail now join them. */
+  /**
+   * Where files belong that failed before, between the others. Those that fail now join them. With it, the files reach the
+   * note even if the writer leaves it.
+   */
   gaps?: Map<File, InsertAnchor>
 }
 
@@ -48,6 +51,7 @@ export async function insertFiles(
   const [uploading, uploaded, refused] = isPicture
     ? (['imageUploading', 'imageUploadSuccess', 'imageUploadFailed'] as const)
     : (['attachmentUploading', 'attachmentUploaded', 'attachmentUploadFailed'] as const)
+  const { schema } = editor
   const end = anchors.take()
   const failed: string[] = []
   let skipped: File[] = []
@@ -65,7 +69,9 @@ export async function insertFiles(
         const content = await uploadAsContent(noteId, file, source)
         const anchor = gaps?.get(file) ?? end
         const place = anchor?.from ?? 0
-        if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
+        const isHere = anchor?.active && session.getNote().id === noteId
+        if (gaps && !isHere) await appendToLeftNote(noteId, schema, content)
+        else if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
           // A lost place doesn't come back: what is left would only fill the server.
           notices.clear()
           return tellAll(files.slice(index), follow, t('tiptap.attachmentInsertPositionLost'))

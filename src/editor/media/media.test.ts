@@ -1,6 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
-import type { Attachment } from '@/api/records'
+import type { Attachment, Note } from '@/api/records'
+import * as serverNote from '@/offline/serverNote'
 import { doc, openEditor, outline, p, select } from '../testEditor'
 import { insertFiles } from './insertFiles'
 import { classifyMediaFiles } from './mediaFiles'
@@ -47,6 +48,25 @@ it('tells of each file, and the one that is refused can be sent again alone, to 
   await insertFiles(session, files.slice(1, 2), 'editor', { follow, gaps })
   expect(shown()).toEqual(['1.png', '2.png', '3.HEIC'])
   expect(told.at(-1)).toBe('2.png done')
+})
+
+it('reaches the note though its writer has gone on to another', async () => {
+  const { editor, session } = openEditor(doc(p('a')))
+  const left = JSON.stringify(doc(p('a')))
+  vi.spyOn(serverNote, 'readNoteFromServer').mockResolvedValue({ id: 'n1', content: left, version: 1 } as Note)
+  const save = vi.spyOn(api, 'updateNoteConfirmed').mockResolvedValue({ id: 'n1', version: 2 } as Note)
+  vi.spyOn(api.attachments, 'upload').mockImplementation(async () => {
+    session.anchors.releaseAll()
+    return { url: '/api/attachments/1' } as Attachment
+  })
+  const follow = vi.fn()
+  await insertFiles(session, [photo('1.png')], 'editor', { follow, gaps: new Map() })
+  expect(follow).toHaveBeenLastCalledWith(expect.anything(), 'done')
+  expect(outline(editor)).toBe('paragraph("a")')
+  expect(JSON.parse(save.mock.lastCall?.[1].content ?? '').content).toMatchObject([
+    { content: [{ text: 'a' }] },
+    { type: 'paragraph', content: [{ type: 'image', attrs: { src: '/api/attachments/1' } }] },
+  ])
 })
 
 it('sends nothing without a note that can be written', async () => {

@@ -3,9 +3,8 @@ import type { Attachment, Note } from '@/api/records'
 import { getBaseUrl } from '@/api/serverAddress'
 import { getAuthToken, PERSONAL_WORKSPACE } from '@/api/session'
 import { inlineText } from '@/i18n/inlineTexts'
-import { isTextQueued, isVersionConflict, readNoteFromServer } from '@/offline'
+import { changeNoteText, readNoteFromServer } from '@/offline'
 import { completeShareItems, type ShareImportPayload, type ShareUpload, uploadShareItem } from '@/platform/shareImport'
-import { openNotes } from '@/shell/openNotes'
 import { buildShareAppend, defaultShareTitle, hasShareText } from './shareText'
 
 /** Where what was shared goes. */
@@ -37,8 +36,6 @@ export interface ShareOutcome {
   saved: number
   failed: number
 }
-
-const WRITES = 4
 
 export const readyItems = ({ items = [] }: ShareImportPayload) => items.filter(({ status }) => status === 'ready')
 
@@ -135,32 +132,13 @@ async function dropEmptyNote(progress: ShareProgress): Promise<void> {
   }
 }
 
-async function write(noteId: string, payload: ShareImportPayload, progress: ShareProgress, title?: string) {
-  for (let attempt = 1; ; attempt++) {
-    const shown = await openNotes.settle(noteId)
-    if ((shown && !shown.isSaved) || isTextQueued(noteId)) {
-      throw new Error(
-        inlineText([
-          '该笔记还有未保存到服务器的内容，请稍后重试',
-          'This note has words that haven’t reached the server yet. Try again in a moment',
-        ]),
-      )
-    }
-    const askedAt = Date.now()
-    const note = await readNoteFromServer(noteId)
-    if (isThere(note, progress)) return
-    const files = readyItems(payload).flatMap(({ id }) => progress.files.get(id) ?? [])
-    const text = buildShareAppend(note, payload, files)
-    progress.sent = text
-    try {
-      const saved = await api.updateNoteConfirmed(noteId, { ...text, version: note.version, ...(title && { title }) })
-      openNotes.takeAddition(saved, askedAt)
-      return
-    } catch (error) {
-      // Somebody has written in it since: the same again, behind their words.
-      if (!isVersionConflict(error) || attempt === WRITES) throw error
-    }
-  }
+function write(noteId: string, payload: ShareImportPayload, progress: ShareProgress, title?: string): Promise<void> {
+  const files = readyItems(payload).flatMap(({ id }) => progress.files.get(id) ?? [])
+  return changeNoteText(noteId, (note) => {
+    if (isThere(note, progress)) return null
+    progress.sent = buildShareAppend(note, payload, files)
+    return { ...progress.sent, ...(title && { title }) }
+  })
 }
 
 function isThere(note: Note, { sent, files }: ShareProgress): boolean {

@@ -1,6 +1,7 @@
 import type { Attachment, Note } from '@/api/records'
+import { appendNodes } from '@/content/appendNodes'
 import { escapeHtmlText } from '@/content/escapeHtml'
-import { type ContentFormat, detectFormat, type RichTextDocument, type RichTextNode } from '@/content/formats'
+import { type ContentFormat, detectFormat, type RichTextNode } from '@/content/formats'
 import { inlineText } from '@/i18n/inlineTexts'
 import type { ShareImportPayload } from '@/platform/shareImport'
 
@@ -77,7 +78,7 @@ export function buildShareAppend(
   const plain = [...parts, ...named.map(plainLine)].join('\n\n')
   const content =
     contentFormat === 'tiptap-json'
-      ? appendNodes(note.content, [...parts.flatMap(partNodes), ...named.map(fileNode)])
+      ? appendBlocks(note.content, [...parts.flatMap(partNodes), ...named.map(fileNode)])
       : contentFormat === 'html'
         ? appendWithSeparator(note.content, [...parts.map(partHtml), ...named.map(fileHtml)].join('\n'), '\n')
         : appendWithSeparator(
@@ -132,31 +133,13 @@ function fileHtml({ category, filename, url }: SharedFile): string {
 
 // Rich text
 
-function appendNodes(content: string, nodes: RichTextNode[]): string {
-  const document = readDocument(content)
-  const before = document.content ?? []
-  const isEmpty = before.length === 1 && before[0]?.type === 'paragraph' && !before[0].content?.length
-  return JSON.stringify({ ...document, content: [...(isEmpty ? [] : before), ...nodes] })
-}
-
-function readDocument(content: string): RichTextDocument {
-  if (!content.trim()) return { type: 'doc', content: [] }
-  let document: RichTextDocument
-  try {
-    document = JSON.parse(content)
-  } catch {
-    throw new Error(
-      inlineText([
-        '目标笔记的富文本数据无法解析，为避免覆盖原内容已停止导入',
-        'The note’s text can’t be read. Nothing was added, so that none of it is lost',
-      ]),
-    )
-  }
-  if (document?.type === 'doc' && (document.content === undefined || Array.isArray(document.content))) return document
+function appendBlocks(content: string, nodes: RichTextNode[]): string {
+  const text = appendNodes(content, nodes)
+  if (text !== null) return text
   throw new Error(
     inlineText([
-      '目标笔记的富文本结构无效，为避免覆盖原内容已停止导入',
-      'The note’s text is damaged. Nothing was added, so that none of it is lost',
+      '目标笔记的富文本数据无法解析，为避免覆盖原内容已停止导入',
+      'The note’s text can’t be read. Nothing was added, so that none of it is lost',
     ]),
   )
 }

@@ -1,5 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 import { api } from '@/api'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
 import {
   type FollowFile,
   isVideoFile,
@@ -10,6 +11,7 @@ import {
 } from '@/editor/media/uploads'
 import { chooseLibraryFile } from '@/files/fileDialogs'
 import { t } from '@/i18n'
+import { changeNoteText } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { fileLink, imageLine, nameWithoutExtension, videoBlock } from './fileMarkup'
 import type { InsertPlace, InsertPlaces } from './insertPlaces'
@@ -22,7 +24,10 @@ interface Upload {
   /** Where to; without it the files take the selection's place. */
   at?: InsertPlace
   follow?: FollowFile
-  /** Where files belong that failed before, between the others. Those that fail now join them. */
+  /**
+   * Where files belong that failed before, between the others. Those that fail now join them. With it, the files reach the
+   * note even if the writer leaves it.
+   */
   gaps?: Map<File, InsertPlace>
 }
 
@@ -47,7 +52,8 @@ export async function uploadFiles(
     try {
       const markup = await uploadAsMarkup(noteId, file, source)
       const place = gaps?.get(file) ?? end
-      if (!places.insert(view, place, markup)) {
+      if (gaps && !view.dom.isConnected) await appendToLeftNote(noteId, markup(view, { from: 0, to: 0 }).trim())
+      else if (!places.insert(view, place, markup)) {
         for (const lost of files.slice(index)) follow(lost, 'failed', t('tiptap.attachmentInsertPositionLost'))
         break
       }
@@ -62,6 +68,14 @@ export async function uploadFiles(
     }
   }
   places.release(end)
+}
+
+/** Its file goes to the end of the text on the server. */
+function appendToLeftNote(noteId: string, markup: string): Promise<void> {
+  return changeNoteText(noteId, (note) => {
+    const content = `${note.content.trimEnd()}\n\n${markup}\n`.trimStart()
+    return { content, contentText: markdownToPlainText(content), contentFormat: 'markdown' }
+  })
 }
 
 /** Pictures show by themselves that they are there. */

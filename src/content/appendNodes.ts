@@ -1,0 +1,21 @@
+import type { RichTextDocument, RichTextNode } from './formats'
+
+/** A stored text with further blocks at its end. null: the text can't be read, and must not be written over. */
+export function appendNodes(content: string, nodes: readonly RichTextNode[]): string | null {
+  const document = readDocument(content)
+  if (!document) return null
+  const before = document.content ?? []
+  const isEmpty = before.length === 1 && before[0]?.type === 'paragraph' && !before[0].content?.length
+  return JSON.stringify({ ...document, content: [...(isEmpty ? [] : before), ...nodes] })
+}
+
+function readDocument(content: string): RichTextDocument | null {
+  if (!content.trim()) return { type: 'doc', content: [] }
+  try {
+    const document: RichTextDocument | null = JSON.parse(content)
+    const isWhole = document?.type === 'doc' && (document.content === undefined || Array.isArray(document.content))
+    return isWhole ? document : null
+  } catch {
+    return null
+  }
+}

@@ -1,0 +1,44 @@
+import { api } from '@/api'
+import type { Note } from '@/api/records'
+import { inlineText } from '@/i18n/inlineTexts'
+import { openNotes } from '@/shell/openNotes'
+import { isVersionConflict } from './saveChain/safety'
+import { readNoteFromServer } from './serverNote'
+import { isTextQueued } from './unsent'
+
+const WRITES = 4
+const TYPING_PAUSE = 700
+
+type Change = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
+
+/**
+ * Adds to a note what nobody types: the note may be open, with words that are not saved yet, or written in elsewhere at
+ * the same moment. `change` gets the server's text, each time anew, and gives null where nothing is left to do.
+ */
+export async function changeNoteText(noteId: string, change: (note: Note) => Change | null): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    const shown = await openNotes.settle(noteId)
+    if ((shown && !shown.isSaved) || isTextQueued(noteId)) {
+      if (attempt < WRITES) {
+        await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE))
+        continue
+      }
+      throw new Error(
+        inlineText([
+          '该笔记还有未保存到服务器的内容，请稍后重试',
+          'This note has words that haven’t reached the server yet. Try again in a moment',
+        ]),
+      )
+    }
+    const askedAt = Date.now()
+    const note = await readNoteFromServer(noteId)
+    const text = change(note)
+    if (!text) return
+    try {
+      openNotes.takeAddition(await api.updateNoteConfirmed(noteId, { ...text, version: note.version }), askedAt)
+      return
+    } catch (error) {
+      if (!isVersionConflict(error) || attempt === WRITES) throw error
+    }
+  }
+}
