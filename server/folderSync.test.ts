@@ -104,9 +104,10 @@ it('leaves a locked note as it is, until it is open again', async () => {
   const renamed = { filename: 'New rules.md', conflictPolicy: 'overwrite' }
   expect((await file.send('Fixed', renamed)).body.skipped).toBe(true)
   expect((await file.send('Changed', renamed)).body.code).toBe('NOTE_LOCKED')
-  expect(await noteOf(noteId)).toMatchObject({ title: 'Rules', content: 'Fixed' })
+  expect((await sourceDeleted(file.source.sourcePathHash, 'trash')).status).toBe(409)
+  expect(await noteOf(noteId)).toMatchObject({ title: 'Rules', content: 'Fixed', isTrashed: 0 })
   await edit(noteId, { isLocked: 0 })
-  expect((await file.send('Changed', renamed)).body.updated).toBe(true)
+  expect((await file.send('Changed', renamed)).body).toMatchObject({ updated: true, noteId })
   expect(await noteOf(noteId)).toMatchObject({ title: 'New rules', content: 'Changed' })
 })
 
@@ -125,6 +126,11 @@ it('treats the notes of deleted files as it is told, and no one else’s', async
 
   await sourceDeleted(file.source.sourcePathHash, 'trash')
   expect((await noteOf(noteId)).isTrashed).toBe(1)
+  const thrownAway = fileOf('thrown away.md')
+  const { noteId: trashed } = (await thrownAway.send('Here')).body
+  await edit(trashed, { isTrashed: 1 })
+  expect((await thrownAway.send('Changed')).body).toMatchObject({ updated: true, isTrashed: true })
+  expect(await noteOf(trashed)).toMatchObject({ content: 'Changed', isTrashed: 1 })
   const again = (await file.send('Here', { existingNoteId: noteId })).body
   expect(again.created).toBe(true)
   await sourceDeleted(file.source.sourcePathHash, 'detach')

@@ -113,12 +113,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       return { note, answer: { [isRenamed ? 'updated' : 'skipped']: true, noteId: note.id, attachmentId } }
     }
 
-    if (note.isLocked) {
-      throw new Refusal(409, 'NOTE_LOCKED', {
-        en: 'This note is locked, so it stays as it is.',
-        zh: '笔记已锁定，无法修改',
-      })
-    }
+    requireUnlocked(note)
     let copy: StoredNote | undefined
     if (fingerprint(note) !== row.textHash) {
       if (source.policy === 'protect') {
@@ -133,7 +128,8 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const { attachmentId, sourceText, ...text } = read()
     saveText(library, user, note, { ...text, title }, note.version, 'edit', summary)
     remember(user, source, note, { attachmentId, sourceText, title: isOwnTitle ? row.title : title })
-    return { note, copy, answer: { updated: true, noteId: note.id, attachmentId, conflictCopyNoteId: copy?.id } }
+    const answer = { updated: true, noteId: note.id, attachmentId, conflictCopyNoteId: copy?.id }
+    return { note, copy, answer: note.isTrashed ? { ...answer, isTrashed: true } : answer }
   }
 
   function remember(
@@ -290,6 +286,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     if (!row || policy === 'keep') return { success: true }
     const trashed = transaction(() => {
       const note = policy === 'trash' ? library.note(user, row.noteId, 'maintain') : undefined
+      if (note && !note.isTrashed) requireUnlocked(note)
       dropRow.run(user.id, row.sourcePathHash)
       if (!note || note.isTrashed) return undefined
       trashNote(db, note.id)
@@ -300,6 +297,14 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       library.tellListed(user, trashed)
     }
     return { success: true }
+  })
+}
+
+function requireUnlocked({ isLocked }: StoredNote) {
+  if (!isLocked) return
+  throw new Refusal(409, 'NOTE_LOCKED', {
+    en: 'This note is locked, so it stays as it is.',
+    zh: '笔记已锁定，保持不变',
   })
 }
 

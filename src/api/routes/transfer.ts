@@ -154,6 +154,8 @@ export interface FolderSyncImportResult {
   attachmentId?: string
   conflictCopyNoteId?: string
   extractionError?: string
+  /** Somebody threw the note away: it follows its file there. */
+  isTrashed?: boolean
 }
 
 const httpFailure = (status: number) => `HTTP ${status}`

@@ -174,7 +174,8 @@ async function applyItem(run: Run, item: FolderSyncPendingItem): Promise<Applied
   } catch (error) {
     return applyFailure(run, item, error)
   }
-  const { created, updated, skipped, noteId, attachmentId, conflictCopyNoteId, extractionError } = answer
+  const { created, updated, skipped, noteId, attachmentId, conflictCopyNoteId, extractionError, isTrashed } = answer
+  if (isTrashed) await run.log('warn', `${item.relativePath}: its note is in the trash, and was updated there`)
   if (conflictCopyNoteId) {
     await run.log('warn', `${item.relativePath}: preserved edited Sorna content as an independent conflict copy`)
   }
