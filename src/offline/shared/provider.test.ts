@@ -116,6 +116,21 @@ it('has no words to save when it was only shut out', async () => {
   expect([provider.getRefusal(), provider.getDurabilityState().dirty]).toEqual(['other_format', false])
 })
 
+it('shares a note without a database, and knows that its unsaved words are nowhere else', async () => {
+  const open = () => {
+    throw new Error('no room')
+  }
+  vi.stubGlobal('indexedDB', { open })
+  provider = new YjsNoteProvider('n1', { userId: 'u1', username: 'ada' })
+  await vi.waitUntil(() => sent.some(({ type }) => type === 'y:join'))
+  answerJoin()
+  expect(provider.isKept).toBe(true)
+  provider.text.insert(0, 'new ')
+  expect(provider.isKept).toBe(false)
+  realtimeClient.emit('y:ack', { noteId: 'n1', operationId: updates()[0]?.operationId })
+  expect(provider.isKept).toBe(true)
+})
+
 it('joins no document that has another beginning, and sends nothing that is too large', async () => {
   await open()
   answerJoin()
