@@ -52,6 +52,8 @@ it('makes notes of a folder, follows its files, and keeps what was written into 
   await openFolders(page)
   await page.getByRole('button', { name: 'Add folder' }).click()
   await page.getByText(folder).waitFor(patient)
+  // The message goes, the settings stay.
+  await page.getByRole('button', { name: 'dismiss' }).click()
   await sync(page, 'Synced: 4 new, 0 updated')
   expect(await titles()).toEqual(['Contract', 'Garden', 'Letter', 'Old'])
   expect([await search('lemons'), await search('ljubljana')]).toEqual([['Contract'], ['Letter']])

@@ -20,7 +20,6 @@ export function ToastStack() {
     <div
       role="status"
       aria-live="polite"
-      data-toasts
       className="pointer-events-none fixed inset-x-4 top-[calc(16px+var(--safe-area-top,0px))] z-toast flex flex-col items-center gap-2"
     >
       {toasts.map(({ id, type, message }) => {
@@ -28,6 +27,8 @@ export function ToastStack() {
         return (
           <div
             key={id}
+            // On each of them: dialogs learn of the press when its message has left the page already.
+            data-toasts
             className={clsx(
               'ui-panel pointer-events-auto flex max-w-[480px] animate-drop-in items-start gap-2.5 py-2 pr-2 pl-3',
               border,
