@@ -2,7 +2,7 @@ import type { Browser } from 'playwright-core'
 import { withBenchPage } from './benchPage'
 import { middle } from './typing'
 
-const ROUNDS = 7
+const ROUNDS = 11
 
 export const rows = () =>
   withBenchPage('largeNote.html', async (browser, address) => {
