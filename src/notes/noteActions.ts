@@ -65,7 +65,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
   }
 
   return {
-    async trash(notes: readonly NoteListItem[]): Promise<void> {
+    async trash(notes: readonly Pick<NoteListItem, 'id'>[]): Promise<void> {
       const noteIds = notes.map((note) => note.id)
       takeAway(noteIds)
       const outcome = await writeNotes(noteIds, { isTrashed: 1 })
@@ -125,7 +125,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       }
     },
 
-    async move({ noteIds }: MoveNotesRequest, notebookId: string): Promise<void> {
+    async move({ noteIds }: Pick<MoveNotesRequest, 'noteIds'>, notebookId: string): Promise<void> {
       const { errors, waits } = await writeNotes(noteIds, { notebookId })
       const moved = noteIds.length - errors.length
       const failed = new Set(errors.map(noteOf))

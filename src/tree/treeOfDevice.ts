@@ -1,6 +1,6 @@
 import type { Notebook } from '@/api/records'
 import { apiServices, type LocalNote } from '@/api/services'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, getTokenUserId, PERSONAL_WORKSPACE } from '@/api/session'
 import { parseServerDate } from '@/lib/serverTime'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '@/offline'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
@@ -67,17 +67,23 @@ function asWritten(
   if (type === 'deleteNote' || note.isTrashed === 1) return undefined
   const folder = nodes.get(`notebook:${note.notebookId}`)
   if (!node) {
-    if (type !== 'createNote' || !folder) return undefined
+    if (type !== 'createNote' || !(folder || note.notebookId === idOfSpace())) return undefined
     const now = new Date(enqueuedAt).toISOString()
     // New ones come first, as on the server.
     const fresh = { title: '', isPinned: 0, isFavorite: 0, createdAt: now, updatedAt: now, sortOrder: -enqueuedAt }
-    return noteNode({ ...fresh, ...note, id: noteId } as LocalNote, folder.id)
+    return noteNode({ ...fresh, ...note, id: noteId } as LocalNote, folder?.id ?? null)
   }
   const { title = node.title, isPinned = node.isPinned, isFavorite = node.isFavorite } = note
   const parentId = folder?.id ?? node.parentId
   const isSame =
     title === node.title && isPinned === node.isPinned && isFavorite === node.isFavorite && parentId === node.parentId
   return isSame ? node : { ...node, title, isPinned, isFavorite, parentId }
+}
+
+/** What a new note outside all folders names in place of its folder. */
+export function idOfSpace(): string {
+  const workspace = getCurrentWorkspace()
+  return workspace === PERSONAL_WORKSPACE ? (getTokenUserId() ?? '') : workspace
 }
 
 const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected: 0 } as const
@@ -93,7 +99,7 @@ function folderNode(folder: Notebook, parentId: string | null): KnowledgeTreeNod
   }
 }
 
-function noteNode(note: LocalNote, parentId: string | null): KnowledgeTreeNode {
+export function noteNode(note: LocalNote, parentId: string | null): KnowledgeTreeNode {
   const { id, title, sortOrder = 0, isPinned, isFavorite, contentFormat } = note
   const times = { createdAt: isoTime(note.createdAt), updatedAt: isoTime(note.updatedAt) }
   const nodeType = contentFormat === 'markdown' ? 'markdown' : 'note'

@@ -120,5 +120,7 @@ export type TreeStore = ReturnType<typeof createTreeStore>
 export const treeStore = createTreeStore()
 
 export function messageOf(error: unknown, fallbackKey: TextKey): string {
+  // Browsers say it in English, each in its own words.
+  if (error instanceof TypeError) return t('fixed.api.noNetwork')
   return (error instanceof Error && error.message) || t(fallbackKey)
 }

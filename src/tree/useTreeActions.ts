@@ -4,6 +4,7 @@ import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolde
 import { type TextKey, t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import { renameNote } from '@/notes/commands/renameNote'
+import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { setWritingStart } from '@/notes/writingStart'
 import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
@@ -14,6 +15,7 @@ import { nodeTitle } from './nodeTitle'
 import { messageOf, treeStore } from './treeStore'
 import { useOpenTreeNote } from './useOpenTreeNote'
 import type { TreeVariant } from './useTreeNodes'
+import { createWithoutServer, isUnanswered, moveWithoutServer, trashWithoutServer } from './withoutServer'
 
 /** A node that is getting its name, in the place where it will stand. */
 export interface NewNodeEntry {
@@ -50,6 +52,7 @@ export function useTreeActions(variant: TreeVariant) {
   const [password, setPassword] = useState<PasswordRequest | null>(null)
 
   const actions = useMemo(() => {
+    const notes = createNoteListActions(app, getState, async () => app.refreshNotes())
     const isUnlocked = (node: KnowledgeTreeNode) => isNodeUnlocked(node, getUnlockedFolderIds())
 
     /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
@@ -157,8 +160,14 @@ export function useTreeActions(variant: TreeVariant) {
         setNewNode({ ...entry, title, saving: true, error: null })
         const { parentId, kind } = entry
         let node: KnowledgeTreeNode
+        let isWaiting = false
         try {
-          node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title })
+          node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title }).catch(async (error) => {
+            const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }) : undefined
+            if (!made) throw error
+            isWaiting = true
+            return made
+          })
         } catch (error) {
           setNewNode({ ...entry, title, saving: false, error: messageOf(error, 'fixed.tree.create.failed') })
           return
@@ -168,7 +177,8 @@ export function useTreeActions(variant: TreeVariant) {
           setWritingStart(node.resourceId, 'text')
           openNote(node, { failureKey: 'fixed.tree.create.openFailed' })
         }
-        await finish('node-created-inline')
+        if (isWaiting) app.refreshNotes()
+        else await finish('node-created-inline')
         // Until the new list stands, the field holds the new node's place.
         setNewNode((current) => (current?.saving && current.parentId === parentId ? null : current))
       },
@@ -213,7 +223,12 @@ export function useTreeActions(variant: TreeVariant) {
         const mode = await askHowToRemove(node)
         if (!mode) return
         await attempt(async () => {
-          await knowledgeTreeApi.remove(node.id, mode)
+          try {
+            await knowledgeTreeApi.remove(node.id, mode)
+          } catch (error) {
+            if (isUnanswered(error) && (await trashWithoutServer(node, notes))) return
+            throw error
+          }
           toast.success(t('fixed.tree.delete.done'))
           await finish('node-deleted')
         }, 'fixed.tree.delete.failed')
@@ -250,7 +265,12 @@ export function useTreeActions(variant: TreeVariant) {
 
     function move(node: KnowledgeTreeNode, parentId: string | null): Promise<boolean> {
       return attempt(async () => {
-        await knowledgeTreeApi.move(node.id, { parentId })
+        try {
+          await knowledgeTreeApi.move(node.id, { parentId })
+        } catch (error) {
+          if (isUnanswered(error) && (await moveWithoutServer(node, parentId, notes))) return
+          throw error
+        }
         toast.success(t('fixed.tree.move.done'))
         await finish('node-moved')
       }, 'fixed.tree.move.failed')

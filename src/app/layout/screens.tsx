@@ -164,6 +164,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   SearchCenter.load,
   SettingsContent.load,
   () => import('@/workspace/WorkspaceList'),
+  () => import('@/tree/TreeMovePanel'),
 ]
 
 export function isOnOffer(viewMode: ViewMode): boolean {

@@ -490,7 +490,7 @@ export const en = {
       save: {
         noVersion: "The server's version is unknown, so an unsafe save was stopped. Reload the note and try again.",
         waiting: 'Your changes are kept on this device and wait to be uploaded.',
-        queued: 'Your changes are queued and not yet confirmed by the server. The open note stays as it is.',
+        queued: 'Your change is kept on this device until the server has confirmed it.',
       },
       sync: {
         between: '; ',

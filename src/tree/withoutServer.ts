@@ -1,0 +1,50 @@
+import { api } from '@/api'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import type { createNoteListActions } from '@/notes/noteActions'
+import type { KnowledgeTreeNode } from './model'
+import { idOfSpace, noteNode } from './treeOfDevice'
+import { treeStore } from './treeStore'
+import type { NewNodeEntry } from './useTreeActions'
+
+/*
+ * Requests of the tree work now or fail now. Without the server, what concerns a single document is done to its note, whose
+ * changes wait. Each of these gives false, or nothing, where that isn't enough.
+ */
+
+type NoteActions = Pick<ReturnType<typeof createNoteListActions>, 'trash' | 'move'>
+
+export const isUnanswered = (error: unknown) => error instanceof TypeError
+
+const find = (id: string | null) => treeStore.getState().nodes.find((node) => node.id === id)
+const isNotebook = (node: KnowledgeTreeNode | undefined) => node?.resourceType === 'notebook'
+
+export async function trashWithoutServer(node: KnowledgeTreeNode, notes: NoteActions): Promise<boolean> {
+  if (isNotebook(node) || treeStore.getState().nodes.some(({ parentId }) => parentId === node.id)) return false
+  await notes.trash([{ id: node.resourceId }])
+  return true
+}
+
+export async function moveWithoutServer(
+  node: KnowledgeTreeNode,
+  parentId: string | null,
+  notes: NoteActions,
+): Promise<boolean> {
+  const parent = find(parentId)
+  if (isNotebook(node) || !parent || !isNotebook(parent)) return false
+  await notes.move({ noteIds: [node.resourceId] }, parent.resourceId)
+  return true
+}
+
+export async function createWithoutServer(entry: NewNodeEntry): Promise<KnowledgeTreeNode | undefined> {
+  const { parentId, kind, title } = entry
+  const parent = find(parentId)
+  if (kind === 'folder' || (parentId !== null && !isNotebook(parent))) return undefined
+  const workspace = getCurrentWorkspace()
+  const note = await api.createNote({
+    notebookId: parent?.resourceId ?? idOfSpace(),
+    title,
+    ...(kind === 'markdown' && { contentFormat: 'markdown' }),
+    ...(!parent && workspace !== PERSONAL_WORKSPACE && { workspaceId: workspace }),
+  })
+  return noteNode(note, parentId)
+}
