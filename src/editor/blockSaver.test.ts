@@ -3,8 +3,14 @@ import type { Note } from '@/api/records'
 import { postBlockPatch } from '@/content/blockPatchRequest'
 import { applyMarkdownBlockPatch, computeMarkdownBlockPatch } from '@/content/markdownBlocks'
 import { readDraft } from '@/offline/drafts'
+import { cacheNoteContent } from '@/offline/syncEngine'
 import { type BlockFormat, NoteSaver, type SaverHost } from './blockSaver'
 import type { EditorUpdate } from './saveContract'
+
+vi.mock('@/offline/syncEngine', async (load) => ({
+  ...(await load<typeof import('@/offline/syncEngine')>()),
+  cacheNoteContent: vi.fn(),
+}))
 
 const marked = (...blocks: string[]) => blocks.map((text, index) => `${text} ^blk_00000${index}`).join('\n\n')
 
@@ -96,6 +102,10 @@ describe('saving a note by blocks', () => {
     await Promise.all([first, rest])
     expect(whole.map(({ content }) => content)).toEqual([marked('one!', 'two!')])
     expect(getActive()?.id).toBe('other')
+    // Opened again, the note is read from this device first.
+    expect(cacheNoteContent).toHaveBeenLastCalledWith(
+      expect.objectContaining({ id: 'n', version: 2, content: marked('one!', 'two') }),
+    )
   })
 
   it('sends no patch while a whole save is on its way', async () => {

@@ -9,6 +9,7 @@ import {
   isServerUnreachable,
 } from '@/content/blockPatchRequest'
 import {
+  cacheNoteContent,
   confirmNoteSave,
   isSharedHere,
   isTextQueued,
@@ -282,24 +283,25 @@ export class NoteSaver {
     const isActive = active?.id === this.noteId
     const note = isActive ? active : this.note
     if (!note) return
-    const { version, updatedAt } = answer
-    const saved: Note = {
+    const { version, updatedAt, content, contentText } = answer
+    const stored: Note = {
       ...note,
-      ...(sentAt !== null && { content: answer.content, contentText: answer.contentText }),
+      ...{ content, contentText, version, updatedAt },
       title: answer.title || note.title,
       contentFormat: answer.contentFormat || note.contentFormat,
       notebookId: answer.notebookId ?? note.notebookId,
-      version,
-      updatedAt,
     }
-    const { id, title, contentText, notebookId, contentFormat, isLocked, isTrashed } = saved
+    // Left and opened again at once, the note is read from this device first.
+    void cacheNoteContent(stored)
+    const saved = sentAt === null ? { ...stored, content: note.content, contentText: note.contentText } : stored
+    const { id, title, notebookId, contentFormat, isLocked, isTrashed } = saved
     if (sentAt !== null) {
       confirmNoteSave(saved, sentAt)
       const preserveLocalEditor = this.waiting !== null
-      this.host?.acknowledge?.({ noteId: id, version, content: saved.content, saveGeneration, preserveLocalEditor })
+      this.host?.acknowledge?.({ noteId: id, version, content, saveGeneration, preserveLocalEditor })
     }
     if (isActive) this.host?.actions.setActiveNote(saved)
-    this.host?.actions.updateNoteInList({ id, title, contentText, updatedAt, version, notebookId })
+    this.host?.actions.updateNoteInList({ id, title, contentText: saved.contentText, updatedAt, version, notebookId })
     this.host?.actions.updateNoteTab({ id, title, updatedAt, contentFormat, isLocked, isTrashed, notebookId })
   }
 
