@@ -105,7 +105,7 @@ function useEditorSelection() {
     const controller = new AbortController()
     const heard = { capture: true, passive: true, signal: controller.signal }
     const moved = () => follow(isShown ? 0 : 160)
-    for (const name of ['selectionchange', 'pointerup', 'keyup', 'scroll']) {
+    for (const name of ['selectionchange', 'focusin', 'focusout', 'pointerup', 'keyup', 'scroll']) {
       document.addEventListener(name, moved, heard)
     }
     document.addEventListener('contextmenu', () => follow(80), heard)
@@ -116,13 +116,13 @@ function useEditorSelection() {
   return [selected, follow] as const
 }
 
-/** null: nothing but space, or not within one note that can be written. */
+/** null: nothing but space, not within one note that can be written, or something lies over the note by now. */
 export function readEditorSelection(): EditorSelection | null {
   const selection = getSelection()
   if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null
-  const editor = mountedEditors().find(
-    ({ root }) => root.isContentEditable && root.contains(selection.anchorNode) && root.contains(selection.focusNode),
-  )
+  const holds = (root: HTMLElement) =>
+    [selection.anchorNode, selection.focusNode, document.activeElement].every((node) => root.contains(node))
+  const editor = mountedEditors().find(({ root }) => root.isContentEditable && holds(root))
   const text = editor ? readSelectedText(editor) : ''
   if (!editor || !text.trim()) return null
   const range = selection.getRangeAt(0)
