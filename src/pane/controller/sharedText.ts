@@ -13,6 +13,7 @@ import {
   readNoteFromServer,
   setSharedHere,
 } from '@/offline'
+import { adoptAncestry } from '@/offline/ancestry'
 import { leaveAsWhole } from '@/offline/shared/deliver'
 import type { DurabilitySnapshot } from '@/offline/shared/durability'
 import { closeSharedNote, openSharedNote } from '@/offline/shared/openNotes'
@@ -92,6 +93,7 @@ class Participation implements SharedNote {
       () => doc.off('update', this.textChanged),
       provider.on('status', (status) => {
         if (status === 'disconnected') this.learnText()
+        if (status === 'synced' && this.isJoined) void checkVersion(session, 'shared')
         this.tryJoin()
       }),
       provider.on('edit', () => session.edited()),
@@ -151,6 +153,9 @@ class Participation implements SharedNote {
 
   private part(): void {
     const { session } = this
+    // The words go on by themselves, and nobody here hears of their arrival.
+    const isTold = this.isJoined && session.store.getState().syncStatus === 'saving'
+    if (isTold) endStatus(session, this.isDirty ? 'idle' : 'saved')
     this.isJoined = false
     if (session.shared !== this) return
     session.shared = null
@@ -204,6 +209,8 @@ class Participation implements SharedNote {
       void this.leave('other_format')
       return
     }
+    // Until the document has met the server's, this may be the version of another text: that of a restored backup, say.
+    if (provider.getStatus() !== 'synced') return
     const shownTitle = session.unsaved ? note.title : (title ?? note.title)
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
     learnServerText({ id: note.id, version, title: title ?? note.title, content: provider.text.toString() })
@@ -311,6 +318,13 @@ class Participation implements SharedNote {
     session.editor?.leaveText?.()
     this.part()
     if (!hasWords) return provider.discard()
+    if (reason === 'other_history') {
+      // The server has another text, as after the return of a backup: this one must not take its place, whatever version
+      // the page has heard of, and however well it knows that text.
+      const version = session.note.version - 1
+      adoptAncestry(noteId, version, { passed: [] })
+      session.put({ ...session.note, version })
+    }
     const { title } = session.note
     const contentText = this.plainTextOf(content)
     const saving = saveUpdate(session, { title, content, contentText, _noteId: noteId })
