@@ -31,6 +31,9 @@ import { largeLook } from './largeLook'
 
 const SAVE_DELAY = 1200
 
+/** One of two notes above each other keeps its room for the text. */
+const lowPane = '[@container_(max-height:480px)]:hidden'
+
 /** The editor of a Markdown note too large for the tools of the others: it draws what is on screen, and reads in the background. */
 export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs & { mode: EditorRuntimeMode }) {
   const { note, editable, isGuest = false, onTagsChange, onEditorReady, searchQuery } = inputs
@@ -107,9 +110,10 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   }
 
   return (
-    <div className="flex h-full flex-col overflow-hidden bg-bg">
+    <div className="flex h-full flex-col overflow-hidden bg-bg [container-type:size]">
       {!isCompact && (
         <LargeNoteBanner
+          className={lowPane}
           tone={mode === 'lightweight-edit' ? 'warning' : 'info'}
           title={t(`markdown.largeDocument.${mode === 'lightweight-edit' ? 'lightweightMode' : 'viewportMode'}`)}
           size={formatDocumentSize(characters)}

@@ -6,17 +6,19 @@ interface LargeNoteBannerProps {
   tone: 'info' | 'warning'
   title: string
   size: string
+  className?: string
   children: ReactNode
 }
 
 /** Why this note looks other than the rest. */
-export function LargeNoteBanner({ tone, title, size, children }: LargeNoteBannerProps) {
+export function LargeNoteBanner({ tone, title, size, className, children }: LargeNoteBannerProps) {
   return (
     <div
       role="note"
       className={clsx(
         'flex-none px-6 py-2 text-secondary text-sm max-md:px-[18px]',
         tone === 'info' ? 'bg-accent-muted' : 'bg-warning-muted',
+        className,
       )}
     >
       <p className="flex items-center gap-2">
