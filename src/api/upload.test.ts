@@ -52,7 +52,7 @@ it('tells a slow upload from a cancelled one and from a broken line', async () =
 
   server.mockRejectedValue(new TypeError('Failed to fetch'))
   const broken = await upload().catch(describeUploadError)
-  expect(broken).toEqual({ code: 'NETWORK_ERROR', retryable: true, message: 'Failed to fetch' })
+  expect(broken).toEqual({ code: 'NETWORK_ERROR', retryable: true, message: 'Network connection failed' })
 })
 
 it.each([

@@ -65,7 +65,9 @@ function refusedUpload(status: number, body: unknown, prefix: string): UploadReq
   })
 }
 
-const networkMessage = (error: unknown) => (error instanceof Error && error.message) || t('fixed.api.noNetwork')
+/** What browsers say of a broken line ("Failed to fetch") tells people nothing. */
+const networkMessage = (error: unknown) =>
+  (error instanceof Error && !(error instanceof TypeError) && error.message) || t('fixed.api.noNetwork')
 
 export function describeUploadError(error: unknown): Pick<UploadRequestError, 'code' | 'retryable' | 'message'> {
   if (error instanceof UploadRequestError) {

@@ -32,7 +32,7 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2.5">
         <StatusIcon state={state} isBusy={isBusy} />
         <div role="status" className="min-w-0 flex-1 basis-48">
-          <h3 className="font-semibold text-primary">{text(state)}</h3>
+          <h3 className="font-semibold text-primary">{text(state === 'idle' && !enabled ? 'off' : state)}</h3>
           <p className="text-sm text-tertiary">
             {scopeLabel && `${text('current')}${scopeLabel} · `}
             {text('last')}
