@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { ChevronDown, Network, Server } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import type { ServerUrlParts } from '@/api/serverAddress'
+import { bracketIpv6Host, type ServerUrlParts } from '@/api/serverAddress'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import type { LanServerRecord } from '@/platform/desktopBridge'
 import { Spinner } from '@/ui/Spinner'
@@ -88,7 +88,7 @@ function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
 
 function FoundServer({ server, use, onClick }: { server: LanServerRecord; use: string; onClick(): void }) {
   const name = server.name || server.txt.name || lanServerHost(server)
-  const address = `${lanServerHost(server)}:${server.port}`
+  const address = `${bracketIpv6Host(lanServerHost(server))}:${server.port}`
   const version = server.txt.v ? `v${server.txt.v}` : ''
   return (
     <button

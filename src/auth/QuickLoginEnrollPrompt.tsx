@@ -2,6 +2,8 @@ import { Fingerprint, ShieldCheck } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { getServerUrl } from '@/api'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { hasBiometry } from '@/platform/biometry'
+import { hasSecureStorage } from '@/platform/secureStorage'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import {
@@ -114,7 +116,9 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
 
 /** Null: there is nothing to offer. */
 async function findMethod(): Promise<'biometry' | 'screenLock' | null> {
-  if (!isQuickLoginPlatformSupported() || hasAskedEnroll() || (await isQuickLoginEnabled())) return null
+  // An older app is not asked about: the offer comes with the next one.
+  const canKeep = isQuickLoginPlatformSupported() && hasBiometry() && hasSecureStorage()
+  if (!canKeep || hasAskedEnroll() || (await isQuickLoginEnabled())) return null
   const { available, deviceSecure } = await checkBiometry()
   if (available) return 'biometry'
   if (deviceSecure) return 'screenLock'

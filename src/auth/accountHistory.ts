@@ -2,8 +2,7 @@ import { normalizeServerUrl } from '@/api/serverAddress'
 import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import { type DesktopAccount, getDesktopAccountHistory } from '@/platform/desktopBridge'
-import { isNativeApp } from '@/platform/nativeApp'
-import { openSecureStorage } from '@/platform/secureStorage'
+import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 
 /*
  * The accounts that have signed in on this device, each with its session, so that people can switch between them. The
@@ -31,7 +30,7 @@ const secureKey = 'sorna.accountHistory.secureRecords'
 const currentKey = 'sorna-account-history-current-id'
 
 export function isAccountHistoryAvailable(): boolean {
-  return getDesktopAccountHistory() !== null || isNativeApp()
+  return getDesktopAccountHistory() !== null || hasSecureStorage()
 }
 
 export async function saveAccountHistoryRecord(account: AccountToSave): Promise<{ ok: true; id: string } | Failure> {
@@ -59,7 +58,7 @@ export async function saveAccountHistoryRecord(account: AccountToSave): Promise<
 /** Newest first, and none on any failure. */
 export async function listAccountHistory(): Promise<SavedAccount[]> {
   try {
-    const stored = (await getDesktopAccountHistory()?.list()) ?? (isNativeApp() ? await readPhone() : [])
+    const stored = (await getDesktopAccountHistory()?.list()) ?? (hasSecureStorage() ? await readPhone() : [])
     const records = Array.isArray(stored) ? stored.flatMap((entry) => normalizeAccountHistoryRecord(entry) ?? []) : []
     return records
       .map(({ token: _token, ...account }) => account)
@@ -188,7 +187,7 @@ function changeOnPhone(
 }
 
 async function saveOnPhone(record: Omit<AccountHistoryRecord, 'id'>): Promise<{ ok: true; id: string } | Failure> {
-  if (!isNativeApp()) return { ok: false, error: 'UNSUPPORTED' }
+  if (!hasSecureStorage()) return { ok: false, error: 'UNSUPPORTED' }
   let id = randomUuid()
   const answer = await changeOnPhone((accounts) => {
     const isSame = ({ serverUrl, userId }: AccountHistoryRecord) =>

@@ -1,6 +1,5 @@
 import { getDesktopCredentials } from '@/platform/desktopBridge'
-import { isNativeApp } from '@/platform/nativeApp'
-import { openSecureStorage } from '@/platform/secureStorage'
+import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 
 /*
  * The last sign-in, so that the next one needs no typing. Only the shells keep its password, each in its encrypted store;
@@ -46,10 +45,12 @@ async function load(): Promise<RememberedCredentials | null> {
     const login = await desktop.load()
     return login && { ...readLogin(login), hasPassword: Boolean(login.hasPassword) }
   }
-  const stored = isNativeApp() ? await (await openSecureStorage()).get(secureKey) : localStorage.getItem(browserKey)
+  const stored = hasSecureStorage()
+    ? await (await openSecureStorage()).get(secureKey)
+    : localStorage.getItem(browserKey)
   if (typeof stored !== 'string' || !stored) return null
   const login = readLogin(JSON.parse(stored))
-  if (!isNativeApp()) return { ...login, password: '', autoLogin: false, hasPassword: false }
+  if (!hasSecureStorage()) return { ...login, password: '', autoLogin: false, hasPassword: false }
   return { ...login, hasPassword: login.password !== '' }
 }
 
@@ -76,7 +77,7 @@ export async function saveRememberedCredentials({ remember, ...input }: SaveInpu
       const { ok, encrypted, error } = await desktop.save({ remember: true, ...login })
       return { ok: Boolean(ok), encrypted: Boolean(encrypted), error }
     }
-    if (isNativeApp()) {
+    if (hasSecureStorage()) {
       await (await openSecureStorage()).set(secureKey, JSON.stringify({ ...login, savedAt: Date.now() }))
       return { ok: true, encrypted: true }
     }
@@ -92,7 +93,7 @@ export async function clearRememberedCredentials(): Promise<void> {
   const clearSecure = async () => (await openSecureStorage()).remove(secureKey)
   const clearings = [
     async () => getDesktopCredentials()?.clear(),
-    async () => isNativeApp() && clearSecure(),
+    async () => hasSecureStorage() && clearSecure(),
     async () => localStorage.removeItem(browserKey),
   ]
   const results = await Promise.allSettled(clearings.map((clear) => clear()))
@@ -101,7 +102,7 @@ export async function clearRememberedCredentials(): Promise<void> {
 }
 
 export async function canPersistPassword(): Promise<boolean> {
-  if (isNativeApp()) return true
+  if (hasSecureStorage()) return true
   try {
     return (await getDesktopCredentials()?.isEncryptionAvailable()) === true
   } catch {

@@ -7,6 +7,7 @@ import { saveRememberedCredentials } from './rememberLogin'
 
 const secrets = new Map<string, string>()
 vi.mock('@/platform/secureStorage', () => ({
+  hasSecureStorage: () => true,
   openSecureStorage: async () => ({
     get: async (key: string) => secrets.get(key) ?? null,
     set: async (key: string, text: string) => {

@@ -10,11 +10,12 @@ export interface SecureStorage {
 
 let opened: Promise<SecureStorage> | undefined
 
+/** False in browsers, and in older phone apps. */
+export const hasSecureStorage = (): boolean => isNativeApp() && hasNativePlugin('SecureStorage')
+
 /** Only inside a phone app that has it. Where it can't be opened, it stays closed for the life of the page. */
 export function openSecureStorage(): Promise<SecureStorage> {
-  if (!isNativeApp() || !hasNativePlugin('SecureStorage')) {
-    return Promise.reject(new Error('There is no secure storage here.'))
-  }
+  if (!hasSecureStorage()) return Promise.reject(new Error('There is no secure storage here.'))
   opened ??= open()
   return opened
 }
